@@ -629,7 +629,7 @@ TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
                                   "0`12`Foes`1`0", // no such group
                                   "0`17`1`"})      // "not one of" no folder
         EXPECT_TRUE(survives(condition)) << condition;
-    EXPECT_THAT(Log(), AllOf(HasSubstr("\"Klub\""), HasSubstr("\"Foes\"")));
+    EXPECT_THAT(Log(), testing::AllOf(HasSubstr("\"Klub\""), HasSubstr("\"Foes\"")));
 
     // The book's file is on a disk that is not mounted.
     addrbook::AddressBooks books(office.store.Context().files, office.store.Context().dataFolder,
@@ -654,7 +654,7 @@ TEST_F(Rules, FollowRenamedBooksAndGroups) {
                                  .GetFilterList(ann, RuleSetKind::Incoming)
                                  .GetEntries()[0]
                                  .rule->GetFilterText();
-    EXPECT_THAT(text, AllOf(HasSubstr("Society, Other"), HasSubstr("Friends+Pals+Foes")));
+    EXPECT_THAT(text, testing::AllOf(HasSubstr("Society, Other"), HasSubstr("Friends+Pals+Foes")));
 }
 
 TEST_F(Rules, KeepTheirFoldersWhenThoseAreRenamedOrDeleted) {

@@ -206,10 +206,9 @@ TEST(Pop3Job, AnotherProviderGetsAHistoryOfItsOwn) {
 
     // Deleting the old provider's message must not delete the new one's.
     office.account->Set(AccountProperty::DeleteTrashFromServer, true);
-    const auto messages = MessagesIn(office.tree.Inbox());
-    const auto action = office.actions.SetValues(*office.tree.Inbox(), {{messages[0]->record.number}},
-                                                 {.setFlags = MessageFlag::Deleted});
-    action->ExecuteAndWait();
+    const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+    const MessageNumber old = *inbox->OpenBase()->NumberAt(0);
+    ActionRegistry().SetValues(inbox, {&old, 1}, {.setFlags = MessageFlag::Deleted})->ExecuteAndWait();
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
 
