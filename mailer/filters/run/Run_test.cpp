@@ -539,7 +539,8 @@ TEST_F(Rules, RunForRepliedMessages) {
         ->ExecuteAndWait();
     const auto reply = rules.actions.CreateStoreAction(message.folder);
     reply->messages.push_back(NewMessage::FromBytes(Mail("Re: a")));
-    reply->origin = {message.folder, message.number, MessageFlag::Replied};
+    reply->origin = {rules.actions.Tracker()->Track({message.folder->FolderNumber(), message.number}),
+                     MessageFlag::Replied};
     reply->ExecuteAndWait();
     EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), !In("Done").empty(); }));
     EXPECT_EQ(In("Done"), Subjects{"a"});

@@ -2,6 +2,7 @@
 
 #include <fstream>
 
+#include "core/Log.h"
 #include "store/folders/AccountChoice.h"
 #include "support/TestStore.h"
 

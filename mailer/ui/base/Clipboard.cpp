@@ -1,13 +1,13 @@
 #include "ui/base/Clipboard.h"
 
 #include <poll.h>
-#include <xcb/xcb.h>
 
 #include <QGuiApplication>
 #include <QMimeData>
 #include <chrono>
 #include <memory>
-#include <string_view>
+
+#include "ui/base/XAtom.h"
 
 namespace mailer {
 
@@ -22,12 +22,6 @@ constexpr std::chrono::seconds kRemembered{2};
 template <class T>
 using Reply = std::unique_ptr<T, decltype([](void* reply) { std::free(reply); })>;
 
-xcb_atom_t AtomOf(xcb_connection_t* x11, std::string_view name) {
-    const Reply<xcb_intern_atom_reply_t> reply(xcb_intern_atom_reply(
-        x11, xcb_intern_atom(x11, false, static_cast<std::uint16_t>(name.size()), name.data()), nullptr));
-    return reply ? reply->atom : xcb_atom_t{XCB_ATOM_NONE};
-}
-
 // Asks the owner of a selection for its list of formats, over a connection that Qt does not use.
 bool IsAnswering(xcb_connection_t* x11, xcb_atom_t selection) {
     const Reply<xcb_get_selection_owner_reply_t> owner(
@@ -37,7 +31,7 @@ bool IsAnswering(xcb_connection_t* x11, xcb_atom_t selection) {
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(x11)).data->root;
     xcb_create_window(x11, XCB_COPY_FROM_PARENT, window, root, 0, 0, 1, 1, 0, XCB_WINDOW_CLASS_INPUT_ONLY,
                       XCB_COPY_FROM_PARENT, 0, nullptr);
-    const xcb_atom_t targets = AtomOf(x11, "TARGETS");
+    const xcb_atom_t targets = GetXAtom(x11, "TARGETS");
     xcb_convert_selection(x11, window, selection, targets, targets, XCB_CURRENT_TIME);
     xcb_flush(x11);
     const auto end = Clock::now() + kLimit;
@@ -64,7 +58,7 @@ bool IsClipboardAnswering(QClipboard::Mode mode) {
                                                                            &xcb_disconnect);
     if (xcb_connection_has_error(x11.get())) return true;
     const xcb_atom_t selection =
-        mode == QClipboard::Clipboard ? AtomOf(x11.get(), "CLIPBOARD") : xcb_atom_t{XCB_ATOM_PRIMARY};
+        mode == QClipboard::Clipboard ? GetXAtom(x11.get(), "CLIPBOARD") : xcb_atom_t{XCB_ATOM_PRIMARY};
     const bool answers = IsAnswering(x11.get(), selection);
     failed = answers ? Clock::time_point() : Clock::now();
     return answers;

@@ -1,13 +1,11 @@
 #include "ui/base/Desktop.h"
 
-#include <xcb/xcb.h>
-
 #include <QWidget>
 #include <algorithm>
-#include <cstdlib>
 #include <string>
 
 #include "core/Ascii.h"
+#include "ui/base/XAtom.h"
 
 namespace mailer {
 namespace {
@@ -18,25 +16,16 @@ xcb_connection_t* XConnection() {
     return x11 ? x11->connection() : nullptr;
 }
 
-xcb_atom_t AtomOf(xcb_connection_t* connection, std::string_view name) {
-    const auto request =
-        xcb_intern_atom(connection, false, static_cast<std::uint16_t>(name.size()), name.data());
-    xcb_intern_atom_reply_t* reply = xcb_intern_atom_reply(connection, request, nullptr);
-    const xcb_atom_t atom = reply ? reply->atom : xcb_atom_t(XCB_ATOM_NONE);
-    std::free(reply);
-    return atom;
-}
-
 }
 
 // Qt adds its own states to those that a hidden window has.
 void KeepOutOfTaskBar(QWidget& window) {
     xcb_connection_t* connection = XConnection();
     if (!connection) return;
-    const xcb_atom_t states[] = {AtomOf(connection, "_NET_WM_STATE_SKIP_TASKBAR"),
-                                 AtomOf(connection, "_NET_WM_STATE_SKIP_PAGER")};
+    const xcb_atom_t states[] = {GetXAtom(connection, "_NET_WM_STATE_SKIP_TASKBAR"),
+                                 GetXAtom(connection, "_NET_WM_STATE_SKIP_PAGER")};
     xcb_change_property(connection, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window.winId()),
-                        AtomOf(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, std::size(states), states);
+                        GetXAtom(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, std::size(states), states);
 }
 
 void EndStartupNotice(std::string_view id) {
@@ -54,8 +43,8 @@ void EndStartupNotice(std::string_view id) {
     part.response_type = XCB_CLIENT_MESSAGE;
     part.format = 8;
     part.window = sender;
-    part.type = AtomOf(connection, "_NET_STARTUP_INFO_BEGIN");
-    const xcb_atom_t next = AtomOf(connection, "_NET_STARTUP_INFO");
+    part.type = GetXAtom(connection, "_NET_STARTUP_INFO_BEGIN");
+    const xcb_atom_t next = GetXAtom(connection, "_NET_STARTUP_INFO");
     for (std::size_t at = 0; at < text.size(); at += sizeof part.data.data8) {
         std::ranges::fill(part.data.data8, std::uint8_t(0));
         std::ranges::copy(text.substr(at, sizeof part.data.data8), part.data.data8);
