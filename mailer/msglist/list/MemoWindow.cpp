@@ -137,7 +137,7 @@ void TMsgMemoEditor::Load() {
     const Ref<TMailMessage> message =
         folder ? folder->OpenBase()->GetMessage(message_.number).ValueOr({}) : nullptr;
     if (!message) message_ = {};
-    tracked_ = services_.actions.Tracker()->Track(message_);
+    tracked_ = services_.actions.Tracker()->Track({message_.folder, message_.number});
     saving_.reset();
     memo_->setPlainText(message ? QString::fromStdString(message->Memo()) : QString());
     memo_->setReadOnly(!HasMessage({}));

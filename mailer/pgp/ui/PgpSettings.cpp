@@ -75,7 +75,7 @@ void ChoosePgpProgram(Services& services, Gpg& gpg, QWidget* owner) {
             window, NamedText::PgpSettingsCaption, [&](const addrbook::WorkControl& control) {
                 return StatusOf(read = gpg.GetVersion(control.stop));
             });
-        version = read.ValueOr({});
+        version = std::move(read).ValueOr({});
         return addrbook::Succeeded(window, done);
     };
     const std::filesystem::path file = services.dataFolder / kProgramFile;

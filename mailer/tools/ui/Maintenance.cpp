@@ -16,6 +16,7 @@
 #include <mutex>
 #include <set>
 
+#include "core/CountText.h"
 #include "core/LocalTime.h"
 #include "msglist/selector/FolderView.h"
 #include "settings/preferences/PageSection.h"
