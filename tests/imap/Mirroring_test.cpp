@@ -219,7 +219,9 @@ TEST_P(Imap, RepliedRulesRunOnceTheServerHasTheFlag) {
     ASSERT_TRUE(Set(Inbox(), "b", {.setFlags = MessageFlag::Replied}).AllDone()); // By hand.
     const auto reply = engine->actions.CreateStoreAction(engine->Tree().Trash()->Handle());
     reply->messages.push_back(NewMessage::FromBytes("Subject: Re: a\r\n\r\n"));
-    reply->origin = {Inbox().Handle(), Find(Inbox(), "a").front(), MessageFlag::Replied};
+    reply->origin = {
+        engine->actions.Tracker()->Track({Inbox().Handle()->FolderNumber(), Find(Inbox(), "a").front()}),
+        MessageFlag::Replied};
     ASSERT_TRUE(engine->Run(reply).AllDone());
     ASSERT_TRUE(Eventually([&] { return Local(Inbox()) == "a:A b:A"; }));
     EXPECT_EQ(filtered, 0u);

@@ -356,7 +356,9 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
         const std::string id = "m" + std::to_string(i);
         model[id] = {{}, {""}, {""}, {""}};
         ASSERT_NO_FATAL_FAILURE(Send("add", id, folders[below(folders.size())]));
-        if (running.size() > 8) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
+        if (running.size() > 8) {
+            ASSERT_NO_FATAL_FAILURE(TakeAnswer());
+        }
     }
     ASSERT_NO_FATAL_FAILURE(Finish());
 
@@ -375,8 +377,9 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
         });
         if (isBusy || model[id].folders.contains("") || model[id].folders.contains(order.argument)) continue;
         ASSERT_NO_FATAL_FAILURE(Send(order.what, order.id, order.argument));
-        if (below(40) == 0)
+        if (below(40) == 0) {
             ASSERT_NO_FATAL_FAILURE(Send("compact", "", kLocalFolders[below(kLocalFolders.size())]));
+        }
         while (running.size() > 3) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
         if (step % 100 != 0) continue;
         if (step % 200 == 0) {

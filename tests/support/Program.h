@@ -46,7 +46,11 @@ Window* FindWindow(const char* name) {
 // is asked for in a window.
 class Program {
 public:
-    explicit Program(const TestFolder& home, std::string_view password = "correct horse") {
+    static constexpr std::string_view kPassword = "correct horse";
+
+    explicit Program(const TestFolder& home, std::string_view password = kPassword)
+        : Program(home.Path(), password) {}
+    explicit Program(const std::filesystem::path& home, std::string_view password = kPassword) {
         qputenv("XDG_DATA_HOME", (home / "data").c_str());
         qputenv("XDG_CONFIG_HOME", (home / "config").c_str());
         if (password.empty()) count_ = 1;
