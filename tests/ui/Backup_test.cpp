@@ -179,8 +179,10 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
     rules.SetRule(0, ruleFor(""));
     for (const Answer answer : {Answer::No, Answer::Yes}) {
         ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, rules));
-        for (const auto& each : scheduler.events.Events())
-            if (each->GetTitle() == "Event") ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
+        for (const auto& each : scheduler.events.Events()) {
+            if (each->GetTitle() != "Event") continue;
+            ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
+        }
         for (const fs::path& path : {plugins, checkers, protocol}) fs::remove(path);
         restore(answer);
         const bool runsAll = answer == Answer::Yes;

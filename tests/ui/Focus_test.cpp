@@ -12,6 +12,7 @@
 #include "editor/EditorFeature.h"
 #include "editor/MsgEditor.h"
 #include "msglist/FoldersFrame.h"
+#include "msglist/selector/FolderView.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
 #include "ui/shell/MessageWindows.h"

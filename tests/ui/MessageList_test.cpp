@@ -19,6 +19,7 @@
 #include "msglist/list/MessageExport.h"
 #include "msglist/list/MessageFiles.h"
 #include "msglist/list/MessageLists.h"
+#include "net/transfer/MailTransfer.h"
 #include "store/actions/MailActions.h"
 #include "support/Modal.h"
 #include "support/Program.h"

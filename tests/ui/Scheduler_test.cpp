@@ -16,6 +16,7 @@
 #include "filters/run/RuleServices.h"
 #include "filters/ui/actions/ActionSetup.h"
 #include "msglist/model/MessageLink.h"
+#include "net/transfer/MailTransfer.h"
 #include "organizer/actions/AppStartAction.h"
 #include "organizer/actions/FileFinder.h"
 #include "organizer/actions/MailboxActions.h"
