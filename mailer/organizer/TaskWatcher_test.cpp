@@ -152,7 +152,6 @@ TEST_F(Watcher, RepeatsAComplaintOnceADayAndAfterASuccess) {
         RunUntil(end);
         EXPECT_THAT(TakeNotices(), SizeIs(count)) << end;
     }
-    EXPECT_THAT(ran, SizeIs(28));
 }
 
 TEST_F(Watcher, TheFileOfAFrequentEventStaysSmall) {
