@@ -178,6 +178,7 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     const Goal goal = purpose == Purpose::Send    ? Goal::Send
                       : purpose == Purpose::Queue ? Goal::Queue
                                                   : Goal::Draft;
+    const bool makesDraft = goal == Goal::Draft && session_->IsWaiting();
     TEditContent content = editor_.Body().GetContent();
     // With a free caret, the editor itself removes them.
     using editctl::EditorPreference;
@@ -189,6 +190,7 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
         !started)
         return started;
     storing_ = std::move(version);
+    isDraftUnnoticed_ = (isDraftUnnoticed_ || makesDraft) && purpose < Purpose::SaveAndClose;
     isCopyOnlyAutomatic_ =
         (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
     // Whatever was typed from now on would not be part of the message.
@@ -389,6 +391,10 @@ EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
                     GetLng(session_->IsWaiting() ? NamedText::EdBecomesDraft : NamedText::EdSavedAsDraft));
             answer != Answer::No)
             return answer == Answer::Yes ? CloseAction::Save : CloseAction::Refuse;
+    if (std::exchange(isDraftUnnoticed_, false) && !session_->IsWaiting()) {
+        editor_.Activate();
+        ShowMessage(&editor_, Lng(NamedText::EdIsDraftNow));
+    }
     if (!isCopyOnlyAutomatic_ || !session_->StoredCopy().folder) return CloseAction::Close;
     const Answer answer = ask(GetLng(Text::ThisMessageWasAutomaticallySaved));
     return answer == Answer::Yes  ? CloseAction::Close

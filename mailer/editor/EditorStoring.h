@@ -94,6 +94,8 @@ private:
     std::optional<Purpose> waiting_; // asked for while a save was under way
     bool closeWanted_ = false, isAsking_ = false, isWaiting_ = false;
     bool isCopyOnlyAutomatic_ = false;
+    bool isDraftUnnoticed_ =
+        false;                    // Saving has made a draft of a waiting message, and the user was not told.
     std::string reportedFailure_; // Automatic saving opens one box for each reason, not for each attempt.
     std::filesystem::path unsavedFile_;
     bool isUnsavedFileNewer_ = false; // It holds more than the version that is being stored.

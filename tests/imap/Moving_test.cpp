@@ -163,9 +163,10 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     MAILER_NEEDS_MAIL_SERVERS();
     const net::testing::MailServers smtp;
     using namespace AccountProperty;
-    Other(
-        "create('Queue'); imap.append('Queue', None, None, text('planted').replace(b'To: ann', b'To: "
-        "sink'))");
+    // It was an ordinary folder before.
+    const TMailFolder& box = Mailbox("Queue");
+    Other("imap.append('Queue', None, None, text('planted').replace(b'To: ann', b'To: sink'))");
+    ASSERT_EQ(Synced(box), "planted:");
     Account().Set(ImapServerOutbox, true);
     Account().Set(ImapOutboxPath, "Queue");
     Account().Set(ImapServerSent, true);

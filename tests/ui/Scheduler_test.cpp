@@ -204,6 +204,7 @@ TEST_F(SchedulerTest, APostponedMessageThatIsOpenWaitsForItsEditor) {
             editor.ChangeDraft([](editor::Draft& draft) { draft.Set("Subject", "New plans"); });
             editor.Commands().FindProperty("SaveMessage"_id)->Fire();
             ASSERT_TRUE(Soon([&] { return stateOf() == OutgoingState::Gone; }));
+            WhenOpen([](QWidget& box) { WindowHand(box).Click("b1"); }); // It is a draft now.
         }
         editor.Commands().FindProperty("Cancel"_id)->Fire();
         ASSERT_TRUE(Soon([&] { return editors.empty(); }));

@@ -71,6 +71,20 @@ Status Dismiss(TMailFolder& folder) {
     return IsUnusedLocal(folder) ? tree.Remove(folder) : Status();
 }
 
+// What is in a mailbox that becomes the Outbox was never meant to be sent.
+Status MakeDrafts(FolderHandle& outbox) {
+    FolderBase base = outbox.OpenBase();
+    std::vector<MessageNumber> numbers;
+    const Status walked =
+        base->ForEach({.exclude = MessageFlag::Deleted | MessageFlag::Parked}, [&](const MessageRow& row) {
+            numbers.push_back(row.Record().number);
+            return true;
+        });
+    if (!walked || numbers.empty()) return walked;
+    const auto parked = base->Change(numbers, {.setFlags = MessageFlag::Parked});
+    return parked ? Status() : parked.error();
+}
+
 // An empty `rawName` asks for a local folder.
 Status BindImapStandardFolder(FolderTree& tree, const std::string& name, std::size_t place,
                               const std::string& rawName) {
@@ -88,7 +102,8 @@ Status BindImapStandardFolder(FolderTree& tree, const std::string& name, std::si
     if (auto renamed = SetName(*bound, FreeName(tree.Root(), bound->GetName(), bound)); !renamed)
         return renamed;
     if (const auto moved = tree.Move(*bound, tree.Root(), place); !moved) return moved.error();
-    return tree.Rename(*bound, name);
+    const Status renamed = tree.Rename(*bound, name);
+    return renamed && kind == StandardFolder::Outbox ? MakeDrafts(*bound->Handle()) : renamed;
 }
 
 // Unsent mail would be forgotten in a folder that is no longer the Outbox. So while there is some, the Outbox
