@@ -308,8 +308,10 @@ void SmtpJob::Run(std::stop_token stop) {
         }
         const auto message = Prepare(record.number, filer);
         if (message && !session) {
-            if (auto opened = session.emplace(Options(stop)).Open(); !opened)
+            if (auto opened = session.emplace(Options(stop)).Open(); !opened) {
+                filer.Return(); // The next job may begin as soon as this one has failed.
                 return FailToConnect(opened.error());
+            }
             SetState(JobState::Transferring);
         }
         progress_.BeginMessage(record.size, message ? message->size : 0);

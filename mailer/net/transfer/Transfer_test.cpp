@@ -668,10 +668,8 @@ TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
 
     FolderBase outbox = tree.Outbox()->Handle()->OpenBase();
     const MessageNumber leaving = *outbox->FindByMessageID("<leaving@x.org>");
-    EXPECT_TRUE(office.context.actions
-                    .SetValues(tree.Outbox()->Handle(), {&leaving, 1}, {.clearFlags = MessageFlag::Parked})
-                    ->ExecuteAndWait()
-                    .AllDone());
+    EXPECT_TRUE(
+        office.context.actions.Release(tree.Outbox()->Handle(), {&leaving, 1})->ExecuteAndWait().AllDone());
     office.Send(kHello + "C: MAIL FROM:*\nS: 451 later\nC: QUIT\nS: 221\n");
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u) << "it is not parked again";
 }
