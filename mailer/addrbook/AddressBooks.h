@@ -65,6 +65,7 @@ public:
 
     // Returns why a search that is limited to a book and to one of the groups, joined with "+", may miss
     // contacts: because there is no such book or group, or a book cannot be read. An empty name means any.
+    // Only a missing group is reported as NotFound.
     Status CheckLookup(std::string_view bookName, std::string_view groups);
     Contact FindItemByAddress(std::string_view addressText, const TUser* account = nullptr);
     // Returns all contacts with the address. A `bookName` that is not empty limits the search to the books

@@ -138,21 +138,26 @@ std::vector<Contact> AddressBooks::FindItemByAddressInBook(std::string_view addr
 Status AddressBooks::CheckLookup(std::string_view bookName, std::string_view groups) {
     const std::string key = MatchKey(bookName);
     std::vector<BookPtr> books = SearchOrder(nullptr);
+    // A book that was never read is not known by its name. Its disk may have been mounted since the last
+    // attempt.
+    Status unread;
+    for (const BookPtr& book : books)
+        if (!book->CheckRead())
+            if (auto read = book->Refresh(); !read) unread = Error(ErrorKind::NoAccess, read.error().text);
     std::erase_if(books, [&](const BookPtr& book) {
         return !key.empty() && MatchKey(book->Name()) != key && MatchKey(book->Id()) != key;
     });
-    if (books.empty())
-        return Error(ErrorKind::NotFound, FormatText(NamedText::AddrbookNoSuchBook, Trim(bookName)));
+    if (books.empty() && unread)
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::AddrbookNoSuchBook, Trim(bookName)));
     for (const BookPtr& book : books) {
-        // Its disk may have been mounted since the last attempt.
-        if (!book->CheckRead())
-            if (auto read = book->Refresh(); !read) return read;
+        if (!book->CheckRead()) return unread;
         std::error_code ignored;
         if (isDefaultElsewhere_ && book == DefaultBook() && book->Contents()->Contacts().empty() &&
             !std::filesystem::exists(book->FileName(), ignored))
-            return Error(ErrorKind::NotFound,
+            return Error(ErrorKind::NoAccess,
                          FormatText(NamedText::AddrbookBookMissing, book->FileName().string()));
     }
+    if (books.empty()) return unread;
     for (const std::string_view name : Split(groups, '+'))
         if (!Trim(name).empty() && std::ranges::none_of(books, [&](const BookPtr& book) {
                 return book->Contents()->FindGroupByName(Trim(name)) != nullptr;

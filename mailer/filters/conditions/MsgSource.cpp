@@ -1,6 +1,7 @@
 #include "filters/conditions/MsgSource.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/FileNames.h"
 #include "core/Texts.h"
@@ -100,12 +101,18 @@ std::optional<bool> TMsgSource::InAddressBook(AddressChoice choice, std::string_
         Result<std::optional<std::string>> found = context_.findContact(address, groups, book);
         if (!found) {
             SetUnanswered(found.error());
-            return std::nullopt;
+            return found.error().kind == ErrorKind::NotFound ? std::optional(false) : std::nullopt;
         }
         if (!*found) return false;
         name = std::move(**found);
     }
     return true;
+}
+
+std::optional<Error> TMsgSource::TakeUnanswered(bool matched) {
+    std::optional<Error> why = std::exchange(unanswered_, std::nullopt);
+    if (why && why->kind == ErrorKind::NotFound && !matched) why.reset();
+    return why;
 }
 
 bool TMsgSource::MatchAttachmentName(std::string_view masks) {

@@ -54,7 +54,8 @@ struct SourceContext {
     std::filesystem::path dataFolder;
 
     // Returns the display name of a contact with this address. `groups` are names joined by "+". Empty
-    // `groups` or `book` mean any. Fails if there is no such book or group, or it cannot be read.
+    // `groups` or `book` mean any. Fails if there is no such book, or it cannot be read,
+    // and with NotFound if there is no such group.
     std::function<Result<std::optional<std::string>>(std::string_view address, std::string_view groups,
                                                      std::string_view book)>
         findContact;
@@ -107,10 +108,11 @@ public:
     // nothing if that cannot be told.
     std::optional<bool> InAddressBook(AddressChoice choice, std::string_view groups, std::string_view book,
                                       std::string& name);
-    // Why a condition could not be answered for this message. Such a condition does not match, whether it is
-    // negated or not, and nothing may be done with the message because of the result.
-    const std::optional<Error>& GetUnanswered() const { return unanswered_; }
+    // Notes that a condition could not be answered for this message.
     void SetUnanswered(Error why) { unanswered_ = std::move(why); }
+    // Returns why the result of the last test must have no consequences, and forgets it. What is merely not
+    // found, such as a group that has no members yet, matters only if the test has matched.
+    std::optional<Error> TakeUnanswered(bool matched);
     bool MatchAttachmentName(std::string_view masks);
     // `foldedTags` are case-folded tag names. An empty list matches.
     bool TestTags(std::span<const std::string> foldedTags, bool all);

@@ -325,13 +325,17 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
             !record.Has(TPopMsgRecord::HeaderPresent) || record.isHeaderRefused || stop.stop_requested())
             continue;
         TMemContentMsgSource source(services_.conditions, record.header, record.size);
-        const auto match = std::ranges::find_if(
-            rules, [&](const auto& rule) { return rule.second.Match(source) || source.GetUnanswered(); });
+        std::optional<Error> unanswered;
+        const auto match = std::ranges::find_if(rules, [&](const auto& rule) {
+            const bool matched = rule.second.Match(source);
+            unanswered = source.TakeUnanswered(matched);
+            return matched || unanswered;
+        });
         if (match == rules.end()) continue;
-        if (!source.GetUnanswered())
+        if (!unanswered)
             Decide(record, *match->first);
-        else if (const std::string line = FormatText(NamedText::RuleDownloadFailed, match->first->name,
-                                                     source.GetUnanswered()->text);
+        else if (const std::string line =
+                     FormatText(NamedText::RuleDownloadFailed, match->first->name, unanswered->text);
                  std::exchange(reported, line) != line) // once for a series of messages
             LogForRules(inbox->Account(), LogLevel::Error, line);
     }

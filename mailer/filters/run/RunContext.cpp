@@ -151,7 +151,7 @@ bool RuleRun::Matches(const TMessageFilter& rule) {
     // An unreadable text would satisfy every "does not contain".
     if (message_.HasReadFailed()) Abort(Error(GetLng(NamedText::RuleUnreadableMessage)));
     // A later rule may delete what this one would have saved, so none of them runs.
-    if (const auto& why = message_.GetUnanswered(); why && !isAborted_)
+    if (const auto why = message_.TakeUnanswered(matched); why && !isAborted_)
         Abort(Error(FormatText(NamedText::RuleUnanswered, rule.name, why->text)));
     return matched && !isAborted_;
 }

@@ -661,7 +661,7 @@ TEST_F(Rules, FollowRenamedBooksAndGroups) {
 TEST_F(Rules, KeepTheirFoldersWhenThoseAreRenamedOrDeleted) {
     Folder("Safe");
     Folder("Doomed");
-    Use(Rule("r", "0`17`1`/5C/5CAnn/5CSafe;/5C/5CAnn/5CDoomed", R"(MoveMessage folder <<\\\\Ann\\Doomed>>)"));
+    Use(Rule("r", "0`17`1`/5C/5CAnn/5CSafe;/5C/5CAnn/5CDoomed", R"(MoveMessage folder <<\\Ann\Doomed>>)"));
     EXPECT_THAT(rules.offices.FindRulesFor(Folder("Doomed")), ElementsAre("r"));
     ASSERT_TRUE(tree.Rename(Folder("Safe"), "Safe; keep"));
     ASSERT_TRUE(tree.Remove(Folder("Doomed")));

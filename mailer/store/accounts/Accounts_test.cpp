@@ -257,6 +257,7 @@ TEST(Accounts, OnlyTheirOwnFilesMoveAndGo) {
     TestContext test;
     AccountList accounts(test.context);
     ASSERT_TRUE(accounts.Load());
+    std::filesystem::create_directories(test.context.dataFolder);
     const auto documents = test.folder / "Documents";
     const auto ann = *accounts.Add("Ann", MailProtocol::Pop3, documents);
     const auto write = [](const std::filesystem::path& file) {
