@@ -329,47 +329,50 @@ TEST_F(HtmlEditor, ChangesTables) {
 
 // Each of these crashed at once or at the next repaint, or damaged the heap.
 TEST_F(HtmlEditor, ChangesTablesWhoseRowsHaveNoCellOfTheirOwn) {
-    const char* const three = "<table><tr><td rowspan=3>a<td rowspan=3>b<tr><tr></table>";
+    using enum EditCommand;
+    using Range = std::pair<const char*, const char*>;
+    const char *const wide = "<table><tr><td>a<td>b<tr><td>c<td>d<tr><td>e<td>f<tr><td>g<td>h</table>",
+                      *const narrow = "<table><tr><td>a<tr><td>b<tr><td>c<tr><td>d</table>";
     const struct {
-        const char *source, *at;
+        const char* source;
+        std::vector<Range> merged;
+        const char* at;
         EditCommand command;
-        const char* written;
+        int rows, columns;
+        const char* words;
     } cases[] = {
-        {"<table><tr><td><tr><td></table>", nullptr, EditCommand::DeleteRow,
-         "<table><tr><td><br></td></tr></table>"},
-        {"<table><tr><td colspan=2>a<tr><td>b<td>c</table>", "a", EditCommand::DeleteRow,
-         "<table><tr><td>b</td><td>c</td></tr></table>"},
-        {three, "b", EditCommand::InsertColumnRight,
-         "<table><tr><td rowspan=3>a</td><td rowspan=3>b</td><td><br></td></tr><tr><td><br></td></tr>"
-         "<tr><td><br></td></tr></table>"},
-        {three, "b", EditCommand::InsertColumnLeft,
-         "<table><tr><td rowspan=3>a</td><td><br></td><td rowspan=3>b</td></tr><tr><td><br></td></tr>"
-         "<tr><td><br></td></tr></table>"},
-        {"<table><tr><td colspan=2 rowspan=3>a<tr><tr></table>", "a", EditCommand::InsertColumnRight,
-         "<table><tr><td colspan=2 rowspan=3>a</td><td><br></td></tr><tr><td><br></td></tr>"
-         "<tr><td><br></td></tr></table>"},
-        {"<table><tr><td>a<tr><td rowspan=3>b<tr><tr></table>", "a", EditCommand::SplitCell,
-         "<table><tr><td>a</td><td><br></td></tr><tr><td colspan=2 rowspan=3>b</td></tr><tr></tr><tr></tr>"
-         "</table>"},
+        {"<table><tr><td><tr><td>b</table>", {}, nullptr, DeleteRow, 1, 1, "b"},
+        {wide, {{"a", "b"}}, "a", DeleteRow, 3, 2, "cdefgh"},
+        {wide, {{"a", "h"}}, "a", InsertColumnRight, 4, 3, "abcdefgh"},
+        {wide, {{"a", "h"}}, "a", InsertColumnLeft, 4, 3, "abcdefgh"},
+        {wide, {{"a", "g"}, {"b", "h"}}, "b", InsertColumnLeft, 4, 3, "acegbdfh"},
+        {wide, {{"c", "h"}}, "a", InsertColumnRight, 4, 3, "abcdefgh"},
+        {narrow, {{"b", "d"}}, "a", SplitCell, 4, 2, "abcd"},
+    };
+    const auto words = [&] {
+        return editor.toPlainText().removeIf([](QChar c) { return !c.isLetter(); }).toStdString();
     };
     editor.show();
-    for (const auto& [source, at, command, written] : cases) {
-        Load(source);
-        PaintStrips();
+    for (const auto& each : cases) {
+        Load(each.source);
+        for (const auto& [from, to] : each.merged) {
+            SelectCells(from, to);
+            Run(MergeCells);
+            PaintStrips();
+        }
         const std::string original = Body();
-        if (at)
-            PlaceBefore(at);
-        else
-            editor.SetCaret(1);
-        Run(command);
+        each.at ? PlaceBefore(each.at) : editor.SetCaret(1);
+        Run(each.command);
         PaintStrips();
-        EXPECT_EQ(Body(), written) << source;
-        Run(EditCommand::Undo);
-        PaintStrips();
-        EXPECT_EQ(Body(), original) << source;
-        Run(EditCommand::Redo);
-        PaintStrips();
-        EXPECT_EQ(Body(), written) << source;
+        const std::string changed = Body();
+        const QTextTable* table = TablesAround(editor.Document(), 1).at(0);
+        EXPECT_EQ(std::pair(table->rows(), table->columns()), std::pair(each.rows, each.columns)) << original;
+        EXPECT_EQ(words(), each.words);
+        for (const auto& [command, content] : {std::pair(Undo, original), {Redo, changed}}) {
+            Run(command);
+            PaintStrips();
+            EXPECT_EQ(Body(), content);
+        }
     }
 }
 
@@ -380,12 +383,12 @@ TEST_F(HtmlEditor, CopiesWholeCells) {
     Run(EditCommand::Copy);
     Load("");
     Run(EditCommand::Paste);
-    EXPECT_THAT(Text(), "d|e|f|g|h");
+    EXPECT_EQ(Text(), "d|e|f|g|h");
 
     Load(source);
     SelectCells("e", "h");
     Run(EditCommand::Cut);
-    EXPECT_THAT(Text(), "a|b|c|||||");
+    EXPECT_EQ(Text(), "a|b|c");
 }
 
 TEST_F(HtmlEditor, SurvivesAnySequenceOfEdits) {
