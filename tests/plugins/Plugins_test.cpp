@@ -116,8 +116,8 @@ TEST_F(Host, ANewVersionMayBeCopiedOverALoadedPlugin) {
     Load({{path}});
     std::ofstream(path) << "new";
     EXPECT_EQ(plugins.GetPlugins().front()->GetVersion(), "2.5");
-    Fetch({Letter("pills")});
-    EXPECT_EQ(Seen(), "");
+    events.NotifyPlugins(kFolderChanged);
+    EXPECT_EQ(Seen(), "6;");
 }
 
 TEST_F(Host, RemovingAllKeepsABackup) {

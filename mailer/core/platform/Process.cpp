@@ -19,6 +19,7 @@
 #include <fstream>
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "core/platform/File.h"
 
@@ -221,21 +222,22 @@ AddressRange RangeOf(void* library) {
     return range;
 }
 
-// Writes to every page without changing it, so that the process gets its own copy of each.
-[[gnu::no_sanitize("address", "thread")]] void CopyPages(std::uintptr_t start, std::uintptr_t end,
-                                                         std::uintptr_t pageSize) {
-    for (; start < end; start += pageSize)
-        __atomic_fetch_or(reinterpret_cast<char*>(start), 0, __ATOMIC_RELAXED);
+// Not memcpy, which a sanitizer would stop at the gaps between the library's variables.
+[[gnu::no_sanitize("address", "thread")]] void CopyWords(std::uintptr_t from, void* to, std::size_t size) {
+    const auto* source = reinterpret_cast<const volatile std::uint64_t*>(from);
+    auto* target = static_cast<volatile std::uint64_t*>(to);
+    for (std::size_t i = 0; i < size / sizeof *target; ++i) target[i] = source[i];
 }
 
-// The system reads the pages of a library when they are first used. A new version that is copied over the
-// file would change the code that is running, so all pages are copied at once. Where the system forbids that,
-// the library works as usual.
+// Replaces the pages of a library, which the system reads from its file when they are first used, by copies
+// in memory. Otherwise a new version that is copied over the file would change or remove the code that is
+// running. Where the system forbids that, the library works as usual.
 void DetachFromFile(void* library) {
     const AddressRange range = RangeOf(library);
-    const auto pageSize = static_cast<std::uintptr_t>(::sysconf(_SC_PAGESIZE));
+    std::vector<std::string> lines; // Replacing pages changes the list.
     std::ifstream maps("/proc/self/maps");
-    for (std::string line; std::getline(maps, line);) {
+    for (std::string line; std::getline(maps, line);) lines.push_back(line);
+    for (const std::string& line : lines) {
         std::uintptr_t start = 0, end = 0;
         char access[5] = {};
         unsigned long inode = 0;
@@ -243,22 +245,29 @@ void DetachFromFile(void* library) {
                         &inode) != 4 ||
             inode == 0 || end <= range.start || start >= range.end || access[0] != 'r')
             continue;
+        const std::size_t size = end - start;
+        void* copy = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        if (copy == MAP_FAILED) continue;
+        CopyWords(start, copy, size);
         const int protection =
             PROT_READ | (access[1] == 'w' ? PROT_WRITE : 0) | (access[2] == 'x' ? PROT_EXEC : 0);
-        void* const pages = reinterpret_cast<void*>(start);
-        if (::mprotect(pages, end - start, protection | PROT_WRITE) != 0) continue;
-        CopyPages(start, end, pageSize);
-        ::mprotect(pages, end - start, protection);
+        if (::mprotect(copy, size, protection) != 0 ||
+            ::mremap(copy, size, size, MREMAP_MAYMOVE | MREMAP_FIXED, reinterpret_cast<void*>(start)) ==
+                MAP_FAILED)
+            ::munmap(copy, size);
     }
 }
 
 }
 
 Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {
+    // Other threads may be using a library that is loaded already.
+    void* const loaded = ::dlopen(path.c_str(), RTLD_LAZY | RTLD_NOLOAD);
+    if (loaded) ::dlclose(loaded);
     void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!handle)
         return Error(ErrorKind::NotFound, FormatText(NamedText::SystemCannotLoadLibrary, ::dlerror()));
-    DetachFromFile(handle);
+    if (!loaded) DetachFromFile(handle);
     return DynamicLibrary(handle);
 }
 
