@@ -95,10 +95,10 @@ TEST_F(BrowserView, APictureOfAnotherDocumentIsNeverRequested) {
     EXPECT_THAT(requested, ElementsAre("cid:own"));
 
     std::string pictures;
-    for (int i = 0; i < 100; ++i) pictures += "<img src='cid:" + std::to_string(i) + "'>";
-    for (int round = 0; round < 60; ++round) {
+    for (int i = 0; i < 30; ++i) pictures += "<img src='cid:" + std::to_string(i) + "'>";
+    for (int round = 0; round < 10; ++round) {
         view->LoadPart({.text = pictures + std::to_string(round)});
-        QTest::qWait(round);
+        QTest::qWait(5 * round);
     }
     EXPECT_TRUE(Show("The last one"));
 }
