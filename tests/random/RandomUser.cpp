@@ -24,7 +24,9 @@ bool IsAnyOf(const QString& name, std::initializer_list<const char*> names) {
 }
 
 // Commands that end the program or leave the test's folder.
-bool IsForbidden(const QString& command) { return IsAnyOf(command, {"Exit", "Print", "PrintSetup"}); }
+bool IsForbidden(const QString& command) {
+    return IsAnyOf(command, {"Exit", "Print", "PrintSetup", "MsgPrint"});
+}
 
 bool IsAboutDeletion(const QMessageBox& box) {
     static constexpr const char* kWords[] = {"elete", "mpty",   "emove",  "ipe",
@@ -196,11 +198,13 @@ bool RandomUser::HandleDialog(QWidget& window) {
     return true;
 }
 
+// Each event may close the window or open a dialog, and returns after that.
 void RandomUser::Type(QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers) {
+    const QPointer<QWindow> target = window.windowHandle();
     const bool types = key >= Qt::Key_Space && key <= Qt::Key_AsciiTilde && !(modifiers & ~Qt::ShiftModifier);
     const QString text = types ? QString(QChar(key)).toLower() : QString();
     for (const QEvent::Type type : {QEvent::KeyPress, QEvent::KeyRelease})
-        qt_handleKeyEvent(window.windowHandle(), type, key, modifiers, text, false, 1);
+        if (target) qt_handleKeyEvent(target, type, key, modifiers, text, false, 1);
 }
 
 void RandomUser::PressKey(QWidget& window) {
@@ -226,22 +230,23 @@ void RandomUser::PressKey(QWidget& window) {
     Type(window, key, modifiers);
 }
 
-void RandomUser::Mouse(QWidget& control, QPoint place, Qt::MouseButton button, QEvent::Type type) {
-    QWindow* window = control.window()->windowHandle();
-    const QPoint local = control.mapTo(control.window(), place);
+void RandomUser::Mouse(QWidget* control, QPoint place, Qt::MouseButton button, QEvent::Type type) {
+    QWindow* window = control ? control->window()->windowHandle() : nullptr;
+    if (!window) return;
+    const QPoint local = control->mapTo(control->window(), place);
     qt_handleMouseEvent(window, local, window->mapToGlobal(local),
                         type == QEvent::MouseButtonRelease ? Qt::NoButton : Qt::MouseButtons(button), button,
                         type, {}, 0);
 }
 
 void RandomUser::Click(QWidget& window) {
-    QWidget& control = *ChooseControl(window);
-    const QPoint place(Random(control.width()), Random(control.height()));
+    const QPointer<QWidget> control = ChooseControl(window);
+    const QPoint place(Random(control->width()), Random(control->height()));
     static constexpr Qt::MouseButton kButtons[] = {Qt::LeftButton, Qt::LeftButton,  Qt::LeftButton,
                                                    Qt::LeftButton, Qt::RightButton, Qt::MiddleButton};
     const Qt::MouseButton button = Pick(kButtons);
     const int times = Random(6) == 0 ? 2 : 1;
-    report_("click " + NameOf(control) + " in " + NameOf(window) + " with button " + std::to_string(button));
+    report_("click " + NameOf(*control) + " in " + NameOf(window) + " with button " + std::to_string(button));
     for (int i = 0; i < times; ++i) {
         Mouse(control, place, button, QEvent::MouseButtonPress);
         Mouse(control, place, button, QEvent::MouseButtonRelease);
@@ -249,10 +254,10 @@ void RandomUser::Click(QWidget& window) {
 }
 
 void RandomUser::Drag(QWidget& window) {
-    QWidget &from = *ChooseControl(window), &to = *ChooseControl(window);
-    report_("drag from " + NameOf(from) + " to " + NameOf(to) + " in " + NameOf(window));
-    const QPoint start(Random(from.width()), Random(from.height())),
-        end(Random(to.width()), Random(to.height()));
+    const QPointer<QWidget> from = ChooseControl(window), to = ChooseControl(window);
+    report_("drag from " + NameOf(*from) + " to " + NameOf(*to) + " in " + NameOf(window));
+    const QPoint start(Random(from->width()), Random(from->height())),
+        end(Random(to->width()), Random(to->height()));
     Mouse(from, start, Qt::LeftButton, QEvent::MouseButtonPress);
     Mouse(from, start + QPoint(15, 15), Qt::LeftButton, QEvent::MouseMove);
     Mouse(to, end, Qt::LeftButton, QEvent::MouseMove);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <algorithm>
 #include <filesystem>
 #include <random>
 #include <string>
@@ -51,9 +52,10 @@ private:
     void RunCommand(QWidget& window);
     void ChangeClipboard();
     void Type(QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers = {});
-    void Mouse(QWidget& control, QPoint place, Qt::MouseButton button, QEvent::Type type);
+    void Mouse(QWidget* control, QPoint place, Qt::MouseButton button, QEvent::Type type);
 
-    int Random(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
+    // Returns 0 for a control without a size.
+    int Random(int count) { return static_cast<int>(random_() % static_cast<unsigned>(std::max(count, 1))); }
     template <class List>
     auto& Pick(List& list) {
         return list[static_cast<std::size_t>(Random(static_cast<int>(std::size(list))))];

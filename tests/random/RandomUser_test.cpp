@@ -10,6 +10,7 @@
 
 #include "RandomUser.h"
 
+#include <execinfo.h>
 #include <fcntl.h>
 #include <gmock/gmock.h>
 #include <poll.h>
@@ -18,6 +19,7 @@
 #include <sys/syscall.h>
 #include <sys/wait.h>
 
+#include <csignal>
 #include <deque>
 #include <fstream>
 #include <map>
@@ -123,7 +125,17 @@ std::string Encode(const Visit& visit) {
     return text.str();
 }
 
+// A sanitizer does this better.
+void PrintStackAndEnd(int signal) {
+    void* frames[64];
+    ::backtrace_symbols_fd(frames, ::backtrace(frames, 64), 2);
+    std::signal(signal, SIG_DFL);
+    std::raise(signal);
+}
+
 int UseProgram(const std::filesystem::path& home) {
+    if (kSlower == 1)
+        for (const int signal : {SIGSEGV, SIGABRT, SIGBUS}) std::signal(signal, PrintStackAndEnd);
     std::istringstream text(std::getenv("RANDOM_USER_VISIT"));
     Visit visit;
     int start = 0;
@@ -132,6 +144,7 @@ int UseProgram(const std::filesystem::path& home) {
     std::filesystem::current_path(home);
     qputenv("HOME", home.c_str());
     qputenv("PATH", "/nonexistent"); // No other program is started.
+    qputenv("QT_LOGGING_RULES", "*.warning=false");
     QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
     Program program(home, kPassword);
     if (!program.Started()) return 1;
