@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <future>
+#include <optional>
 
 #include "core/DataFiles.h"
 #include "core/Log.h"
@@ -13,6 +14,7 @@
 #include "filters/sources/MsgMsgSource.h"
 #include "store/actions/ActionRegistry.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer::filters {
 
@@ -260,6 +262,9 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
     auto outcomes = handOver->get_future();
     std::vector<ArrivedMessage> messages(given.begin(), given.end());
     auto work = [this, handOver, messages, request, waitingFolder, sessionStop]() mutable {
+        // The rules may move what the sending job still holds.
+        std::optional<SettlesOutgoing> settles;
+        if (waitingFolder) settles.emplace();
         Series series(*this, messages.front().folder, request, sessionStop);
         std::size_t count = 0;
         bool isAlone = false;
