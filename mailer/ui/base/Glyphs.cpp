@@ -330,7 +330,8 @@ QStringList GlyphNames() {
 
 bool LoadSkin(const std::filesystem::path& file) {
     const QString folder = QString::fromStdString(file.parent_path().string());
-    return Skin().Load(QString::fromStdString(file.string()), {folder, folder + "/BMPS"});
+    // A plug-in, which calls this, may name pictures anywhere.
+    return Skin().Load(QString::fromStdString(file.string()), {folder, folder + "/BMPS", "/"});
 }
 
 void LoadUserSkin(const std::filesystem::path& dataFolder) {
