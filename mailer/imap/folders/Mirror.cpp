@@ -327,16 +327,29 @@ Result<Numbers> Watcher::AddMessages(std::vector<NewMessage> messages) {
 Result<Numbers> Watcher::AddOwnMessages(std::vector<NewMessage> messages) {
     constexpr std::uint32_t kStateFlags = MessageFlag::Parked | MessageFlag::Delayed;
     std::vector<std::uint32_t> states;
-    for (const NewMessage& message : messages) states.push_back(message.flags & kStateFlags);
+    std::vector<std::shared_ptr<const ByteFile>> texts;
+    for (const NewMessage& message : messages) {
+        states.push_back(message.flags & kStateFlags);
+        texts.push_back(message.raw);
+    }
     const std::lock_guard lock(baseMutex_);
     auto numbers = AddListed(std::move(messages));
     if (!numbers || !folder_->IsOutbox()) return numbers;
     // A listing may have been faster, and has made them drafts.
     std::vector<std::pair<MessageNumber, MessageValues>> wrong;
     FolderBase base = folder_->OpenBase();
+    // The server chooses the UID, and must not have another message sent by naming that of one.
+    const auto isOwnText = [&](MessageNumber number, const std::shared_ptr<const ByteFile>& text) {
+        if (!text || !base->StoreBody(number, text, BodyPart::Whole)) return false;
+        const auto stored = base->FindBody(number);
+        const auto bytes = stored ? stored->Bytes() : stored.error();
+        const auto own = text->ReadWhole();
+        return bytes && own && *bytes == *own;
+    };
     for (std::size_t i = 0; i < states.size(); ++i)
-        if (const auto record = base->GetRecord((*numbers)[i]);
-            record && record->Live() && (record->flags & kStateFlags) != states[i])
+        if (const auto record = base->GetRecord((*numbers)[i]); record && record->Live() &&
+                                                                (record->flags & kStateFlags) != states[i] &&
+                                                                isOwnText((*numbers)[i], texts[i]))
             wrong.push_back({(*numbers)[i], {.setFlags = states[i], .clearFlags = kStateFlags & ~states[i]}});
     if (const auto corrected = base->ChangeEach(wrong); !corrected) return corrected.error();
     return numbers;
