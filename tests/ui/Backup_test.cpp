@@ -154,8 +154,11 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
                     for (const char* program :
                          {"rule-program", "event-program", "plug-in.so", "checker.so", ".bashrc"})
                         EXPECT_TRUE(text.contains(program)) << program << " in " << text.toStdString();
-                    if (*answer == Answer::Yes) QTest::keyClick(&box, Qt::Key_Left);
-                    QTest::keyClick(&box, Qt::Key_Return);
+                    const auto& question = static_cast<QMessageBox&>(box);
+                    for (QAbstractButton* button : question.buttons())
+                        if (*answer == Answer::Yes && question.buttonRole(button) == QMessageBox::YesRole)
+                            return button->click();
+                    QTest::keyClick(&box, Qt::Key_Return); // No is the preset.
                 });
             WindowHand(centre).Click("bOK");
             Close(centre);
