@@ -371,7 +371,9 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdMessageGone)));
     TMsgEditor* editor = OpenStored(account, content, entry->Get(MessageField::Extra));
     if (!editor) return;
-    const std::string event = content.isOurs ? content.GetHeaderText("X-Jox-Delay-Event") : "";
+    // A copy of a postponed message names the same event, which belongs to the original.
+    const bool isPostponed = GetOutgoingState(entry->record) == OutgoingState::Postponed;
+    const std::string event = content.isOurs && isPostponed ? content.GetHeaderText("X-Jox-Delay-Event") : "";
     editor->Storing().Session().SetEditMessage(
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));

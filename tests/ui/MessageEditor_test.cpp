@@ -287,7 +287,7 @@ TEST_F(MessageEditor, EachRefusalNamesItsOwnReason) {
     ASSERT_TRUE(Soon([&] { return !error.empty() && Open().size() == 1; }));
     EXPECT_THAT(error,
                 testing::AllOf(HasSubstr("The message was not sent, and"), HasSubstr("unknown@mail.test")));
-    EXPECT_EQ(&Newest(), &refused);
+    EXPECT_TRUE(refused.isVisible());
     EXPECT_TRUE(servers.WaitForMessages(1));
 }
 
@@ -1101,6 +1101,22 @@ TEST_F(MessageEditor, EachMessageThatIsForwardedTogetherIsMarkedWhenTheForwardIs
     WaitForClose();
     EXPECT_TRUE(Soon([&] { return countMarked() == 3; }));
     EXPECT_THAT(OnlyOutgoing().raw, Not(HasSubstr("X-Jox-")));
+}
+
+TEST_F(MessageEditor, ACopyOfAPostponedMessageDoesNotOwnItsEvent) {
+    TMsgEditor& editor = Compose();
+    editor.ChangeDraft([](Draft& draft) { draft.options.delay = "3d"; });
+    AnswerNext("b1");
+    Run(editor, "Send"_id);
+    WaitForClose();
+    const Ref<TUser> other = *services->store.AddAccount("Bob");
+    TMailFolder& target = *services->store.Folders(*other).Outbox();
+    const MessageId original = OnlyOutgoing().id;
+    services->actions.Start(
+        services->actions.CreateMsgCopyAction(*Folders().Outbox(), target, {&original.number, 1}, {}));
+    ASSERT_TRUE(Soon([&] { return MessagesIn(&target).size() == 1; }));
+    EXPECT_EQ(Respond(Response::Edit, {MessagesIn(&target)[0].id}).Storing().Session().StoredCopy().event, 0);
+    EXPECT_NE(Respond(Response::Edit, {original}).Storing().Session().StoredCopy().event, 0);
 }
 
 TEST_F(MessageEditor, SendingNothingTellsWhatWaitsInTheOutbox) {

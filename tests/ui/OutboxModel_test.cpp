@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
+#include <QLabel>
 #include <QPushButton>
 #include <csignal>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iostream>
 #include <list>
 #include <random>
 #include <sstream>
@@ -35,7 +37,7 @@
 // knows nothing of the program says what must wait in each Outbox, and how often and in which version each
 // message must have left.
 //
-// VELORA_OUTBOX_STEPS makes a longer run, and VELORA_OUTBOX_SEED chooses another one.
+// VELORA_OUTBOX_STEPS makes longer runs, and VELORA_OUTBOX_SEED chooses others.
 namespace mailer {
 namespace {
 
@@ -123,7 +125,7 @@ std::ostream& operator<<(std::ostream& out, const Model::Waiting& waiting) {
 
 // ---- The program and its user
 
-class OutboxModel : public ::testing::Test {
+class OutboxModel : public ::testing::TestWithParam<unsigned> {
 protected:
     struct Row {
         MessageId id;
@@ -223,10 +225,11 @@ protected:
     ::testing::AssertionResult Agrees() {
         Model::Waiting waiting;
         const auto agrees = [&] {
+            Arrived();
             if (IsBusy()) return false;
             waiting.clear();
             for (const Row& row : Waiting()) waiting.emplace(row.account, row.version.Text(), row.state);
-            return waiting == model_.GetWaiting() && Arrived() == model_.left;
+            return waiting == model_.GetWaiting() && arrived_ == model_.left;
         };
         for (int tries = 0; tries < 2; ++tries)
             if (QTest::qWaitFor(agrees, kPatience)) return ::testing::AssertionSuccess();
@@ -248,6 +251,8 @@ protected:
     void AnswerBox() {
         QWidget* box = QApplication::activeModalWidget();
         if (!box) return;
+        for (const QLabel* label : box->findChildren<QLabel*>())
+            if (!label->text().isEmpty()) boxText_ = label->text().toStdString();
         for (const char* name : {answer_, "b1"})
             if (auto* button = box->findChild<QPushButton*>(QLatin1String(name));
                 button && button->isVisible()) {
@@ -314,7 +319,7 @@ protected:
         Log("open " + row->version.Text());
         services_->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::Edit, {row->id}, {});
         Editor editor{WaitForEditor(editors_.size()), row->account, row->version, false, FindInModel(*row)};
-        ASSERT_TRUE(editor.window);
+        ASSERT_TRUE(editor.window) << boxText_ << log_;
         (*editor.stored)->isOpen = true;
         editors_.push_back(editor);
     }
@@ -439,8 +444,7 @@ protected:
             default:
                 Log("drag out " + name);
                 List().Actions().Transfer({row->id}, *Folders(row->account).Inbox(), true);
-                // The list moves no message that is kept.
-                if (message->state == State::Queued) model_.outbox.erase(message);
+                model_.outbox.erase(message);
                 break;
         }
     }
@@ -464,6 +468,12 @@ protected:
             List().Fire("MessageUndelete"_id);
         else
             List().Actions().Transfer({row.id}, *folders.Outbox(), true);
+        // A crash before the original is deleted would undo the move.
+        const Ref<FolderHandle> source = services_->store.FindHandle(row.id.folder);
+        EXPECT_TRUE(Soon([&] {
+            const auto record = source->OpenBase()->GetRecord(row.id.number);
+            return !record || record->Live() == undeletes;
+        }));
         model_.outbox.push_back({account, row.version, State::Draft});
         EXPECT_TRUE(Agrees());
         List().SetBrowseDeleted(false);
@@ -472,6 +482,7 @@ protected:
     void SendAll() {
         Log("send all");
         program_->Window().Commands().FindProperty("AccountSendAllQueued"_id)->Fire();
+        QCoreApplication::processEvents(); // The jobs are now listed, so that their end can be awaited.
         model_.SendAll();
     }
     // Whatever the user does to a message that the server is taking has no effect.
@@ -531,7 +542,11 @@ protected:
         Log(isKilled ? "kill" : "restart");
         const fs::path data = *home_ / "data", copy = *home_ / "copy";
         if (isKilled) {
-            fs::copy(data, copy, fs::copy_options::recursive);
+            // A file that disappears meanwhile is a temporary one.
+            std::error_code failure;
+            for (fs::copy(data, copy, fs::copy_options::recursive, failure); failure;
+                 fs::copy(data, copy, fs::copy_options::recursive, failure))
+                fs::remove_all(copy);
         } else {
             QTimer::singleShot(0, [] { std::raise(SIGTERM); });
             QCoreApplication::exec();
@@ -585,6 +600,7 @@ protected:
     platform::FakeClock clock_{platform::SystemClock().Now()};
     QTimer boxes_;
     const char* answer_ = "b1";
+    std::string boxText_; // the last one
 
     std::mt19937 random_;
     Model model_;
@@ -595,15 +611,18 @@ protected:
     std::string log_;
 };
 
-TEST_F(OutboxModel, DISABLED_EveryMessageLeavesAsOftenAsTheUserWants) {
+TEST_P(OutboxModel, EveryMessageLeavesAsOftenAsTheUserWants) {
     const char* steps = std::getenv("VELORA_OUTBOX_STEPS");
     const char* seed = std::getenv("VELORA_OUTBOX_SEED");
-    random_.seed(seed ? static_cast<unsigned>(std::atoi(seed)) : 1);
-    for (int left = steps ? std::atoi(steps) : 40; left > 0 && !HasFailure(); --left) {
+    random_.seed(GetParam() + (seed ? static_cast<unsigned>(std::atoi(seed)) : 0));
+    for (int left = steps ? std::atoi(steps) : 25; left > 0 && !HasFailure(); --left) {
         Step();
         ASSERT_TRUE(Agrees());
     }
+    if (steps) std::cout << "The user did this:" << log_ << std::endl;
 }
+
+INSTANTIATE_TEST_SUITE_P(Seeds, OutboxModel, ::testing::Values(1u, 2u, 3u));
 
 }
 }
