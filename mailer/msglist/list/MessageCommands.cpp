@@ -362,8 +362,10 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
     auto* tasks = services_.interfaces.Find<UserTasks>();
     for (const MailActions::Action& action : actions) {
         action->askUser = [&prompts = services_.prompts](const std::string& question) {
-            return prompts.Ask({.text = question, .buttons = Buttons::YesNo, .icon = PromptIcon::Question}) ==
-                   Answer::Yes;
+            return prompts.Ask({.text = question,
+                                .buttons = Buttons::YesNo,
+                                .icon = PromptIcon::Question,
+                                .preset = Answer::No}) == Answer::Yes;
         };
         const auto finish = [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber(), progress,
                              updater, left, &interfaces = services_.interfaces](const ActionResult& result) {
