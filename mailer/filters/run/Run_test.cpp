@@ -537,11 +537,10 @@ TEST_F(Rules, RunForRepliedMessages) {
     // The flag that the user sets by hand is no reply.
     rules.actions.SetValues(other.folder, {&other.number, 1}, {.setFlags = MessageFlag::Replied})
         ->ExecuteAndWait();
-    const auto reply = rules.actions.CreateStoreAction(message.folder);
-    reply->messages.push_back(NewMessage::FromBytes(Mail("Re: a")));
-    reply->origin = {rules.actions.Tracker()->Track({message.folder->FolderNumber(), message.number}),
-                     MessageFlag::Replied};
-    reply->ExecuteAndWait();
+    const auto marking =
+        rules.actions.SetValues(message.folder, {&message.number, 1}, {.setFlags = MessageFlag::Replied});
+    dynamic_cast<SetValuesAction&>(*marking).isByReply = true;
+    marking->ExecuteAndWait();
     EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), !In("Done").empty(); }));
     EXPECT_EQ(In("Done"), Subjects{"a"});
 }
