@@ -14,12 +14,19 @@ namespace {
 class Desktop : public MailFixture {
 protected:
     void SetUp() override {
+        if (QGuiApplication::platformName() == u"offscreen") GTEST_SKIP() << "no window manager";
         MailFixture::SetUp();
         ASSERT_TRUE(Comes(program_.Window()));
     }
     // Waits until the user could type into the window.
     static ::testing::AssertionResult Comes(QWidget& window) {
-        return Soon([&] { return window.isVisible() && !window.isMinimized() && window.isActiveWindow(); });
+        const ::testing::AssertionResult comes =
+            Soon([&] { return window.isVisible() && !window.isMinimized() && window.isActiveWindow(); });
+        const QWidget* active = QApplication::activeWindow();
+        return comes ? comes
+                     : ::testing::AssertionFailure()
+                           << "visible " << window.isVisible() << ", minimised " << window.isMinimized()
+                           << ", active is " << (active ? active->objectName().toStdString() : "none");
     }
 };
 
@@ -31,7 +38,7 @@ public:
 
 protected:
     bool eventFilter(QObject*, QEvent* event) override {
-        count += event->type() == QEvent::Hide;
+        count += event->type() == QEvent::Hide && !event->spontaneous(); // not by the window manager
         return false;
     }
 };
@@ -53,7 +60,8 @@ TEST_F(Desktop, TheWindowComesBackFromTheTrayAndStays) {
         for (const auto& putAway : ways) {
             if (&putAway == std::end(ways) - 1 && !WindowsMayChoosePlace()) continue; // Nothing reports it.
             putAway();
-            ASSERT_TRUE(Soon([&] { return window.isHidden(); })) << round << "." << &putAway - ways;
+            ASSERT_TRUE(Soon([&] { return window.isHidden() && !QGuiApplication::focusWindow(); }))
+                << round << "." << &putAway - ways;
             services_->window.Activate();
             ASSERT_TRUE(Comes(window)) << round << "." << &putAway - ways;
             EXPECT_EQ(hidden.count, ++expected) << round << "." << &putAway - ways;

@@ -107,7 +107,8 @@ TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
     Press(program_.Window(), Qt::Key_R, Qt::ControlModifier);
     const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
     ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
-    EXPECT_THAT(editors.front().window->windowTitle().toStdString(), ::testing::HasSubstr("Inner"));
+    EXPECT_THAT(editors.front().window->windowTitle().toStdString(),
+                ::testing::HasSubstr("dora@example.org"));
 }
 
 TEST_F(Focus, SelectAllInTheAttachmentsPaneSelectsFiles) {
@@ -130,13 +131,14 @@ TEST_F(Focus, ACommandOfAListWindowLeavesTheMainWindowAlone) {
     QWidget* window = FindWindow("MsgListViewer");
     ASSERT_TRUE(window);
     ASSERT_TRUE(Soon([&] { return inbox_->GetCounts().unread == 1; }));
+    WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Return); });
     ActionOf(*window, "FolderMarkRead")->trigger();
     EXPECT_TRUE(Soon([&] { return inbox_->GetCounts().unread == 0; })) << message.number;
     EXPECT_EQ(services_->selection.Folder(), trash);
 }
 
 TEST_F(Focus, EscapeEndsTheRenamingOfAFolder) {
-    auto& folders = program_.Find<TFoldersFrame>("ffFolders");
+    TFoldersFrame& folders = *program_.Window().findChild<TFoldersFrame*>();
     const TMailFolder* folder = *inbox_->Tree().Add(inbox_->Tree().Root(), "Old name");
     ASSERT_TRUE(Soon([&] {
         folders.FocusObject(*folder);

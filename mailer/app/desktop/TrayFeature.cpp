@@ -72,7 +72,6 @@ bool TrayFeature::HidesWindow() const {
            QSystemTrayIcon::isSystemTrayAvailable();
 }
 
-// A window that was minimised before it was hidden may come back minimised, and would be hidden again.
 void TrayFeature::PutAway() {
     if (!HidesWindow()) return window_.showMinimized();
     window_.hide();
@@ -81,6 +80,14 @@ void TrayFeature::PutAway() {
 
 bool TrayFeature::eventFilter(QObject*, QEvent* event) {
     if (event->type() == QEvent::WindowDeactivate) sinceDeactivation_.start();
+    if (event->type() == QEvent::WindowActivate) isRestoring_ = false;
+    if (event->type() == QEvent::Show && std::exchange(wasMinimised_, false)) isRestoring_ = true;
+    // Some window managers bring such a window back minimised. It must not be hidden again.
+    if (event->type() == QEvent::WindowStateChange && window_.isMinimized() &&
+        std::exchange(isRestoring_, false)) {
+        QTimer::singleShot(0, this, [this] { services_.window.Activate(); });
+        return false;
+    }
     if (event->type() == QEvent::WindowStateChange || event->type() == QEvent::Show)
         QTimer::singleShot(0, this, &TrayFeature::UpdateTray);
     return false;
@@ -111,7 +118,9 @@ void TrayFeature::UpdateTray() {
         AttachMenu();
         tray_->show();
     }
-    if (hides && isReachable) window_.hide();
+    if (!hides || !isReachable || window_.isHidden()) return;
+    wasMinimised_ = window_.isMinimized();
+    window_.hide();
 }
 
 void TrayFeature::AttachMenu() {

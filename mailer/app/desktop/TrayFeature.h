@@ -53,6 +53,8 @@ private:
     std::size_t frame_ = 0;
     QElapsedTimer sinceDeactivation_;
     bool forcesTray_ = false;
+    // The window was hidden while it was minimised, and is being shown again.
+    bool wasMinimised_ = false, isRestoring_ = false;
     EventWatcher settingsWatcher_, countsWatcher_;
     Interfaces::Offer offer_;
 };

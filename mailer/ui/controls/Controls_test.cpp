@@ -216,22 +216,23 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
     dialog.show();
     dialog.activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    box->setFocus();
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Escape);
+    ASSERT_EQ(std::pair(escapes, clicks), std::pair(1, 1));
     for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Return})
         for (const bool isBelow : {true, false}) {
+            dialog.activateWindow();
+            ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
             list->setFocus();
             list->showPopup();
             QWidget* popup = QApplication::activePopupWidget();
             ASSERT_TRUE(popup);
             QTest::keyClick(isBelow ? dialog.windowHandle() : popup->windowHandle(), key);
             EXPECT_FALSE(QApplication::activePopupWidget());
-            EXPECT_EQ(std::pair(escapes, clicks), std::pair(0, 0)) << key << isBelow;
+            EXPECT_EQ(std::pair(escapes, clicks), std::pair(1, 1)) << key << isBelow;
         }
     EXPECT_TRUE(dialog.isVisible());
-    box->setFocus();
-    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
-    EXPECT_EQ(clicks, 1);
-    QTest::keyClick(dialog.windowHandle(), Qt::Key_Escape);
-    EXPECT_EQ(escapes, 1);
 }
 
 TEST_F(Controls, AMovedBarIsThereAfterARestart) {
