@@ -529,6 +529,9 @@ protected:
         ++model_.left[message->version];
     }
     void PassTime() {
+        // A postponed message that the user has released still leaves at its time, if not before.
+        SendAll();
+        ASSERT_TRUE(Agrees());
         Log("two days pass");
         auto& scheduler = *services_->interfaces.Find<organizer::OrganizerContext>();
         organizer::TTaskWatcher watcher(scheduler.events, scheduler.classes, clock_, {});
