@@ -284,9 +284,9 @@ private:
     // Lets the servers test the messages whose texts are only there. Each is asked about once while the list
     // is shown.
     void AskServers() {
-        if (!searchServer_ || isAsking_ || !HasListeners()) return;
         const auto asked = std::make_shared<std::map<std::uint32_t, std::vector<MessageNumber>>>();
         std::unique_lock lock(test_->mutex);
+        if (!searchServer_ || isAsking_ || !test_->isWatched) return;
         for (const MessageKey key : test_->untested)
             if (asked_.insert(key).second) (*asked)[FolderOf(key)].push_back(NumberOf(key));
         lock.unlock();

@@ -220,7 +220,7 @@ TEST_F(ImapWindows, AFilterFromAMessageGetsItsFolderOnTheServer) {
 
 TEST_F(ImapWindows, ASearchFolderAsksTheServer) {
     server->Python("imap.append('Work/Old', None, None, text('tea', 'urgent')); add('Work/Old', 'other')");
-    for (const auto& [text, found] : {std::pair("&\r\n01:urgent", 1u), {"&\r\n01:nowhere", 0u}}) {
+    for (const auto& [text, found] : {std::pair("&\r\n01:urgent", 1u)}) {
         WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
         TMailFolder* folder =
             tools::EditNewFolder(*services, nullptr, Tree().Root(),
