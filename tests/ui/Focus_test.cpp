@@ -13,6 +13,7 @@
 #include "editor/MsgEditor.h"
 #include "msglist/FoldersFrame.h"
 #include "msglist/selector/FolderView.h"
+#include "store/config/Confirmations.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
 #include "ui/shell/MessageWindows.h"
@@ -131,7 +132,8 @@ TEST_F(Focus, ACommandOfAListWindowLeavesTheMainWindowAlone) {
     QWidget* window = FindWindow("MsgListViewer");
     ASSERT_TRUE(window);
     ASSERT_TRUE(Soon([&] { return inbox_->GetCounts().unread == 1; }));
-    WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Return); });
+    ASSERT_TRUE(
+        Confirmations(services_->config, services_->prompts).SetAsked(Confirmation::MarkFolderRead, false));
     ActionOf(*window, "FolderMarkRead")->trigger();
     EXPECT_TRUE(Soon([&] { return inbox_->GetCounts().unread == 0; })) << message.number;
     EXPECT_EQ(services_->selection.Folder(), trash);
