@@ -143,12 +143,16 @@ void ApplyTheme(const std::string& name) {
     const bool isFusion = kDesktopStyle.compare(QStringLiteral("fusion"), Qt::CaseInsensitive) == 0;
     QApplication::setStyle(isOwn || isFusion ? new FlatStyle : QStyleFactory::create(kDesktopStyle));
     QApplication::setPalette(isOwn ? PaletteOf(name == "Dark" ? kDark : kLight) : QPalette());
-    // Their clear buttons keep the icon of the colours in which they were made.
+    // Clear buttons keep the icon of the colours in which they were made. Each is a widget of its own, which
+    // is deleted here, so the fields are collected first.
+    std::vector<QLineEdit*> fields;
     for (QWidget* widget : QApplication::allWidgets())
-        if (auto* field = qobject_cast<QLineEdit*>(widget); field && field->isClearButtonEnabled()) {
-            field->setClearButtonEnabled(false);
-            field->setClearButtonEnabled(true);
-        }
+        if (auto* field = qobject_cast<QLineEdit*>(widget); field && field->isClearButtonEnabled())
+            fields.push_back(field);
+    for (QLineEdit* field : fields) {
+        field->setClearButtonEnabled(false);
+        field->setClearButtonEnabled(true);
+    }
 }
 
 }
