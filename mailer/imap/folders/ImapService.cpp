@@ -348,8 +348,8 @@ ImapService::MissingPath ImapService::FindMissingPath(const TUser& current, cons
         if (parent->IsImap()) missing.path = parent->GetPath();
         return missing;
     }
-    missing.path =
-        "\\\\" + missing.account->GetName() + parent->GetRelativePath() + "\\" + Join(missing.levels, "\\");
+    missing.path = (parent->IsRoot() ? "\\\\" + missing.account->GetName() : parent->GetPath()) + "\\" +
+                   Join(missing.levels, "\\");
     if (!parent->IsRoot())
         missing.levels.insert(missing.levels.begin(), ImapUTF7Decode(parent->Get(FolderProperty::ImapName)));
     return missing;
