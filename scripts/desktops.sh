@@ -106,6 +106,14 @@ NAME = "org.kde.StatusNotifierWatcher"
 class Tray(dbus.service.Object):
     items = []
 
+    # Qt reads only properties that are listed here.
+    @dbus.service.method("org.freedesktop.DBus.Introspectable", out_signature="s")
+    def Introspect(self):
+        return ('<node><interface name="%s"><method name="RegisterStatusNotifierItem">'
+                '<arg direction="in" type="s"/></method>'
+                '<property name="IsStatusNotifierHostRegistered" type="b" access="read"/>'
+                '</interface></node>' % NAME)
+
     @dbus.service.method(NAME, in_signature="s", sender_keyword="sender")
     def RegisterStatusNotifierItem(self, service, sender=None):
         self.items.append(sender + service if service.startswith("/") else service)
