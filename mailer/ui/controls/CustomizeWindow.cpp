@@ -114,6 +114,11 @@ CustomizeWindow::CustomizeWindow(TGUIController& controller, QWidget* window, Na
     for (QTreeWidget* tree : {layoutTree_, shortcutTree_}) tree->installEventFilter(this);
 }
 
+// The trees report a new current item while they are destroyed, when the members are gone already.
+CustomizeWindow::~CustomizeWindow() {
+    for (QObject* child : findChildren<QObject*>()) child->disconnect(this);
+}
+
 QWidget* CustomizeWindow::MakeArrangePage() {
     barTree_ = MakeTree("xtvContainer", {Lng(NamedText::CstArrange)});
     commands_ = MakeCommandTree();

@@ -25,6 +25,7 @@ class CustomizeWindow final : public QDialog {
 public:
     // Starts with the given layout, or with the window's first one for 0.
     CustomizeWindow(TGUIController& controller, QWidget* window, NameId layout);
+    ~CustomizeWindow() override;
 
     void accept() override;
     void done(int result) override;
