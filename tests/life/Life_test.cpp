@@ -19,13 +19,18 @@
 #include "backup/ProgramData.h"
 #include "backup/RestoreThread.h"
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "core/platform/ThreadGroup.h"
+#include "filters/run/ConditionLookups.h"
+#include "filters/run/RuleRunner.h"
+#include "filters/run/SortingOffices.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/Workplace.h"
 #include "support/ImapEngine.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
 #include "support/net/ImapServer.h"
+#include "templates/TemplateHelp.h"
 
 namespace mailer {
 namespace {
@@ -39,8 +44,10 @@ int Setting(const char* name, int standard) {
 }
 
 // Folders of two local accounts, of the root user and of an IMAP account.
-const std::vector<std::string> kLocalFolders{R"(\\Eve\Inbox)", R"(\\Eve\Work\Old)", R"(\\Bob\Inbox)",
-                                             R"(\\Bob\Club)", R"(\\\Common)"};
+const std::vector<std::string> kLocalFolders{R"(\\Eve\Inbox)", R"(\\Eve\Work\Old)", R"(\\Eve\Filed)",
+                                             R"(\\Bob\Inbox)", R"(\\Bob\Club)",     R"(\\\Common)"};
+// Eve's rule moves messages there.
+const std::string kFiled = R"(\\Eve\Filed)";
 const std::vector<std::string> kServerFolders{R"(\\Ann\Inbox)", R"(\\Ann\Box)"};
 
 std::string TextOf(const std::string& id) {
@@ -75,6 +82,14 @@ public:
         engine_.actions.SettleInterruptedMoves();
         for (const std::string& path : kServerFolders)
             if (const TMailFolder* folder = store.FindFolder(path)) (void)engine_.Sync(*folder);
+        const auto rule = std::make_shared<filters::TMessageFilter>();
+        std::string_view text =
+            "beginFilter\nName: file\nFilter: \nIsActive\nMoveMessage folder Filed\nendFilter\n";
+        ReadRuleText(*rule, text, offices_.TextContext());
+        const Status stored =
+            offices_.SetFilterList(*store.Accounts().FindUser("Eve"), filters::RuleSetKind::Incoming,
+                                   filters::TMsgFilterList({{rule, 0}}));
+        if (!stored) LogError("Life", stored.error().text);
         Answer("ready", "");
         reader_ = std::jthread([this, commands] { Read(commands); });
     }
@@ -158,6 +173,11 @@ private:
         if (order.what == "list") return List();
         const auto found = engine_.actions.Tracker()->Find(Remembered(order.id));
         if (!found) return found.error();
+        if (order.what == "filter") {
+            ArrivedMessage message{.folder = found->folder, .number = found->message->record.number};
+            runner_.FilterMessages({&message, 1}, {{filters::RuleSetKind::Incoming}}, {});
+            return message.movedTo ? Status() : Error("The rule did not move it: " + Join(message.log, "; "));
+        }
         const auto move = engine_.actions.CreateMsgCopyAction(
             found->folder, FolderAt(order.argument), {&found->message->record.number, 1}, {.move = true});
         return StatusOf(move->ExecuteAndWait());
@@ -215,6 +235,12 @@ private:
     const int answers_;
     ImapEngine engine_;
     addrbook::AddressBooks books_{test_.files, test_.context.dataFolder, test_.clock};
+    templates::TemplateHelp help_{
+        .maker = {test_.clock}, .store = &engine_.store, .books = &books_, .actions = &engine_.actions};
+    filters::RuleServices rules_{engine_.actions, engine_.tags, help_,
+                                 filters::MakeSourceContext(engine_.store, &books_)};
+    filters::SortingOffices offices_{engine_.store};
+    filters::RuleRunner runner_{offices_, rules_};
     std::stop_source ended_;
     std::mutex mutex_; // Guards the next member.
     std::map<std::string, TrackedMessage> seen_;
@@ -264,6 +290,11 @@ struct LifeTest : testing::Test {
         const std::string number = std::to_string(++last),
                           line = number + "\t" + what + "\t" + id + "\t" + argument + "\n";
         running[number] = {number, what, id, argument};
+        if (what == "backup")
+            for (const auto& [each, message] : model)
+                if (!message.folders.contains("")) saving[number].insert(each);
+        if (what == "destroy")
+            for (auto& [backup, ids] : saving) ids.erase(id);
         ASSERT_EQ(::write(to, line.data(), line.size()), std::ssize(line));
     }
     void End(bool kill) {
@@ -293,6 +324,8 @@ struct LifeTest : testing::Test {
         const std::string outcome = answer.size() > 1 ? answer[1] : "";
         ASSERT_EQ(outcome, "ok") << order.mapped().what << " " << order.mapped().id << " "
                                  << order.mapped().argument;
+        if (order.mapped().what == "backup")
+            archives.emplace_back(order.mapped().argument, saving.extract(order.key()).mapped());
         if (!order.mapped().id.empty()) Part(order.mapped()) = {ValueOf(order.mapped())};
     }
     void Kill() {
@@ -300,6 +333,7 @@ struct LifeTest : testing::Test {
         for (const auto& [number, order] : running)
             if (!order.id.empty()) Part(order).insert(ValueOf(order));
         running.clear();
+        saving.clear();
     }
     void Finish() {
         while (!running.empty()) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
@@ -336,12 +370,42 @@ struct LifeTest : testing::Test {
         }
     }
 
+    // Every message that existed all the time while an archive was written must be in it.
+    static void CheckArchive(const std::string& file, const std::set<std::string>& ids) {
+        TestContext fresh;
+        MailStore store(fresh.context);
+        ASSERT_TRUE(store.Load());
+        addrbook::AddressBooks books(fresh.files, fresh.context.dataFolder, fresh.clock);
+        UserPrompts prompts;
+        const auto archive = backup::Archive::Open(file, backup::ArchiveKind::Backup);
+        ASSERT_TRUE(archive);
+        backup::TRestoreThread job({store, books, prompts, {}},
+                                   {.archives = {*archive},
+                                    .options = backup::Option::Folders,
+                                    .accounts = backup::ArchivedAccounts({*archive})});
+        std::optional<backup::JobResult> result;
+        job.Start([&](backup::JobResult done) { result = std::move(done); });
+        ASSERT_TRUE(WaitUntil([&] { return fresh.mainQueue.Drain(), result.has_value(); }));
+        std::map<std::string, int> counts;
+        std::vector<Ref<TUser>> accounts = store.Accounts().All();
+        accounts.emplace_back(&store.Root());
+        for (const Ref<TUser>& account : accounts)
+            for (const TMailFolder* folder : store.Folders(*account).All())
+                if (folder->HasMessageBase())
+                    EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+                        return ++counts[row.Display(MessageField::RawSubject)], true;
+                    }));
+        for (const std::string& id : ids) EXPECT_EQ(counts[id], 1) << id << " in " << file;
+    }
+
     TestContext test;
     ImapServer server{"dovecot"};
     pid_t child = 0;
     int to = -1, from = -1, last = 0;
     std::map<std::string, Order> running;
     std::map<std::string, Expected> model;
+    std::map<std::string, std::set<std::string>> saving; // What must be in the archives being written.
+    std::vector<std::pair<std::string, std::set<std::string>>> archives;
 };
 
 TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
@@ -362,12 +426,14 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
     }
     ASSERT_NO_FATAL_FAILURE(Finish());
 
-    constexpr const char* kOrders[] = {"move", "move", "move", "memo", "memo", "tags", "flag", "unflag"};
+    constexpr const char* kOrders[] = {"move", "move", "move", "filter", "memo",
+                                       "memo", "tags", "flag", "unflag"};
     for (int step = 1; step <= steps; ++step) {
         const std::string id = "m" + std::to_string(below(model.size()));
         const std::string what = below(60) == 0 ? "destroy" : kOrders[below(std::size(kOrders))];
         const Order order{"", what, id,
-                          what == "move"                     ? folders[below(folders.size())]
+                          what == "filter"                   ? kFiled
+                          : what == "move"                   ? folders[below(folders.size())]
                           : what == "memo" || what == "tags" ? what + std::to_string(step)
                                                              : ""};
         // Windows may move and annotate a message at once, but the model does not know whose move comes last.
@@ -376,7 +442,12 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
                    (&Part(each.second) == &Part(order) || what == "destroy" || each.second.what == "destroy");
         });
         if (isBusy || model[id].folders.contains("") || model[id].folders.contains(order.argument)) continue;
+        // Only Eve has a rule. Where a message is being moved to is not certain.
+        if (what == "filter" && !model[id].folders.begin()->starts_with(R"(\\Eve\)")) continue;
         ASSERT_NO_FATAL_FAILURE(Send(order.what, order.id, order.argument));
+        if (step % 100 == 30)
+            ASSERT_NO_FATAL_FAILURE(
+                Send("backup", "", test.folder / ("life" + std::to_string(step) + ".kvk")));
         if (below(40) == 0) {
             ASSERT_NO_FATAL_FAILURE(Send("compact", "", kLocalFolders[below(kLocalFolders.size())]));
         }
@@ -395,6 +466,8 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
     ASSERT_NO_FATAL_FAILURE(Send("quit", "", ""));
     ASSERT_NO_FATAL_FAILURE(TakeAnswer());
     End(false);
+    EXPECT_FALSE(archives.empty());
+    for (const auto& [file, ids] : archives) ASSERT_NO_FATAL_FAILURE(CheckArchive(file, ids));
 }
 
 }
