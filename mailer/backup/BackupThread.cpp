@@ -1,6 +1,7 @@
 #include "backup/BackupThread.h"
 
 #include <algorithm>
+#include <limits>
 
 #include "backup/AccountData.h"
 #include "backup/BookData.h"
@@ -11,6 +12,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "store/actions/FolderTurn.h"
 #include "store/msgbase/BaseBackup.h"
 
 namespace mailer::backup {
@@ -104,6 +106,10 @@ Status TBackupThread::Run() {
     // A full data disk is a reason to make a backup, so this may fail. Settings that need it are reported.
     (void)work_->Begin(unfinished);
     if (auto collected = OnMainThread([this] { return Collect(); }); !collected) return collected;
+
+    for (auto& [number, folders] : folders_)
+        for (Folder& folder : folders)
+            folder.lastBefore = LastNumber(*folder.handle).ValueOr(std::numeric_limits<MessageNumber>::max());
 
     writer_.emplace(**file, request_.password);
     Status done = WriteAll();
@@ -299,16 +305,29 @@ Status TBackupThread::WriteMovedMessages() {
 
 Status TBackupThread::WriteFolder(const TUser& account, Folder& folder) {
     // Opening a base whose files are missing or cut short mends it, without an error.
-    const bool isCounted = folder.handle->CountsKnown() && !folder.handle->IsServerFolder();
-    const std::int32_t expected = isCounted && !writesAdditions_ ? folder.handle->GetCounts().total : 0;
+    const bool isCounted =
+        folder.handle->CountsKnown() && !folder.handle->IsServerFolder() && !writesAdditions_;
+    std::int32_t expected = isCounted ? folder.handle->GetCounts().total : 0;
     FolderBase source = folder.handle->OpenBase();
-    const auto counters = source->GetCounters();
+    auto counters = source->GetCounters();
+    // The counts are behind while messages are being moved away.
+    if (counters && expected > counters->live) {
+        const FolderTurn turn({folder.handle->FolderNumber()});
+        if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
+        expected = folder.handle->GetCounts().total;
+        counters = source->GetCounters();
+    }
     if (!counters) return counters.error();
     const auto last = LastNumber(*folder.handle);
     if (!last) return last.error();
-    const ImageFilter filter{.after = folder.last, .accept = [this](std::uint64_t identity) {
-                                 return written_.insert(identity).second || !writesAdditions_;
-                             }};
+    // A message that was moved from a folder already written is left out.
+    const ImageFilter filter{
+        .after = folder.last,
+        .accept =
+            [this, before = folder.lastBefore](MessageNumber number, std::uint64_t identity) {
+                return written_.insert(identity).second || number <= before;
+            },
+        .missed = [this](std::uint64_t identity) { written_.erase(identity); }};
     folder.last = *last;
     Record record = RecordOf(folder.path, account);
     if (request_.kind == ArchiveKind::SyncStep1) {

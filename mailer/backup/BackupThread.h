@@ -35,7 +35,8 @@ private:
     struct Folder {
         Ref<FolderHandle> handle;
         std::string path;
-        MessageNumber last = 0; // Later messages are not yet in the archive.
+        MessageNumber lastBefore = 0; // Later messages have come while the backup runs.
+        MessageNumber last = 0;       // Later messages are not yet in the archive.
     };
 
     Status Run() override;
@@ -64,7 +65,7 @@ private:
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
     std::vector<BackupEntry> entries_;          // of the sources
-    bool writesAdditions_ = false;              // Messages that are in `written_` are left out.
+    bool writesAdditions_ = false;              // Every folder has been written once.
     std::multimap<std::string, Node> known_;    // the lists of the base archive, by FolderKey
     std::optional<ArchiveWriter> writer_;
 };

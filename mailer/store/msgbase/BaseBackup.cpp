@@ -66,9 +66,11 @@ bool TakeLabels(std::string_view& line, Labels& labels) {
     return true;
 }
 
-// A message that was received and the copy of it in Sent differ in their sizes.
-std::uint64_t IdentityOf(const std::string& key, std::uint32_t size) {
-    return std::hash<std::string>()(key + '\1' + std::to_string(size));
+// A message that was received and the copy of it in Sent differ in their sizes. Without its text, a message
+// does not count as the same.
+std::uint64_t IdentityOf(const std::string& key, const MessageRecord& record) {
+    return std::hash<std::string>()(key + '\1' + std::to_string(record.size) +
+                                    (record.Complete() ? "" : "\1"));
 }
 
 // Walks over the live messages; the visitor gets each with its key.
@@ -90,7 +92,7 @@ Status ForEachKey(TUnixMsgBase& base, const ImageFilter& filter,
                 '\1' + std::to_string(message->record.size) + '\1' + std::to_string(checksum ? *checksum : 0);
         }
         std::ranges::replace_if(key, [](char c) { return c == '\r' || c == '\n'; }, ' ');
-        if (!filter.accept || filter.accept(IdentityOf(key, message->record.size)))
+        if (!filter.accept || filter.accept(message->record.number, IdentityOf(key, message->record)))
             visit(*message, std::move(key));
         return true;
     });
@@ -219,11 +221,14 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
     const Status walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {
         const auto found = keys.find(key);
         const Known before = found == keys.end() ? Known() : found->second;
-        const std::size_t lost = image.lost_;
-        if (added && (found == keys.end() || (!before.isComplete && message.record.Complete())))
-            added = add(message);
+        const std::size_t count = image.texts_.size();
+        const bool isNew = found == keys.end() || (!before.isComplete && message.record.Complete());
+        if (added && isNew) added = add(message);
         // An update must try again to store a message that is left out here.
-        if (image.lost_ != lost) return;
+        if (isNew && image.texts_.size() == count) {
+            if (filter.missed) filter.missed(IdentityOf(key, message.record));
+            return;
+        }
         image.states_.push_back(message.GetFlagLine() + key);
         if (before.hasLabels || message.record.colour != 0 || !message.Get(MessageField::Tags).empty())
             image.states_.push_back(LabelsLine(message) + key);

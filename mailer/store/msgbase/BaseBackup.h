@@ -20,7 +20,9 @@ namespace mailer {
 struct ImageFilter {
     MessageNumber after = 0; // Only messages that were stored after this one.
     // If set, called for each of them with an identity that stays when it is moved. Valid for this run.
-    std::function<bool(std::uint64_t identity)> accept = {};
+    std::function<bool(MessageNumber number, std::uint64_t identity)> accept = {};
+    // If set, called with the identity of an accepted message that has left the base before it was stored.
+    std::function<void(std::uint64_t identity)> missed = {};
 };
 
 // The messages of a base at one moment, as the two files of a new base. Their texts are read only when the
