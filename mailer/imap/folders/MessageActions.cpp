@@ -1,5 +1,6 @@
 #include "imap/folders/MessageActions.h"
 
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/CopyTasks.h"
@@ -220,6 +221,7 @@ private:
             Upload(*messages, result);
         else if (auto copied = CopyToLocal(*messages, result); !copied)
             return copied;
+        if (interrupted_ && target_) CarryNotes(*messages, result);
         if (isUnsettled_) entry.Keep();
         if (!options.move || options.callerDeletes || result.done.empty()) return {};
         if (Tracker()) Tracker()->NoteMove(*Folder(), result.done, *Target(), result.copies);
@@ -231,6 +233,24 @@ private:
             result.copies.clear();
         }
         return {};
+    }
+
+    // A copy that was listed before the interrupted move was finished lacks what only the original has.
+    void CarryNotes(const Messages& messages, const ActionResult& result) const {
+        FolderBase target = Target()->OpenBase();
+        std::vector<std::pair<MessageNumber, MessageValues>> notes;
+        for (std::size_t i = 0; i < result.done.size(); ++i) {
+            const auto original = std::ranges::find(
+                messages, result.done[i], [](const auto& message) { return message->record.number; });
+            const auto copy = target->GetMessage(result.copies[i]);
+            if (original == messages.end() || !copy) continue;
+            MessageValues values;
+            if ((*copy)->Memo().empty()) values.memo = (*original)->Memo();
+            if ((*copy)->Get(MessageField::Tags).empty())
+                values.tags = std::string((*original)->Get(MessageField::Tags));
+            notes.emplace_back(result.copies[i], std::move(values));
+        }
+        if (const auto changed = target->ChangeEach(notes); !changed) LogError("IMAP", changed.error().text);
     }
 
     // An interrupted move stays in the journal until it is certain what became of each message.
