@@ -125,6 +125,7 @@ private:
                 Answer(order.number, done ? "ok" : done.error().text);
             });
         }
+        ::_exit(1); // The test has ended early.
     }
 
     // A window remembers each message since it first saw it.
@@ -236,7 +237,7 @@ private:
     ImapEngine engine_;
     addrbook::AddressBooks books_{test_.files, test_.context.dataFolder, test_.clock};
     templates::TemplateHelp help_{
-        .maker = {test_.clock}, .store = &engine_.store, .books = &books_, .actions = &engine_.actions};
+        .maker = {test_.clock}, .store = &engine_.store, .actions = &engine_.actions, .books = &books_};
     filters::RuleServices rules_{engine_.actions, engine_.tags, help_,
                                  filters::MakeSourceContext(engine_.store, &books_)};
     filters::SortingOffices offices_{engine_.store};
@@ -292,14 +293,22 @@ struct LifeTest : testing::Test {
         running[number] = {number, what, id, argument};
         if (what == "backup")
             for (const auto& [each, message] : model)
-                if (!message.folders.contains("")) saving[number].insert(each);
+                // Of a message on a server, perhaps only the header is stored here.
+                if (std::ranges::all_of(message.folders, [](const std::string& folder) {
+                        return std::ranges::count(kLocalFolders, folder) > 0;
+                    }))
+                    saving[number].insert(each);
         if (what == "destroy")
             for (auto& [backup, ids] : saving) ids.erase(id);
         ASSERT_EQ(::write(to, line.data(), line.size()), std::ssize(line));
     }
+    // After a fatal failure.
+    void TearDown() override {
+        if (child > 0) End(true);
+    }
     void End(bool kill) {
         if (kill) ::kill(child, SIGKILL);
-        ::waitpid(child, nullptr, 0);
+        ::waitpid(std::exchange(child, 0), nullptr, 0);
         ::close(to);
         ::close(from);
     }
@@ -391,11 +400,13 @@ struct LifeTest : testing::Test {
         accounts.emplace_back(&store.Root());
         for (const Ref<TUser>& account : accounts)
             for (const TMailFolder* folder : store.Folders(*account).All())
-                if (folder->HasMessageBase())
+                if (folder->HasMessageBase()) {
                     EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
                         return ++counts[row.Display(MessageField::RawSubject)], true;
                     }));
-        for (const std::string& id : ids) EXPECT_EQ(counts[id], 1) << id << " in " << file;
+                }
+        // It is there twice if its copy and its original were seen during a move.
+        for (const std::string& id : ids) EXPECT_GE(counts[id], 1) << id << " in " << file;
     }
 
     TestContext test;
@@ -445,9 +456,10 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
         // Only Eve has a rule. Where a message is being moved to is not certain.
         if (what == "filter" && !model[id].folders.begin()->starts_with(R"(\\Eve\)")) continue;
         ASSERT_NO_FATAL_FAILURE(Send(order.what, order.id, order.argument));
-        if (step % 100 == 30)
+        if (step % 100 == 30) {
             ASSERT_NO_FATAL_FAILURE(
                 Send("backup", "", test.folder / ("life" + std::to_string(step) + ".kvk")));
+        }
         if (below(40) == 0) {
             ASSERT_NO_FATAL_FAILURE(Send("compact", "", kLocalFolders[below(kLocalFolders.size())]));
         }

@@ -60,7 +60,11 @@ struct TestRules {
     MailStore& store;
     TUser& account;
     int received = 0;
-    ActionRegistry actions;
+    struct TrackedActions : ActionRegistry {
+        explicit TrackedActions(MailStore& store) : tracker(store) { SetTracker(tracker); }
+        MessageTracker tracker;
+    };
+    TrackedActions actions{store};
     TTagManager tags{store.Context().files, store.Context().dataFolder};
     addrbook::AddressBooks books{store.Context().files, store.Context().dataFolder, store.Context().clock};
     templates::TemplateHelp help{.maker = {store.Context().clock}, .store = &store, .books = &books};

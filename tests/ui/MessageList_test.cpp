@@ -297,7 +297,7 @@ TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected)
     Add({letter(1, ""), letter(2, "1"), letter(3, "")});
     TXTVNodes& nodes = frame->Tree().Nodes();
     nodes.Collapse(kNoNode, true);
-    frame->SelectMessage(Id(1));
+    for (const MessageNumber number : {3, 1}) frame->SelectMessage(Id(number));
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));
     EXPECT_EQ(frame->GetCounters().selected, 2);
     Add({letter(4, "2")});

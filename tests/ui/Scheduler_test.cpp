@@ -567,10 +567,11 @@ TEST_F(SchedulerTest, EventsFollowRenamedAccountsAndFolders) {
     EXPECT_THAT(static_cast<TCheckMailAction&>(*actions[0]).GetAccountNames(), ElementsAre("Robert", "Eve"));
     EXPECT_EQ(actions[1]->Get(TRefilterAction::kUser), "Robert");
     EXPECT_EQ(actions[1]->Get(TRefilterAction::kFolders), ";Inbox;Job\\Old;");
-    const Status unknown = Execute(*actions[0]);
+    const auto check = Make<TCheckMailAction>(ActionKind::CheckMail, "Users:Eve");
+    const Status unknown = Execute(*check);
     ASSERT_FALSE(unknown);
     EXPECT_THAT(unknown.error().text, HasSubstr("Eve"));
-    EXPECT_TRUE(Execute(*actions[0])); // Once is enough.
+    EXPECT_TRUE(Execute(*check)); // Once is enough.
 }
 
 TEST_F(SchedulerTest, ARuleMakesANewEventFromItsPrototype) {
