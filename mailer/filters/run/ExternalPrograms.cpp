@@ -86,15 +86,17 @@ enum class Arguments {
 Arguments ArgumentsOf(std::string_view word) {
     using enum Arguments;
     constexpr std::pair<std::string_view, Arguments> kPrograms[] = {
-        {"sh", Interpreter},   {"ash", Interpreter},  {"bash", Interpreter},   {"csh", Interpreter},
-        {"dash", Interpreter}, {"fish", Interpreter}, {"ksh", Interpreter},    {"tcsh", Interpreter},
-        {"zsh", Interpreter},  {"perl", Interpreter}, {"python", Interpreter}, {"ruby", Interpreter},
-        {"php", Interpreter},  {"node", Interpreter}, {"lua", Interpreter},    {"awk", Script},
-        {"gawk", Script},      {"mawk", Script},      {"sed", Script},         {"env", Starter},
-        {"nice", Starter},     {"ionice", Starter},   {"nohup", Starter},      {"setsid", Starter},
-        {"timeout", Starter},  {"sudo", Starter},     {"doas", Starter},       {"konsole", Terminal},
-        {"rxvt", Terminal},    {"urxvt", Terminal},   {"alacritty", Terminal}, {"terminator", Terminal},
-        {"ssh", Command}};
+        {"sh", Interpreter},     {"ash", Interpreter},  {"bash", Interpreter},   {"csh", Interpreter},
+        {"dash", Interpreter},   {"fish", Interpreter}, {"ksh", Interpreter},    {"tcsh", Interpreter},
+        {"zsh", Interpreter},    {"perl", Interpreter}, {"python", Interpreter}, {"ruby", Interpreter},
+        {"php", Interpreter},    {"node", Interpreter}, {"lua", Interpreter},    {"awk", Script},
+        {"gawk", Script},        {"mawk", Script},      {"sed", Script},         {"env", Starter},
+        {"nice", Starter},       {"ionice", Starter},   {"nohup", Starter},      {"setsid", Starter},
+        {"timeout", Starter},    {"sudo", Starter},     {"doas", Starter},       {"konsole", Terminal},
+        {"rxvt", Terminal},      {"urxvt", Terminal},   {"alacritty", Terminal}, {"terminator", Terminal},
+        {"nodejs", Interpreter}, {"pkexec", Starter},   {"stdbuf", Starter},     {"systemd-run", Starter},
+        {"ssh", Command},        {"rsh", Command},      {"mosh", Command},       {"tmux", Command},
+        {"screen", Command},     {"parallel", Command}, {"watch", Command},      {"sqlite", Command}};
     std::string_view name = word.substr(word.rfind('/') + 1);
     if (name.find(' ') != name.npos) return Data;
     if (name.ends_with("term") || name.find("terminal") != name.npos) return Terminal;
@@ -104,10 +106,19 @@ Arguments ArgumentsOf(std::string_view word) {
     return found == std::end(kPrograms) ? Data : found->second;
 }
 
+// Returns whether a long option, which may be shortened, has a script as its value.
+bool IsLongScriptOption(std::string_view option) {
+    constexpr std::string_view kNames[] = {"--command", "--eval",       "--execute", "--exec",
+                                           "--run",     "--expression", "--source",  "--print"};
+    constexpr std::size_t kShortest = 4;
+    return option.size() >= kShortest &&
+           std::ranges::any_of(kNames, [&](std::string_view name) { return name.starts_with(option); });
+}
+
 // Returns whether the option's value is a script: "-c", "-e", the same after other letters, or a long form.
 bool TakesScript(std::string_view option, bool isInterpreter) {
-    if (option.starts_with("--"))
-        return option == "--command" || option == "--eval" || option == "--execute" || option == "--exec";
+    if (option.starts_with("--")) return IsLongScriptOption(option);
+    if (option == "-ex" || option == "-eval") return true;
     if (isInterpreter) return option.find_first_of("ceEpr") != option.npos;
     constexpr std::size_t kLongestJoined = 4; // "-name" is one option.
     return option.size() <= kLongestJoined && (option.ends_with('c') || option.ends_with('e'));
@@ -115,7 +126,7 @@ bool TakesScript(std::string_view option, bool isInterpreter) {
 
 // Returns whether a script is a part of the option, as in "-cSCRIPT" or "--eval=SCRIPT".
 bool HoldsScript(std::string_view option, bool isInterpreter) {
-    if (option.starts_with("--")) return TakesScript(option.substr(0, option.find('=')), false);
+    if (option.starts_with("--")) return IsLongScriptOption(option.substr(0, option.find('=')));
     return isInterpreter || option.starts_with("-c") || option.starts_with("-e");
 }
 
@@ -135,6 +146,8 @@ bool IsScript(const std::vector<std::string>& words, std::size_t index) {
     for (std::size_t i = 0; i < index; ++i) {
         const std::string& word = words[i];
         if (word.starts_with('-')) {
+            // "env -S" takes a command line apart.
+            if (program == Starter && (word.find('S') != word.npos || word.starts_with("--sp"))) return true;
             const bool takesScript = TakesScript(word, program == Interpreter);
             if (takesScript && isInTerminal) return true;
             isNext |= takesScript;
@@ -151,7 +164,7 @@ bool IsScript(const std::vector<std::string>& words, std::size_t index) {
         isNext = program != Data && program != Terminal;
     }
     const std::string& word = words[index];
-    if (word.starts_with('-')) return HoldsScript(word, program == Interpreter);
+    if (word.starts_with('-')) return program == Starter || HoldsScript(word, program == Interpreter);
     return isNext && !isValue(index) && !isVariable(word);
 }
 

@@ -343,6 +343,17 @@ TEST(CommandLine, TellsScriptsFromData) {
                              "ssh host notify-send %S",
                              "ssh -o %S host",
                              "timeout 5 /usr/bin/ssh host %S",
+                             "env -S'bash -c %S'",
+                             "env -S 'bash -c' %S",
+                             "env --split-string='sh -c' %S",
+                             "su bob --comm=%S",
+                             "sed --expr=%S file",
+                             "gawk --source %S",
+                             "node --print %S",
+                             "gdb -batch -ex %S",
+                             "emacs -eval %S",
+                             "sqlite3 mail.db 'insert into m values(\"%S\")'",
+                             "tmux new -d %S",
                              "anything --command %S"}) {
         const std::vector<std::string> words = SplitCommandLine(line);
         const auto found =
