@@ -233,11 +233,19 @@ Certificates CertificateSources::RootAuthorities() { return CertificatesIn(BookK
 
 Certificates CertificateSources::Roots() {
     Certificates roots = RootAuthorities();
-    for (const Ref<const TUser>& account : AccountsFrom(nullptr)) {
+    const std::vector<Ref<const TUser>> accounts = AccountsFrom(nullptr);
+    // A restored backup may bring a certificate that names somebody else, so that forged mail looks signed.
+    const auto isOwn = [&](const std::string& address) {
+        return std::ranges::any_of(accounts, [&](const Ref<const TUser>& account) {
+            return EqualNoCase(account->Get(AccountProperty::FromAddress), address);
+        });
+    };
+    for (const Ref<const TUser>& account : accounts) {
         const CertificateStore own = ReadOwn(*account, false).ValueOr({});
         for (const std::string& each : own.certificates)
             if (const CertificateFacts facts = FactsOf(each);
-                facts.isSelfIssued && !facts.isAuthority && FindKey(own, each))
+                facts.isSelfIssued && !facts.isAuthority && FindKey(own, each) && !facts.addresses.empty() &&
+                std::ranges::all_of(facts.addresses, isOwn))
                 roots.push_back(each);
     }
     return roots;

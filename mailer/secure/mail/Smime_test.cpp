@@ -142,6 +142,8 @@ TEST_F(Smime, OnlyATrustedSignatureOfTheSenderOverEverythingIsValid) {
         {kFromBob + good, Verdict::Valid},
         {kFromBob + ReplaceAll(good, "secret", "secreT"), Verdict::Bad},
         {"From: boss@x.org\r\n" + good, Verdict::OtherSender},
+        {"From: boss@x.org\r\nFrom: bob@x.org\r\n" + good, Verdict::OtherSender},
+        {"From: bob@x.org\r\nFrom: boss@x.org\r\n" + good, Verdict::OtherSender},
         {"From: boss@x.org\r\n" + Encrypted("From: bob@x.org\r\n" + good), Verdict::OtherSender},
         {kFromBob + Signed("-md sha1"), Verdict::WeakHash},
         {kFromBob + Signed("-md md5"), Verdict::WeakHash},
@@ -234,6 +236,19 @@ TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
     EXPECT_THAT(peers.Run("openssl req -inform DER -verify -noout -text 2>&1",
                           *smime::BuildCertificateRequest(made->certificates[0], made->keys[0])),
                 testing::AllOf(HasSubstr("verify OK"), HasSubstr("email:ann@x.org")));
+
+    // The own certificate vouches for the user, but a planted one for nobody else.
+    for (const std::string address : {"ann@x.org", "boss@x.org"}) {
+        const auto own = smime::GenerateCertificate({{"commonName", "Boss"}, {"emailAddress", address}},
+                                                    platform::SystemClock().NowSeconds());
+        ASSERT_TRUE(own && test.files.Replace(ann->GetFile(DataFiles::AccountCertificates), own->Write("")));
+        peers.Write("forged.pem", smime::PemOf("CERTIFICATE", own->certificates[0]));
+        peers.Write("forged.key", smime::PemOf("PRIVATE KEY", own->keys[0]));
+        const std::string forged =
+            peers.Run("openssl cms -sign -binary -crlfeol -signer forged.pem -inkey forged.key", kEntity);
+        EXPECT_EQ(VerdictOf("From: " + address + "\r\n" + forged),
+                  address == "ann@x.org" ? Verdict::Valid : Verdict::Uncertified);
+    }
 
     // A restored file may have a passphrase of its own.
     ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCertificates), made->Write("pw")));
