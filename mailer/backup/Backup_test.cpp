@@ -33,7 +33,11 @@ using testing::Not;
 
 struct Answers : UserPrompts {
     Answer answer = Answer::No;
-    Answer Ask(const Prompt&, bool&) override { return answer; }
+    std::vector<std::string> asked;
+    Answer Ask(const Prompt& prompt, bool&) override {
+        asked.push_back(prompt.text);
+        return answer;
+    }
 };
 
 // One installation of the program.
@@ -432,6 +436,47 @@ TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {
     }
 }
 
+TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
+    TMailFolder& plans = **old.store.MakeFolder("Plans", old.Ann());
+    const auto treeWith = [&](const std::string& text) {
+        plans.Set(FolderProperty::ReplyTemplate, text);
+        EXPECT_TRUE(plans.Save());
+        return *old.files.Read(old.Ann().GetFile(DataFiles::AccountFolders));
+    };
+    const std::string put = "%PUT=\"/etc/passwd\"";
+    const std::tuple<std::string, std::string, std::string> cases[] = {
+        {"ACCOUNT.FLB", treeWith(put), "/etc/passwd"},
+        {"ACCOUNT.EFB", treeWith(put), "/etc/passwd"},
+        {"account.efb", treeWith("%put%-\r\n='/etc/passwd'"), "/etc/passwd"},
+        {"ACCOUNT.EFB", treeWith("%SETHEADER(\" bcc\",\"spy@x.org\")"), "spy@x.org"},
+        {"ACCOUNT.EFB", treeWith("%AddHeader(%LOWER(BCC),\"spy@x.org\")"), "spy@x.org"},
+        {"Protocol.ENI", "[POP]\r\nLogging=1\r\nLog=Protocol.INI\r\n", "Protocol.INI"},
+        {"Protocol.INI", "[POP]\r\nLogging=1\r\nLog=x.log\r\nLog Relative=../x.log\r\n", "../x.log"}};
+    for (const auto& [name, bytes, expected] : cases) {
+        Craft(Section::kAccount, "Ann", {{name, bytes}});
+        System target;
+        ASSERT_THAT(target.Restore({Open(file)}), Succeeded());
+        EXPECT_THAT(target.prompts.asked, ElementsAre(HasSubstr(expected))) << name;
+        TUser& ann = target.Ann();
+        const TMailFolder* folder = target.store.Folders(ann).FindByPath("Plans");
+        EXPECT_EQ(folder ? folder->Get(FolderProperty::ReplyTemplate) : "", "") << name;
+        EXPECT_THAT(target.files.Read(ann.GetFile(DataFiles::AccountProtocol)).ValueOr(""),
+                    Not(HasSubstr("Logging=1")));
+    }
+    for (const char* harmless : {"%SETHEADER(X-Loop,\"1\")", "Hello %TONAME"}) {
+        Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(harmless)}});
+        System target;
+        ASSERT_THAT(target.Restore({Open(file)}), Succeeded());
+        EXPECT_THAT(target.prompts.asked, IsEmpty());
+        EXPECT_EQ(target.store.Folders(target.Ann()).FindByPath("Plans")->Get(FolderProperty::ReplyTemplate),
+                  harmless);
+    }
+    // A restore beside the same settings does not ask.
+    Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(put)}});
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.prompts.asked, IsEmpty());
+}
+
 TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {
     if (::geteuid() != 0) GTEST_SKIP() << "only root can give files away";
     constexpr uid_t kOther = 65534;
@@ -451,6 +496,13 @@ TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {
     ASSERT_THAT(old.BackUp({.target = step, .kind = ArchiveKind::SyncStep2}), Succeeded());
     EXPECT_TRUE(one.OpenPartnerArchive(ArchiveKind::SyncStep2));
     ASSERT_EQ(::chown(step.c_str(), kOther, kOther), 0);
+    EXPECT_THAT(one.OpenPartnerArchive(ArchiveKind::SyncStep2).error().text, HasSubstr("another user"));
+
+    // Their link to an own file does not make it the partner's.
+    ASSERT_EQ(::chown(step.c_str(), ::geteuid(), ::getegid()), 0);
+    fs::rename(step, disk / "own");
+    fs::create_symlink(disk / "own", step);
+    ASSERT_EQ(::lchown(step.c_str(), kOther, kOther), 0);
     EXPECT_THAT(one.OpenPartnerArchive(ArchiveKind::SyncStep2).error().text, HasSubstr("another user"));
 }
 

@@ -123,8 +123,11 @@ std::vector<std::string> SwitchOffUnknownLogs(MailStore& store, const fs::path& 
     TBigIniFile ini(files, file);
     for (const std::string& section : ini.Sections()) {
         const std::string log = logOf(ini, section);
-        // A bare name is a file in the account's own folder.
-        if (!ini.ReadBool(section, kLogging) || log.find_first_of("\\/") == log.npos || known.contains(log))
+        // A bare name is a file in the account's own folder, where a log must not be added to the settings.
+        const bool isOwnLog =
+            log.find_first_of("\\/") == log.npos && (log.empty() || EndsWithNoCase(log, ".log"));
+        if (!ini.ReadBool(section, kLogging) || (isOwnLog && !EqualNoCase(log, AccountLog.plain)) ||
+            known.contains(log))
             continue;
         lines.push_back(FormatText(NamedText::RestoredLog, section, log));
         ini.WriteBool(section, kLogging, false);

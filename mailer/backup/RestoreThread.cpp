@@ -232,7 +232,10 @@ Status TRestoreThread::ConfirmPrograms() {
             }
             if (!section.Is(Section::kAccount) && !section.Is(Section::kPreferences)) continue;
             for (const Node& entry : archive.Children(section).nodes) {
-                const std::string name = PlainEntryName(entry.EntryName());
+                // The names must be read as the restore reads them.
+                const DataFile* file =
+                    section.Is(Section::kAccount) ? FindAccountFile(entry.EntryName()) : nullptr;
+                const std::string name = file ? std::string(file->plain) : PlainEntryName(entry.EntryName());
                 const auto guards = [&](const BackupSource& source) {
                     return std::ranges::any_of(source.guards, [&](const RestoreGuard& guard) {
                         return EqualNoCase(guard.entry, name);

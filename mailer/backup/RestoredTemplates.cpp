@@ -149,11 +149,14 @@ Result<std::vector<std::string>> FindUnknownTrust(const Archive& archive, const 
     };
     const auto collect = [](const TAddressBook& book, Macros& macros) {
         const auto contents = book.Contents();
-        for (const ContactPtr& contact : contents->Contacts())
+        const auto add = [&](const auto& entry) {
             for (const TemplateKind kind : {TemplateKind::New, TemplateKind::Reply, TemplateKind::Forward})
-                if (contact->UsesTemplate(kind))
-                    for (std::string& macro : templates::FindLeakingMacros(contact->GetTemplate(kind)))
+                if (entry.UsesTemplate(kind))
+                    for (std::string& macro : templates::FindLeakingMacros(entry.GetTemplate(kind)))
                         macros.insert(std::move(macro));
+        };
+        for (const ContactPtr& contact : contents->Contacts()) add(*contact);
+        for (const GroupPtr& group : contents->Groups()) add(*group);
     };
     for (const BookPtr& book : books.Books()) {
         collect(*book, knownMacros);

@@ -1,5 +1,6 @@
 #include "backup/SyncSession.h"
 
+#include <fcntl.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -49,13 +50,24 @@ Result<std::shared_ptr<const ByteFile>> OpenOwn(const fs::path& path) {
                      FormatText(NamedText::SyncFileOfOther, path.string(), NameOfUser(status.st_uid)),
                      detail);
     };
-    auto file = platform::File::Open(path, platform::OpenMode::Read);
-    if (!file && file.error().kind == ErrorKind::NoAccess && ::stat(path.c_str(), &status) == 0)
-        return refuse(file.error().text);
-    if (!file) return file.error();
+    // The link of another user may lead to a file of this one, and a pipe would never open.
+    const int handle = ::open(path.c_str(), O_RDONLY | O_CLOEXEC | O_NOFOLLOW | O_NONBLOCK);
+    if (handle < 0) {
+        const int reason = errno;
+        const Error failure = platform::SystemError(path.string(), reason);
+        const bool isOthers = reason == EACCES || reason == ELOOP;
+        return isOthers && ::lstat(path.c_str(), &status) == 0 ? refuse(failure.text) : failure;
+    }
     // The open file is examined, because another one may have its name by now.
-    if (::fstat((*file)->Handle(), &status) != 0) return platform::SystemError(path.string(), errno);
-    if (status.st_uid != ::geteuid()) return refuse({});
+    const bool isOwn =
+        ::fstat(handle, &status) == 0 && S_ISREG(status.st_mode) && status.st_uid == ::geteuid();
+    if (!isOwn) {
+        ::close(handle);
+        return refuse({});
+    }
+    auto file = platform::File::Open("/proc/self/fd/" + std::to_string(handle), platform::OpenMode::Read);
+    ::close(handle);
+    if (!file) return file.error();
     return std::shared_ptr<const ByteFile>(std::move(*file));
 }
 

@@ -15,8 +15,8 @@ namespace {
 
 using Lines = std::set<std::string>;
 
-// Collects the command lines of the actions, the files and folders that they write, and the macros that read
-// files.
+// Collects the command lines of the actions, the files and folders that they write, the addresses that they
+// send to, and the macros that read files.
 void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& found) {
     for (const TFilterAction& action : list.actions) {
         std::visit(
@@ -30,6 +30,8 @@ void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& fou
             Collect(**nested, scheduler, found);
         else if (const auto* program = std::get_if<ProgramSettings>(&action.settings))
             found.insert(program->commandLine);
+        else if (const auto* mail = std::get_if<MailSettings>(&action.settings))
+            found.insert(mail->address);
         else if (const auto* exported = std::get_if<ExportSettings>(&action.settings))
             found.insert(exported->file);
         else if (const auto* signature = std::get_if<SignatureSettings>(&action.settings))

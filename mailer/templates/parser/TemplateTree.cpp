@@ -240,12 +240,19 @@ TemplateTree ParseTemplate(std::string_view text, bool isHtml) {
 
 namespace {
 
+// Returns whether the macro may set the header of blind copies. Its name may be the result of another macro.
+bool SetsBcc(const TemplateNode& macro) {
+    if ((macro.text != "SETHEADER" && macro.text != "ADDHEADER") || macro.parameters.empty()) return false;
+    const TemplateNodes& name = macro.parameters.front().nodes;
+    return name.size() != 1 || name[0].kind != Kind::Text || EqualNoCase(Trim(name[0].text), "Bcc");
+}
+
 void FindLeaks(const TemplateNodes& nodes, std::vector<std::string>& found) {
     constexpr std::string_view kNames[] = {"PUT",     "INCLUDE", "ATTACH", "ATTACHFILE", "COOKIE",
                                            "COOKIES", "COOKIEF", "BCC",    "BCCLIST"};
     for (const TemplateNode& node : nodes) {
         if (node.kind != TemplateNode::Kind::Macro) continue;
-        if (std::ranges::count(kNames, node.text) > 0 && !node.parameters.empty()) {
+        if ((std::ranges::count(kNames, node.text) > 0 && !node.parameters.empty()) || SetsBcc(node)) {
             std::string macro = "%" + node.text;
             for (const TemplateParameter& parameter : node.parameters) macro += " " + parameter.raw;
             found.push_back(std::move(macro));
