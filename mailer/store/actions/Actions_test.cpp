@@ -401,13 +401,14 @@ TEST(MailActions, WhatFollowsAStoreHappensOnlyAfterItSucceeded) {
         store->followUps.push_back(office.actions.SetValues(inbox, {}, {.colour = 3}));
         office.Do(store);
         office.Do(office.actions.SetValues(inbox, {}, {})); // It runs after the follow-ups.
+        // The original is searched for, so its mark may come later.
+        EXPECT_TRUE(WaitUntil([&] { return replied == static_cast<int>(works); }));
         EXPECT_EQ(RecordOf(*office.inbox, numbers[0]).Is(MessageFlag::Replied), works);
         EXPECT_EQ(RecordOf(*office.inbox, numbers[1]).Live(), !works);
         if (works) {
             EXPECT_EQ(RecordOf(*office.inbox, store->Result().copies[0]).colour, 3);
         }
     }
-    EXPECT_TRUE(WaitUntil([&] { return replied == 1; }));
 }
 
 // The servers of two accounts may number their messages alike.
