@@ -374,6 +374,9 @@ TEST_P(Imap, AVanishedServerIsNamedWithWhatWaitsForIt) {
     }));
     ASSERT_TRUE(Eventually([&] { return problem.has_value(); }));
     EXPECT_THAT(*problem, ::testing::AllOf(HasSubstr("2 message"), HasSubstr("Inbox"), HasSubstr("Box")));
+    // Here the texts are missing.
+    EXPECT_THAT(Move(Inbox(), *engine->Tree().Trash()).FirstProblem(),
+                ::testing::AllOf(HasSubstr("2 message"), HasSubstr("Inbox"), HasSubstr("Trash")));
     EXPECT_EQ(Local(Inbox()), "a: b:");
 }
 

@@ -198,11 +198,7 @@ private:
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
         Status done = ProcessGroup(numbers, result);
         settled_ += result.done.size() + result.refused.size();
-        if (result.whole)
-            result.whole->text =
-                FormatText(options.move ? NamedText::ImapNotMoved : NamedText::ImapNotCopiedTo,
-                           MessageCount() - settled_, Folder()->DisplayName(), Target()->DisplayName(),
-                           result.whole->text);
+        if (result.whole) result.whole->text = NotTransferred(MessageCount() - settled_, result.whole->text);
         return done;
     }
 
@@ -328,10 +324,20 @@ private:
         });
         if (fetched || messages.size() == before) return;
         const ErrorKind kind = fetched.error().kind;
-        if (kind == ErrorKind::Cancelled)
+        if (kind == ErrorKind::Cancelled) {
             result.stopped = true;
-        else if (kind != ErrorKind::NotFound && kind != ErrorKind::Refused)
+        } else if (kind != ErrorKind::NotFound && kind != ErrorKind::Refused) {
             result.whole = fetched.error();
+        } else { // The server's words alone, or the network's, would not tell what they are about.
+            const std::size_t missed = before - messages.size();
+            for (auto& problem : std::span(result.failed).last(missed))
+                problem.reason = NotTransferred(missed, fetched.error().text);
+        }
+    }
+
+    std::string NotTransferred(std::size_t count, const std::string& reason) const {
+        return FormatText(options.move ? NamedText::ImapNotMoved : NamedText::ImapNotCopiedTo, count,
+                          Folder()->DisplayName(), Target()->DisplayName(), reason);
     }
 
     MessageValues ValuesOfCopies() const {
