@@ -111,6 +111,24 @@ TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndSkipsEmptyMenus) {
     }
 }
 
+TEST_F(Customising, AMenuStaysUntilItsCommandHasReturned) {
+    emit window_.findChild<QWidget*>("Bar")->customContextMenuRequested({});
+    const QPointer<QWidget> menu = QApplication::activePopupWidget();
+    ASSERT_TRUE(menu);
+    WhenOpen([&](QWidget& dialog) {
+        const QWidget* replaced = window_.findChild<QWidget*>("Bar");
+        controller_.RequestRebuild();
+        EXPECT_TRUE(QTest::qWaitFor([&] { return window_.findChild<QWidget*>("Bar") != replaced; }));
+        QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        EXPECT_TRUE(menu);
+        dialog.close();
+    });
+    auto* entries = static_cast<QMenu*>(menu.data());
+    entries->setActiveAction(entries->actions().back());
+    QTest::keyClick(entries, Qt::Key_Return);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !menu; }));
+}
+
 TEST_F(Customising, ADisabledButtonOffersTheBarsContextMenu) {
     const auto* bar = window_.findChild<QToolBar*>("Bar");
     bar->actions().front()->setEnabled(false);

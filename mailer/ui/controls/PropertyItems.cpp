@@ -18,11 +18,25 @@ namespace {
 
 constexpr char kTextColor[] = "textColor"; // a dynamic property of actions
 
+// Both belong to the main thread.
+int runningMenuEvents = 0;
+std::vector<QPointer<QObject>> waitingForMenus;
+
 class ItemMenu final : public QMenu {
 public:
     using QMenu::QMenu;
 
 protected:
+    // Runs the chosen command, which may open a dialog and thus return much later.
+    bool event(QEvent* event) override {
+        ++runningMenuEvents;
+        const bool isHandled = QMenu::event(event);
+        if (--runningMenuEvents == 0)
+            for (const QPointer<QObject>& object : std::exchange(waitingForMenus, {}))
+                if (object) object->deleteLater();
+        return isHandled;
+    }
+
     void initStyleOption(QStyleOptionMenuItem* option, const QAction* action) const override {
         QMenu::initStyleOption(option, action);
         const auto color = action->property(kTextColor).value<QColor>();
@@ -183,8 +197,8 @@ private:
     // Deletes later, because a click on one of the entries may have caused the rebuild.
     void Clear() {
         for (QAction* action : Actions()) action->setVisible(false);
-        for (QAction* action : actions_) action->deleteLater();
-        for (QMenu* submenu : submenus_) submenu->deleteLater();
+        for (QAction* action : actions_) DeleteAfterMenuCommand(action);
+        for (QMenu* submenu : submenus_) DeleteAfterMenuCommand(submenu);
         actions_.clear();
         submenus_.clear();
         values_.clear();
@@ -210,6 +224,13 @@ private:
 }
 
 QMenu* MakeItemMenu(QWidget* parent) { return new ItemMenu(parent); }
+
+void DeleteAfterMenuCommand(QObject* object) {
+    if (runningMenuEvents > 0)
+        waitingForMenus.emplace_back(object);
+    else
+        object->deleteLater();
+}
 
 QString WithoutAccelerator(QString caption) {
     for (qsizetype at = 0; (at = caption.indexOf(u'&', at)) >= 0; ++at) caption.remove(at, 1);

@@ -16,6 +16,10 @@ enum class BarKind { Menu, ToolBar };
 // Creates a menu in which dynamic entries can have a text colour of their own.
 QMenu* MakeItemMenu(QWidget* parent);
 
+// Deletes a replaced menu, or one that is part of `object`. Qt still uses a menu when the chosen command has
+// returned, and QObject::deleteLater() would not wait for a command that has opened a dialog.
+void DeleteAfterMenuCommand(QObject* object);
+
 // Removes the "&" before an accelerator, and turns "&&" into "&".
 QString WithoutAccelerator(QString caption);
 // Returns an entry's caption as it reads on the screen.

@@ -140,7 +140,7 @@ void WindowLayouts::Clear() {
         if (!widget) continue;
         widget->setObjectName(QString());
         widget->hide();
-        widget->deleteLater(); // One of its commands may be running.
+        DeleteAfterMenuCommand(widget);
     }
 }
 
