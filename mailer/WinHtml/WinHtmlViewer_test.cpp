@@ -7,7 +7,9 @@
 
 #include <QApplication>
 #include <QBuffer>
+#include <QClipboard>
 #include <QImage>
+#include <QMimeData>
 #include <QTest>
 #include <QWidget>
 #include <set>
@@ -159,6 +161,34 @@ TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
         }));
         EXPECT_EQ(followed.back(), target);
     }
+}
+
+// Reading it can take many seconds if the program that owns it is busy.
+TEST_F(BrowserView, NeverReadsTheClipboard) {
+    struct Data final : QMimeData {
+        explicit Data(int& reads) : reads(reads) {}
+        bool hasFormat(const QString& format) const override { return ++reads, QMimeData::hasFormat(format); }
+        QStringList formats() const override { return ++reads, QMimeData::formats(); }
+        int& reads;
+    };
+    ASSERT_TRUE(Show("<div style='height: 200px'>x</div>"));
+    int reads = 0;
+    auto* data = new Data(reads);
+    data->setText("text");
+    QApplication::clipboard()->setMimeData(data);
+    const int before = reads;
+    QWindow* input = view->GetView().windowHandle();
+    QTest::mouseClick(input, Qt::LeftButton, {}, {30, 50});
+    QTest::mouseClick(input, Qt::MiddleButton, {}, {30, 50});
+    for (const auto modifiers :
+         {Qt::KeyboardModifiers(Qt::ControlModifier), Qt::ControlModifier | Qt::ShiftModifier})
+        QTest::keyClick(input, Qt::Key_V, modifiers);
+    QTest::keyClick(input, Qt::Key_Insert, Qt::ShiftModifier);
+    // The renderer answers in the order of its input.
+    view->SelectAll();
+    EXPECT_TRUE(Soon([&] { return !view->GetSelectedHtml().empty(); }));
+    EXPECT_EQ(reads, before);
+    QApplication::clipboard()->clear();
 }
 
 TEST_F(BrowserView, AClickOnThePreviousDocumentDoesNotCancelTheNextOne) {

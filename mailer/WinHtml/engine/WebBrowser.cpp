@@ -1,6 +1,9 @@
 #include "WinHtml/engine/WebBrowser.h"
 
+#include <QChildEvent>
 #include <QContextMenuEvent>
+#include <QKeyEvent>
+#include <QMouseEvent>
 #include <QRegularExpression>
 #include <QTimer>
 #include <QWebEngineContextMenuRequest>
@@ -91,7 +94,33 @@ class WebView final : public QWebEngineView {
 public:
     explicit WebView(BrowserEvents& events) : events_(events) {}
 
+    bool isOverLink = false;
+
 private:
+    // The engine's own widget gets the input.
+    void childEvent(QChildEvent* event) override {
+        if (event->added()) event->child()->installEventFilter(this);
+        QWebEngineView::childEvent(event);
+    }
+
+    // A received message has nothing to paste into. The engine would still ask for each format that the
+    // clipboard could have, and wait for its owner every time.
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::KeyPress) {
+            const auto* key = static_cast<const QKeyEvent*>(event);
+            if (key->matches(QKeySequence::Paste) ||
+                key->keyCombination() == (Qt::CTRL | Qt::SHIFT | Qt::Key_V))
+                return true;
+        }
+        // The selection is pasted when the button is released.
+        const bool isButton = event->type() == QEvent::MouseButtonPress ||
+                              event->type() == QEvent::MouseButtonDblClick ||
+                              event->type() == QEvent::MouseButtonRelease;
+        if (isButton && static_cast<const QMouseEvent*>(event)->button() == Qt::MiddleButton && !isOverLink)
+            return true;
+        return QWebEngineView::eventFilter(watched, event);
+    }
+
     void contextMenuEvent(QContextMenuEvent* event) override {
         const QWebEngineContextMenuRequest* request = lastContextMenuRequest();
         events_.MenuRequested(event->globalPos(), request ? AsWritten(request->linkUrl()) : QUrl());
@@ -164,6 +193,7 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
     });
     QObject::connect(&page_, &P::linkHovered, &view_, [this](const QString& link) {
         if (!link.isEmpty()) hovered_ = QUrl(link);
+        view_.isOverLink = !link.isEmpty();
         events_.LinkHovered(AsWritten(QUrl(link)));
     });
     // A refused click also reports a failed load, which is no error. The previous document may report late.
