@@ -140,7 +140,9 @@ Int TJoxPlugin::GetSpamScore(Int message, kvx::DataCallback read) const {
 }
 
 void TJoxPlugin::FeedSpam(Int message, bool isSpam, kvx::DataCallback read) const {
-    if (Has(Learns)) Guard([&] { return MAILER_EXPORT_OF(*library_, KVX_FeedSpam)(message, isSpam, read); });
+    if (!Has(Learns)) return;
+    const WatchedCall watched(path_);
+    Guard([&] { return MAILER_EXPORT_OF(*library_, KVX_FeedSpam)(message, isSpam, read); });
 }
 
 Int TJoxPlugin::ExecMacro(const std::string& name, kvx::IKVXMacroStrings* data,
@@ -148,6 +150,7 @@ Int TJoxPlugin::ExecMacro(const std::string& name, kvx::IKVXMacroStrings* data,
     const auto lock = TakePluginLock();
     if (!lock) LogError("AntiSpam", "The plug-in lock is busy");
     if (!lock || !Has(HasMacros)) return kMissingExport;
+    const WatchedCall watched(path_);
     return Guard([&] {
         return MAILER_EXPORT_OF(*library_, KVX_ExecMacro)(name.c_str(), Int(name.size()), data, parameters);
     });

@@ -99,7 +99,10 @@ TEST_F(Host, APluginThatCrashedAfterItsStartIsLeftOutToo) {
     const std::pair<const char*, std::function<void()>> calls[] = {
         {"start", [&] { plugins.GetPlugins().front()->MainWindowLoaded(); }},
         {"event", [&] { events.NotifyPlugins(kMainWindowCreated); }},
-        {"score", [&] { Fetch({Letter("Hello")}); }}};
+        {"score", [&] { Fetch({Letter("Hello")}); }},
+        {"learn", [&] { plugins.GetPlugins().front()->FeedSpam(1, true, nullptr); }},
+        {"macro", [&] { plugins.GetPlugins().front()->ExecMacro("HELLO", nullptr, nullptr); }},
+        {"end", [&] { plugins.Unload(); }}};
     for (const auto& [name, call] : calls) {
         const auto path = Library((name + std::string(".KVX")).c_str());
         const std::string data = std::string("crash in ") + name;

@@ -65,7 +65,10 @@ Result<std::shared_ptr<Library>> Library::Load(const fs::path& path, const char*
 }
 
 Library::~Library() {
-    if (finalize_) Guard(finalize_);
+    {
+        const WatchedCall watched(path_);
+        if (finalize_) Guard(finalize_);
+    }
     for (const auto& each : objects_)
         if (const auto object = each.lock()) object->Drop();
 }

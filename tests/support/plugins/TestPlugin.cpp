@@ -107,6 +107,7 @@ Int KVX_Initialize() {
 }
 
 Int KVX_Finalize() {
+    MayCrash("end");
     if (bridge) bridge->Release();
     bridge = nullptr;
     return 0;
@@ -154,6 +155,7 @@ Int KVX_GetSpamScore(Int message, DataCallback read) {
 }
 
 Int KVX_FeedSpam(Int message, Int isSpam, DataCallback read) {
+    MayCrash("learn");
     Note((isSpam ? "spam " : "ham ") + Item(message, read, kItemSubject));
     return 0;
 }
@@ -161,6 +163,7 @@ Int KVX_FeedSpam(Int message, Int isSpam, DataCallback read) {
 Int KVX_GetMacroList(char* buffer, Int size) { return Answer(" greet \r\n\r\nExpand", buffer, size); }
 
 Int KVX_ExecMacro(const char* name, Int, IKVXMacroStrings* data, IKVXMacroStrings* parameters) {
+    MayCrash("macro");
     constexpr Int kResult = 0, kSubjectOfTemplate = 223;
     const std::string first = Text(parameters, 0);
     if (std::string(name) == "EXPAND") {
