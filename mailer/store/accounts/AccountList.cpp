@@ -47,6 +47,27 @@ Ref<TUser> FindOriginal(const AccountList& accounts, const StoreContext& context
     return nullptr;
 }
 
+// Copies of a removed account in the data folder would otherwise take its place at the next start, with the
+// mail that was queued when they were made. The user can still restore each of them as a new account.
+void KeepCopiesAway(const AccountList& accounts, const TUser& removed) {
+    const StoreContext& context = removed.Context();
+    const std::int64_t id = removed.Get(AccountProperty::AccountId);
+    if (id == 0) return;
+    for (const auto& entry : ListDirectory(context.dataFolder)) {
+        std::error_code failure;
+        const fs::path& home = entry.path();
+        if (!entry.is_directory(failure) || entry.is_symlink(failure) || !accounts.HoldsAccount(home))
+            continue;
+        if (std::ranges::any_of(accounts.All(), [&](const auto& a) { return a->GetHomeDir() == home; }))
+            continue;
+        TUser copy(context, TUser::Role::Account, home);
+        copy.LoadSettings();
+        if (copy.Get(AccountProperty::AccountId) != id || copy.Get(AccountProperty::TakenOut)) continue;
+        copy.Set(AccountProperty::TakenOut, true);
+        if (auto saved = copy.SaveSettings(); !saved) LogError("Records", saved.error().text);
+    }
+}
+
 // The directory of the attachments may have been moved with the account or have stayed where it was.
 void FollowAttachments(TUser& account, const fs::path& before, const fs::path& oldHome) {
     const fs::path home = account.GetHomeDir(), inside = before.lexically_relative(oldHome);
@@ -323,6 +344,7 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
     };
     if (files == Files::Keep && account.IsAvailable())
         if (auto marked = mark(true); !marked) return marked;
+    KeepCopiesAway(*this, account);
     {
         const std::lock_guard lock(mutex_);
         std::erase(accounts_, kept);

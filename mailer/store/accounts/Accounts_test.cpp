@@ -250,6 +250,13 @@ TEST(Accounts, ACopiedDirectoryIsNoSecondAccount) {
     EXPECT_TRUE(accounts.FindKept("Ann.backup").empty());
     EXPECT_FALSE(accounts.Add("Twin", MailProtocol::Pop3, copy));
     EXPECT_TRUE(std::filesystem::exists(copy / DataFiles::AccountSettings.enciphered));
+
+    // Nor does it take the place of the account when that is deleted, until the user wants it back.
+    ASSERT_TRUE(accounts.Remove(*accounts.FindUser("Ann"), AccountList::Files::Delete));
+    AccountList later(test.context);
+    ASSERT_TRUE(later.Load());
+    EXPECT_EQ(Names(later), Strings{"Bob"});
+    EXPECT_TRUE(later.Add("Ann", MailProtocol::Pop3, copy));
     TakeNotices();
 }
 

@@ -83,6 +83,22 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolder) {
     EXPECT_EQ(question, "20 of 20");
 }
 
+TEST_F(FolderMaintenance, AWrongClockIsNotTrustedAtTheNextExitEither) {
+    using namespace std::chrono_literals;
+    const std::chrono::days tenYears(3650), day(1);
+    const struct {
+        std::chrono::seconds passed;
+        bool isFarAhead;
+    } exits[] = {{0h, false},     {day, false},       {tenYears, true}, {1h, true},
+                 {2 * day, true}, {-tenYears, false}, {day, false},     {70 * day, true},
+                 {day, true},     {3 * day, false},   {day, false}};
+    for (const auto& exit : exits) {
+        test.clock.Advance(exit.passed);
+        EXPECT_EQ(IsClockFarAhead(store), exit.isFarAhead) << &exit - exits;
+        NoteEndOfRun(store);
+    }
+}
+
 TEST_F(FolderMaintenance, OnlyEqualMessagesAreDuplicates) {
     struct Mail {
         const char* id;
