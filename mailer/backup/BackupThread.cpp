@@ -395,6 +395,15 @@ Status TBackupThread::WritePreferences() {
             result_.problems.push_back(file.string() + ": " + bytes.error().text);
     }
 
+    for (const BackupSource& source : context_.sources) {
+        if (!source.saveSlowly || !(request_.options & Option::Preferences) ||
+            request_.kind != ArchiveKind::Backup)
+            continue;
+        auto entries = source.saveSlowly(!request_.password.empty(), StopToken());
+        if (!entries) result_.problems.push_back(entries.error().text);
+        std::ranges::move(std::move(entries).ValueOr({}), std::back_inserter(entries_));
+    }
+
     Status done;
     for (const OwnSection& section : kOwnSections) {
         const auto entry = std::ranges::find(entries_, section.entry, &BackupEntry::name);
@@ -405,7 +414,7 @@ Status TBackupThread::WritePreferences() {
         entries_.erase(entry);
     }
     if (!done || !(request_.options & Option::Preferences)) return done;
-    result_.notes.push_back(GetLng(NamedText::BackupWithoutGnuPgKeys));
+    if (request_.password.empty()) result_.notes.push_back(GetLng(NamedText::BackupWithoutGnuPgKeys));
     Record record{{Key::Type, Section::kPreferences}};
     record.SetList(Key::FirstAccount, KeysOf(store_.Accounts().All()));
     return writer_->WriteNode(record, [&] {

@@ -581,14 +581,17 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
         if (auto done = SwitchOffPrograms(entry.name, entry.bytes); !done) return done.error();
         if (entry.bytes.empty()) return {};
     }
-    bool accepted = false;
+    const BackupSource* owner = nullptr;
     const Status done = OnMainThread([&]() -> Status {
-        for (const BackupSource& source : context_.sources)
-            if (accepted = source.accepts && source.accepts(entry.name); accepted)
-                return source.restore(entry);
-        return {};
+        const auto accepts = [&](const BackupSource& source) {
+            return source.accepts && source.accepts(entry.name);
+        };
+        const auto found = std::ranges::find_if(context_.sources, accepts);
+        if (found == context_.sources.end()) return {};
+        owner = &*found;
+        return owner->restoreSlowly ? Status() : owner->restore(entry);
     });
-    if (!done || accepted) return done;
+    if (!done || owner) return done && owner->restoreSlowly ? owner->restoreSlowly(entry) : done;
     const auto waits = RestorePreferenceFile(store_.Context(), entry);
     if (!waits) return waits.error();
     if (*waits) AddNote(GetLng(NamedText::RestoreNeedsRestart));

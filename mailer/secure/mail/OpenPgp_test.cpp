@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "pgp/KeyBackup.h"
 #include "secure/mail/TestSecureMail.h"
 #include "support/WaitUntil.h"
 
@@ -163,6 +164,26 @@ TEST_F(OpenPgp, OnlyACertifiedSignatureOfTheSenderOverEverythingIsValid) {
     peers.Run(
         "peer --quick-add-uid '=Bob <bob@x.org>' 'Boss <boss@x.org>'; peer --export Boss | own --import");
     EXPECT_EQ(VerdictOf("From: boss@x.org\r\n" + good), Verdict::Uncertified);
+}
+
+TEST_F(OpenPgp, ABackupBringsTheKeysToAnotherComputer) {
+    Begin("secret words");
+    const std::string letter = Encrypted();
+    const auto open = *pgp::SaveKeys(mail.Gpg(), false, {}), whole = *pgp::SaveKeys(mail.Gpg(), true, {});
+    EXPECT_THAT(open, SizeIs(1));
+    EXPECT_THAT(open[0].bytes, Not(HasSubstr("PRIVATE")));
+    EXPECT_GT(whole.size(), 1u);
+    peers.Run("gpgconf --homedir $PWD/own --kill all; rm -r own; mkdir -m 700 own");
+    mail.Gpg().ForgetPassphrases();
+    for (const BackupEntry& entry : whole) {
+        ASSERT_TRUE(pgp::IsKeyEntry(entry.name));
+        ASSERT_TRUE(pgp::RestoreKeys(mail.Gpg(), entry));
+    }
+    prompts.passphrases = {"secret words"};
+    EXPECT_THAT(AllText(*Load(letter)), HasSubstr("Café secret"));
+    EXPECT_NE(VerdictOf(kFromBob + Signed()), Verdict::Valid);
+    for (const char* name : {"../../x.gpgkey", "openpgp-keys.asc.gpgkey", "x.gpgkey"})
+        EXPECT_FALSE(pgp::IsKeyEntry(name));
 }
 
 TEST_F(OpenPgp, ReleasesNothingOfWhatIsAlteredOrWasNeverEncrypted) {

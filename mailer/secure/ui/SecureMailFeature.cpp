@@ -6,6 +6,7 @@
 #include "editor/EditorFeature.h"
 #include "net/ui/MailService.h"
 #include "net/ui/ServerQuestions.h"
+#include "pgp/KeyBackup.h"
 #include "pgp/ui/InlineCommands.h"
 #include "pgp/ui/KeyManager.h"
 #include "pgp/ui/PgpSettings.h"
@@ -58,6 +59,15 @@ SecureMailFeature::SecureMailFeature(Services& services)
               services.interfaces.Provide<addrbook::CertificateTools>(certificates_)} {
     pgp::LoadPgpProgram(services);
     if (const auto* network = services.interfaces.Find<NetworkAccess>()) mail_.Smime().SetNetwork(*network);
+    if (auto* sources = services.interfaces.Find<BackupSources>())
+        offers_.push_back(sources->Add(
+            {.accepts = pgp::IsKeyEntry,
+             .saveSlowly =
+                 [this](bool hasPassword, std::stop_token stop) {
+                     return pgp::SaveKeys(mail_.Gpg(), hasPassword, stop);
+                 },
+             .restoreSlowly =
+                 [this](const BackupEntry& entry) { return pgp::RestoreKeys(mail_.Gpg(), entry); }}));
     ServeEngines();
     ServeSending();
     ServeWindows();

@@ -3,6 +3,7 @@
 #include <filesystem>
 #include <functional>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -35,7 +36,7 @@ struct RestoreGuard {
 };
 
 // Program-wide data that a feature adds to the "global options" of a backup. Every function is optional and
-// is called on the main thread.
+// is called on the main thread, unless it says otherwise.
 struct BackupSource {
     // Returns the present data. An entry replaces the file of that name that the backup would read itself.
     std::function<Result<std::vector<BackupEntry>>()> save = {};
@@ -44,6 +45,10 @@ struct BackupSource {
     // Stores the data and applies it to the running program. The name has passed CleanFileName; the bytes are
     // untrusted. After an error the present data must be unchanged.
     std::function<Status(const BackupEntry&)> restore = {};
+    // The same two for data that takes long. They are called on the thread of the backup or restore. Secrets
+    // may only be returned for an archive with a password.
+    std::function<Result<std::vector<BackupEntry>>(bool hasPassword, std::stop_token stop)> saveSlowly = {};
+    std::function<Status(const BackupEntry&)> restoreSlowly = {};
     // Called after the files of an account, such as its certificates, have been replaced.
     std::function<void(TUser&)> accountRestored = {};
     std::vector<RestoreGuard> guards = {};
