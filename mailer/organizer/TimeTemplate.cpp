@@ -130,15 +130,6 @@ void CopyNotification(const TDataContainer& from, TDataContainer& to) {
     }
 }
 
-std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClasses& classes) {
-    std::vector<std::string> programs;
-    for (const ActionTime list : {ActionTime::Start, ActionTime::End})
-        for (const auto& action : event.GetActionsCopy(list, classes))
-            if (action->GetKind() == ActionKind::AppStart || action->GetKind() == ActionKind::SendFile)
-                programs.push_back(action->GetDisplayText());
-    return programs;
-}
-
 ActionList TakeWaitingActions(ActionList& actions) {
     const auto first = std::ranges::find_if(
         actions, [](const auto& action) { return action->Get(TTimeAction::kConfirmNotify); });

@@ -190,9 +190,6 @@ using EventPtr = std::shared_ptr<const TTimeTemplate>;
 // Copies the settings of EventProperty::kNotification.
 void CopyNotification(const TDataContainer& from, TDataContainer& to);
 
-// Returns the command lines and the folders of the actions that start programs or send files.
-std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClasses& classes);
-
 // Removes and returns the actions that wait for the user's confirmation: the first that asks for it, and all
 // after it.
 ActionList TakeWaitingActions(ActionList& actions);

@@ -7,6 +7,7 @@
 #include "organizer/actions/MessageActions.h"
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/actions/TextNames.h"
+#include "templates/parser/TemplateTree.h"
 
 namespace mailer::organizer {
 
@@ -58,6 +59,29 @@ void RegisterActionClasses(ActionClasses& classes, ActionServices& services) {
     classes.Register([] { return std::make_unique<TAnalyzeMsgsAction>(); });
     Register<TAppStartAction, TCheckMailAction, TNewMsgAction, TReplyMsgAction, TOpenLinkAction,
              TSendFileAction, TTimeMntAction, TRefilterAction, TSendMsgsAction>(classes, services);
+}
+
+std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClasses& classes) {
+    namespace M = MessageProperty;
+    std::vector<std::string> programs;
+    for (const ActionTime list : {ActionTime::Start, ActionTime::End})
+        for (const auto& action : event.GetActionsCopy(list, classes)) {
+            if (action->GetKind() == ActionKind::AppStart) programs.push_back(action->GetDisplayText());
+            const auto* sender = dynamic_cast<const MessageMakingAction*>(action.get());
+            if (!sender) continue;
+            std::vector<std::string> files = templates::FindLeakingMacros(sender->GetOwnTemplate());
+            if (const auto* sent = dynamic_cast<const TSendFileAction*>(sender))
+                files.push_back(sent->GetDisplayText());
+            const std::string links =
+                sender->Get(M::AttachLinks) ? sender->Get(TTimeAction::kLinkedDocuments) : "";
+            for (const std::string_view link : SplitLines(links))
+                if (const auto url = ParseURL(Trim(link)); dynamic_cast<const TURLFile*>(url.get()))
+                    files.emplace_back(Trim(link));
+            const std::string recipients =
+                sender->Get(sender->Get(M::UseAddr) ? M::To : TTimeAction::kLinkedPersons);
+            for (const std::string& file : files) programs.push_back(file + " \u2192 " + recipients);
+        }
+    return programs;
 }
 
 }

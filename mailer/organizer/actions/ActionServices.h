@@ -85,4 +85,7 @@ protected:
 // Registers all kinds of action but the backup.
 void RegisterActionClasses(ActionClasses& classes, ActionServices& services);
 
+// Returns the programs that an event starts, and the files that it sends, with their recipients.
+std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClasses& classes);
+
 }
