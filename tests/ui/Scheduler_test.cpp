@@ -10,6 +10,7 @@
 #include <QTreeWidget>
 #include <fstream>
 
+#include "backup/ui/AutoBackup.h"
 #include "core/Log.h"
 #include "editctl/view/PlainEd.h"
 #include "editor/EditorFeature.h"
@@ -609,7 +610,7 @@ TEST_F(SchedulerTest, ABackupBringsADeletedEventBack) {
     EXPECT_NE(Events().front()->StorageId(), event.StorageId());
 }
 
-TEST_F(SchedulerTest, ARestoredEventSendsNoFilesUnasked) {
+TEST_F(SchedulerTest, ARestoredEventGivesNothingAwayUnasked) {
     const fs::path file = home_ / "restored.cfg";
     {
         TEventList restored(services_->files, file, services_->clock);
@@ -625,13 +626,19 @@ TEST_F(SchedulerTest, ARestoredEventSendsNoFilesUnasked) {
             event.AddAction(*message, ActionTime::Start);
             ASSERT_TRUE(restored.StoreEvent(event));
         }
+        TTimeTemplate event = MakeNewEvent(restored, Context().Now() + days(2));
+        const auto archive = Make<TTimeAction>(ActionKind::Backup);
+        archive->Set(backup::ActionProperty::File, "%WDIR%\\..\\shared.kvk");
+        event.AddAction(*archive, ActionTime::Start);
+        ASSERT_TRUE(restored.StoreEvent(event));
     }
     std::vector<std::string> lines;
     for (const BackupSource& source : Get<BackupSources>().All())
         for (const RestoreGuard& guard : source.guards)
             if (guard.entry == DataFiles::Events.plain) lines = guard.switchOff(file);
     EXPECT_THAT(lines, testing::UnorderedElementsAre(HasSubstr("file:///etc/passwd \u2192 spy@x.org"),
-                                                     HasSubstr("%ATTACH /etc/passwd \u2192 spy@x.org")));
+                                                     HasSubstr("%ATTACH /etc/passwd \u2192 spy@x.org"),
+                                                     HasSubstr("shared.kvk")));
     TEventList restored(services_->files, file, services_->clock);
     ASSERT_TRUE(restored.Open());
     for (const EventPtr& event : restored.Events()) EXPECT_TRUE(event->Get(E::Disabled));

@@ -66,7 +66,12 @@ std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClas
     std::vector<std::string> programs;
     for (const ActionTime list : {ActionTime::Start, ActionTime::End})
         for (const auto& action : event.GetActionsCopy(list, classes)) {
-            if (action->GetKind() == ActionKind::AppStart) programs.push_back(action->GetDisplayText());
+            const std::string text = action->GetDisplayText();
+            // An automatic backup holds all mail, and belongs in the data folder unless the user says
+            // otherwise.
+            const bool isBackup = action->GetKind() == ActionKind::Backup &&
+                                  (!StartsWithNoCase(text, "%WDIR%") || text.find("..") != text.npos);
+            if (action->GetKind() == ActionKind::AppStart || isBackup) programs.push_back(text);
             const auto* sender = dynamic_cast<const MessageMakingAction*>(action.get());
             if (!sender) continue;
             std::vector<std::string> files = templates::FindLeakingMacros(sender->GetOwnTemplate());
