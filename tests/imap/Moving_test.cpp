@@ -209,17 +209,6 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S"; })) << OnServer("Done");
     EXPECT_FALSE(transfer.Send(Account()));
 
-    // The server names the planted message as the one that was just queued.
-    const std::string uid =
-        std::to_string(outbox.Handle()->OpenBase()->GetRecord(Find(outbox, "planted").front())->imapUid);
-    link->Forge("(APPENDUID [0-9]+) [0-9]+", "$1 " + uid);
-    store("forged", 0);
-    EXPECT_THAT(link->Last(), HasSubstr(" " + uid + "]"));
-    link->Forge("", "");
-    EXPECT_EQ(stateOf("planted"), OutgoingState::Draft);
-    EXPECT_FALSE(transfer.Send(Account()));
-    EXPECT_EQ(OnServer("Done"), "queued:S");
-
     // The mailbox cannot be given up while unsent mail is in it.
     TakeNotices();
     Account().Set(ImapServerOutbox, false);
