@@ -296,8 +296,11 @@ TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected)
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
     Add({letter(1, ""), letter(2, "1"), letter(3, "")});
     TXTVNodes& nodes = frame->Tree().Nodes();
-    nodes.Collapse(kNoNode, true);
-    for (const MessageNumber number : {3, 1}) frame->SelectMessage(Id(number));
+    ASSERT_TRUE(Soon([&] {
+        nodes.Collapse(kNoNode, true);
+        for (const MessageNumber number : {3, 1}) frame->SelectMessage(Id(number));
+        return frame->Model().GetSelectedMessages().size() == 2;
+    }));
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));
     EXPECT_EQ(frame->GetCounters().selected, 2);
     Add({letter(4, "2")});

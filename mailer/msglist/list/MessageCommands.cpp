@@ -395,7 +395,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
 }
 
 void MessageCommands::SetValues(const Messages& messages, const MessageValues& values) {
-    if (!CanAnnotate(0)) return;
+    if (const TMailFolder* folder = frame_.GetFolder(); folder && folder->IsTemporary()) return;
     RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
         return services_.actions.SetValues(folder, numbers, values);
     });
