@@ -23,6 +23,7 @@
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
+#include "net/transfer/SendFailures.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
@@ -378,6 +379,8 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));
     feature_.Present(*editor);
+    if (const std::string memo = entry->Memo(); WarnsOfSecondDelivery(memo))
+        ShowMessage(editor, QString::fromStdString(memo), PromptIcon::Warning);
 }
 
 TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {

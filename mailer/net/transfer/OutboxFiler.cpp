@@ -1,9 +1,11 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
+#include <array>
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/Tokens.h"
 #include "net/transfer/TextNames.h"
@@ -17,6 +19,15 @@ constexpr std::size_t kFiledTogether = 100;
 
 using State = SendingJournal::State;
 
+}
+
+bool WarnsOfSecondDelivery(std::string_view memo) {
+    return std::ranges::any_of(
+        std::array{NamedText::SendNoteUnknown, NamedText::SendNotePieces, NamedText::SendNoteNotFiled},
+        [&](TextId note) {
+            const std::string text = GetLng(note);
+            return memo.find(std::string_view(text).substr(0, text.find('%'))) != memo.npos;
+        });
 }
 
 OutboxFiler::OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
@@ -48,9 +59,11 @@ void OutboxFiler::SettleEarlierRun() {
         }
         if (!message || !(*message)->record.Live() || (*message)->record.Is(MessageFlag::Parked)) continue;
         const std::string recipients((*message)->Get(MessageField::RecipientAddresses));
-        if (state == State::Leaving)
-            Change(number, {.setFlags = MessageFlag::Parked},
-                   FormatText(NamedText::SendNoteUnknown, recipients));
+        if (state == State::Leaving) {
+            const std::string note = FormatText(NamedText::SendNoteUnknown, recipients);
+            Change(number, {.setFlags = MessageFlag::Parked}, note);
+            TellUser((*message)->Subject() + "\n" + note);
+        }
         if (state != State::Taken) continue;
         // Its copy may have reached Sent already.
         const std::string_view id = (*message)->Get(MessageField::MessageId);

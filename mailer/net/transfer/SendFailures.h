@@ -5,6 +5,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "store/msgbase/MessageRecord.h"
@@ -17,6 +18,10 @@ struct SendFailure {
     std::vector<std::string> refused; // The recipients that the server rejects.
     bool mayHaveArrived = false;      // Some recipients have the message, or could have it.
 };
+
+// Returns true if this memo of a message in an Outbox was written because sending the message again could
+// deliver it twice.
+bool WarnsOfSecondDelivery(std::string_view memo);
 
 // What a sending job knows about each message that it did not send. Every such job derives from this class.
 // Thread-safe.
