@@ -6,6 +6,7 @@
 #include "message/content/ContentLoader.h"
 #include "message/content/SplitMessage.h"
 #include "store/accounts/AccountFiles.h"
+#include "templates/makers/UnsavedFile.h"
 
 namespace mailer::editor {
 
@@ -16,20 +17,9 @@ namespace fs = std::filesystem;
 // The file is a draft with these fields before its own.
 constexpr std::string_view kExtraField = "X-Jox-Unsaved", kSplitField = "X-Jox-Unsaved-Split",
                            kVersionField = "X-Jox-Unsaved-Version", kEventField = "X-Jox-Unsaved-Event";
-constexpr std::string_view kUnfinished = ".new";
 
 std::string Field(std::string_view name, std::string_view value) {
     return std::string(name).append(": ").append(value).append("\r\n");
-}
-
-Status Write(StoredFiles& files, const fs::path& path, const std::string& fields, InputStream& message) {
-    auto file = files.Open(path, platform::OpenMode::CreateNew);
-    if (!file) return file.error();
-    FileOutput output(**file);
-    if (Status written = output.Write(fields); !written) return written;
-    if (const auto copied = CopyStream(message, output); !copied) return copied.error();
-    if (Status finished = output.Finish(); !finished) return finished;
-    return (*file)->Sync();
 }
 
 }
@@ -41,23 +31,12 @@ Result<fs::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const 
     const Result<AssembledMessage> message = AssembleMessage(request, help, std::move(stop));
     if (!message) return message.error();
 
-    const fs::path base = request.draft.account->GetFile(kUnsavedMessages);
-    fs::path path;
-    std::error_code ignored;
-    for (int number = 1; path.empty() || fs::exists(path, ignored); ++number)
-        path = base.string() + std::to_string(number);
     const std::string fields = Field(kExtraField, EncodeExtra(request.draft)) +
                                (request.draft.options.split ? Field(kSplitField, "1") : "") +
                                (storedVersion.empty() ? "" : Field(kVersionField, storedVersion)) +
                                (event ? Field(kEventField, std::to_string(event)) : "");
-    const fs::path fresh = path.string().append(kUnfinished);
-    fs::remove(fresh, ignored);
     FileInput text(message->file);
-    Status done = Write(files, fresh, fields, text);
-    if (done) done = platform::RenameReplacing(fresh, path);
-    if (done) return path;
-    fs::remove(fresh, ignored);
-    return done.error();
+    return templates::WriteUnsavedFile(files, *request.draft.account, fields, text);
 }
 
 std::vector<fs::path> FindUnsaved(const TUser& account) {

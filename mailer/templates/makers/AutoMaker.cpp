@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "addrbook/Export.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "message/content/ContentServices.h"
@@ -16,6 +17,7 @@
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 #include "templates/makers/TextNames.h"
+#include "templates/makers/UnsavedFile.h"
 
 namespace mailer::templates {
 namespace {
@@ -187,9 +189,18 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     if (!message.options.delay.empty() && message.hasRecipients) stored.flags |= MessageFlag::Delayed;
 
     const ActionResult& result = action->ExecuteAndWait(stop);
-    if (result.copies.empty())
-        return result.whole.value_or(
+    if (result.copies.empty()) {
+        const Error error = result.whole.value_or(
             Error(result.stopped ? ErrorKind::Cancelled : ErrorKind::Other, result.FirstProblem()));
+        // The program may be ending while it waits for the server that has the Outbox.
+        if (error.kind == ErrorKind::Cancelled && help_.store && folder->IsOutbox() &&
+            folder->IsServerFolder()) {
+            FileInput text(message.file);
+            const auto kept = WriteUnsavedFile(help_.store->Context().files, folder->Account(), "", text);
+            if (!kept) LogError("AutoMaker", kept.error().text);
+        }
+        return error;
+    }
 
     const MessageNumber number = result.copies.front();
     const bool sendsNow =
