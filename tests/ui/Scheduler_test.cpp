@@ -23,6 +23,7 @@
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/ui/events/EventEdit.h"
+#include "organizer/ui/feature/PostponedSending.h"
 #include "organizer/ui/notepad/MonthCalendar.h"
 #include "organizer/ui/notepad/PadPage.h"
 #include "organizer/ui/notepad/SmartJox.h"
@@ -174,6 +175,25 @@ TEST_F(SchedulerTest, APostponedMessageWaitsForItsAccount) {
     EXPECT_TRUE(Execute(*action));
     EXPECT_TRUE(outbox->GetRecord(number)->Is(MessageFlag::Parked));
     EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
+}
+
+TEST_F(SchedulerTest, APostponedMessageWithoutItsEventBecomesADraft) {
+    FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    const auto postpone = [&](const std::string& id) {
+        NewMessage message = NewMessage::FromBytes("To: bob@mail.test\r\nSubject: " + id +
+                                                   "\r\nMessage-ID: <" + id + "@x.org>\r\n\r\n");
+        message.flags = MessageFlag::Parked | MessageFlag::Delayed;
+        return *outbox->AddMessage(message);
+    };
+    const MessageNumber kept = postpone("kept"), lost = postpone("lost");
+    Context().watcher.Stop();
+    PostponedSending sending(Context().events, services_->store, services_->clock);
+    ASSERT_TRUE(sending.Create(sending.Reserve(), *account_, "<kept@x.org>", "1d", "kept"));
+    SetNoticeWakeUp({});
+    sending.ParkForgotten({Folders().Outbox()->Handle()}, services_->actions);
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("lost")));
+    EXPECT_EQ(GetOutgoingState(*outbox->GetRecord(kept)), OutgoingState::Postponed);
+    EXPECT_EQ(GetOutgoingState(*outbox->GetRecord(lost)), OutgoingState::Draft);
 }
 
 TEST_F(SchedulerTest, APostponedMessageThatIsOpenWaitsForItsEditor) {
