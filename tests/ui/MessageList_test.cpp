@@ -313,7 +313,10 @@ TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected)
     TXTVNodes& nodes = frame->Tree().Nodes();
     ASSERT_TRUE(Soon([&] {
         nodes.Collapse(kNoNode, true);
-        for (const MessageNumber number : {3, 1}) frame->SelectMessage(Id(number));
+        for (const MessageNumber number : {3, 1}) {
+            frame->SelectMessage(Id(number));
+            QCoreApplication::processEvents();
+        }
         return frame->Model().GetSelectedMessages().size() == 2;
     }));
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));

@@ -188,7 +188,7 @@ TEST_F(SchedulerTest, APostponedMessageWithoutItsEventBecomesADraft) {
     const MessageNumber kept = postpone("kept"), lost = postpone("lost");
     Context().watcher.Stop();
     PostponedSending sending(Context().events, services_->store, services_->clock);
-    ASSERT_TRUE(sending.Create(sending.Reserve(), *account_, "<kept@x.org>", "1d", "kept"));
+    ASSERT_TRUE(sending.Create(sending.Reserve(), *account_, "kept@x.org", "1d", "kept"));
     SetNoticeWakeUp({});
     sending.ParkForgotten({Folders().Outbox()->Handle()}, services_->actions);
     EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("lost")));
@@ -649,6 +649,7 @@ TEST_F(SchedulerTest, ARestoredEventGivesNothingAwayUnasked) {
         TTimeTemplate event = MakeNewEvent(restored, Context().Now() + days(2));
         const auto archive = Make<TTimeAction>(ActionKind::Backup);
         archive->Set(backup::ActionProperty::File, "%WDIR%\\..\\shared.kvk");
+        archive->Set(backup::ActionProperty::IsStandard, true);
         event.AddAction(*archive, ActionTime::Start);
         ASSERT_TRUE(restored.StoreEvent(event));
     }
@@ -661,7 +662,9 @@ TEST_F(SchedulerTest, ARestoredEventGivesNothingAwayUnasked) {
                                                      HasSubstr("shared.kvk")));
     TEventList restored(services_->files, file, services_->clock);
     ASSERT_TRUE(restored.Open());
-    for (const EventPtr& event : restored.Events()) EXPECT_TRUE(event->Get(E::Disabled));
+    EXPECT_EQ(std::ranges::count_if(restored.Events(),
+                                    [](const EventPtr& event) { return event->Get(E::Disabled); }),
+              3);
 }
 
 TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
