@@ -259,20 +259,17 @@ void TMsgListViewer::ShowState() {
     runner_->UpdateEnabled();
 }
 
-// The window closes with its last message, or with the one on display if the list is hidden. It stays if the
-// user is in it while something else takes that message away, because the next key would act on other mail in
-// the main window.
+// The window closes with its last message, or with the one on display if the list is hidden.
 void TMsgListViewer::CloseIfFinished() {
     const TMLHolders::Holder& holder = frame_->Model().Holder();
     const bool wasFilled = holder && filledHolder_.lock() == holder;
     const bool isFolderGone = !holder && !filledHolder_.expired() && !selection_.Folder();
-    const bool isLeaving = current_ && frame_->Model().IsLeaving(current_);
-    const bool isCurrentGone = wasFilled && current_ && (isLeaving || !holder->Find(KeyOf(current_)));
-    const bool isInUse = isActiveWindow() && !isLeaving;
+    const bool isCurrentGone =
+        wasFilled && current_ && (!holder->Find(KeyOf(current_)) || frame_->Model().IsLeaving(current_));
     if (isFolderGone || (wasFilled && holder->GetEntries().empty()) ||
-        (isCurrentGone && listPane_->isHidden() && !isInUse))
+        (isCurrentGone && listPane_->isHidden()))
         CloseSoon();
-    else if (isCurrentGone && !isLeaving)
+    else if (isCurrentGone && !frame_->Model().IsLeaving(current_))
         ReleaseTakenMessage();
     filledHolder_ = holder && !holder->GetEntries().empty() ? holder : nullptr;
     current_ = frame_->CurrentMessage();
