@@ -41,6 +41,10 @@ if(CMAKE_BUILD_TYPE STREQUAL Sanitize OR CMAKE_BUILD_TYPE STREQUAL Debug)
     add_compile_definitions(_GLIBCXX_ASSERTIONS)
 endif()
 
+if(CMAKE_CXX_COMPILER_ID STREQUAL Clang)
+    # clang 19 reports what the standard library of g++ 12 itself still uses.
+    add_compile_options(-Wno-error=deprecated-declarations)
+endif()
 if(MAILER_FUZZ)
     add_compile_options(-fsanitize=fuzzer-no-link,address,undefined -fno-sanitize-recover=undefined)
     add_link_options(-fsanitize=address,undefined)

@@ -190,7 +190,8 @@ TEST_F(SchedulerTest, APostponedMessageWithoutItsEventBecomesADraft) {
     PostponedSending sending(Context().events, services_->store, services_->clock);
     ASSERT_TRUE(sending.Create(sending.Reserve(), *account_, "kept@x.org", "1d", "kept"));
     SetNoticeWakeUp({});
-    sending.ParkForgotten({Folders().Outbox()->Handle()}, services_->actions);
+    sending.ParkForgotten({Folders().Outbox()->Handle()}, services_->actions,
+                          services_->clock.NowSeconds() + hours(1));
     EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("lost")));
     EXPECT_EQ(GetOutgoingState(*outbox->GetRecord(kept)), OutgoingState::Postponed);
     EXPECT_EQ(GetOutgoingState(*outbox->GetRecord(lost)), OutgoingState::Draft);

@@ -223,7 +223,8 @@ AddressRange RangeOf(void* library) {
 }
 
 // Not memcpy, which a sanitizer would stop at the gaps between the library's variables.
-[[gnu::no_sanitize("address", "thread")]] void CopyWords(std::uintptr_t from, void* to, std::size_t size) {
+__attribute__((no_sanitize("address"), no_sanitize("thread"))) void CopyWords(std::uintptr_t from, void* to,
+                                                                              std::size_t size) {
     const auto* source = reinterpret_cast<const volatile std::uint64_t*>(from);
     auto* target = static_cast<volatile std::uint64_t*>(to);
     for (std::size_t i = 0; i < size / sizeof *target; ++i) target[i] = source[i];

@@ -69,7 +69,7 @@ void PostponedSending::Remove(std::int32_t number) {
 }
 
 void PostponedSending::ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes,
-                                     const MailActions& actions) {
+                                     const MailActions& actions, std::chrono::sys_seconds start) {
     std::set<std::string, std::less<>> served;
     if (!events_.Open()) return;
     for (const EventPtr& event : events_.Events()) {
@@ -82,6 +82,8 @@ void PostponedSending::ParkForgotten(const std::vector<Ref<FolderHandle>>& outbo
         std::vector<MessageNumber> forgotten;
         const Status walked = outbox->OpenBase()->ForEach(
             {.require = MessageFlag::Parked | MessageFlag::Delayed}, [&](const MessageRow& row) {
+                if (row.Record().received >= static_cast<std::uint32_t>(start.time_since_epoch().count()))
+                    return true;
                 if (served.contains(msglist::BareMessageId(row.Text(MessageField::MessageId)))) return true;
                 forgotten.push_back(row.Record().number);
                 TellUser(FormatText(NamedText::SchDelayLost, row.Display(MessageField::RawSubject)));

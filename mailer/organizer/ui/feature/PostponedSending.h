@@ -22,8 +22,10 @@ public:
                      std::string_view caption) override;
 
     // Makes drafts of the postponed messages in these Outboxes that have lost their event, so that the user
-    // sees that they will not leave. Not for the main thread.
-    void ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes, const MailActions& actions);
+    // sees that they will not leave. Messages stored since `start` are left alone, because their events may
+    // not have been created yet. Not for the main thread.
+    void ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes, const MailActions& actions,
+                       std::chrono::sys_seconds start);
 
 private:
     Status Store(std::int32_t event, const TUser& account, std::string_view messageId, std::string_view delay,

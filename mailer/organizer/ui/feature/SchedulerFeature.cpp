@@ -129,8 +129,8 @@ void SchedulerFeature::Begin() {
             outboxes.push_back(outbox->Handle());
     editor::RunInBackground(
         services_.executor,
-        [this, outboxes](std::stop_token) -> Status {
-            postponed_.ParkForgotten(outboxes, services_.actions);
+        [this, outboxes, start = services_.clock.NowSeconds()](std::stop_token) -> Status {
+            postponed_.ParkForgotten(outboxes, services_.actions, start);
             return {};
         },
         [](const Status&) {});
