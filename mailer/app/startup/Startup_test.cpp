@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <csignal>
 #include <future>
 
 #include "app/startup/CrashReport.h"
@@ -46,8 +47,7 @@ TEST(CrashReport, NamesTheSignalAndTheModules) {
     EXPECT_EXIT(
         {
             const CrashReport report(folder.Path());
-            int* volatile nowhere = nullptr;
-            *nowhere = 1;
+            std::raise(SIGSEGV); // The sanitizers would stop a wrong write themselves.
         },
         testing::KilledBySignal(SIGSEGV), "");
     TakeNotices();
