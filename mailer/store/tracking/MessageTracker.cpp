@@ -218,11 +218,8 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
                 return !stop.stop_requested();
             });
     };
-    // The same list of recipients may have brought the message to other accounts too. Theirs is another
-    // message if this one was seen in this run, because its moves are known then.
-    const bool isSeen = account && message.folderPath.empty();
+    // The same list of recipients may have brought the message to other accounts too.
     for (const bool ofAccount : {true, false}) {
-        if (isSeen && !ofAccount) break;
         for (const Folder& folder : folders) {
             const TUser& owner = folder.handle->Account();
             if ((&owner == account) == ofAccount && (ofAccount || owner.IsRoot() || owner.IsAccessible()) &&
