@@ -92,8 +92,9 @@ private:
 
 }
 
-std::string ExpandPluginMacro(const PluginList& plugins, std::string_view name,
-                              templates::TMacroParams& parameters, templates::TTemplateProcessor& processor) {
+std::optional<std::string> ExpandPluginMacro(const PluginList& plugins, std::string_view name,
+                                             templates::TMacroParams& parameters,
+                                             templates::TTemplateProcessor& processor) {
     for (const auto& plugin : plugins.FindWith(TJoxPlugin::HasMacros)) {
         if (!plugin->HasMacro(name)) continue;
         const auto list = MakeObject<TKVXWStringsAdaptor>();
@@ -105,7 +106,7 @@ std::string ExpandPluginMacro(const PluginList& plugins, std::string_view name,
         data->processor = nullptr;
         return text;
     }
-    return {};
+    return std::nullopt;
 }
 
 }

@@ -5,8 +5,9 @@
 
 namespace mailer::plugins {
 
-// Has the first plug-in that lists the macro expand it. Returns an empty text if there is none.
-std::string ExpandPluginMacro(const PluginList& plugins, std::string_view upperCaseName,
-                              templates::TMacroParams& parameters, templates::TTemplateProcessor& processor);
+// Has the first plug-in that lists the macro expand it. Returns nothing if there is none.
+std::optional<std::string> ExpandPluginMacro(const PluginList& plugins, std::string_view upperCaseName,
+                                             templates::TMacroParams& parameters,
+                                             templates::TTemplateProcessor& processor);
 
 }

@@ -152,6 +152,12 @@ constexpr auto kContextMacros = MakeNameTable<MacroOf<TAccountTemplate>>({
 
 }
 
+bool IsAccountMacro(std::string_view name) {
+    return name == "QT" || kAccountTexts.Find(name) || kAccountMacros.Find(name) ||
+           kSenderValues.Find(name) || kOwnFolderMacros.Find(name) || kAnyFolderMacros.Find(name) ||
+           kContextMacros.Find(name);
+}
+
 void TAccountTemplate::SetIdentity(const std::string& from, const std::string& replyTo,
                                    const std::string& organization) {
     SetHeader("From", from);
@@ -238,7 +244,8 @@ TemplateText TAccountTemplate::IncludeQuickTemplate(TMacroParams& params) {
             return store ? store->FindQuickTemplate(isListed ? *account : store->Root(), handle)
                          : std::nullopt;
         });
-    if (!text) return OwnText(FormatText(Text::CannotFindAQuickTemplate, params.Get(0)), params);
+    if (!text)
+        return OwnText(Problem(*this, FormatText(Text::CannotFindAQuickTemplate, params.Get(0))), params);
 
     std::vector<TemplateText> arguments;
     for (std::size_t i = 1; i < params.Count(); ++i) arguments.push_back(params.GetPieces(i));

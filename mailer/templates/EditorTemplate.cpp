@@ -1,5 +1,7 @@
 #include "templates/EditorTemplate.h"
 
+#include <algorithm>
+
 #include "core/Unicode.h"
 #include "html/parser/Markup.h"
 #include "html/text/HtmlFragments.h"
@@ -30,17 +32,6 @@ constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
     {"NOPGPMIME", PgpMime::Off},
 });
 
-// Returns the header as the recipients of the quoted message saw it.
-std::string HeaderToQuote(const TMsgContent& content) {
-    const HeaderFields fields = content.Headers();
-    std::string lines;
-    for (std::size_t i = 0; i < fields.Count(); ++i)
-        if (!EqualNoCase(fields.Name(i), "Bcc") && !StartsWithNoCase(fields.Name(i), "X-Jox-"))
-            for (const std::string_view line : SplitLines(fields.RawField(i)))
-                lines.append(line).append("\r\n");
-    return TextOfBytes(lines);
-}
-
 // Returns the STYLE elements of the head, and the BODY tag with its font and colours.
 std::string StylesOfPage(std::string_view source) {
     std::string styles;
@@ -55,6 +46,22 @@ std::string StylesOfPage(std::string_view source) {
     return styles;
 }
 
+}
+
+std::string HeaderToQuote(const TMsgContent& content) {
+    const HeaderFields fields = content.Headers();
+    std::string lines;
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (!EqualNoCase(fields.Name(i), "Bcc") && !StartsWithNoCase(fields.Name(i), "X-Jox-"))
+            for (const std::string_view line : SplitLines(fields.RawField(i)))
+                lines.append(line).append("\r\n");
+    return TextOfBytes(lines);
+}
+
+bool IsEditorMacro(std::string_view name) {
+    constexpr std::string_view kOthers[] = {"CURSOR", "MODIFYONCE", "LANGUAGE", "DONTATTACHVCARD",
+                                            "DETACHVCARD"};
+    return kPgpMimeModes.Find(name) || std::ranges::count(kOthers, name) > 0;
 }
 
 std::optional<PgpMime> FindPgpMimeMacro(std::string_view name) { return kPgpMimeModes.Find(name); }

@@ -46,6 +46,9 @@ public:
 // Returns the mode that a macro such as PGPMIME chooses; nothing for any other name.
 std::optional<TemplateEditor::PgpMime> FindPgpMimeMacro(std::string_view name);
 
+// Returns the header of a quoted message as its recipients saw it.
+std::string HeaderToQuote(const TMsgContent& content);
+
 // Lets a rich-text editor keep the formatting of the original. It turns the original's HTML into the pieces
 // that the editor inserts for TEXT and QUOTES.
 class TTemplateRichTextExtender {

@@ -70,14 +70,14 @@ FileText ReadFiles(Processor& p, Params& params) {
     if (EqualNoCase(charsetName, "HINT")) {
         const auto page = p.Help().readHintPage ? p.Help().readHintPage(name) : std::nullopt;
         return page ? FileText{NormalizeFileText(*page), {}}
-                    : FileText{{}, FormatText(Text::ErrorReadingFile, name)};
+                    : FileText{{}, Problem(p, FormatText(Text::ErrorReadingFile, name))};
     }
 
     std::vector<fs::path> files{PathOf(name)};
     if (HasWildcard(name)) {
         const bool onlyNewest = name.starts_with('>');
         files = FindFiles(PathOf(Trim(std::string_view(name).substr(onlyNewest))));
-        if (files.empty()) return {{}, FormatText(Text::ErrorReadingFile, name)};
+        if (files.empty()) return {{}, Problem(p, FormatText(Text::ErrorReadingFile, name))};
         const auto writeTime = [](const fs::path& file) {
             std::error_code error;
             return fs::last_write_time(file, error);
@@ -86,14 +86,14 @@ FileText ReadFiles(Processor& p, Params& params) {
     }
     FileText result;
     for (const fs::path& file : files) {
-        if (result.text.size() > kMaxTextFile) return {{}, GetLng(NamedText::TemplateTooLarge)};
+        if (result.text.size() > kMaxTextFile) return {{}, Problem(p, GetLng(NamedText::TemplateTooLarge))};
         const Result<std::string> text = ReadTextFile(p, file, charsetName);
         if (text)
             result.text += NormalizeFileText(*text);
         else if (text.error().kind == ErrorKind::NotFound)
-            result.errors += " < " + file.string() + " (" + text.error().text + ") >";
+            result.errors += Problem(p, " < " + file.string() + " (" + text.error().text + ") >");
         else
-            result.errors += FormatText(Text::ErrorReadingFile, file.string());
+            result.errors += Problem(p, FormatText(Text::ErrorReadingFile, file.string()));
     }
     return result;
 }
@@ -116,7 +116,7 @@ std::string Attach(Processor& p, Params& params) {
     for (std::size_t i = 0; i < params.Count(); ++i) {
         const fs::path name = PathOf(params.GetPieces(i).ToPath());
         const std::vector<fs::path> files = FindFiles(name.has_parent_path() ? name : p.GetFileDir() / name);
-        if (files.empty()) errors += FormatText(Text::CannotFindFile, params.Get(i));
+        if (files.empty()) errors += Problem(p, FormatText(Text::CannotFindFile, params.Get(i)));
         for (const fs::path& found : files) {
             std::error_code error;
             const fs::path file = fs::absolute(found, error).lexically_normal();
@@ -183,13 +183,13 @@ std::string ReadCookieFile(Processor& processor, std::string_view fileName, std:
     std::string name(fileName);
     for (std::size_t depth = 0; depth < Processor::kMaxIncludeDepth; ++depth) {
         const Result<std::string> text = ReadTextFile(processor, PathOf(name), charsetName);
-        if (!text) return FormatText(Text::CannotOpenFile, name);
+        if (!text) return Problem(processor, FormatText(Text::CannotOpenFile, name));
         const std::string line = PickRandomLine(*text);
         if (line.size() < 2 || line[0] != '#') return line;
         name = line.substr(1);
         if (name[0] == '#') return name;
     }
-    return GetLng(NamedText::TemplateNestedTooDeeply);
+    return Problem(processor, GetLng(NamedText::TemplateNestedTooDeeply));
 }
 
 std::optional<TemplateText> ExpandFileMacro(Processor& processor, std::string_view name, Params& params) {

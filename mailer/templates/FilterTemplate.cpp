@@ -27,6 +27,10 @@ constexpr auto kMacros = MakeNameTable<MacroOf<RuleValues>>({
 
 }
 
+bool IsRuleMacro(std::string_view name) {
+    return kMacros.Find(name) || name == "HEADERFIELD" || name == "SETUSERPARAM";
+}
+
 TFilterTemplate::TFilterTemplate(const TemplateHelp& help, Ref<TMsgContent> message, RuleValues& values,
                                  std::stop_token stop)
     : TAccountTemplate(help, std::move(stop)), values_(values) {

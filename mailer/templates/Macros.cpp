@@ -47,6 +47,17 @@ TemplateText OwnText(std::string text, const Params& params) {
     return {std::move(text), params.HasOutsideText() ? TextOrigin::Outside : TextOrigin::Own};
 }
 
+std::string Problem(Processor& processor, std::string text) {
+    if (processor.state.problem.empty()) processor.state.problem = Trim(text);
+    return text;
+}
+
+bool IsContextMacro(std::string_view name) {
+    constexpr std::string_view kOfSubmissionForms[] = {"RFCDATA", "XMLDATA", "PARAMETER"};
+    return IsAccountMacro(name) || IsEditorMacro(name) || IsRuleMacro(name) || IsListMacro(name) ||
+           std::ranges::count(kOfSubmissionForms, name) > 0;
+}
+
 std::uint32_t RandomBelow(std::uint64_t limit) {
     const std::string bytes = crypto::RandomBytes(8);
     return static_cast<std::uint32_t>(ByteReader(bytes).U64() % limit);

@@ -28,6 +28,16 @@ TemplateText OutsideText(std::string text, TextOrigin origin = TextOrigin::Outsi
 // Returns the result of a macro that only depends on its parameters and the user's own data.
 TemplateText OwnText(std::string text, const Params& params);
 
+// Reports an error of the template, and returns its text for the result.
+std::string Problem(Processor& processor, std::string text);
+
+// Whether only some contexts have the macro. Elsewhere it yields nothing.
+bool IsContextMacro(std::string_view name);
+bool IsAccountMacro(std::string_view name);
+bool IsEditorMacro(std::string_view name);
+bool IsRuleMacro(std::string_view name);
+bool IsListMacro(std::string_view name);
+
 inline std::string OneIf(bool condition) { return condition ? "1" : ""; }
 inline std::string OneOrZero(bool condition) { return condition ? "1" : "0"; }
 

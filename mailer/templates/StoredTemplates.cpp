@@ -48,6 +48,11 @@ constexpr auto kContactMacros = MakeNameTable<std::string (*)(const Contact&)>({
 
 }
 
+bool IsListMacro(std::string_view name) {
+    return kFlagBits.Find(name) || kMessageMacros.Find(name) || kContactMacros.Find(name) ||
+           name == "MSGURLID";
+}
+
 std::string TLowMsgTemplate::GetLink() {
     TURLMsgID link;
     link.messageId = message_->Get(MessageField::MessageId);

@@ -55,8 +55,10 @@ struct TemplateHelp {
         std::string folder;
     };
     std::function<ImageDownloads()> getImageDownloads{};
-    // Called for names that no context knows. The name is in upper case.
-    std::function<std::string(std::string_view name, TMacroParams&, TTemplateProcessor&)> expandPluginMacro{};
+    // Called for names that no context knows. The name is in upper case. Returns nothing if no plug-in has
+    // it.
+    std::function<std::optional<std::string>(std::string_view name, TMacroParams&, TTemplateProcessor&)>
+        expandPluginMacro{};
     JoinedMessageScanner* virusScanner = nullptr;
 };
 

@@ -97,7 +97,9 @@ bool HasOutsideLines(const TemplateText& text, std::size_t offset) {
     return false;
 }
 
-TemplateText ErrorText(TextId text) { return {GetLng(text), TextOrigin::Own}; }
+TemplateText ErrorText(Processor& processor, TextId text) {
+    return {Problem(processor, GetLng(text)), TextOrigin::Own};
+}
 
 // Restores a variable at the end of a scope.
 template <class T>
@@ -185,9 +187,14 @@ TemplateText TTemplateProcessor::Evaluate(const TemplateNodes& nodes, Output out
         } else if (node.parameters.empty() && ResolveSynonym(node.text) == "ONELINE") {
             makesOneLine = true;
         } else {
+            const std::size_t place = ownMarkup_.size();
             ownMarkup_ += kCursorMark;
             TemplateText value = CallMacro(node);
-            if (filter)
+            if (std::exchange(isUnknown_, false)) {
+                const bool isMarkup = output == Output::Html;
+                result.Append(node.source, isMarkup ? TextOrigin::Markup : TextOrigin::Own);
+                if (isMarkup) ownMarkup_.replace(place, ownMarkup_.npos, node.source);
+            } else if (filter)
                 result.Append((*filter)(value.Text()), TextOrigin::Outside);
             else if (output == Output::Html)
                 result.Append(value.ToHtml(), TextOrigin::Markup);
@@ -201,7 +208,7 @@ TemplateText TTemplateProcessor::Evaluate(const TemplateNodes& nodes, Output out
 }
 
 TemplateText TTemplateProcessor::CallMacro(const TemplateNode& node) {
-    if (node.kind == Kind::TooDeep) return ErrorText(NamedText::TemplateNestedTooDeeply);
+    if (node.kind == Kind::TooDeep) return ErrorText(*this, NamedText::TemplateNestedTooDeeply);
     TMacroParams params(*this, node.parameters);
     const std::string_view name = ResolveSynonym(node.text);
     TemplateText value;
@@ -215,11 +222,12 @@ TemplateText TTemplateProcessor::CallMacro(const TemplateNode& node) {
             value = OutsideText(custom->second);
         else
             value = ExpandMacro(name, params);
+        isUnknown_ &= custom == state.overrides.end();
     } catch (const std::exception& exception) {
         LogError("Templates", "2", &exception);
     }
     if (producedBytes_ + value.Text().size() > kMaxProducedBytes)
-        return ErrorText(NamedText::TemplateTooLarge);
+        return ErrorText(*this, NamedText::TemplateTooLarge);
     producedBytes_ += value.Text().size();
     return value;
 }
@@ -228,16 +236,19 @@ TemplateText TTemplateProcessor::ExpandMacro(std::string_view name, TMacroParams
     for (const auto expand : {ExpandHeaderMacro, ExpandTextMacro, ExpandDateMacro, ExpandOptionMacro,
                               ExpandFileMacro, ExpandSystemMacro, ExpandPrefixedMacro})
         if (std::optional<TemplateText> value = expand(*this, name, params)) return std::move(*value);
-    // BLANK is the empty template.
-    if (!help_.expandPluginMacro || name.empty() || name == "BLANK" || !MayHaveEffect(name)) return {};
-    return OutsideText(help_.expandPluginMacro(name, params, *this));
+    if (name == "BLANK") return {}; // the empty template
+    if (MayHaveEffect(name) && help_.expandPluginMacro)
+        if (std::optional<std::string> text = help_.expandPluginMacro(name, params, *this))
+            return OutsideText(std::move(*text));
+    isUnknown_ = !IsContextMacro(name);
+    return {};
 }
 
 TemplateText TTemplateProcessor::Include(std::string_view text, bool isHtml,
                                          std::vector<TemplateText> arguments) {
-    if (includeDepth_ >= kMaxIncludeDepth) return ErrorText(NamedText::TemplateNestedTooDeeply);
+    if (includeDepth_ >= kMaxIncludeDepth) return ErrorText(*this, NamedText::TemplateNestedTooDeeply);
     if (includes_ >= kMaxIncludes || includedBytes_ + text.size() > kMaxIncludedBytes)
-        return ErrorText(NamedText::TemplateTooLarge);
+        return ErrorText(*this, NamedText::TemplateTooLarge);
     ++includes_;
     includedBytes_ += text.size();
     const Restore depth(includeDepth_, includeDepth_ + 1);

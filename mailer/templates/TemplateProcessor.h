@@ -160,6 +160,7 @@ private:
     Status status_;
     mutable std::map<std::string, std::string, LessNoCase> originalHeaders_; // decoded when first asked for
     bool isPreview_ = false;
+    bool isUnknown_ = false; // no context and no plug-in has the macro that was called last
     std::vector<std::string> skippedEffects_;
 
     // These describe the Process that is running.

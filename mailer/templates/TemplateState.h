@@ -71,6 +71,8 @@ struct TemplateState {
     int editorKind = 0;
     std::string event, pageNumber, totalPages, memo, trackingNumber;
     HintOptions hint;
+    // The first error that stands in the result instead of a text, such as a missing file.
+    std::string problem;
 
     std::map<std::string, TemplateText, LessNoCase> variables;
     // Macros of the caller's own, by name. A value that is not empty hides a built-in macro.

@@ -76,10 +76,14 @@ struct Templates : TestStore {
 
 TEST_F(Templates, Syntax) {
     Check({
-        {"100%% %", "100% "},
-        {"%!%OSUBJ%! %!x", "%OSUBJ !x"},
+        {"100%% 20% off, 5%-10% %", "100% 20% off, 5%-10% %"},
+        {"http://x.y/my%20page/%C3%a9 %OSUBJEKT(\"%OSUBJ\")",
+         "http://x.y/my%20page/%C3%a9 %OSUBJEKT(\"%OSUBJ\")"},
+        {"<html width=100%><img src=a%20b.png>%IF:a:\"5% &lt; %XY='&lt;'\"",
+         "<html width=100%><img src=a%20b.png>5% &lt; %XY=&#39;&lt;&#39;"},
+        {"%!%OSUBJ%! %!x", "%OSUBJ %!x"},
         {"%OSUBJ%-\r\nx a%-\nb %%-\nc%+\nd", "Plansx ab %-\r\ncd"},
-        {"%OSUBJ:x %unknown(a,b).", "Plans:x ."},
+        {"%OSUBJ:x %OSUBJ%-x [%CURSOR%FILTERNAME%MSFREAD]", "Plans:x Plansx []"},
         {"%UPPER='it''s' %UPPER=<a>>b> %UPPER=plain, %UPPER( %LOWER(\"Q\") )", "IT'S A>B PLAIN, Q"},
         {"%PLAINTEXT=\"%OSUBJ\"", "%OSUBJ"},
         {"%TEXT(-1)%TEXT=-1\nend %UPPER=-2 to-", "John\r\nJohn\r\n\r\nend 2 TO"},
@@ -93,9 +97,20 @@ TEST_F(Templates, Conditions) {
         {"%IF:\"%SUBJ\":yes:no %IF:\"%OSUBJ\":yes", "no yes"},
         {"%IFN:10>9:yes:no %IF:10>9:yes:no", "yes no"},
         {"%IF:a=A:yes:no %IFCASE:a=A:yes:no %IF:a!=b:yes:no %IFN:2!>2:yes:no", "yes no yes yes"},
-        {"%_op='='%IF:a:\"%_op\":no:x", "="},
+        {"%_op='='%IF:a:\"%_op\":no", "="},
         {"%IF:a=b:\"%_x='1'\":''[%_x]", "[]"},
+        {"%IF:%OSUBJ=\"\":empty:full %IF:a=a:%OFROMFNAME:%OFROMLNAME", "full John"},
+        {"%IF:a=b:x:%IF:%OSUBJ=Plans:%UPPER(y):n:.", "Y:."},
     });
+}
+
+TEST_F(Templates, TextAfterAConditionStays) {
+    for (const std::string after : {"!", "<b>", "=", ">", ":", "&", "!\r\nYour \"order\" <b>:"}) {
+        Check({{"Dear %IF:\"%OSUBJ\":\"%OFROMFNAME\":\"you\"" + after, "Dear John" + after},
+               {"%IF:a=b:\"x\":%IF:\"\":x:\"you\"" + after, "you" + after}});
+        const std::string html = after == "&" ? "&amp; x" : after == "<b>" ? "</p><p>On" : after;
+        Check({{"<html>%IF:\"%OSUBJ\":\"<i>%OFROMFNAME</i>\":\"you\"" + html, "<html>John" + html}});
+    }
 }
 
 TEST_F(Templates, HeadersAndNames) {

@@ -70,18 +70,18 @@ void LogOncePerPattern(std::string_view pattern) {
     LogError("Templates", "A regular expression exceeded its limits and counts as no match");
 }
 
-std::string Match(std::string_view pattern, std::string_view text, std::size_t group) {
+std::string Match(Processor& p, std::string_view pattern, std::string_view text, std::size_t group) {
     constexpr unsigned kOptions = TPcre::Utf8 | TPcre::MultiLine | TPcre::DotAll | TPcre::Caseless;
     const auto groups = TPcre(WithoutCr(std::string(pattern)), kOptions).Search(text);
     if (groups) return group < groups->size() ? WithCrLf((*groups)[group]) : "";
     if (groups.error().kind != ErrorKind::TimedOut)
-        return FormatText(NamedText::TemplatePatternError, groups.error().text);
+        return Problem(p, FormatText(NamedText::TemplatePatternError, groups.error().text));
     LogOncePerPattern(pattern);
     return {};
 }
 
 std::string MatchOriginal(Processor& p, Params& a) {
-    return Match(a.Get(0), WithoutCr(p.GetOriginalText()), 0);
+    return Match(p, a.Get(0), WithoutCr(p.GetOriginalText()), 0);
 }
 
 // ---- Conditions
@@ -221,13 +221,13 @@ constexpr auto kReaders = MakeNameTable<Macro>({
     {"REGEXPMATCH",
      [](Processor& p, Params& a) {
          const std::string text = WithoutCr(a.Get(0));
-         return Match(ViewOf(p.state.pattern), text, 0);
+         return Match(p, ViewOf(p.state.pattern), text, 0);
      }},
     {"SUBPATT",
      [](Processor& p, Params& a) {
          const std::int64_t group = a.GetNumber(0).value_or(-1);
          return group < 0 ? ""
-                          : Match(ViewOf(p.state.pattern), ViewOf(p.state.patternSubject),
+                          : Match(p, ViewOf(p.state.pattern), ViewOf(p.state.patternSubject),
                                   static_cast<std::size_t>(group));
      }},
     {"REGEXPTEXT", MatchOriginal},

@@ -19,6 +19,7 @@ constexpr std::string_view kOperatorCharacters = "!<=>";
 
 bool IsNameCharacter(char c) { return IsAsciiLetter(c) || IsDigit(c) || c == '_'; }
 bool IsOneOf(char c, std::string_view set) { return set.find(c) != kNone; }
+bool IsCondition(std::string_view name) { return name == "IF" || name == "IFN" || name == "IFCASE"; }
 
 // Returns the size of a parameter such as "-3" or "-3L" at the start; 0 if there is none. Otherwise its sign
 // would open a quoted text, which might reach to the end of the template.
@@ -68,8 +69,8 @@ public:
     TemplateNodes Parse() {
         while (!rest_.empty()) {
             const std::string_view text = Take(rest_.find('%'));
-            AddText(isHtml_ && depth_ > 0 ? html::DecodeEntities(text) : std::string(text));
-            if (Skip("%") && !rest_.empty()) ParseAfterPercent();
+            AddText(Decode(text));
+            if (Skip("%")) ParseAfterPercent();
         }
         return std::move(nodes_);
     }
@@ -99,35 +100,42 @@ private:
             static_cast<std::size_t>(std::ranges::find_if_not(rest_, IsNameCharacter) - rest_.begin()));
     }
 
+    std::string Decode(std::string_view text) const {
+        return isHtml_ && depth_ > 0 ? html::DecodeEntities(text) : std::string(text);
+    }
+
     void AddText(std::string_view text) {
         if (text.empty()) return;
         if (nodes_.empty() || nodes_.back().kind != Kind::Text) nodes_.emplace_back();
         nodes_.back().text += text;
     }
 
+    // A percent sign that starts nothing is text, as in "20% off".
     void ParseAfterPercent() {
-        if (rest_[0] == '!') {
-            const std::size_t close = rest_.find("%!", 1);
-            if (close == kNone) return;
+        const std::size_t close = rest_.starts_with('!') ? rest_.find("%!", 1) : kNone;
+        if (close != kNone)
             nodes_.push_back({Kind::Literal, std::string(Take(close + 2).substr(1, close - 1)), {}});
-        } else if (Skip("%")) {
+        else if (Skip("%"))
             AddText("%");
-        } else if (Skip("+") || Skip("-")) {
-            Skip("\r\n");
-        } else {
+        else if (!rest_.empty() && IsNameCharacter(rest_[0]) && !IsDigit(rest_[0]))
             ParseMacro();
-        }
+        else if (!Skip("+\r\n") && !Skip("-\r\n"))
+            AddText("%");
     }
 
     void ParseMacro() {
+        const std::string_view call = rest_;
         TemplateNode node{Kind::Macro, ToUpperAscii(TakeName()), {}};
-        SkipContinuation();
+        // After a name, "%-" also separates it from the next word.
+        if (!SkipContinuation() && (rest_.starts_with("%-") || rest_.starts_with("%+")) &&
+            (rest_.size() == 2 || IsNameCharacter(rest_[2])))
+            Take(2);
         isTooDeep_ = depth_ >= TemplateTree::kMaxNesting;
         std::vector<Value> values;
         if (Skip("("))
-            values = ReadList(',', depth_);
-        else if ((node.text == "IF" || node.text == "IFN" || node.text == "IFCASE") && Skip(":"))
-            values = ReadList(':', depth_);
+            values = ReadList(depth_);
+        else if (IsCondition(node.text) && Skip(":"))
+            values = ReadCondition(depth_);
         else if (Skip("="))
             values.push_back(ReadValue(depth_));
 
@@ -143,41 +151,69 @@ private:
                 nodes = Parser(isHtml_ ? WithoutTags(value.raw) : value.raw, isHtml_, depth_ + 1).Parse();
             node.parameters.push_back({std::move(value.raw), std::move(nodes)});
         }
+        node.source = '%' + Decode(call.substr(0, call.size() - rest_.size()));
         nodes_.push_back(std::move(node));
     }
 
-    std::vector<Value> ReadList(char separator, std::size_t depth) {
+    void ReadOperand(std::vector<Value>& values, std::size_t depth, bool isInCondition) {
+        values.push_back(ReadValue(depth, isInCondition));
+        if (std::optional<std::string> comparison = ReadOperator()) {
+            values.push_back({std::move(*comparison), true});
+            values.push_back(ReadValue(depth, isInCondition));
+        }
+    }
+
+    std::vector<Value> ReadList(std::size_t depth) {
         std::vector<Value> values;
         for (;;) {
-            values.push_back(ReadValue(depth));
-            if (std::optional<std::string> comparison = ReadOperator()) {
-                values.push_back({std::move(*comparison), true});
-                values.push_back(ReadValue(depth));
-            }
+            ReadOperand(values, depth, false);
             const std::string_view beforeSpace = rest_;
             SkipSpace();
-            if (Skip({&separator, 1})) continue;
-            if (separator != ',' || !Skip(")")) rest_ = beforeSpace;
+            if (Skip(",")) continue;
+            if (!Skip(")")) rest_ = beforeSpace;
             return values;
         }
+    }
+
+    // Reads `value operator value : then : else`. What follows the last value is text again, even if it looks
+    // like an operator.
+    std::vector<Value> ReadCondition(std::size_t depth) {
+        std::vector<Value> values;
+        ReadOperand(values, depth, true);
+        for (int branch = 0; branch < 2; ++branch) {
+            const std::string_view beforeSpace = rest_;
+            SkipSpace();
+            if (!Skip(":")) {
+                rest_ = beforeSpace;
+                break;
+            }
+            values.push_back(ReadValue(depth, true));
+        }
+        return values;
     }
 
     std::optional<std::string> ReadOperator() {
         constexpr std::size_t kMaxEncodedOperator = 10;
         if (rest_.starts_with('&')) {
-            const std::size_t size = rest_.substr(0, kMaxEncodedOperator).find_first_of("\"'");
-            return html::DecodeEntities(Take(std::min(size, kMaxEncodedOperator)));
+            const std::string_view start = rest_.substr(0, kMaxEncodedOperator);
+            const std::size_t quote = start.find_first_of("\"'");
+            const std::string_view encoded = start.substr(0, quote == kNone ? start.rfind(';') + 1 : quote);
+            std::string decoded = html::DecodeEntities(encoded);
+            if (decoded.empty() || decoded.find_first_not_of(kOperatorCharacters) != kNone)
+                return std::nullopt;
+            Take(encoded.size());
+            return decoded;
         }
         if (!NextIsOneOf(kOperatorCharacters)) return std::nullopt;
         return std::string(Take(NextIsOneOf(kOperatorCharacters, 1) ? 2 : 1));
     }
 
-    Value ReadValue(std::size_t depth) {
+    Value ReadValue(std::size_t depth, bool isInCondition = false) {
         SkipSpace();
         if (const std::size_t size = SignedNumberSize(rest_)) return {std::string(Take(size))};
         if (NextIsOneOf(kQuotes)) return {ReadQuoted()};
         if (Skip("%%")) return {"%", true};
-        if (rest_.starts_with('%')) return {ReadReference(depth + 1)};
+        if (rest_.starts_with('%')) return {ReadReference(depth + 1, isInCondition)};
         return {std::string(Take(rest_.find_first_of(kValueEnds)))};
     }
 
@@ -201,18 +237,19 @@ private:
         return value;
     }
 
-    // Returns the text of a macro call that is used as a value.
-    std::string ReadReference(std::size_t depth) {
+    // Returns the text of a macro call that is used as a value. In a condition, "=" and ":" belong to the
+    // condition and not to the macro.
+    std::string ReadReference(std::size_t depth, bool isInCondition) {
         const std::string_view start = rest_;
         Skip("%");
-        TakeName();
+        const std::string name = ToUpperAscii(TakeName());
         if (depth >= TemplateTree::kMaxNesting)
             isTooDeep_ = true;
         else if (Skip("("))
-            ReadList(',', depth);
-        else if (Skip(":"))
-            ReadList(':', depth);
-        else if (!NextIsOneOf(kOperatorCharacters, 1) && Skip("="))
+            ReadList(depth);
+        else if (IsCondition(name) && Skip(":"))
+            ReadCondition(depth);
+        else if (!isInCondition && !NextIsOneOf(kOperatorCharacters, 1) && Skip("="))
             ReadValue(depth);
         return std::string(start.substr(0, start.size() - rest_.size()));
     }

@@ -20,6 +20,7 @@ struct TemplateNode {
     Kind kind = Kind::Text;
     std::string text;
     std::vector<TemplateParameter> parameters;
+    std::string source{}; // a macro call as written; this is the text if no macro has the name
 };
 
 using TemplateNodes = std::vector<TemplateNode>;
