@@ -383,7 +383,9 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
                                 .stripAttachments = !keepsAttachments,
                                 .fileMasks = keepsAttachments ? "*" : ""};
     } else if (type == Type::Redirect) {
-        maker = std::make_shared<TAutoRedirectMaker>(help, source);
+        auto redirecting = std::make_shared<TAutoRedirectMaker>(help, source);
+        redirecting->isRequestedByUser = false;
+        maker = redirecting;
         maker->originalParts.stripAttachments = !keepsAttachments;
     } else {
         maker = std::make_shared<TMsgAutoMaker>(help, source);

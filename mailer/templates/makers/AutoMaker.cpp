@@ -39,6 +39,35 @@ constexpr std::uint32_t kReceiptConfirmed = 1u << 13;
 
 Error NoSource() { return {ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoSource)}; }
 
+// Lists the accounts whose rules have passed a message on. Each rule adds its own account, and refuses what
+// it is listed in. Other programs use the field in the same way.
+constexpr std::string_view kLoopField = "X-Loop";
+
+// Returns the addresses in a field of a message and of the messages attached to it.
+std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_view field) {
+    constexpr std::size_t kMaxAddresses = 50;
+    std::vector<std::string> addresses;
+    for (std::size_t i = 0; i < message.GetPartCount(); ++i) {
+        const TRFCMessagePart part = message.GetPart(i);
+        if (!part.BeginsMessage()) continue;
+        const HeaderFields fields = part.Headers();
+        for (std::size_t k = 0; k < fields.Count(); ++k) {
+            if (!EqualNoCase(fields.Name(k), field)) continue;
+            for (const TRFCAddressItem& item : TRFCAddressList(UnfoldHeader(fields.RawValue(k)))) {
+                const std::string address = ToLowerAscii(item.GetAddress());
+                if (addresses.size() < kMaxAddresses && !item.domain.empty() &&
+                    std::ranges::count(addresses, address) == 0)
+                    addresses.push_back(address);
+            }
+        }
+    }
+    return addresses;
+}
+
+std::string AddressOf(const TUser& account) {
+    return ToLowerAscii(Trim(account.Get(AccountProperty::FromAddress)));
+}
+
 bool HasRecipients(const TMessageMaker& maker) {
     for (const std::string_view name : {"To", "Cc", "Bcc"})
         for (const TRFCAddressItem& item : TRFCAddressList(maker.GetHeader(name)))
@@ -101,6 +130,13 @@ Automatic TMsgAutoMaker::GetAutomatic() const {
     return source_ && storeMode != StoreMode::Edit ? Automatic::Generated : Automatic::No;
 }
 
+Status TMsgAutoMaker::CheckForLoop(std::string_view field) const {
+    const Result<TRFCMessage> message = source_->GetMessage();
+    if (!message) return message.error();
+    if (std::ranges::count(AddressesIn(*message, field), AddressOf(*GetAccount())) == 0) return {};
+    return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
+}
+
 // A new message counts as an answer only if it goes back to where the original came from.
 bool TMsgAutoMaker::WouldAnswerAutomaticMail(const TMessageMakerTpl& maker) const {
     const Result<Ref<TMsgContent>> original = source_->GetContent();
@@ -150,14 +186,24 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     maker.options.automatic = GetAutomatic();
     const Error refusal(ErrorKind::Refused, GetLng(NamedText::AutomaticMailNotAnswered));
     if (GetAutomatic() == Automatic::Replied && WouldAnswerAutomaticMail(maker)) return refusal;
+    if (GetAutomatic() == Automatic::Generated)
+        if (const Status status = CheckForLoop(kLoopField); !status) return status.error();
     if (const Status status = maker.FillIn(); !status) return status.error();
     OverrideTemplate(maker);
-    if (GetAutomatic() == Automatic::Generated && WouldAnswerAutomaticMail(maker)) return refusal;
+    if (GetAutomatic() == Automatic::Generated) {
+        if (WouldAnswerAutomaticMail(maker)) return refusal;
+        const Result<TRFCMessage> original = source_->GetMessage();
+        if (!original) return original.error();
+        std::vector<std::string> accounts = AddressesIn(*original, kLoopField);
+        accounts.push_back(AddressOf(*GetAccount()));
+        maker.SetHeader(kLoopField, Join(accounts, ", "));
+    }
     if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);
 
     Result<std::shared_ptr<ByteFile>> file = maker.MakeFile();
     if (!file) return file.error();
-    return MadeMessage{std::move(*file), Ref(&maker.Account()), maker.messageOptions, HasRecipients(maker)};
+    return MadeMessage{std::move(*file), Ref(&maker.Account()), maker.messageOptions, HasRecipients(maker),
+                       maker.TemplateProblem()};
 }
 
 Ref<FolderHandle> TMsgAutoMaker::GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const {
@@ -173,7 +219,9 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
                : nullptr;
     if (!action) return Error(ErrorKind::NotFound, GetLng(NamedText::AutomaticMessageHasNoFolder));
 
-    const bool mustWait = !message.options.delay.empty() || (IsOutgoing() && !message.hasRecipients);
+    const bool isFaulty = IsOutgoing() && !message.problem.empty();
+    const bool mustWait =
+        !message.options.delay.empty() || (IsOutgoing() && !message.hasRecipients) || isFaulty;
     const StoreMode mode = mustWait && storeMode != StoreMode::Edit ? StoreMode::Park : storeMode;
     action->mayQueue = true; // The flags below decide.
     NewMessage& stored = action->messages.emplace_back();
@@ -186,7 +234,8 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     else if (mode != StoreMode::StoreOnly &&
              message.options.split.value_or(message.account->Get(AccountProperty::OfferSplit)))
         stored.flags |= kSplitWanted;
-    if (!message.options.delay.empty() && message.hasRecipients) stored.flags |= MessageFlag::Delayed;
+    if (!message.options.delay.empty() && message.hasRecipients && !isFaulty)
+        stored.flags |= MessageFlag::Delayed;
 
     const ActionResult& result = action->ExecuteAndWait(stop);
     if (result.copies.empty()) {
@@ -203,6 +252,11 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     }
 
     const MessageNumber number = result.copies.front();
+    if (isFaulty && mode == StoreMode::Park) {
+        const std::string notice = FormatText(NamedText::AutomaticMessageHasErrors, message.problem);
+        Log(LogLevel::Error, notice);
+        TellUser(notice);
+    }
     const bool sendsNow =
         mode == StoreMode::SendNow ||
         (mode == StoreMode::AsAccount && !message.account->Get(AccountProperty::DeferredDelivery));
@@ -290,6 +344,8 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     if (!source_) return NoSource();
     const Result<TRFCMessage> message = source_->GetMessage();
     if (!message) return message.error();
+    if (!isRequestedByUser)
+        if (const Status status = CheckForLoop("Resent-From"); !status) return status.error();
     const Ref<TUser> sender = GetAccount();
     TMessageRedirector redirector(*sender, help_.maker.clock);
     redirector.from =

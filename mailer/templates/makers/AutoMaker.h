@@ -74,6 +74,7 @@ protected:
         Ref<TUser> account; // a template may have chosen another one
         MessageOptions options{};
         bool hasRecipients = true;
+        std::string problem{}; // an error of the template, which no recipient should read
     };
 
     virtual Result<MadeMessage> Make(std::stop_token stop);
@@ -87,6 +88,8 @@ protected:
     virtual bool IsOutgoing() const { return true; }
 
     Ref<TUser> GetAccount() const;
+    // Returns an error if an automatic message of this account is the origin of the source.
+    Status CheckForLoop(std::string_view field) const;
 
     const TemplateHelp& help_;
     const std::shared_ptr<TMessageMakerSource> source_;
@@ -138,6 +141,7 @@ protected:
 class TAutoRedirectMaker final : public TMsgAutoMaker {
 public:
     using TMsgAutoMaker::TMsgAutoMaker;
+    bool isRequestedByUser = true; // Otherwise what this account has redirected before is refused.
 
 protected:
     Result<MadeMessage> Make(std::stop_token stop) override;

@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "core/DataFiles.h"
+#include "core/Log.h"
 #include "support/TestStore.h"
 #include "templates/makers/JoinParts.h"
 
@@ -76,6 +77,19 @@ TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
 
     TAutoReplyMaker echo(help, Receive(bytes, ""));
     EXPECT_EQ(echo.Run().error().kind, ErrorKind::Refused);
+}
+
+TEST_F(AutoMaker, KeepsAMessageWithATemplateErrorAsADraft) {
+    for (const char* text : {"%QT=renamed", "%INCLUDE='/none/a.txt'%DELAY=1h", "%ATTACH='/none/a.txt'"}) {
+        TakeNotices();
+        TAutoReplyMaker reply(help, Receive(kLetter));
+        reply.storeMode = StoreMode::SendNow;
+        reply.templateText = text;
+        Make(reply);
+        EXPECT_EQ(flags & (MessageFlag::Parked | MessageFlag::Delayed), MessageFlag::Parked) << text;
+        EXPECT_EQ(TakeNotices().size(), 1u);
+    }
+    EXPECT_EQ(sendRequests, 0);
 }
 
 TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
@@ -263,6 +277,40 @@ TEST_F(AutoMaker, ForwardsOfTwoRulesDoNotLoop) {
     back.isRequestedByUser = false;
     back.to = "ann@x.y";
     EXPECT_EQ(back.Run().error().kind, ErrorKind::Refused);
+}
+
+TEST_F(AutoMaker, PassesNothingOnTwice) {
+    const Ref<TUser> others[] = {*store.AddAccount("Bob"), *store.AddAccount("Carl")};
+    others[0]->Set(AccountProperty::FromAddress, "bob@x.y");
+    others[1]->Set(AccountProperty::FromAddress, "carl@x.y");
+    const auto forward = [&](const std::string& mail, const Ref<TUser>& by, bool attaches) {
+        TFwdMsgMaker maker(help, Receive(mail, ""));
+        maker.isRequestedByUser = false;
+        maker.account = by;
+        maker.to = "next@x.y";
+        maker.originalParts.attachMessage = attaches;
+        return Make(maker);
+    };
+    for (const bool attaches : {false, true}) {
+        std::string mail = forward(std::string(kLetter) + "\r\nHello\r\n", ann, attaches);
+        for (const Ref<TUser>& other : others) mail = forward(mail, other, attaches);
+        EXPECT_THAT(mail, HasSubstr("X-loop: ann@x.y, bob@x.y, carl@x.y\r\n"));
+        EXPECT_THAT(forward(mail, ann, attaches), HasSubstr("error: "));
+        TFwdMsgMaker byHand(help, Receive(mail, ""));
+        byHand.to = "next@x.y";
+        EXPECT_TRUE(byHand.Run());
+    }
+
+    std::string mail = std::string(kLetter) + "\r\nHello\r\n";
+    for (const bool isAgain : {false, true}) {
+        TAutoRedirectMaker redirect(help, Receive(mail, ""));
+        redirect.to = "bob@x.y";
+        redirect.isRequestedByUser = isAgain;
+        mail = Make(redirect);
+        EXPECT_THAT(mail, HasSubstr("Resent-From: Ann <ann@x.y>"));
+        redirect.isRequestedByUser = false;
+        EXPECT_EQ(bool(redirect.Run()), !isAgain);
+    }
 }
 
 struct Joining : AutoMaker, JoinedMessageScanner {

@@ -83,6 +83,7 @@ Status TMessageMakerTpl::RunTemplate() {
     GiveTo(processor, *original);
     std::string text = processor.Process(templateText);
     if (!processor.GetStatus()) return processor.GetStatus();
+    templateProblem_ = processor.state.problem;
     SetAccount(processor.Account());
     originalParts = processor.state.originalParts;
     if (Status status = BuildBody(std::move(text), processor); !status) return status;

@@ -29,6 +29,9 @@ public:
     // Attached after the text and before the files that the template chooses.
     std::vector<Ref<TAttach>> attachments;
 
+    // The first error that the template has written into the text; see TemplateState.
+    const std::string& TemplateProblem() const { return templateProblem_; }
+
     // Runs the template now, if it has not run yet.
     Status FillIn() final;
 
@@ -49,6 +52,7 @@ private:
     const TemplateHelp& help_;
     const std::stop_token stop_;
     std::optional<Status> outcome_;
+    std::string templateProblem_;
 };
 
 class TMsgReplyMaker : public TMessageMakerTpl {
