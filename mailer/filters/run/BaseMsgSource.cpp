@@ -200,9 +200,11 @@ std::string TBaseMsgSource::LoadText(TextKind kind) {
     }
     if (kind == TextKind::Body) {
         Result<std::string> text = content_->GetText();
-        if (!text) NoteReadFailed();
+        // A sender may name a wrong encoding. That must not end the run, so the raw lines are searched.
+        const bool isWronglyEncoded = !text && text.error().kind == ErrorKind::Damaged;
+        if (!text && !isWronglyEncoded) NoteReadFailed();
         // The user usually sees the HTML version, which may say more than the plain text.
-        const bool hasVersions = text && content_->message.Root().IsMultipart();
+        const bool hasVersions = isWronglyEncoded || (text && content_->message.Root().IsMultipart());
         return std::move(text).ValueOr({}) +
                (hasVersions ? "\r\n" + LoadTextParts(content_->message, {content_->GetCharset()}, nullptr,
                                                      {.withAttachments = false})

@@ -239,6 +239,19 @@ TEST_F(Rules, DoNotTakeAnUnfetchedTextForAnEmptyOne) {
     }
 }
 
+TEST_F(Rules, SearchTheRawLinesOfAWronglyLabelledText) {
+    Use(Rule("none", "0`4`0`zzzqqq", "Flag") + Rule("plain", "0`4`0`Needle", "MoveMessage folder Found"));
+    Folder("Found");
+    for (const char* encoding : {"x-uuencode", "uuencode", "x-uue"})
+        rules.Receive({Mail(encoding,
+                            "Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n"
+                            "Content-Transfer-Encoding: " +
+                                std::string(encoding) +
+                                "\r\n\r\na needle\r\n--b\r\nContent-Type: text/html\r\n\r\n"
+                                "<p>hay\r\n--b--\r\n")});
+    EXPECT_EQ(In("Found").size(), 3u) << Log();
+}
+
 TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
     Use(Rule("r", "", "Reply template Away|IsSendQueue"));
     rules.Receive(

@@ -21,7 +21,19 @@ std::string DecodeField(const HeaderFields& fields, std::size_t index, const Cha
                             hasAddresses ? HeaderUse::Phrase : HeaderUse::Text);
 }
 
-// Returns what can be read of the part, up to `limit` bytes.
+std::string ReadUpTo(std::unique_ptr<InputStream> input, std::size_t limit) {
+    std::string raw;
+    char block[16384];
+    while (input && raw.size() < limit) {
+        const auto got = input->Read(block, sizeof block);
+        if (!got || *got == 0) break;
+        raw.append(block, *got);
+    }
+    return raw;
+}
+
+// Returns what can be read of the part, up to `limit` bytes. A body that is not in the encoding that its
+// header names is returned as it is.
 std::string ReadBody(const TRFCMessagePart& part, const LocalFileFinder* files, std::size_t limit) {
     std::unique_ptr<InputStream> input;
     if (const std::string name = files ? part.Headers().Text("X-Content-File") : ""; name.empty()) {
@@ -30,13 +42,9 @@ std::string ReadBody(const TRFCMessagePart& part, const LocalFileFinder* files, 
         if (auto file = platform::File::Open(*path, platform::OpenMode::Read))
             input = std::make_unique<FileInput>(std::move(*file));
     }
-    std::string raw;
-    char block[16384];
-    while (input && raw.size() < limit) {
-        const auto got = input->Read(block, sizeof block);
-        if (!got || *got == 0) break;
-        raw.append(block, *got);
-    }
+    std::string raw = ReadUpTo(std::move(input), limit);
+    if (raw.empty() && part.BodySize() > 0 && part.Encoding() != TransferEncoding::EightBit)
+        raw = ReadUpTo(part.RawBody(), limit);
     return raw;
 }
 
