@@ -117,6 +117,10 @@ public:
         : LineEncoder(target, 45), options_(std::move(options)) {
         for (char& c : options_.fileName)
             if (static_cast<unsigned char>(c) < ' ') c = '_';
+        const bool isPlain = std::ranges::none_of(
+            options_.fileName, [](char c) { return static_cast<unsigned char>(c) >= 127; });
+        if (!isPlain || options_.fileName.find("=?") != std::string::npos)
+            options_.fileName = "=?utf-8?B?" + crypto::Base64(options_.fileName) + "?=";
     }
 
 private:

@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "message/charsets/HeaderText.h"
 #include "message/text/ContentTypes.h"
 
 namespace mailer {
@@ -20,7 +21,7 @@ std::string NameInBeginLine(std::string_view line) {
     const std::string_view mode = CutToken(line, ' ');
     const bool isMode = mode.size() >= 3 && mode.size() <= 6 &&
                         std::all_of(mode.begin(), mode.end(), [](char c) { return c >= '0' && c <= '7'; });
-    return isMode ? TextOfBytes(Trim(line)) : std::string();
+    return isMode ? DecodeHeaderText(Trim(line), nullptr) : std::string();
 }
 
 // The first character says how many bytes the line holds. Blanks at its end may be lost.

@@ -6,6 +6,8 @@
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "crypto/TemporaryFile.h"
+#include "html/parser/Entities.h"
+#include "html/text/HtmlToText.h"
 #include "message/charsets/HeaderText.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderWriter.h"
@@ -34,6 +36,28 @@ struct TextScan {
     bool hasFromLine = false;      // some mailboxes change lines that begin like a message
     bool hasTrailingSpace = false; // some servers cut it off
 };
+
+// Returns an HTML page in another charset, which the page then names as well. The characters that it lacks
+// become references. Returns nothing for a page that names no charset.
+std::optional<std::string> EncodeHtml(std::string_view page, const Charset& charset) {
+    constexpr std::string_view kKey = "charset=";
+    const std::string declared = html::GetHtmlCharset(page);
+    const std::size_t place =
+        declared.empty() ? std::string::npos : FindNoCase(page, std::string(kKey) + declared);
+    if (place == std::string::npos) return std::nullopt;
+    std::string text(page);
+    text.replace(place + kKey.size(), declared.size(), charset.Name());
+    if (std::optional<std::string> raw = charset.Encode(text)) return raw;
+    std::string encodable;
+    for (std::string_view rest = text; !rest.empty();) {
+        const std::string_view before = rest;
+        const bool isAscii = TakeCharacter(rest) < 0x80;
+        const std::string_view character = before.substr(0, before.size() - rest.size());
+        encodable += isAscii || charset.CanEncode(character) ? std::string(character)
+                                                             : html::EncodeEntities(character);
+    }
+    return charset.Encode(encodable);
+}
 
 }
 
@@ -105,10 +129,10 @@ TMsgMakerTextPart::TMsgMakerTextPart(std::string_view text, std::string contentT
 }
 
 Status TMsgMakerTextPart::Prepare(const PartStyle& style) {
-    // HTML names its charset inside too, where nothing changes it.
-    const Charset* charset = contentType_ == "text/html" ? &Utf8Charset() : style.charset;
+    const Charset* charset = style.charset;
     std::optional<std::string> raw;
-    if (charset->IsAsciiCompatible()) raw = charset->Encode(text_);
+    if (charset->IsAsciiCompatible())
+        raw = contentType_ == "text/html" ? EncodeHtml(text_, *charset) : charset->Encode(text_);
     if (!raw) {
         charset = &Utf8Charset();
         raw = text_;
@@ -144,7 +168,8 @@ Status TMsgMakerTextPart::WriteBody(OutputStream& output) const {
 // ---- attachments
 
 Status TMsgMakerSinglePart::Prepare(const PartStyle& style) {
-    PartWriter::Options options{.allowEightBit = style.text == TransferEncoding::EightBit};
+    // Servers may change the line ends of files that look like text.
+    PartWriter::Options options{.encoding = TransferEncoding::Base64};
     if (style.uuencodeFiles && attachment_->contentId.empty() && attachment_->GetSize().bytes > 0)
         options.encoding = TransferEncoding::Uuencode;
     Result<PartWriter> writer = PartWriter::Make(attachment_, options);

@@ -408,6 +408,33 @@ TEST_F(Maker, FollowsTheAccountsHeaderAndAttachmentEncoding) {
     EXPECT_EQ(BodyOf(message.GetPart(2)), "\1\2");
 }
 
+TEST_F(Maker, WritesHtmlInTheCharsetOfTheMessage) {
+    account_->Set(AccountProperty::Charset, "iso-8859-1");
+    for (const std::string meta : {"<meta http-equiv=Content-Type content='text/html; charset=utf-8'>", ""}) {
+        TMessageMaker maker(account_, help_);
+        maker.Add(std::make_unique<TMsgMakerTextPart>("<html>" + meta + "caf\u00E9 \u0416", "text/html"));
+        const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+        EXPECT_EQ(message.Root().Charset(), meta.empty() ? "utf-8" : "iso-8859-1");
+        EXPECT_THAT(BodyOf(message.Root()),
+                    HasSubstr(meta.empty() ? "<html>caf\u00E9 \u0416" : "charset=iso-8859-1'>caf\xE9 &#"));
+    }
+}
+
+TEST_F(Maker, SendsFilesInAnEncodingThatKeepsTheirBytes) {
+    for (const bool uuencodes : {false, true}) {
+        account_->Set(AccountProperty::AttachmentEncoding, uuencodes);
+        TMessageMaker maker(account_, help_);
+        maker.Add(std::make_unique<TMsgMakerTextPart>("Hello"));
+        maker.Add(std::make_unique<TMsgMakerSinglePart>(TAttach::FromFile(Put("Prüf, x.txt", "a\nb\n"))));
+        const std::string bytes = WriteAll(maker);
+        const TRFCMessage message = ParseRFCMessage(bytes);
+        EXPECT_EQ(message.GetPart(2).Encoding(),
+                  uuencodes ? TransferEncoding::Uuencode : TransferEncoding::Base64);
+        EXPECT_EQ(BodyOf(message.GetPart(2)), "a\nb\n");
+        EXPECT_EQ(std::ranges::count_if(bytes, [](char c) { return c < 0; }), 0) << bytes;
+    }
+}
+
 TEST_F(Maker, ForwardsABinaryPartUnchanged) {
     const TRFCMessage original = ParseRFCMessage(
         "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: a/b; name=a\r\n"

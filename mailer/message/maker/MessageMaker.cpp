@@ -177,7 +177,9 @@ void TMessageMaker::WriteFixedFields(TMsgHeaderMaker& header) {
     header.AddRaw("In-reply-to", answered.empty() ? GetHeader("In-reply-to") : answered);
     header.AddRaw("References", references);
     for (const char* name : {"Subject", "Comments", "Keywords"}) addText(name);
-    if (options.priority && *options.priority != TMsgHeaderMaker::Priority::Normal)
+    // A priority that was set as text holds unless the option says more than "normal".
+    if (options.priority &&
+        (*options.priority != TMsgHeaderMaker::Priority::Normal || Trim(GetHeader("X-Priority")).empty()))
         header.AddPriority(*options.priority);
     else
         addText("X-Priority");

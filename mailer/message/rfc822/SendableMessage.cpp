@@ -342,7 +342,9 @@ private:
         FileInput first(file);
         const Result<BodyScan> scan = ScanBody(first);
         if (!scan) return scan.error();
-        TransferEncoding encoding = scan->Suggested(options_.allowEightBit);
+        // Servers may change the line ends of files that look like text. Without a name it is a message text.
+        TransferEncoding encoding =
+            name.empty() ? scan->Suggested(options_.allowEightBit) : TransferEncoding::Base64;
         const bool isEncoded =
             encoding == TransferEncoding::Base64 || encoding == TransferEncoding::QuotedPrintable;
         if (type == "message/rfc822") // An attached message must not be encoded.
