@@ -479,8 +479,9 @@ void EditorStoring::SaveToFile(TProperty&) {
     TSaveDialog dialog;
     dialog.filter = Lng(NamedText::EdMessageFiles);
     dialog.defaultExtension = QStringLiteral("eml");
-    dialog.fileName = QString::fromStdString(
-        CleanFileName(ReplaceAll(editor_.GetDraft().Get("Subject"), "/", "_") + ".eml"));
+    const std::string subject = ReplaceAll(editor_.GetDraft().Get("Subject"), "/", "_");
+    dialog.fileName =
+        QString::fromStdString(CleanFileName((Trim(subject).empty() ? "Message" : subject) + ".eml"));
     if (!ExecuteInLastFolder<"Last save path">(editor_.GetServices().settings, dialog, &editor_)) return;
 
     AssemblyRequest request{editor_.GetDraft(), editor_.Body().GetContent(), false};

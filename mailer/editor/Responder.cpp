@@ -27,6 +27,7 @@
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
+#include "templates/EditorTemplate.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/AutoMaker.h"
 #include "ui/base/Lng.h"
@@ -325,7 +326,8 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     if (isReply) {
         open.repliesTo = message;
         MarkAsBeingReplied(editor, message);
-        if (quotes) editor.SetOriginalText(QString::fromStdString(text));
+        const std::string header = setup.quotesHeaders ? templates::HeaderToQuote(*original) + "\r\n" : "";
+        if (quotes) editor.SetOriginalText(QString::fromStdString(header + text));
     }
     if ((isReply || isForward) && quotes && !wish.quickReply && !editor.Body().IsHtml() &&
         IsShownAsHtml(message, *original))

@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/Ascii.h"
 #include "editor/MsgEditor.h"
 #include "editor/controls/PlainTextEditCtl.h"
 #include "message/text/Url.h"
@@ -253,8 +254,10 @@ void TextCommands::ShowQrCode(TProperty& command) {
 }
 
 void TextCommands::MakeQuickTemplate(TProperty&) {
+    // The text may quote a message, whose sender must not be able to write template code.
+    const std::string text = ReplaceAll(editor_.Body().GetSelText().toStdString(), "%", "%%");
     if (auto* windows = editor_.GetServices().interfaces.Find<QuickTemplateWindows>())
-        windows->NewTemplate(editor_.Account(), editor_.Body().GetSelText().toStdString());
+        windows->NewTemplate(editor_.Account(), text);
 }
 
 }

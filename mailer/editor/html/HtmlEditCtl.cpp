@@ -3,6 +3,7 @@
 #include <QGuiApplication>
 #include <QRandomGenerator>
 #include <QTextDocumentFragment>
+#include <algorithm>
 #include <chrono>
 #include <map>
 
@@ -16,6 +17,7 @@
 #include "message/text/Wrapping.h"
 #include "store/config/Settings.h"
 #include "ui/base/Clipboard.h"
+#include "ui/base/Colors.h"
 #include "ui/widgets/DragAndDrop.h"
 
 namespace mailer::editor {
@@ -155,9 +157,13 @@ TEditContent THTMLEditCtl::GetContent() const {
     if (title.isEmpty()) title = QString::fromStdString(std::string(kProductName));
     RelatedParts related;
     content.parts.push_back(
-        {control_->Document().ToHtml({.title = title,
-                                      .omitsDefaultFont = settings_.Get<"Editor/SaveHtmlWithDefFont">(),
-                                      .addressOf = std::bind_front(&RelatedParts::AddressOf, &related)}),
+        {control_->Document().ToHtml(
+             {.title = title,
+              .omitsDefaultFont = settings_.Get<"Editor/SaveHtmlWithDefFont">(),
+              .pageColor = control_->PageColor(),
+              .quoteColor = ColorOfStored(settings_.Get<"Editor/HTMLReplayBoxColor">()),
+              .quoteWidth = std::clamp(settings_.Get<"Editor/HTMLReplayBoxWidth">(), 0, 20),
+              .addressOf = std::bind_front(&RelatedParts::AddressOf, &related)}),
          "text/html"});
     content.related = std::move(related.parts);
     return content;

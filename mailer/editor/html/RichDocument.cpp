@@ -156,7 +156,9 @@ std::string RichDocument::ToHtml(const Export& options) const {
     html::RichTextPage page;
     page.title = options.title;
     page.charset = "utf-8";
-    page.color = background.color;
+    page.color = background.color.isValid() ? background.color : options.pageColor;
+    page.quoteColor = options.quoteColor;
+    page.quoteWidth = options.quoteWidth;
     page.backgroundImage = background.picture;
     page.isBackgroundTiled = background.isTiled;
     page.isTemplate = options.isTemplate;

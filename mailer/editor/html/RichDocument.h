@@ -61,6 +61,9 @@ public:
         QString title = {};
         bool omitsDefaultFont = false;
         bool isTemplate = false; // see html::RichTextPage
+        QColor pageColor = {};   // of a page for which the user has chosen none
+        QColor quoteColor = Qt::darkGray;
+        int quoteWidth = 2;
         // Returns the address to write, or an empty text to leave the picture out. The size is the one
         // shown; it is empty for the background.
         std::function<std::string(const Picture&, QSize)> addressOf;

@@ -26,6 +26,8 @@ public:
     RichSpelling& Spelling() const { return *spelling_; }
     RichSearch& Search() { return search_; }
     const RichLook& Look() const { return look_; }
+    // Returns the colour behind the text, unless the document has its own.
+    const QColor& PageColor() const { return pageColor_; }
 
     void SetProfile(std::uint32_t profile);
     // The menu is not owned. A slot of BeforePopup may set it.

@@ -18,10 +18,6 @@ namespace mailer::html {
 
 namespace {
 
-constexpr std::string_view kQuoteTag =
-    "<blockquote type=cite style=\"margin: 0 0 0 5px; padding-left: 5px; border-left: 2px solid "
-    "#808080;\">\r\n";
-
 std::string Escaped(const QString& text) { return EscapeMarkup(text.toStdString()); }
 
 // Returns an invalid colour for a brush that paints nothing.
@@ -128,7 +124,9 @@ private:
 
     void SetQuoteLevel(int level) {
         if (level != quoteLevel_) CloseBlocks();
-        for (; quoteLevel_ < level; ++quoteLevel_) html_ += kQuoteTag;
+        for (; quoteLevel_ < level; ++quoteLevel_)
+            html_ += "<blockquote type=cite style=\"margin: 0 0 0 5px; padding-left: 5px; border-left: " +
+                     std::to_string(page_.quoteWidth) + "px solid " + HexOf(page_.quoteColor) + ";\">\r\n";
         for (; quoteLevel_ > level; --quoteLevel_) html_ += "</blockquote>\r\n";
     }
 

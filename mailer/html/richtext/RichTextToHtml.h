@@ -29,6 +29,10 @@ struct RichTextPage {
     // the quotation marks around the parameters of macros.
     bool isTemplate = false;
 
+    // The line beside quotations.
+    QColor quoteColor = Qt::darkGray;
+    int quoteWidth = 2;
+
     // Text in this font needs no markup.
     QString baseFontFace = "ms sans serif";
     int baseFontSize = 8; // in points

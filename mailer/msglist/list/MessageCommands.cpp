@@ -729,8 +729,14 @@ void MessageCommands::MessageAction(TProperty& property) {
             if (row.action != action) continue;
             const Messages messages = Selected();
             const QPointer window = frame_.window();
-            editors->Respond(row.response, messages,
-                             row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "");
+            // The marked text belongs to the shown message alone. The others are quoted whole.
+            Messages others = messages;
+            const std::string marked =
+                row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "";
+            if (!marked.empty())
+                if (const MessageId shown = frame_.Viewer()->ShownMessage(); std::erase(others, shown) > 0)
+                    editors->Respond(row.response, {shown}, marked);
+            if (!others.empty()) editors->Respond(row.response, others, {});
             if (window && !messages.empty() && row.response != Response::Redirect &&
                 frame_.Role() == ListRole::ListWindow && services_.settings.Get<"CloseViewOnReply">())
                 QMetaObject::invokeMethod(window.data(), &QWidget::close, Qt::QueuedConnection);
