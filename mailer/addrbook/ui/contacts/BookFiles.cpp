@@ -189,6 +189,9 @@ Status ExportFile(QWidget* owner, ContactFormat format, const fs::path& path,
         return made ? PlainFiles().Replace(path, text, platform::Previous::Drop) : made;
     });
     if (done && *leftOut > 0) TellUser(FormatText(AbStoresLeftOut, *leftOut));
+    // In a vCard file a group would come back as one contact.
+    if (done && format == ContactFormat::VCard && !groups.empty())
+        TellUser(FormatText(AbGroupsLeftOut, groups.size()));
     return done;
 }
 

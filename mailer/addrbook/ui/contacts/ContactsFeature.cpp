@@ -218,20 +218,30 @@ void ContactsFeature::AddAddresses(QWidget* owner, const std::vector<MessageId>&
 
 void ContactsFeature::DeleteAddresses(QWidget* owner, const std::vector<MessageId>& messages,
                                       bool recipients) {
-    if (messages.empty() || !Confirm(owner, GetLng(Text::OKToDeleteTheRelated))) return;
+    if (messages.empty()) return;
     const auto found = CollectAddresses(owner, services_.store, messages,
                                         recipients ? std::vector{To, Cc, Bcc} : std::vector{From});
     if (!Succeeded(owner, StatusOf(found))) return;
-    const BookPtr book = BookOf(messages);
-    std::map<EntryId, Contact> matches;
-    for (const NameAndAddress& entry : *found)
-        for (const ContactPtr& contact : book->Contents()->FindByAddress(entry.address))
-            matches[contact->id] = {book, contact};
+    const Ref<FolderHandle> folder = services_.store.FindHandle(messages.front().folder);
+    constexpr std::size_t kMaxListed = 15;
     std::vector<Contact> contacts;
-    for (const auto& [id, contact] : matches) contacts.push_back(contact);
+    std::string listed;
+    for (const BookPtr& book : context_.BooksToSearch(folder ? &folder->Account() : nullptr)) {
+        std::map<EntryId, ContactPtr> matches;
+        for (const NameAndAddress& entry : *found)
+            for (const ContactPtr& contact : book->Contents()->FindByAddress(entry.address))
+                matches.emplace(contact->id, contact);
+        for (const auto& [id, contact] : matches) {
+            contacts.push_back({book, contact});
+            if (contacts.size() <= kMaxListed)
+                listed += '\n' + contact->DisplayName() + " (" + book->Name() + ')';
+        }
+    }
+    if (contacts.size() > kMaxListed) listed += "\n...";
     if (contacts.empty())
         ShowMessage(owner, Lng(Text::ThereAreNoAddressBook), PromptIcon::Error);
-    else if (context_.Discard(owner, contacts))
+    else if (Confirm(owner, GetLng(NamedText::AbDeleteFound) + '\n' + listed) &&
+             context_.Discard(owner, contacts))
         ShowMessage(owner, Lng(Text::EntriesHasBeenDeleted, contacts.size()));
 }
 

@@ -322,12 +322,24 @@ void TAddressEditor::FillAddList(std::vector<TAddressItem> contacts, BookPtr boo
 
 // What was typed into an entry that is not added yet is kept for when it is chosen again.
 void TAddressEditor::ChooseListed(int index) {
+    // One that was added is stored again, as there is no other button for that.
+    if (listedIndex_ >= 0 && Stored() && Snapshot() != loadedSnapshot_ && !Save()) {
+        auto* entries = findChild<QComboBox*>("cbAdd");
+        const QSignalBlocker blocker(entries);
+        entries->setCurrentIndex(listedIndex_);
+        return;
+    }
     if (listedIndex_ >= 0)
         listed_[listedIndex_] = {Stored() ? contact_ : ContactOfForm().ValueOr(contact_),
                                  Stored() ? book_ : TargetBook()};
     listedIndex_ = index;
     LoadEntry(listed_[index].first, listed_[index].second);
     add_->setEnabled(!Stored());
+}
+
+void TAddressEditor::reject() {
+    if (listedIndex_ >= 0 && Stored() && !QuerySave()) return;
+    OkCancelDialog::reject();
 }
 
 void TAddressEditor::SetBaseCaption(const QString& caption) {

@@ -42,6 +42,9 @@ public:
     // Offers to save what the user has entered. Returns false if the editor must stay open.
     bool QuerySave();
 
+protected:
+    void reject() override;
+
 private:
     struct TextField {
         int code;

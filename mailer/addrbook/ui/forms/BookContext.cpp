@@ -15,6 +15,15 @@
 
 namespace mailer::addrbook {
 
+namespace {
+
+bool NamesBook(const TUser* account) {
+    return account && !(account->Get(AccountProperty::AddressBookId).empty() &&
+                        account->Get(AccountProperty::OldAddressBookName).empty());
+}
+
+}
+
 BookContext::BookContext(Services& itsServices)
     : services(itsServices),
       books(*services.interfaces.Find<AddressBooks>()),
@@ -47,9 +56,12 @@ BookPtr BookContext::CurrentBook() {
 }
 
 BookPtr BookContext::BookFor(const TUser* account) {
-    const bool namesOne = account && !(account->Get(AccountProperty::AddressBookId).empty() &&
-                                       account->Get(AccountProperty::OldAddressBookName).empty());
-    return namesOne ? books.ResolveAddressBook(account) : CurrentBook();
+    return NamesBook(account) ? books.ResolveAddressBook(account) : CurrentBook();
+}
+
+std::vector<BookPtr> BookContext::BooksToSearch(const TUser* account) {
+    if (NamesBook(account)) return {books.ResolveAddressBook(account)};
+    return OrdinaryBooks();
 }
 
 void BookContext::Show(QWidget* window) {

@@ -30,6 +30,9 @@ public:
     void SetCurrentBook(const BookPtr& book) { current_ = book; }
     // Returns the book that the account names, or else the current book.
     BookPtr BookFor(const TUser* account);
+    // Returns the books in which the sender of a message is looked for: the one that the account names, or
+    // else all ordinary books.
+    std::vector<BookPtr> BooksToSearch(const TUser* account);
     // Returns the open books without "Deleted items" and those of certificate authorities.
     std::vector<BookPtr> OrdinaryBooks();
 
