@@ -205,7 +205,16 @@ void ApplyViewerPreferences(TPlainEdW& control) {
 void RefreshEditorControls() {
     for (TPlainEdW* control : std::vector(AllEditorControls())) {
         control->ResetStyles();
-        control->IsReadOnly() ? ApplyViewerPreferences(*control) : ApplyEditorPreferences(*control);
+        if (control->IsReadOnly()) {
+            ApplyViewerPreferences(*control);
+            continue;
+        }
+        const bool wraps = control->GetOption(EditOption::AutoWrap),
+                   formats = control->GetOption(EditOption::AutoFormat);
+        ApplyEditorPreferences(*control);
+        if (!control->property(kKeepsWrapping).toBool()) continue;
+        control->SetOption(EditOption::AutoWrap, wraps);
+        control->SetOption(EditOption::AutoFormat, formats);
     }
 }
 

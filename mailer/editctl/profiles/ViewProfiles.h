@@ -45,6 +45,9 @@ void SetDefaultViewerSettings(Settings& settings, const TMsgViewerSettings& entr
 // Returns the look that these settings give a control with this palette.
 TextLook MakeTextLook(const TMsgViewerSettings& entries, const QPalette& palette);
 
+// A dynamic property of controls whose owner decides about automatic wrapping and formatting.
+inline constexpr char kKeepsWrapping[] = "keepsWrapping";
+
 // The bit numbers of the setting "Editor/Options".
 enum class EditorPreference {
     AutoIndent = 0,

@@ -154,6 +154,9 @@ private:
     QCheckBox* backwards_;
 };
 
+// The dialogs of all windows open where the last one was closed.
+constexpr std::string_view kPlaceSection = "\\TextSearch";
+
 TWMESearcher::TWMESearcher(TPlainEdW& editor, std::string findHistoryName, std::string replaceHistoryName)
     : QObject(&editor),
       editor_(editor),
@@ -172,10 +175,10 @@ void TWMESearcher::ShowSearch(bool replace, const QString& textAtCaret) {
         dialog_ = replace ? static_cast<Dialog*>(new TWMEReplacer(*this)) : new TWMEFinder(*this);
         dialog_->setAttribute(Qt::WA_DeleteOnClose);
         connect(dialog_, &QDialog::finished, this, [this] {
-            if (dialog_) dialogPosition = PlaceOfForm(*dialog_).topLeft();
+            if (dialog_) SaveFormSizes(*dialog_, kPlaceSection, {}, FormKeeps::Position);
             dialog_.clear();
         });
-        if (dialogPosition) PlaceFormOnScreen(*dialog_, {*dialogPosition, QSize()});
+        LoadFormSizes(*dialog_, kPlaceSection, {}, FormKeeps::Position);
     }
     static_cast<Dialog&>(*dialog_).Prepare(textAtCaret);
     dialog_->show();

@@ -1,11 +1,9 @@
 #pragma once
 
 #include <QObject>
-#include <QPoint>
 #include <QPointer>
 #include <functional>
 #include <memory>
-#include <optional>
 #include <string>
 
 class QDialog;
@@ -28,8 +26,6 @@ public:
 
     // Asked before every use, because the account of a window may change. May be unset or return null.
     std::function<std::shared_ptr<TInputHistory>()> getHistory;
-    // Where the dialogs open; updated when one closes. The owner may store and restore it.
-    std::optional<QPoint> dialogPosition;
 
     // Closes the other dialog. A read-only control gets the find dialog in either case.
     void ShowSearch(bool replace, const QString& textAtCaret);

@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <QVBoxLayout>
 
+#include "editctl/profiles/ViewProfiles.h"
 #include "editctl/spelling/ui/SpellCommands.h"
 #include "editor/controls/EditDriver.h"
 #include "html/text/HtmlToText.h"
@@ -141,6 +142,7 @@ std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDrive
     // Wrapping would put line breaks and spaces into the parameters of macros, so the user must ask for it.
     for (const EditState state : {EditState::AutoWrap, EditState::AutoFormat})
         driver_->SetState(state, false);
+    control.setProperty(editctl::kKeepsWrapping, true);
     spelling_->SetTarget(driver_->Spelling());
     driver_->getHistory = [this] {
         return services_.store.History(account_ ? *account_ : services_.store.Root());
