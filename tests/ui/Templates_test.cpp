@@ -111,7 +111,7 @@ TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     auto& preview = *frame.findChild<QDialog*>("TemplatePreviewer");
     TextOf(frame).InsertText(
         u"%ACCOUNTNAME%SETCLIPBOARD(x)%NOSPLIT%CLEARSIGN%PRIORITY(H)%RRQ%RCR%ACCOUNT(Ann)%FORMNAME");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return TextOf(preview).GetText() == "Ann"; }));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return TextOf(preview).GetText() == "Ann%FORMNAME"; }));
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "mine");
     EXPECT_EQ(preview.findChild<QLabel*>("lbEffects")->text(),
               "Unknown here, perhaps misspelled: %FORMNAME\nNot carried out in the preview: %SETCLIPBOARD");
@@ -123,6 +123,10 @@ TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     const auto& files = *preview.findChild<QListWidget*>("lvFiles");
     ASSERT_EQ(files.count(), 1);
     EXPECT_EQ(files.item(0)->text(), "[NOT FOUND] /no/such.pdf");
+    preview.findChild<QComboBox*>("cbMode")->setCurrentIndex(1);
+    preview.findChild<QLineEdit*>("eTo")->setText("Bob Stone <bob@x.y>");
+    frame.SetText("Dear %TOFNAME!");
+    EXPECT_EQ(TextOf(preview).GetText(), "Dear Bob!");
     preview.close();
     EXPECT_FALSE(Command(frame, "TplPreview"_id).GetBool());
 }

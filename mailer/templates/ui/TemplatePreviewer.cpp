@@ -3,8 +3,10 @@
 #include <QComboBox>
 #include <QDropEvent>
 #include <QFileIconProvider>
+#include <QFormLayout>
 #include <QHBoxLayout>
 #include <QLabel>
+#include <QLineEdit>
 #include <QListWidget>
 #include <QPointer>
 #include <QScreen>
@@ -77,7 +79,11 @@ TTemplatePreviewer::TTemplatePreviewer(Services& services, QWidget* owner)
     mode_->setObjectName("cbMode");
     // In the order of TPreviewTemplate::Mode.
     mode_->addItems({Lng(Text::Reply), Lng(NamedText::TplModeNew), Lng(Text::Forward)});
-    connect(mode_, &QComboBox::currentIndexChanged, this, [this] { Refresh(); });
+    connect(mode_, &QComboBox::currentIndexChanged, this, [this](int mode) {
+        recipients_->setVisible(static_cast<TPreviewTemplate::Mode>(mode) ==
+                                TPreviewTemplate::Mode::NewMessage);
+        Refresh();
+    });
     auto* modeLabel = new QLabel(Lng(NamedText::TplMode));
     modeLabel->setBuddy(mode_);
 
@@ -128,6 +134,17 @@ QWidget* TTemplatePreviewer::CreateMessagePage() {
     auto* layout = new QVBoxLayout(page);
     layout->setContentsMargins({});
     layout->setSpacing(0);
+    recipients_ = new QWidget;
+    recipients_->hide();
+    auto* form = new QFormLayout(recipients_);
+    for (auto [name, caption, field] :
+         {std::tuple("eTo", Text::To, &to_), std::tuple("eCc", Text::CC, &cc_)}) {
+        *field = new QLineEdit;
+        (*field)->setObjectName(name);
+        form->addRow(Lng(caption), *field);
+        connect(*field, &QLineEdit::textChanged, this, [this] { Refresh(); });
+    }
+    layout->addWidget(recipients_);
     layout->addWidget(headers_);
     layout->addWidget(splitter, 1);
     return page;
@@ -170,6 +187,10 @@ void TTemplatePreviewer::Refresh() {
     if (!text_ || !help) return;
     TPreviewTemplate processor(*help, account_, original_,
                                static_cast<TPreviewTemplate::Mode>(mode_->currentIndex()));
+    if (!recipients_->isHidden()) {
+        processor.SetHeader("To", to_->text().toStdString());
+        processor.SetHeader("Cc", cc_->text().toStdString());
+    }
     const std::string text = processor.Process(*text_);
     if (processor.IsHtml()) {
         ShowHtml(text, processor);

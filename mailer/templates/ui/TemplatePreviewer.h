@@ -11,6 +11,7 @@
 
 class QComboBox;
 class QLabel;
+class QLineEdit;
 class QListWidget;
 class QStackedWidget;
 
@@ -68,6 +69,8 @@ private:
     QLabel *effects_, *testMessage_;
     PreviewOptions* options_;
     QComboBox* mode_;
+    QWidget* recipients_; // of a new message; they are never stored
+    QLineEdit *to_, *cc_;
 };
 
 }
