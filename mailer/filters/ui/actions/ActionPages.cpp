@@ -195,7 +195,6 @@ void ExchangeExport(Page page, ExportSettings& settings) {
 constexpr PageRow kProgramRows[] = {Field("eCmdLine", NamedText::ActionCommandLine),
                                     BrowseButton("bExternal"),
                                     {.kind = Note, .name = "lRunNote", .caption = NamedText::ActionRunNote},
-                                    Box("cbRunHidden", NamedText::ActionRunHidden),
                                     Box("cbRunStdIn", NamedText::ActionRunStdIn),
                                     Box("cbRunWait", NamedText::ActionRunWait),
                                     Box("cbRunImport", NamedText::ActionRunImport, "cbRunWait"),
@@ -211,7 +210,6 @@ void ExchangeProgram(Page page, ProgramSettings& settings) {
     using enum ProgramSettings::Option;
     page.Text("eCmdLine", settings.commandLine);
     page.Text("eRunImportFolder", settings.folder);
-    page.Bit("cbRunHidden", settings.options, Hidden);
     page.Bit("cbRunWait", settings.options, Wait);
     page.Bit("cbRunImport", settings.options, ImportResult);
     page.Bit("cbRunAutoFolder", settings.options, AutoFolder);
