@@ -120,15 +120,21 @@ public:
                 if (!attributes.tag.image) attributes.tag.image = choice.image;
             }
         }
-        // A client may say what the command would do at the moment.
-        if (property_->Kind() == ValueKind::Trigger)
-            if (const std::string text = property_->GetDisplayText(); !text.empty())
-                (kind_ == BarKind::Menu ? attributes.tag.menuCaption : attributes.tag.hint) = {
-                    GuiText::Kind::Literal, text};
+        if (property_->Kind() == ValueKind::Trigger) ShowPresentTexts(attributes.tag);
         DressAction(*action_, attributes, kind_, names_);
     }
 
 private:
+    // A client may say what the command would do at the moment: a caption, and a hint on a second line.
+    void ShowPresentTexts(TGuiTag& tag) const {
+        const std::string text = property_->GetDisplayText();
+        const std::size_t end = std::min(text.find('\n'), text.size());
+        const std::string caption = text.substr(0, end), hint = text.substr(std::min(end + 1, text.size()));
+        if (kind_ == BarKind::Menu && !caption.empty()) tag.menuCaption = {GuiText::Kind::Literal, caption};
+        if (const std::string& shown = hint.empty() && kind_ == BarKind::ToolBar ? caption : hint;
+            !shown.empty())
+            tag.hint = {GuiText::Kind::Literal, shown};
+    }
     std::vector<QAction*> Actions() const override { return {action_}; }
 
     const BarKind kind_;
