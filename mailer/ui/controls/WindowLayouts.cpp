@@ -38,6 +38,23 @@ protected:
     }
 };
 
+// Shows the captions of a toolbar only while they leave space for the controls at its end, such as the quick
+// search, which would otherwise disappear first.
+class CaptionsByWidth final : public QObject {
+public:
+    explicit CaptionsByWidth(QToolBar& bar) : QObject(&bar) { bar.installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::Resize) return false;
+        auto& bar = *static_cast<QToolBar*>(watched);
+        bar.setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
+        if (bar.orientation() == Qt::Horizontal && bar.sizeHint().width() > bar.width())
+            bar.setToolButtonStyle(Qt::ToolButtonIconOnly);
+        return false;
+    }
+};
+
 // Returns whether the menu, at any depth, has something to choose. A submenu's own visibility does not count,
 // because it may have been hidden while it was empty.
 bool HasEntries(const QMenu& menu) {
@@ -271,6 +288,8 @@ void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, TLayoutCollectio
     created_.push_back(bar);
     docks_.Add(bar, entry);
     AddNodes(bar, BarKind::ToolBar, layout.nodes);
+    if (!options.toolbarCaptions && bar->findChild<QWidget*>(QLatin1String(kSpace)))
+        new CaptionsByWidth(*bar);
     if (options.toolbarCaptions)
         for (QAction* action : bar->actions()) action->setPriority(QAction::NormalPriority);
     BuildShortcuts(layout.nodes, window_);
