@@ -42,6 +42,34 @@ AddressToken TokenOf(const TXTRichTextEditor& edit) {
     return SplitAtCaret(edit.Text(), edit.Selection().start);
 }
 
+bool EndsWithSeparator(QStringView text) {
+    const QStringView end = text.trimmed();
+    return end.endsWith(u',') || end.endsWith(u';');
+}
+
+// Adds the new addresses. An address with and without a name is one person: the entry with the name stays.
+// Returns true if that replaced an entry.
+bool AddSuggestions(QStringList& suggestions, const QStringList& found) {
+    const auto partsOf = [](const QString& text) { return ExtractAddrInfo(text.toStdString()); };
+    bool isReplaced = false;
+    for (const QString& text : found) {
+        const NameAndAddress added = partsOf(text);
+        const auto known = std::ranges::find_if(suggestions, [&](const QString& each) {
+            const NameAndAddress parts = partsOf(each);
+            return EqualNoCase(parts.address, added.address) &&
+                   (parts.name == parts.address || added.name == added.address || parts.name == added.name);
+        });
+        if (known == suggestions.end()) {
+            suggestions.append(text);
+        } else if (const NameAndAddress parts = partsOf(*known);
+                   parts.name == parts.address && added.name != added.address) {
+            *known = text;
+            isReplaced = true;
+        }
+    }
+    return isReplaced;
+}
+
 }
 
 AddressToken SplitAtCaret(const QString& text, int caret) {
@@ -109,13 +137,14 @@ void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const Addre
 void TWAGAddrListHandler::Suggest(const QString& token) {
     const Sources sources(owner_.GetServices().settings.Get<"Address Suggestion Source">());
     suggestions_.clear();
+    QStringList known;
     if (sources.history)
         for (const DropDownEntry& entry : GetHistory())
             for (const std::string& address : SplitAddressList(entry.text.toStdString()))
                 if (const auto text = QString::fromStdString(address);
                     text.contains(token, Qt::CaseInsensitive))
-                    suggestions_.append(text);
-    suggestions_.removeDuplicates();
+                    known.append(text);
+    AddSuggestions(suggestions_, known);
     owner_.Grid().ShowSuggestions(suggestions_);
 
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
@@ -124,9 +153,10 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
         const TXTRichTextEditor* edit = owner_.Grid().Editor();
         if (search != search_ || !edit || edit->window()->focusWidget() != edit) return;
         const qsizetype known = suggestions_.size();
-        suggestions_.append(found);
-        suggestions_.removeDuplicates();
-        if (suggestions_.size() > known) owner_.Grid().AppendSuggestions(suggestions_.mid(known));
+        if (AddSuggestions(suggestions_, found))
+            owner_.Grid().ShowSuggestions(suggestions_);
+        else if (suggestions_.size() > known)
+            owner_.Grid().AppendSuggestions(suggestions_.mid(known));
     };
     searchThread_ =
         platform::Thread("address search", [this, books, show, sources, text = token.toStdString(),
@@ -152,6 +182,12 @@ bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key)
         bookPosition_ >= 0 && (key.key() == Qt::Key_Comma || key.key() == Qt::Key_Semicolon) &&
         edit.SelectedText().endsWith(u'>') && !TokenOf(edit).token.startsWith(u'"'))
         edit.SetSelection(proposed.end, proposed.end);
+    // A chosen address brings its separator along.
+    if (key.text() == u"," || key.text() == u";" || key.text() == u" ")
+        if (const AddressToken typed = TokenOf(edit); edit.SelectedText().isEmpty() &&
+                                                      typed.token.isEmpty() && typed.before.endsWith(u' ') &&
+                                                      EndsWithSeparator(typed.before))
+            return true;
     const bool isMinus = key.key() == Qt::Key_Minus;
     if (!(key.modifiers() & Qt::ControlModifier) ||
         !(isMinus || key.key() == Qt::Key_Plus || key.key() == Qt::Key_Equal))
@@ -182,15 +218,18 @@ void TWAGAddrListHandler::RunCommand(HeaderButton button) {
 
 void TWAGAddrListHandler::BeforeStore(QString& text) {
     ++search_;
+    while (EndsWithSeparator(text)) text = text.trimmed().chopped(1);
     text = ExpandNicknames(text);
 }
 
 void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
     ++search_;
     TXTRichTextEditor* edit = owner_.Grid().Editor();
-    // The caret goes after the address, so that a separator can be typed next.
-    if (edit && accept && !text.isEmpty())
-        Put(*edit, openedByTyping_ ? TokenOf(*edit) : AddressToken(), text, {});
+    if (!edit || !accept || text.isEmpty()) return;
+    // The next address can be typed at once.
+    const AddressToken typed = openedByTyping_ ? TokenOf(*edit) : AddressToken();
+    Put(*edit, typed, typed.after.isEmpty() && !EndsWithSeparator(text) ? text + QStringLiteral(", ") : text,
+        {});
 }
 
 // A part of a name is no address that mail could be sent to, but a nickname is complete.
