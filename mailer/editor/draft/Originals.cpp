@@ -1,5 +1,9 @@
 #include "editor/draft/Originals.h"
 
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/FileNames.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "editor/draft/TextNames.h"
@@ -11,6 +15,26 @@
 namespace mailer::editor {
 
 namespace {
+
+// Returns the name of an attached message: its subject, numbered if another one has the same.
+std::string NameOf(const OriginalRef& original, const std::vector<Ref<TAttach>>& others) {
+    constexpr std::string_view kExtension = ".eml";
+    const auto stored = original.folder->OpenBase()->GetMessage(original.number);
+    const std::string subject(stored ? Trim((*stored)->Subject()) : "");
+    const std::size_t count = others.size() + 1;
+    if (subject.empty()) return (count < 10 ? "Message0" : "Message") + std::to_string(count) + ".eml";
+    const std::string name =
+        CleanFileName(ReplaceAll(ReplaceAll(subject, "/", "_"), "\\", "_") + std::string(kExtension));
+    const auto isTaken = [&](const std::string& wanted) {
+        return std::ranges::any_of(
+            others, [&](const Ref<TAttach>& other) { return EqualNoCase(other->fileName, wanted); });
+    };
+    std::string free = name;
+    for (int i = 1; isTaken(free); ++i)
+        free = name.substr(0, name.size() - kExtension.size()) + "(" + std::to_string(i) + ")" +
+               std::string(kExtension);
+    return free;
+}
 
 Error Gone() { return {ErrorKind::NotFound, GetLng(NamedText::EdOriginalGone)}; }
 
@@ -59,9 +83,10 @@ Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHel
         const auto file =
             crypto::WriteTemporaryFile([&](OutputStream& output) { return copy->Write(output); });
         if (!file) return file.error();
-        const Ref<TAttach>& part = parts.emplace_back(MakeRef<TAttach>(BodyOfFile(*file), Origin::Received));
+        const Ref<TAttach> part = MakeRef<TAttach>(BodyOfFile(*file), Origin::Received);
         part->contentType = "message/rfc822";
-        part->fileName = (parts.size() < 10 ? "Message0" : "Message") + std::to_string(parts.size()) + ".eml";
+        part->fileName = NameOf(original, parts);
+        parts.push_back(part);
     }
     return parts;
 }
