@@ -244,10 +244,21 @@ bool EditorStoring::CheckHeader(const Draft& draft) {
     if (!Trim(draft.Get("Subject")).empty()) return true;
 
     Services& services = editor_.GetServices();
-    const Answer answer =
-        Confirmations(services.config, services.prompts).Ask(Confirmation::EmptySubject, Buttons::YesNo);
+    Confirmations confirmations(services.config, services.prompts);
+    if (!confirmations.IsAsked(Confirmation::EmptySubject)) return true;
+    bool keepsAsking = true;
+    const Answer answer = services.prompts.Ask({.caption = GetLng(Text::MessageEditor),
+                                                .text = GetLng(NamedText::EdSendWithoutSubject),
+                                                .buttons = Buttons::YesNo,
+                                                .icon = PromptIcon::Question,
+                                                .preset = Answer::No,
+                                                .checkText = GetLng(Text::AlwaysPromptWhenSubjectIs)},
+                                               keepsAsking);
     if (answer == Answer::No) editor_.Focus(QStringLiteral("Subject"));
-    return answer == Answer::Yes;
+    if (answer != Answer::Yes) return false;
+    if (const Status stored = confirmations.SetAsked(Confirmation::EmptySubject, keepsAsking); !stored)
+        LogError("Config", stored.error().text);
+    return true;
 }
 
 bool EditorStoring::ConfirmSending(const Draft& draft, Purpose purpose) {

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QLabel>
 #include <QSplitter>
 #include <QVBoxLayout>
 #include <algorithm>
@@ -27,6 +28,7 @@
 #include "store/config/ConfigDB.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -69,6 +71,7 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     : context_(context),
       commands_(context.services.controller.Manager().CreateInstance("MEdit"_id)),
       draft_(std::move(draft)),
+      account_(MakeLiteralLabel({})),
       header_(new TXTHeaderEditorItems),
       splitter_(new QSplitter(Qt::Vertical)) {
     Services& services = GetServices();
@@ -82,6 +85,10 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     auto* layout = new QVBoxLayout(new QWidget(this));
     layout->setContentsMargins({});
     layout->setSpacing(0);
+    account_->setObjectName(QStringLiteral("lAccount"));
+    account_->setContentsMargins(8, 6, 8, 0);
+    account_->setForegroundRole(QPalette::PlaceholderText);
+    layout->addWidget(account_);
     layout->addWidget(header_);
     layout->addWidget(splitter_, 1);
     setCentralWidget(layout->parentWidget());
@@ -110,6 +117,11 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
             [this](bool forwards) { FocusNextPane(Pane::Header, !forwards); });
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) {
         if (now && now->window() == this) emit StateChanged();
+    });
+    // With one account there is nothing to tell apart.
+    connect(this, &TMsgEditor::DraftChanged, account_, [this] {
+        account_->setText(Lng(NamedText::EdSendingAccount, Account().GetName(), SenderOf(Account())));
+        account_->setVisible(GetServices().store.Accounts().All().size() > 1);
     });
     settingsWatcher_ = services.settingsChanged.Watch([this] { ApplySettings(); });
     ApplySettings();

@@ -8,6 +8,7 @@
 #include "editor/draft/DraftSession.h"
 #include "ui/shell/Services.h"
 
+class QLabel;
 class QSplitter;
 
 namespace mailer {
@@ -122,6 +123,7 @@ private:
     const EditorContext& context_;
     const std::unique_ptr<TPropertyCollection> commands_;
     Draft draft_; // Its fields are empty: the header grid holds them.
+    QLabel* const account_;
     TXTHeaderEditorItems* const header_;
     QSplitter* const splitter_;
     editctl::TPlainEdW* original_ = nullptr;

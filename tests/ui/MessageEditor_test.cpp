@@ -846,7 +846,7 @@ TEST_F(MessageEditor, ForwardsAndRedirectsWithoutTheBlindCopies) {
     Type(editor, "bob@mail.test");
     Run(editor, "Store"_id);
     WaitForClose();
-    EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("Message02.eml"), HasSubstr("Subject: Other"),
+    EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("Other.eml"), HasSubstr("Subject: Other"),
                                                    Not(HasSubstr("hidden@"))));
 
     editors->Respond(Response::Redirect, {letter, letter}, {});
@@ -952,6 +952,27 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     Type(editor, ", carl@x.org");
     editor.Focus({});
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
+}
+
+TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
+        nullptr, "Bob Brown <bob@x.org>"));
+    services->store.History(*account)->AddEntry("TO History", "bob@x.org, bo@y.org");
+    TMsgEditor& editor = Compose({});
+    Type(editor, "bo");
+    auto& list = *editor.findChild<QListWidget*>("dropDown");
+    const auto texts = [&] {
+        QStringList shown;
+        for (int i = 0; i < list.count(); ++i) shown.append(list.item(i)->text());
+        return shown.join(u'|').toStdString();
+    };
+    ASSERT_TRUE(Soon([&] { return texts() == "Bob Brown <bob@x.org>|bo@y.org"; })) << texts();
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+    Type(editor, ", carl@x.org, ");
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, ");
+    editor.Focus({});
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org");
 }
 
 TEST_F(MessageEditor, APickedRecipientIsGreetedAndAFavouriteIsAppended) {
