@@ -151,6 +151,7 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
       attachments_(MakeButton("bAttach", Glyph("bAttach"), Lng(Text::Attachments))),
       security_(MakeButton("bSecurity", {}, Lng(NamedText::ViewerSecurity))),
       photo_(MakeButton("xImage", {}, Lng(NamedText::ViewerEditSender))),
+      date_(MakeLiteralLabel({})),
       size_(new QLabel),
       securityLine_(MakeLiteralLabel({})),
       pictureMenu_(new QMenu(this)),
@@ -158,6 +159,8 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
       picturesWatcher_(environment_.pictures.changed.Watch([this] { RefreshPictureButton(); })) {
     setObjectName("pnHeader");
     grid_->setObjectName("xtAddr");
+    date_->setObjectName("lDate");
+    date_->setContentsMargins(8, 8, 8, 0);
     size_->setObjectName("eSize");
     size_->setToolTip(Lng(NamedText::ViewerPartSize));
     size_->setContentsMargins(4, 8, 8, 0);
@@ -190,6 +193,7 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
         line->addWidget(control, 0, Qt::AlignVCenter);
         control->hide();
     }
+    line->addWidget(date_, 0, Qt::AlignTop);
     line->addSpacing(6);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
 
@@ -217,6 +221,7 @@ void HeaderPane::ShowMessage() {
     ++revision_;
     photo_->hide();
     FillHeaderGrid();
+    ShowDate();
     if (frame_.Content() && frame_.Layout().showsHeaders) FindSenderPicture();
     attachments_->setVisible(frame_.Layout().attachViewMode == AttachViewMode::Button &&
                              !frame_.Attachments().empty());
@@ -253,6 +258,23 @@ void HeaderPane::FillHeaderGrid() {
             grid_->AddField(std::move(row));
     grid_->EndItemsUpdate();
     grid_->setVisible(isShown);
+}
+
+// The date is beside the header fields, unless the user has chosen it as one of them.
+void HeaderPane::ShowDate() {
+    const std::vector<std::string_view> fields = Split(frame_.Layout().headerNames, ':');
+    const bool isField = std::ranges::any_of(fields, [](std::string_view name) {
+        return EqualNoCase(name, "Date") || EqualNoCase(name, "Received");
+    });
+    const auto date = frame_.Content() && frame_.Layout().showsHeaders && !isField
+                          ? frame_.Content()->Headers().Date()
+                          : std::nullopt;
+    date_->setText(date ? QString::fromStdString(DateText(date->time)) : QString());
+    date_->setFont(grid_->font());
+    QPalette colors;
+    colors.setColor(QPalette::WindowText, grid_->Columns().GetColor(HeaderColor::NameText));
+    date_->setPalette(colors);
+    date_->setVisible(date.has_value());
 }
 
 void HeaderPane::FindSenderPicture() {

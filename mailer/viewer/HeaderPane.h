@@ -45,6 +45,7 @@ protected:
 private:
     void UpdateVisible();
     void FillHeaderGrid();
+    void ShowDate();
     void FindSenderPicture();
     void ShowSenderPicture(const QImage& picture);
     void FillPictureMenu();
@@ -55,7 +56,7 @@ private:
     ViewerEnvironment& environment_;
     TXTHeaderViewerItems* const grid_;
     QToolButton *const pictures_, *const attachments_, *const security_, *const photo_;
-    QLabel *const size_, *const securityLine_;
+    QLabel *const date_, *const size_, *const securityLine_;
     QMenu *const pictureMenu_, *const securityMenu_;
     int revision_ = 0; // of the message, so that a late sender picture is dropped
     EventWatcher picturesWatcher_;
