@@ -19,6 +19,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/AddressWindows.h"
+#include "ui/shell/DesktopPrograms.h"
 #include "ui/shell/MailLink.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/ServerLinks.h"
@@ -157,7 +158,7 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, std::ui
         default:
             break;
     }
-    if (!url.isValid() || !QDesktopServices::openUrl(url))
+    if (!url.isValid() || !HasProgramFor(url) || !QDesktopServices::openUrl(url))
         ShowMessage(owner, Lng(NamedText::LinkNotOpened, shown), PromptIcon::Warning);
 }
 

@@ -20,6 +20,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/shell/DesktopPrograms.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
@@ -270,14 +271,24 @@ Status AttachmentActions::OpenCopy(const AttachmentRequest& request, const Ref<T
         OpenMessages(request, part);
     else if (IsPictureFile(*part) && !services_.settings.Get<"External Image Viewer">())
         OpenPictures(request, part);
-    else if (QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(copy.string()))))
+    else if (const QUrl file = QUrl::fromLocalFile(QString::fromStdString(copy.string()));
+             HasProgramFor(file) && QDesktopServices::openUrl(file))
         return {};
     else if (LooksLikeMessage(copy))
         OpenMessages(request, part);
     else
-        return Error(FormatText(Text::CannotOpenFile, copy.filename().string()));
+        services_.mainQueue.Post([this, request, part] { OfferSaving(request, part); });
     services_.copies->Remove(copy); // The program's own windows read the part itself.
     return {};
+}
+
+void AttachmentActions::OfferSaving(AttachmentRequest request, const Ref<TAttach>& part) {
+    const Prompt question{.text = FormatText(NamedText::AttachNoProgram, CleanFileName(part->fileName)),
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Question,
+                          .preset = Answer::Yes};
+    request.parts = {part};
+    if (ShowConfirmation(request.owner, question) == Answer::Yes) Run(AttachAction::Save, std::move(request));
 }
 
 void AttachmentActions::OpenMessages(AttachmentRequest request, const Ref<TAttach>& chosen) {

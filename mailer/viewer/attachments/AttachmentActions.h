@@ -79,6 +79,7 @@ private:
     Status OpenCopy(const AttachmentRequest& request, const Ref<TAttach>& part,
                     const std::filesystem::path& copy);
     void OpenMessages(AttachmentRequest request, const Ref<TAttach>& chosen);
+    void OfferSaving(AttachmentRequest request, const Ref<TAttach>& part); // No program opens it.
     void OpenPictures(AttachmentRequest request, const Ref<TAttach>& chosen);
     void Save(const AttachmentRequest& request, bool toFolder);
     std::optional<std::filesystem::path> ChooseFile(const std::string& name, QWidget* owner);
