@@ -95,6 +95,23 @@ QColor BuiltInSourceColor(SourceColor color) {
     return kColors[int(color)];
 }
 
+QColor ShownSourceColor(SourceColor color, const QWidget& control) {
+    using editctl::TextStyle;
+    const editctl::TextLook look = editctl::GetViewStyleProvider()->GetLook(control);
+    switch (color) {
+        case SourceColor::Background:
+            return look.background;
+        case SourceColor::Header:
+            return look[TextStyle::HeaderName].color;
+        case SourceColor::HeaderText:
+            return look[TextStyle::HeaderValue].color;
+        case SourceColor::PlainText:
+            return look[TextStyle::Text].color;
+        default: // only printed
+            return IsDark(control.palette()) ? look[TextStyle::Text].color : BuiltInSourceColor(color);
+    }
+}
+
 const Command<TMsgSrcView> TMsgSrcView::kCommands[] = {
     {"Preferences"_id, &TMsgSrcView::EditPreferences, &TMsgSrcView::MayEditPreferences},
     {"Save"_id, &TMsgSrcView::Save},

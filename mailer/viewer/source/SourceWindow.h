@@ -19,6 +19,8 @@ namespace mailer::viewer {
 
 // Returns the colour in which a part of the source is printed unless the user has chosen another.
 QColor BuiltInSourceColor(SourceColor color);
+// Returns the colour that the window shows in its place, for a control with the theme's palette.
+QColor ShownSourceColor(SourceColor color, const QWidget& control);
 
 // Shows a message as it is stored. It deletes itself when it is closed.
 class TMsgSrcView final : public QMainWindow {

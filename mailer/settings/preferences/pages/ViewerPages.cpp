@@ -225,11 +225,11 @@ private:
     void ShowItem() {
         const int chosen = Items().currentIndex();
         page_->SetEnabled("cbSrcColour", chosen > 0);
-        Color().SetDefaultColor(viewer::BuiltInSourceColor(C(chosen)));
+        Color().SetDefaultColor(viewer::ShownSourceColor(C(chosen), *page_));
         Color().SetColor(ColorOfStored(colors_[chosen]));
         const auto colorOf = [this](int item) {
             const QColor own = ColorOfStored(colors_[item]);
-            return own.isValid() ? own : viewer::BuiltInSourceColor(C(item));
+            return own.isValid() ? own : viewer::ShownSourceColor(C(item), *page_);
         };
         const FontChoice& choice = Get<FontButton>("bChangeSrc").Choice();
         const QFont font = FontChoice{choice.name, choice.size}.AppliedTo(
