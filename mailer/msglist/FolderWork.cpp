@@ -122,8 +122,12 @@ void FolderWork::Empty(TMailFolder& folder) {
                                                                                  : NamedText::AskEmptyFolder;
     const std::uint32_t number = folder.Number();
     const QString count = Lng(NamedText::FolderHoldsCount, MessageCountText(folder.GetCounts().total));
+    const TMailFolder* target = folder.GetDeleteTarget(false).folder;
+    const std::string where = IsInTrash(folder) ? std::string()
+                              : target ? ' ' + FormatText(NamedText::DuplicatesGoTo, target->GetDisplayName())
+                                       : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
     const Answer answer = services_.prompts.Ask(
-        {.text = FormatText(question, folder.GetDisplayName()) + "\n\n" + count.toStdString(),
+        {.text = FormatText(question, folder.GetDisplayName()) + "\n\n" + count.toStdString() + where,
          .buttons = Buttons::OkCancel,
          .icon = PromptIcon::Warning,
          .preset = Answer::Cancel});

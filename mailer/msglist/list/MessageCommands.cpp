@@ -25,6 +25,7 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OneByOne.h"
 #include "ui/dialogs/TaskExecProcessor.h"
@@ -50,6 +51,11 @@ constexpr std::size_t kManyMessages = 1000;
 
 // A question names no more addresses than this.
 constexpr std::size_t kMaxNamed = 10;
+
+// Returns the folder's name in the syntax of captions.
+std::string ShownName(const TMailFolder& folder) {
+    return LiteralCaption(QString::fromStdString(folder.GetDisplayName())).toStdString();
+}
 
 constexpr struct FlagCommand {
     NameId command;
@@ -208,7 +214,10 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
 };
 
 MessageCommands::MessageCommands(TMessageListFrame& frame)
-    : frame_(frame), services_(frame.GetServices()), runner_(*this, frame.Commands(), kCommands) {
+    : frame_(frame),
+      services_(frame.GetServices()),
+      runner_(*this, frame.Commands(), kCommands),
+      captions_(frame.Commands()) {
     for (const NameId query : kQueries) frame.Commands().AddDynamicProvider(query, this);
     watchers_.push_back(frame.stateChanged.Watch([this] { Publish(); }));
 }
@@ -251,9 +260,31 @@ void MessageCommands::Publish() {
     commands.SetVisible({"MessageUndelete"_id}, isDeleted);
     const TMLHolders::Holder& holder = frame_.Model().Holder();
     commands.SetVisible({"MessageFollow"_id}, holder && holder->MayOverlap());
-    if (const TMailFolder* folder = frame_.GetSelection().Folder())
-        commands.SetInt("FolderColourGroup"_id, groupValue(folder->Get(FolderProperty::ColourGroup)));
+    const TMailFolder* selected = frame_.GetSelection().Folder();
+    if (selected)
+        commands.SetInt("FolderColourGroup"_id, groupValue(selected->Get(FolderProperty::ColourGroup)));
+    const TMailFolder* folder = entry ? services_.store.FindFolderByNumber(entry->folder) : selected;
+    if (folder && !folder->IsRoot()) ShowDeleteCaptions(*folder);
     runner_.UpdateEnabled();
+}
+
+void MessageCommands::ShowDeleteCaptions(const TMailFolder& folder) {
+    const auto hintOf = [](const DeleteTarget& target) {
+        return FormatText(NamedText::ListDeleteToHint, ShownName(*target.folder));
+    };
+    const DeleteTarget usual = folder.GetDeleteTarget(false), other = folder.GetDeleteTarget(true);
+    if (usual.folder)
+        captions_.Set("MessageDelete"_id, {}, hintOf(usual));
+    else if (other.folder)
+        captions_.Set("MessageDelete"_id, GetLng(NamedText::ListMarkDeleted),
+                      GetLng(NamedText::ListMarkDeletedHint));
+    else
+        captions_.Set("MessageDelete"_id, {});
+    if (other.folder)
+        captions_.Set("MessageAltDelete"_id, FormatText(NamedText::ListDeleteTo, ShownName(*other.folder)),
+                      hintOf(other));
+    else
+        captions_.Set("MessageAltDelete"_id, {});
 }
 
 void MessageCommands::ReadListHeaders(MessageId message) {
@@ -341,7 +372,7 @@ bool MessageCommands::CanAnnotate(NameId command) const {
 
 // Actions
 
-bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& make) {
+bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& make, const TellDone& tell) {
     std::vector<MailActions::Action> actions;
     for (const auto& [number, numbers] : ByFolder(messages)) {
         TMailFolder* folder = services_.store.FindFolderByNumber(number);
@@ -368,7 +399,8 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                                 .preset = Answer::No}) == Answer::Yes;
         };
         const auto finish = [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber(), progress,
-                             updater, left, &interfaces = services_.interfaces](const ActionResult& result) {
+                             updater, left, tell,
+                             &interfaces = services_.interfaces](const ActionResult& result) {
             if (updater) updater->Notify(Progress::FolderDone, 1);
             if (--*left == 0 && progress) progress->Finish();
             if (auto* running = interfaces.Find<UserTasks>()) running->RunEnded();
@@ -382,6 +414,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                 QTimer::singleShot(std::chrono::seconds(5), frame.data(),
                                    [frame, done] { frame->Model().UnmarkLeaving(done); });
             }
+            if (tell && !done.empty()) tell(folder, done.size());
             if (!result.stopped && (result.whole || !staying.empty())) TellUser(result.FirstProblem());
         };
         const std::string name =
@@ -539,13 +572,23 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
 
     deleted.insert(deleted.end(), parked.begin(), parked.end());
     const auto how = alternative ? MailActions::DeleteHow::Alternative : MailActions::DeleteHow::AsSet;
-    const bool isStarted =
-        RunOnMessages(deleted, [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
+    const bool isStarted = RunOnMessages(
+        deleted,
+        [&](TMailFolder& folder, auto numbers) -> Result<MailActions::Action> {
             const auto action =
                 services_.actions.CreateMsgDeleteAction(folder, numbers, how, !parked.empty());
             if (action && !*action)
                 return Error(FormatText(NamedText::ListNoDeleteAction, folder.GetDisplayName()));
             return action;
+        },
+        [alternative, &services = services_](std::uint32_t number, std::size_t count) {
+            const TMailFolder* folder = services.store.FindFolderByNumber(number);
+            if (!folder) return;
+            const TMailFolder* target = folder->GetDeleteTarget(alternative).folder;
+            const QString messages = MessageCountText(static_cast<std::int64_t>(count));
+            services.window.ShowStatus(
+                target ? Lng(NamedText::ListMovedTo, target->GetDisplayName(), messages.toStdString())
+                       : Lng(NamedText::ListMarkedDeleted, messages.toStdString()));
         });
     if (!isStarted) return;
     if (model.Holder() == holder) model.MarkLeaving(deleted, focusPrevious);

@@ -3,6 +3,7 @@
 #include "msglist/list/MessageListFrame.h"
 #include "store/actions/MailActions.h"
 #include "ui/controls/CommandTable.h"
+#include "ui/controls/PresentCaptions.h"
 
 namespace mailer::msglist {
 
@@ -37,8 +38,11 @@ private:
     void ReadListHeaders(MessageId message);
     Messages Selected() const { return frame_.Model().GetSelectedMessages(); }
     // Runs one action for each folder of the messages; none if one of them cannot be made. Returns whether
-    // they were started.
-    bool RunOnMessages(const Messages& messages, const MakeAction& make);
+    // they were started. `tell` gets the number of changed messages of each folder.
+    using TellDone = std::function<void(std::uint32_t folder, std::size_t count)>;
+    bool RunOnMessages(const Messages& messages, const MakeAction& make, const TellDone& tell = {});
+    // Names the commands that delete after what they do in the folder.
+    void ShowDeleteCaptions(const TMailFolder& folder);
     // Adds and removes the tags in which the two lists differ.
     void ChangeTags(const Messages& messages, const TTagList& before, const TTagList& after);
     void AskAndTransfer(const Messages& messages, bool move);
@@ -84,6 +88,7 @@ private:
     std::vector<PropertyValue> publishedTags_;
     std::map<NameId, std::string> listLinks_; // of that message, by command
     CommandRunner<MessageCommands> runner_;
+    PresentCaptions captions_;
     std::vector<EventWatcher> watchers_;
 };
 
