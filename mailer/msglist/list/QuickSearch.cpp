@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QLineEdit>
+#include <QTimer>
 #include <QToolTip>
 
 #include "core/Unicode.h"
@@ -51,8 +52,9 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
         frame_.Commands().SetText("QuickSearch"_id, text.toStdString(), &runner_);
         if (!text.isEmpty()) return typingTimer_.start(kTypingPause);
         RunQuickSearch(0);
-        if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().SelectAll();
+        if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().CloseTab();
     });
+    listWatcher_ = frame.stateChanged.Watch([this] { ShowFirstHit(); });
 }
 
 void QuickSearch::Open(const QString& typed) {
@@ -139,7 +141,18 @@ void QuickSearch::Step(TProperty& command) { RunQuickSearch(command.Id() == "QSe
 
 void QuickSearch::Filter(TProperty&) {
     typingTimer_.stop();
+    awaitsFilter_ = !edit_->text().isEmpty();
     frame_.Tabs().SelectSearch(edit_->text().toStdString());
+    ShowFirstHit();
+}
+
+void QuickSearch::ShowFirstHit() {
+    if (!awaitsFilter_ || frame_.Model().IsBusy()) return;
+    awaitsFilter_ = false;
+    QTimer::singleShot(0, panel_, [this] {
+        TXTreeView& tree = frame_.Tree();
+        if (tree.Nodes().RowCount() > 0) tree.SelectNode(tree.Nodes().RowToNode(0));
+    });
 }
 
 void QuickSearch::Edit(TProperty& command) {

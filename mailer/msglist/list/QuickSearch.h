@@ -26,6 +26,8 @@ private:
     void RunQuickSearch(int step);
     void SearchSlice();
     void ShowOutcome(bool isFound);
+    // After a search has become a filter, selects its first hit as soon as the list is complete.
+    void ShowFirstHit();
     void Hide();
 
     void TakeText(TProperty& text);
@@ -38,7 +40,8 @@ private:
     QWidget* panel_;
     QLineEdit* edit_;
     QTimer typingTimer_, sliceTimer_;
-    bool hasFailed_ = false;
+    bool hasFailed_ = false, awaitsFilter_ = false;
+    EventWatcher listWatcher_;
 
     // The search that is running.
     std::string folded_;
