@@ -1,6 +1,7 @@
 #include "plugins/ui/PluginsFeature.h"
 
 #include <QCoreApplication>
+#include <algorithm>
 
 #include "core/DataFiles.h"
 #include "core/Texts.h"
@@ -8,12 +9,14 @@
 #include "editor/draft/Assembly.h"
 #include "net/ui/MailService.h"
 #include "plugins/Macros.h"
+#include "plugins/TextNames.h"
 #include "plugins/antivirus/TextNames.h"
 #include "plugins/ui/FolderVirusCheck.h"
 #include "plugins/ui/Pages.h"
 #include "plugins/ui/TextNames.h"
 #include "store/config/BackupSources.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/PresentCaptions.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -33,12 +36,19 @@ public:
           window_(window),
           selection_(selection),
           runner_(*this, commands, kCommands),
-          watcher_(selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); })) {
-        runner_.UpdateEnabled();
+          captions_(commands),
+          watchers_{selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); }),
+                    feature.pluginsChanged_.Watch([this] { Update(); })} {
+        Update();
     }
 
 private:
-    bool HasMessages(NameId) const { return selection_.MessageCount() > 0; }
+    void Update() {
+        captions_.Set("MarkSpam"_id, {},
+                      feature_.canLearn_ ? std::string() : GetLng(NamedText::NoLearningPlugins));
+        runner_.UpdateEnabled();
+    }
+    bool CanMark(NameId) const { return feature_.canLearn_ && selection_.MessageCount() > 0; }
 
     void MarkSpam(TProperty& command) {
         std::vector<MessageRef> messages;
@@ -54,13 +64,14 @@ private:
     }
 
     static constexpr Command<ListCommands> kCommands[] = {
-        {"MarkSpam"_id, &ListCommands::MarkSpam, &ListCommands::HasMessages}};
+        {"MarkSpam"_id, &ListCommands::MarkSpam, &ListCommands::CanMark}};
 
     PluginsFeature& feature_;
     QWidget& window_;
     Selection& selection_;
     CommandRunner<ListCommands> runner_;
-    EventWatcher watcher_;
+    PresentCaptions captions_;
+    const std::vector<EventWatcher> watchers_;
 };
 
 const Command<PluginsFeature> PluginsFeature::kCommands[] = {
@@ -145,9 +156,13 @@ void PluginsFeature::AddPages() {
         offers_.push_back(preferences->AddSection(page, [this, page] {
             std::shared_ptr<PluginDraft> draft = draft_.lock();
             if (!draft)
-                draft_ = draft = MakePluginDraft(
-                    plugins_, std::bind_front(&PluginsFeature::Welcome, this),
-                    [this] { services_.mainQueue.Post([this] { windows_.menus.RemoveOrphans(); }); });
+                draft_ = draft =
+                    MakePluginDraft(plugins_, std::bind_front(&PluginsFeature::Welcome, this), [this] {
+                        services_.mainQueue.Post([this] {
+                            windows_.menus.RemoveOrphans();
+                            CheckLearners();
+                        });
+                    });
             return MakePluginPage(services_, draft, page);
         }));
 }
@@ -160,6 +175,7 @@ void PluginsFeature::Load() {
     plugins_.LoadPlugins(bridge_.get(), removesAll);
     services_.mainQueue.Post([this] {
         runner_.UpdateEnabled();
+        CheckLearners();
         isLoaded_ = true;
         if (hasBegun_) Loaded();
     });
@@ -188,6 +204,12 @@ void PluginsFeature::Loaded() {
     watchers_.push_back(services_.selection.folderChanged.Watch(later));
     watchers_.push_back(services_.selection.messagesChanged.Watch(later));
     NotifySelection();
+}
+
+void PluginsFeature::CheckLearners() {
+    canLearn_ = std::ranges::any_of(plugins_.GetPlugins(),
+                                    [](const auto& plugin) { return plugin->Has(TJoxPlugin::Learns); });
+    pluginsChanged_.Notify();
 }
 
 void PluginsFeature::Welcome(const Plugins& added) {

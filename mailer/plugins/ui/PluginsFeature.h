@@ -13,6 +13,7 @@
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/MessageId.h"
+#include "ui/shell/Notifier.h"
 
 namespace mailer::plugins {
 
@@ -39,6 +40,8 @@ private:
     void Loaded();
     void Welcome(const Plugins& added);
     void NotifySelection();
+    // Enables the commands for junk mail while a plug-in learns from them.
+    void CheckLearners();
 
     void CheckFolders(TProperty&);
     bool HasCheckers(NameId) const { return !antiVirus_.GetCheckers().empty(); }
@@ -56,6 +59,8 @@ private:
     mapi::MapiServer mapi_;
     std::optional<mapi::MapiListener> listener_;
 
+    bool canLearn_ = false;
+    Notifier<> pluginsChanged_;
     CommandRunner<PluginsFeature> runner_;
     std::unique_ptr<ListCommands> mainList_;
     std::weak_ptr<PluginDraft> draft_;
