@@ -1,5 +1,7 @@
 #include "imap/folders/ImapService.h"
 
+#include <algorithm>
+
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/ContentTasks.h"
@@ -16,6 +18,14 @@ namespace mailer::imap {
 namespace {
 
 using Listing = TImapGetFolderContentsTask;
+
+// Returns how many of the server's folders are not in the tree because they are not subscribed.
+std::size_t CountHidden(const FolderTree& tree, const FolderListing& listing) {
+    return static_cast<std::size_t>(std::ranges::count_if(listing.folders, [&](const ServerFolder& folder) {
+        return folder.isListed && folder.isSelectable && !folder.isSubscribed &&
+               !FindImapFolder(tree, folder.rawName);
+    }));
+}
 
 class TUserIMAPMailChecker final : public TProtocolHandler {
 public:
@@ -266,6 +276,9 @@ void ImapService::RequestFolderContents(const FolderHandle& folder, bool thoroug
 Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const auto account = FindAccount(user);
     if (!account || user.GetRemovalToken().stop_requested()) return {};
+    // The first listing of an account fills this in.
+    const TMailFolder* inbox = store_.Folders(user).Inbox();
+    const bool isFirst = task.listing && inbox && inbox->Get(ImapProperty::Delimiter).empty();
     const Status applied = ApplyFolderTreeTask(store_.Folders(user), task);
     using Counting = TImapFoldersCounterStatusTask;
     for (const Mirror& mirror : account->Mirrors()) {
@@ -287,6 +300,9 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
             Post([this, number = user.Number(), offers = std::move(offers)] {
                 context_.offerServerFolders(number, offers);
             });
+    if (const std::size_t count = applied && isFirst ? CountHidden(store_.Folders(user), *task.listing) : 0;
+        count > 0 && context_.tellUnsubscribed)
+        Post([this, number = user.Number(), count] { context_.tellUnsubscribed(number, count); });
     return applied;
 }
 

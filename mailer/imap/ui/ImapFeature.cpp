@@ -1,5 +1,8 @@
 #include "imap/ui/ImapFeature.h"
 
+#include <QMessageBox>
+#include <QPushButton>
+
 #include "filters/run/RuleServices.h"
 #include "filters/run/SortingOffices.h"
 #include "imap/folders/TreeSync.h"
@@ -10,6 +13,7 @@
 #include "imap/ui/Monitor.h"
 #include "message/charsets/ImapNames.h"
 #include "net/ui/MailService.h"
+#include "ui/base/Lng.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
@@ -22,7 +26,8 @@ namespace {
 using Trigger = TUser::ConnectTrigger;
 
 ImapContext MakeContext(Services& services, FetchRegistry& fetching,
-                        decltype(ImapContext::offerServerFolders) offerServerFolders) {
+                        decltype(ImapContext::offerServerFolders) offerServerFolders,
+                        decltype(ImapContext::tellUnsubscribed) tellUnsubscribed) {
     auto& offices = *services.interfaces.Find<filters::SortingOffices>();
     const auto ruleFlags = [&offices, &queue = services.mainQueue](const FolderHandle& handle,
                                                                    std::stop_token stop) {
@@ -38,7 +43,8 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
             &fetching,
             {},
             ruleFlags,
-            std::move(offerServerFolders)};
+            std::move(offerServerFolders),
+            std::move(tellUnsubscribed)};
 }
 
 }
@@ -53,7 +59,8 @@ const Command<ImapFeature> ImapFeature::kCommands[] = {
 ImapFeature::ImapFeature(Services& services)
     : services_(services),
       fetching_(services.store.Changes()),
-      service_(MakeContext(services, fetching_, std::bind_front(&ImapFeature::OfferServerFolders, this)),
+      service_(MakeContext(services, fetching_, std::bind_front(&ImapFeature::OfferServerFolders, this),
+                           std::bind_front(&ImapFeature::TellUnsubscribed, this)),
                services.store, services.actions, services.jobs,
                services.interfaces.Find<MailService>()->Checkers()),
       remoteParts_(service_.GetRemoteParts()),
@@ -141,14 +148,36 @@ void ImapFeature::RefreshFolders(TProperty&) {
 }
 
 void ImapFeature::ManageFolders(TProperty&) {
-    const Ref<TUser> account = UnlockedAccount();
-    if (!account) return;
+    if (const Ref<TUser> account = UnlockedAccount()) ShowManager(account);
+}
+
+void ImapFeature::ShowManager(const Ref<TUser>& account) {
     QPointer<TImapNewFolderManager>& manager = managers_[account->Number()];
     if (!manager || !manager->isVisible()) manager = new TImapNewFolderManager(services_, service_, account);
     manager->show();
     manager->raise();
     manager->activateWindow();
     manager->Refresh();
+}
+
+void ImapFeature::TellUnsubscribed(std::uint32_t accountNumber, std::size_t count) {
+    const Ref<TUser> account = services_.store.Accounts().FindByNumber(accountNumber);
+    if (!account) return;
+    // The user may be writing already, so the notice neither blocks a window nor takes the keyboard.
+    auto* notice = new QMessageBox(QMessageBox::Information, OwnerCaption(&services_.window.Widget()),
+                                   Lng(count == 1 ? NamedText::ImapOneMoreFolder : NamedText::ImapMoreFolders,
+                                       account->GetName(), count),
+                                   QMessageBox::Close, &services_.window.Widget());
+    notice->setObjectName("ImapMoreFolders");
+    notice->setTextFormat(Qt::PlainText);
+    notice->setAttribute(Qt::WA_DeleteOnClose);
+    notice->setAttribute(Qt::WA_ShowWithoutActivating);
+    notice->setModal(false);
+    const auto* choose = notice->addButton(Lng(NamedText::ImapChooseFolders), QMessageBox::ActionRole);
+    QObject::connect(choose, &QPushButton::clicked, notice, [this, account] {
+        if (!account->GetRemovalToken().stop_requested()) ShowManager(account);
+    });
+    notice->show();
 }
 
 void ImapFeature::OfferServerFolders(std::uint32_t accountNumber,
