@@ -148,7 +148,10 @@ private:
             if (!before[i] || batch[i].log.empty()) continue;
             const std::string message = FormatText(Text::MessageFromSubjectSizeBytes, before[i]->SenderName(),
                                                    before[i]->Subject(), before[i]->record.size);
-            const std::string line = std::string(Trim(message)) + batch[i].report;
+            const std::string line =
+                std::string(Trim(message)) + (work_.request.mode & filters::RunMode::TestOnly
+                                                  ? "\n    " + Join(batch[i].log, "\n    ")
+                                                  : batch[i].report);
             const TUser& account = batch[i].folder->Account();
             if (work_.logs)
                 PostLogEvent({.time = std::chrono::floor<std::chrono::seconds>(clock_.Now()),
@@ -202,7 +205,8 @@ public:
         log_->setAccessibleName(windowTitle());
         for (QWidget* widget : std::initializer_list<QWidget*>{bar_, log_})
             process_->Get<QWidget>("pnLog").layout()->addWidget(widget);
-        process_->SetShown("lRefComplete", false);
+        if (isTest_) process_->Get<QLabel>("lRefComplete").setText(Lng(NamedText::RefilterTestOnly));
+        process_->SetShown("lRefComplete", isTest_);
         Add(start_, 1);
         Add(process_, 1);
         process_->hide();
