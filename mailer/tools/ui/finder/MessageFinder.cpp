@@ -107,6 +107,22 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
     runner_.UpdateEnabled();
 }
 
+namespace {
+
+// Returns whether the only condition of the Simple form is about the text, which leaves the subject out.
+bool SearchesOnlyTexts(std::string_view searchText) {
+    if (!searchText.starts_with('&') && !searchText.starts_with('|')) return false;
+    bool hasText = false;
+    for (const std::string_view line : SplitLines(BodyOfSearchText(searchText))) {
+        if (line.size() <= 3 || line[2] != ':' || Trim(line.substr(3)).empty()) continue;
+        if (line[0] != '0') return false;
+        hasText = true;
+    }
+    return hasText;
+}
+
+}
+
 TMessageFinder::~TMessageFinder() {
     watcher_ = {};
     if (results_) results_->onStateChanged = {};
@@ -219,6 +235,9 @@ void TMessageFinder::ShowSearchState() {
 
     constexpr std::size_t kMaxLines = 4; // The tooltip has all of them.
     std::vector<std::string> lines = state.problems;
+    const bool foundNothing = !state.isRunning && !state.wasStopped && state.found == 0;
+    if (foundNothing && SearchesOnlyTexts(all_.lastSearchText_))
+        lines.insert(lines.begin(), GetLng(NamedText::FinderNoSubjects));
     problems_->setToolTip(LiteralToolTip(QString::fromStdString(Join(lines, "\n"))));
     if (lines.size() > kMaxLines) {
         lines.resize(kMaxLines);

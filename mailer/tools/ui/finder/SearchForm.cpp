@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QSpinBox>
 #include <QStackedWidget>
+#include <QTimer>
 #include <algorithm>
 
 #include "filters/conditions/ConditionKinds.h"
@@ -324,6 +325,8 @@ void SearchForm::CheckOnly(const TMailFolder* folder) {
     for (const TMailFolder* other : others) numbers.push_back(other->Number());
     CheckNumbers(numbers);
     tree_->SelectFolder(*folder);
+    // The tree may not have its size yet.
+    QTimer::singleShot(0, tree_, [this] { tree_->ScrollToFocused(true); });
 }
 
 void SearchForm::Check(Branch branch, Checking how) {
