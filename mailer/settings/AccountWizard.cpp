@@ -3,6 +3,7 @@
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QDialog>
+#include <QDir>
 #include <QEvent>
 #include <QFileInfo>
 #include <QFrame>
@@ -15,6 +16,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "backup/import/Processors.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "net/ui/dialup/DialUpControls.h"
@@ -273,7 +275,10 @@ void TAccountWizard::Show(PageNumber page) {
     const bool isWelcome = page == kDefaultPage && page == firstPage_ && options_.firstStart;
     if (page == kFinishPage) ShowSummary();
     title_->setText(Lng(isWelcome ? NamedText::WizardWelcome : kHeads[page].title));
-    hint_->setText(Lng(isWelcome ? NamedText::WizardFirstNameHint : kHeads[page].hint));
+    QString hint = Lng(isWelcome ? NamedText::WizardFirstNameHint : kHeads[page].hint);
+    if (page == kFinishPage && backup::HasOtherMailProgram(QDir::homePath().toStdString()))
+        hint += u'\n' + Lng(NamedText::WizardImportHint);
+    hint_->setText(hint);
     back_->setEnabled(page != firstPage_);
     next_->setText(Lng(page == kFinishPage ? Text::Finish : Text::Next));
     book_->setCurrentIndex(page);

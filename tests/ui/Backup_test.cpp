@@ -303,11 +303,13 @@ TEST_F(BackupWindows, TheWizardImportsAProfileAndAsksForNewFolders) {
         WhenOpen("Folder_Query", [](QWidget& query) { WindowHand(query).Click("bOK"); });
         hand.Click("bNext");
         EXPECT_TRUE(Shows(wizard, "mReport"));
+        EXPECT_THAT(wizard.findChild<QPlainTextEdit*>("mReport")->toPlainText().toStdString(),
+                    HasSubstr("Mozilla Thunderbird > Local Folders > Old"));
         hand.Click("bNext");
     });
     program.Window().Commands().FindProperty("MessageWizardImport"_id)->Fire();
     qputenv("HOME", realHome);
-    EXPECT_EQ(Folder("p\\Local Folders\\Old").GetCounts().total, 1);
+    EXPECT_EQ(Folder("Mozilla Thunderbird\\Local Folders\\Old").GetCounts().total, 1);
 }
 
 }

@@ -144,9 +144,10 @@ TEST_F(Import, FindsAThunderbirdProfileInItsSnapPlace) {
     Put(mail + "msgFilterRules.dat", "version=9");
     fs::create_directory_symlink("..", source / (mail + "Inbox.sbd/Old.sbd"));
     EXPECT_THAT(ImportAll(ImportProcessors()[0].FindMailboxes(source.Path()).folders),
-                ElementsAre("\\a.default\\Local Folders\\Files=2", "\\a.default\\Local Folders\\Inbox=1",
-                            "\\a.default\\Local Folders\\Inbox\\Old=0"));
-    EXPECT_EQ(Folder("a.default\\Local Folders\\Files").GetCounts().unread, 0);
+                ElementsAre("\\Mozilla Thunderbird\\Local Folders\\Files=2",
+                            "\\Mozilla Thunderbird\\Local Folders\\Inbox=1",
+                            "\\Mozilla Thunderbird\\Local Folders\\Inbox\\Old=0"));
+    EXPECT_EQ(Folder("Mozilla Thunderbird\\Local Folders\\Files").GetCounts().unread, 0);
 }
 
 TEST_F(Import, EudoraAttachesOnlyFilesOfItsAttachmentDirectory) {

@@ -134,14 +134,23 @@ fs::path FindProfile(const fs::path& base, const std::string& path) {
 }
 
 void ReadThunderbird(const fs::path& base, FoundMailboxes& found) {
+    // A profile's directory has a random name.
+    const std::string program = GetLng(NamedText::ImportThunderbird);
     const auto lines = ReadLines(FindPath(base, "profiles.ini"));
+    ImportFolders profiles;
+    std::vector<std::string> names;
     for (int number = 0;; ++number) {
-        const std::string path = FindIniValue(lines, "Profile" + std::to_string(number), "Path");
+        const std::string section = "Profile" + std::to_string(number);
+        const std::string path = FindIniValue(lines, section, "Path");
         if (path.empty()) break;
-        const fs::path profile = FindProfile(base, path);
-        ReadMozillaProfile(profile, NameOf(profile), found.folders);
+        const std::size_t before = profiles.size();
+        ReadMozillaProfile(FindProfile(base, path), program, profiles);
+        if (profiles.size() > before) names.push_back(FindIniValue(lines, section, "Name"));
     }
-    if (lines.empty()) ReadMozillaProfile(base, NameOf(base), found.folders);
+    for (std::size_t i = 0; profiles.size() > 1 && i < profiles.size(); ++i)
+        profiles[i].name += " (" + (names[i].empty() ? std::to_string(i + 1) : names[i]) + ")";
+    Append(found.folders, std::move(profiles));
+    if (lines.empty()) ReadMozillaProfile(base, program, found.folders);
     if (Visited visited; found.folders.empty()) found.folders = ScanMozillaDirectory(base, "*.msf", visited);
 }
 
@@ -326,6 +335,16 @@ FoundMailboxes TMailboxImportProcessor::FindMailboxes(const fs::path& home) cons
             std::ranges::move(found.outlookStores, std::back_inserter(all.outlookStores));
         }
     return all;
+}
+
+bool HasOtherMailProgram(const fs::path& home) {
+    // Web browsers have this directory too.
+    constexpr std::string_view kShared = ".mozilla";
+    return std::ranges::any_of(ImportProcessors(), [&](const TMailboxImportProcessor& processor) {
+        return std::ranges::any_of(processor.places, [&](std::string_view place) {
+            return place != kShared && !ExpandPlace(home, place).empty();
+        });
+    });
 }
 
 std::span<const TMailboxImportProcessor> ImportProcessors() {

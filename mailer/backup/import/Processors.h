@@ -32,4 +32,7 @@ struct TMailboxImportProcessor {
 // Returns the processors in the order in which they are offered.
 std::span<const TMailboxImportProcessor> ImportProcessors();
 
+// Returns whether a mail program from which mail can be imported has left its directory in the usual place.
+bool HasOtherMailProgram(const std::filesystem::path& home);
+
 }

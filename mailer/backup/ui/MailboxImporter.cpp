@@ -82,6 +82,7 @@ private:
     bool noPrompt_ = false, isCancelled_ = false;
     Destination lastChoice_ = kCreate;
     // While the thread runs, only it, and what it has the main thread do, uses these.
+    std::vector<std::string> targets_; // The folders that have received mail, as shown to the user.
     FoundMailboxes found_;
     ImportReport report_;
     std::atomic<int> position_ = 0;
@@ -260,6 +261,7 @@ void TMailboxImporter::StartImport() {
     noPrompt_ = !prompt_->isChecked();
     lastChoice_ = kCreate;
     report_ = {};
+    targets_.clear();
     allBar_->setRange(0, int(checked.size()));
     Show(kConfirm);
     RunOnThread([this, checked](std::stop_token stop) { Import(checked, std::move(stop)); },
@@ -319,6 +321,11 @@ Ref<FolderHandle> TMailboxImporter::FindDestination(const std::string& path) {
         if (!made) return skip(made.error().text);
         folder = *made;
     }
+    std::string shown = folder->GetDisplayName();
+    for (const TMailFolder* above = folder->Parent(); above && !above->IsRoot(); above = above->Parent())
+        shown = above->GetDisplayName() + " > " + shown;
+    if (!folder->Account().IsRoot()) shown = folder->Account().GetName() + " > " + shown;
+    if (std::ranges::find(targets_, shown) == targets_.end()) targets_.push_back(shown);
     return folder->Handle();
 }
 
@@ -358,7 +365,13 @@ void TMailboxImporter::OfferContacts() {
 }
 
 void TMailboxImporter::ShowReport(const std::string& more) {
-    reportText_->setPlainText(QString::fromStdString(report_.ToText(ImportReport::kMaxProblems) + more));
+    constexpr std::size_t kMaxTargets = 20;
+    std::string places;
+    for (std::size_t i = 0; i < targets_.size() && i <= kMaxTargets; ++i)
+        places += "\n    " + (i < kMaxTargets ? targets_[i] : "\u2026");
+    if (!places.empty()) places = "\n\n" + GetLng(NamedText::ImporterPlaces) + places;
+    reportText_->setPlainText(
+        QString::fromStdString(report_.ToText(ImportReport::kMaxProblems) + places + more));
     Show(kFinished);
     next_->setFocus();
 }
