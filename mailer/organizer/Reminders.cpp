@@ -1,12 +1,18 @@
 #include "organizer/Reminders.h"
 
+#include <algorithm>
+
 #include "core/Texts.h"
+#include "organizer/TextNames.h"
 
 namespace mailer {
 
 namespace {
 
-std::string UnitName(std::int32_t unit) {
+std::string UnitName(std::int32_t unit, std::int32_t count) {
+    constexpr TextId kSingular[] = {NamedText::SchOneMinute, NamedText::SchOneHour,  NamedText::SchOneDay,
+                                    NamedText::SchOneWeek,   NamedText::SchOneMonth, NamedText::SchOneYear};
+    if (count == 1) return GetLng(kSingular[std::clamp<std::int32_t>(unit, 0, std::size(kSingular) - 1)]);
     switch (unit) {
         case TMessageReminder::Hours:
             return GetLng(Text::Hours);
@@ -44,8 +50,9 @@ std::string TMessageReminder::GetCaption() const {
     std::string text = delay == 1 && unit == Days     ? GetLng(Text::ReminderTomorrow)
                        : delay == 1 && unit == Weeks  ? GetLng(Text::NextWeek)
                        : delay == 1 && unit == Months ? GetLng(Text::NextMonth)
-                                                      : FormatText(Text::In, delay, UnitName(unit));
-    if (Get(Repeats)) text += FormatText(Text::RemindingEvery, Get(Interval), UnitName(Get(IntervalUnit)));
+                                                      : FormatText(Text::In, delay, UnitName(unit, delay));
+    if (Get(Repeats))
+        text += FormatText(Text::RemindingEvery, Get(Interval), UnitName(Get(IntervalUnit), Get(Interval)));
     return text;
 }
 

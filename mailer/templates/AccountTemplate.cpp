@@ -68,9 +68,15 @@ using FolderMacro = std::string (*)(const TMailFolder&);
 
 std::string FolderDirectory(const TMailFolder& folder) { return folder.Handle()->BaseFile().parent_path(); }
 
+// Templates rely on this form.
+std::string PathOf(const TMailFolder& folder) {
+    return folder.IsRoot() ? "\\\\" + folder.Account().GetName()
+                           : PathOf(*folder.Parent()) + "\\" + folder.GetDisplayName();
+}
+
 constexpr auto kOwnFolderMacros = MakeNameTable<FolderMacro>({
     {"FOLDERNAME", [](const TMailFolder& f) { return f.GetDisplayName(); }},
-    {"FOLDERFULLNAME", [](const TMailFolder& f) { return f.GetDisplayPath(); }},
+    {"FOLDERFULLNAME", PathOf},
     {"FOLDERID", [](const TMailFolder& f) { return f.GetIdText(); }},
     {"FOLDERDIR", FolderDirectory},
 });

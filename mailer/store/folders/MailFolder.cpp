@@ -85,8 +85,9 @@ std::string TMailFolder::GetPath() const {
 }
 
 std::string TMailFolder::GetDisplayPath() const {
-    if (IsRoot()) return "\\\\" + Account().GetName();
-    return parent_->GetDisplayPath() + "\\" + GetDisplayName();
+    if (IsRoot()) return Account().GetName();
+    const std::string above = parent_->GetDisplayPath();
+    return above.empty() ? GetDisplayName() : above + " > " + GetDisplayName();
 }
 
 std::string TMailFolder::GetIdText() const {

@@ -392,8 +392,6 @@ void TFolderEditor::SetUpStorage() {
         ProposeLimit(*pages_[1].widget, "cbKeepDays", "eMaxDays", 365);
     }
     const fs::path file = isNew_ ? fs::path() : Folder()->Handle()->BaseFile();
-    if (!file.empty())
-        setWindowTitle(windowTitle() + " (" + QString::fromStdString(file.parent_path().filename()) + ")");
     if (kind_ == FolderKind::Imap) {
         for (const char* name : {"eImapName", "eBaseName", "bFlushImap"})
             pages_[1].widget->SetShown(name, !isNew_);
