@@ -30,6 +30,7 @@
 #include "net/ui/MailService.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/InputHistory.h"
 #include "support/CheckCommands.h"
 #include "support/Modal.h"
 #include "support/Picture.h"

@@ -287,6 +287,21 @@ TEST_F(MessageList, AWindowDoesNotPassToTheNeighbourOfAMessageThatIsMovedElsewhe
     EXPECT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(1); }));
 }
 
+// If it closed, the next key would go to the main window.
+TEST_F(MessageList, AWindowInUseStaysWhenItsMessageIsDeletedElsewhere) {
+    AddNumbered(3);
+    frame->SelectMessage(Id(2));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Return);
+    const QPointer window = FindWindow<TMsgListViewer>("MsgListViewer");
+    ASSERT_TRUE(window);
+    ASSERT_TRUE(Soon([&] { return window->isActiveWindow() && window->Frame().CurrentMessage() == Id(2); }));
+    ASSERT_TRUE(inbox->Handle()->OpenBase()->DeleteMessages({{2}}));
+    ASSERT_TRUE(Soon([&] { return !window || window->statusBar()->currentMessage().contains(u"No. 2"); }));
+    ASSERT_TRUE(window);
+    QTest::keyClick(window->windowHandle(), Qt::Key_Delete);
+    EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 1", "No. 3"));
+}
+
 // Disabled: now and then the reply is missing from the selected conversation.
 TEST_F(MessageList, DISABLED_ACollapsedConversationStandsForTheMessagesItHadWhenSelected) {
     const auto letter = [](int number, const std::string& parent) {

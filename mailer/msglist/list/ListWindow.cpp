@@ -259,17 +259,20 @@ void TMsgListViewer::ShowState() {
     runner_->UpdateEnabled();
 }
 
-// The window closes with its last message, or with the one on display if the list is hidden.
+// The window closes with its last message, or with the one on display if the list is hidden. It stays if the
+// user is in it while something else takes that message away, because the next key would act on other mail in
+// the main window.
 void TMsgListViewer::CloseIfFinished() {
     const TMLHolders::Holder& holder = frame_->Model().Holder();
     const bool wasFilled = holder && filledHolder_.lock() == holder;
     const bool isFolderGone = !holder && !filledHolder_.expired() && !selection_.Folder();
-    const bool isCurrentGone =
-        wasFilled && current_ && (!holder->Find(KeyOf(current_)) || frame_->Model().IsLeaving(current_));
+    const bool isLeaving = current_ && frame_->Model().IsLeaving(current_);
+    const bool isCurrentGone = wasFilled && current_ && (isLeaving || !holder->Find(KeyOf(current_)));
+    const bool isInUse = isActiveWindow() && !isLeaving;
     if (isFolderGone || (wasFilled && holder->GetEntries().empty()) ||
-        (isCurrentGone && listPane_->isHidden()))
+        (isCurrentGone && listPane_->isHidden() && !isInUse))
         CloseSoon();
-    else if (isCurrentGone && !frame_->Model().IsLeaving(current_))
+    else if (isCurrentGone && !isLeaving)
         ReleaseTakenMessage();
     filledHolder_ = holder && !holder->GetEntries().empty() ? holder : nullptr;
     current_ = frame_->CurrentMessage();
