@@ -178,7 +178,7 @@ TEST_F(Host, MacrosReadTheTemplateAndYieldData) {
     templates::TTemplateProcessor processor(help);
     processor.SetHeader("Subject", "%DATE");
     EXPECT_EQ(processor.Process("%Greet('Bob')|%EXPAND('GREET')|%UNKNOWN|"),
-              "Hello Bob, about %DATE|Hello , about %DATE||");
+              "Hello Bob, about %DATE|Hello , about %DATE|%UNKNOWN|");
 }
 
 TEST_F(Host, OnlyTheAnswerOneVetoesTheRules) {

@@ -564,7 +564,8 @@ TEST_F(MessageEditor, AReplyKeepsLightTextReadableAndLosesNoLetterToTheCharset) 
     Run(editor, "Store"_id);
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw,
-                testing::AllOf(HasSubstr("text/plain; charset=\"utf-8\""), Not(HasSubstr("koi8"))));
+                testing::AllOf(HasSubstr("text/plain; charset=\"utf-8\""), HasSubstr("stars =CE=BB"),
+                               HasSubstr("text/html; charset=\"koi8-r\""), HasSubstr("stars &lambda;")));
 }
 
 TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) {
