@@ -1,15 +1,17 @@
-# mailer_module([GUI] [DEPENDS module...] [LIBRARIES target...] [TEST_DEPENDS module...] [ALONE file...])
+# mailer_module([GUI] [DEPENDS module...] [LIBRARIES target...] [TEST_DEPENDS module...] [ALONE file...]
+#               [TESTED_BY module or file or folder below tests/...])
 #
 # Makes the calling folder a module: a static library of its *.cpp files, one test program of its *_test.cpp
 # files, and one fuzz target for each *_fuzz.cpp file. DEPENDS names modules by their folder below mailer/
 # (message/rfc822), LIBRARIES names anything else, and TEST_DEPENDS what only the tests use (modules, or
-# support/net for the test servers). Only GUI modules get Qt.
+# support/net for the test servers). Only GUI modules get Qt. A module without tests beside its sources names
+# those that cover it after TESTED_BY, and "./test MODULE" runs them.
 #
 # The sources of a module are compiled four at a time, which saves most of the time spent on headers. So two files
 # of a module can't use one name for different things in their unnamed namespaces. ALONE names files that are
 # compiled by themselves, because they bring the names of a whole namespace into scope.
 function(mailer_module)
-    cmake_parse_arguments(MODULE "GUI" "" "DEPENDS;LIBRARIES;TEST_DEPENDS;ALONE" ${ARGN})
+    cmake_parse_arguments(MODULE "GUI" "" "DEPENDS;LIBRARIES;TEST_DEPENDS;ALONE;TESTED_BY" ${ARGN})
     if(MODULE_GUI AND NOT MAILER_GUI)
         return()
     endif()
@@ -25,6 +27,9 @@ function(mailer_module)
     set(fuzzers ${sources})
     list(FILTER fuzzers INCLUDE REGEX "_fuzz\\.cpp$")
     list(FILTER sources EXCLUDE REGEX "_(test|fuzz)\\.cpp$")
+    if(NOT tests AND NOT MODULE_TESTED_BY)
+        message(SEND_ERROR "${folder} has neither tests of its own nor TESTED_BY")
+    endif()
 
     mailer_compile_together(sources ${folder} ${MODULE_ALONE})
     add_library(${module} STATIC ${sources})

@@ -1,14 +1,17 @@
 #!/usr/bin/python3
-"""Checks the module graph under mailer/ (or under the folder given as argument).
+"""Checks the module graph under mailer/ against the table of layers in docs/architecture.md.
 
-Reports includes of a module that the including module's DEPENDS does not reach, dependency cycles, and
-modules without Qt that depend on a GUI module. Tests may also use TEST_DEPENDS."""
+Reports includes of a module that the including module's DEPENDS does not reach, dependency cycles, modules
+without Qt that depend on a GUI module, and modules that the table does not list, lists twice, or lists below
+something that they use. Tests may also use TEST_DEPENDS."""
+import fnmatch
 import pathlib
 import re
 import sys
 
-KEYWORDS = ('GUI', 'DEPENDS', 'LIBRARIES', 'TEST_DEPENDS', 'ALONE')
-root = pathlib.Path(sys.argv[1] if len(sys.argv) > 1 else pathlib.Path(__file__).parent.parent / 'mailer')
+KEYWORDS = ('GUI', 'DEPENDS', 'LIBRARIES', 'TEST_DEPENDS', 'ALONE', 'TESTED_BY')
+project = pathlib.Path(__file__).parent.parent
+root = project / 'mailer'
 problems = []
 
 
@@ -28,6 +31,22 @@ def read_module(cmake_file):
 modules = {str(file.parent.relative_to(root)): read_module(file) for file in root.rglob('CMakeLists.txt')}
 
 
+def read_layers():
+    """Returns the layer number of each module, and the lowest layer that may use Qt."""
+    layers, lowest_gui, last = {}, 0, 0
+    for line in (project / 'docs' / 'architecture.md').read_text().splitlines():
+        if row := re.match(r'\| (\d) [^|]*\|(.*)\|$', line):
+            last = int(row[1])
+            for entry in re.findall(r'`([^`]+)`', row[2]):
+                head, _, choices = entry.partition('{')
+                for name in choices.rstrip('}').split(',') if choices else ['']:
+                    for module in fnmatch.filter(modules, head + name):
+                        layers.setdefault(module, []).append(last)
+        elif '**no Qt below this line**' in line:
+            lowest_gui = last
+    return layers, lowest_gui
+
+
 def reached_from(names):
     reached, pending = set(), list(names)
     while pending:
@@ -42,8 +61,18 @@ def module_of(path):
     return next((str(folder) for folder in pathlib.PurePath(path).parents if str(folder) in modules), None)
 
 
+layers, lowest_gui = read_layers()
 for name, module in sorted(modules.items()):
     depends = module.get('DEPENDS', [])
+    layer = layers.get(name, [])
+    if len(layer) != 1:
+        problems.append(f'{name}: error: docs/architecture.md lists the module {len(layer)} times')
+        continue
+    if 'GUI' in module and layer[0] < lowest_gui:
+        problems.append(f'{name}: error: a GUI module is in layer {layer[0]}')
+    for other in depends:
+        if layers.get(other, layer)[0] > layer[0]:
+            problems.append(f'{name}: error: layer {layer[0]} depends on {other} in layer {layers[other][0]}')
     if name in reached_from(depends):
         problems.append(f'{name}: error: the module depends on itself through a cycle')
     for other in depends:
