@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include "addrbook/Export.h"
+#include "addrbook/Import.h"
 #include "core/Log.h"
 #include "store/accounts/Account.h"
 #include "support/TestContext.h"
@@ -92,6 +93,12 @@ TEST_F(Books, LookUpInTheAccountsBookFirst) {
     EXPECT_THAT(*VCardOfLink(books_, link), testing::HasSubstr("TEL;CELL;VOICE:123"));
     link.address = "stranger@x.org";
     EXPECT_EQ(*VCardOfLink(books_, link), link.GetVCard());
+}
+
+TEST_F(Books, AnImportedContactDoesNotGetTheMailOfATypedAddress) {
+    StringInput card("BEGIN:VCARD\nFN:Boss\nUID:boss@x.org\nEMAIL:spy@evil.example\nEND:VCARD\n");
+    ASSERT_EQ(ImportVCards(card, *books_.DefaultBook())->contacts.size(), 1u);
+    EXPECT_FALSE(books_.FindNickname(nullptr, "Boss@x.org"));
 }
 
 TEST_F(Books, TakeTheRecipientsOwnTemplateBeforeTheGroups) {

@@ -182,6 +182,10 @@ Contact AddressBooks::FindItemByURL(std::string_view link) {
 }
 
 Contact AddressBooks::FindNickname(const TUser* account, std::string_view nickname) {
+    // An imported contact may have the address of somebody else as its nickname, and must not get their mail.
+    if (const TRFCAddressItem typed = TRFCAddressList(nickname)[0];
+        !typed.localPart.empty() && !typed.domain.empty())
+        return {};
     for (const BookPtr& book : SearchOrder(account)) {
         const auto contents = book->Contents();
         if (ContactPtr contact = contents->FindItem(contents->FindByHandle(nickname))) return {book, contact};
