@@ -76,6 +76,7 @@ namespace {
 // How a program treats its arguments.
 enum class Arguments {
     Data,
+    Shown,       // All of them are shown or spoken, whatever the options before them.
     Interpreter, // The first that is not an option is a script. Options may be joined, as in "-ne".
     Script,      // The same, but options do not hold scripts.
     Starter,     // The first that is not an option is a program.
@@ -83,42 +84,95 @@ enum class Arguments {
     Command,     // All of them are a command line.
 };
 
-Arguments ArgumentsOf(std::string_view word) {
+struct Program {
+    std::string_view name;
+    Arguments arguments = Arguments::Data;
+    std::string_view valueOptions = {}; // Letters of the options whose value is the next word, and no script.
+};
+
+const Program& FindProgram(std::string_view word) {
     using enum Arguments;
-    constexpr std::pair<std::string_view, Arguments> kPrograms[] = {
-        {"sh", Interpreter},     {"ash", Interpreter},  {"bash", Interpreter},   {"csh", Interpreter},
-        {"dash", Interpreter},   {"fish", Interpreter}, {"ksh", Interpreter},    {"tcsh", Interpreter},
-        {"zsh", Interpreter},    {"perl", Interpreter}, {"python", Interpreter}, {"ruby", Interpreter},
-        {"php", Interpreter},    {"node", Interpreter}, {"lua", Interpreter},    {"awk", Script},
-        {"gawk", Script},        {"mawk", Script},      {"sed", Script},         {"env", Starter},
-        {"nice", Starter},       {"ionice", Starter},   {"nohup", Starter},      {"setsid", Starter},
-        {"timeout", Starter},    {"sudo", Starter},     {"doas", Starter},       {"konsole", Terminal},
-        {"rxvt", Terminal},      {"urxvt", Terminal},   {"alacritty", Terminal}, {"terminator", Terminal},
-        {"nodejs", Interpreter}, {"pkexec", Starter},   {"stdbuf", Starter},     {"systemd-run", Starter},
-        {"ssh", Command},        {"rsh", Command},      {"mosh", Command},       {"tmux", Command},
-        {"screen", Command},     {"parallel", Command}, {"watch", Command},      {"sqlite", Command}};
+    constexpr std::string_view kShell = "oO";
+    static constexpr Program kUnknown{}, kAnyTerminal{"", Terminal},
+        kPrograms[] = {{"sh", Interpreter, kShell},
+                       {"ash", Interpreter, kShell},
+                       {"bash", Interpreter, kShell},
+                       {"csh", Interpreter},
+                       {"dash", Interpreter, kShell},
+                       {"fish", Interpreter},
+                       {"ksh", Interpreter, kShell},
+                       {"tcsh", Interpreter},
+                       {"zsh", Interpreter, kShell},
+                       {"perl", Interpreter, "I"},
+                       {"python", Interpreter, "WX"},
+                       {"ruby", Interpreter, "CIr"},
+                       {"php", Interpreter, "dz"},
+                       {"node", Interpreter, "Cr"},
+                       {"nodejs", Interpreter, "Cr"},
+                       {"lua", Interpreter, "l"},
+                       {"awk", Script, "Fv"},
+                       {"gawk", Script, "Fv"},
+                       {"mawk", Script, "Fv"},
+                       {"sed", Script, "l"},
+                       {"env", Starter, "Cu"},
+                       {"nice", Starter, "n"},
+                       {"ionice", Starter, "cn"},
+                       {"nohup", Starter},
+                       {"setsid", Starter},
+                       {"timeout", Starter, "ks"},
+                       {"sudo", Starter, "CDghpRrTtUu"},
+                       {"doas", Starter, "Cu"},
+                       {"pkexec", Starter},
+                       {"stdbuf", Starter, "eio"},
+                       {"systemd-run", Starter, "EHMpu"},
+                       {"konsole", Terminal},
+                       {"rxvt", Terminal},
+                       {"urxvt", Terminal},
+                       {"alacritty", Terminal},
+                       {"terminator", Terminal},
+                       {"ssh", Command},
+                       {"rsh", Command},
+                       {"plink", Command},
+                       {"mosh", Command},
+                       {"tmux", Command},
+                       {"screen", Command},
+                       {"parallel", Command},
+                       {"watch", Command},
+                       {"sqlite", Command},
+                       {"notify-send", Shown},
+                       {"dunstify", Shown},
+                       {"zenity", Shown},
+                       {"kdialog", Shown},
+                       {"xmessage", Shown},
+                       {"spd-say", Shown},
+                       {"espeak", Shown},
+                       {"espeak-ng", Shown},
+                       {"logger", Shown}};
     std::string_view name = word.substr(word.rfind('/') + 1);
-    if (name.find(' ') != name.npos) return Data;
-    if (name.ends_with("term") || name.find("terminal") != name.npos) return Terminal;
+    if (name.find(' ') != name.npos) return kUnknown;
+    if (name.ends_with("term") || name.find("terminal") != name.npos) return kAnyTerminal;
     // "python3.11" is python.
     while (!name.empty() && (IsDigit(name.back()) || name.back() == '.')) name.remove_suffix(1);
-    const auto* found = std::ranges::find(kPrograms, name, &std::pair<std::string_view, Arguments>::first);
-    return found == std::end(kPrograms) ? Data : found->second;
+    const auto* found = std::ranges::find(kPrograms, name, &Program::name);
+    return found == std::end(kPrograms) ? kUnknown : *found;
 }
 
 // Returns whether a long option, which may be shortened, has a script as its value.
 bool IsLongScriptOption(std::string_view option) {
-    constexpr std::string_view kNames[] = {"--command", "--eval",       "--execute", "--exec",
-                                           "--run",     "--expression", "--source",  "--print"};
+    constexpr std::string_view kNames[] = {"--command", "--eval",       "--execute", "--exec", "--run",
+                                           "--rsh",     "--expression", "--source",  "--print"};
     constexpr std::size_t kShortest = 4;
     return option.size() >= kShortest &&
-           std::ranges::any_of(kNames, [&](std::string_view name) { return name.starts_with(option); });
+           (option.find("-command") != option.npos ||
+            std::ranges::any_of(kNames, [&](std::string_view name) { return name.starts_with(option); }));
 }
 
 // Returns whether the option's value is a script: "-c", "-e", the same after other letters, or a long form.
 bool TakesScript(std::string_view option, bool isInterpreter) {
+    constexpr std::string_view kWords[] = {"-ex", "-eval", "-exec", "-execdir", "-ok", "-okdir", "-command"};
     if (option.starts_with("--")) return IsLongScriptOption(option);
-    if (option == "-ex" || option == "-eval") return true;
+    if (std::ranges::any_of(kWords, [&](std::string_view word) { return EqualNoCase(word, option); }))
+        return true;
     if (isInterpreter) return option.find_first_of("ceEpr") != option.npos;
     constexpr std::size_t kLongestJoined = 4; // "-name" is one option.
     return option.size() <= kLongestJoined && (option.ends_with('c') || option.ends_with('e'));
@@ -134,38 +188,48 @@ bool HoldsScript(std::string_view option, bool isInterpreter) {
 
 bool IsScript(const std::vector<std::string>& words, std::size_t index) {
     using enum Arguments;
-    Arguments program = Data;
-    bool isInTerminal = false, isNext = false, hadScript = false;
-    // These options have a value that is not a script.
+    static constexpr Program kData{};
+    const Program* program = &kData;
+    // While `isCommand` is true, the next word that is neither an option nor its value is the program.
+    bool isCommand = true, isInTerminal = false, isNext = false, hadScript = false;
+    const auto is = [&](Arguments arguments) { return program->arguments == arguments; };
     const auto isValue = [&](std::size_t i) {
-        return i > 0 && (words[i - 1] == "-o" || words[i - 1] == "-v");
+        const std::string_view option = i > 0 ? std::string_view(words[i - 1]) : "";
+        return option.size() == 2 && option[0] == '-' &&
+               program->valueOptions.find(option[1]) != std::string_view::npos;
     };
     const auto isVariable = [&](const std::string& word) {
-        return program == Starter && word.find('=') < word.find('%');
+        return is(Starter) && word.find('=') < word.find('%');
     };
     for (std::size_t i = 0; i < index; ++i) {
         const std::string& word = words[i];
+        if (isValue(i)) continue;
         if (word.starts_with('-')) {
             // "env -S" takes a command line apart.
-            if (program == Starter && (word.find('S') != word.npos || word.starts_with("--sp"))) return true;
-            const bool takesScript = TakesScript(word, program == Interpreter);
+            if (program->name == "env" && (word.find('S') != word.npos || word.starts_with("--sp")))
+                return true;
+            const bool takesScript = TakesScript(word, is(Interpreter));
             if (takesScript && isInTerminal) return true;
             isNext |= takesScript;
+            // Others may have the next word as their value.
+            isCommand &= word.size() == 2;
             continue;
         }
-        if (isValue(i) || isVariable(word) || (program == Starter && !word.empty() && IsDigit(word.front())))
-            continue;
-        const Arguments kind = ArgumentsOf(word);
-        if (kind == Command) return true;
-        isInTerminal |= kind == Terminal;
+        if (isVariable(word) || (is(Starter) && !word.empty() && IsDigit(word.front()))) continue;
+        const Program& found = FindProgram(word);
+        if (found.arguments == Command) return true;
+        if (found.arguments == Shown && isCommand) return false;
+        isCommand &= found.arguments == Starter;
+        isInTerminal |= found.arguments == Terminal;
         // Whatever follows a script is data for it.
-        hadScript |= isNext && (program == Interpreter || program == Script);
-        program = hadScript ? Data : kind;
-        isNext = program != Data && program != Terminal;
+        hadScript |= isNext && (is(Interpreter) || is(Script));
+        program = hadScript ? &kData : &found;
+        isNext = !is(Data) && !is(Shown) && !is(Terminal);
     }
     const std::string& word = words[index];
-    if (word.starts_with('-')) return program == Starter || HoldsScript(word, program == Interpreter);
-    return isNext && !isValue(index) && !isVariable(word);
+    if (isValue(index)) return !is(Script);
+    if (word.starts_with('-')) return is(Starter) || HoldsScript(word, is(Interpreter));
+    return isNext && !isVariable(word);
 }
 
 Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessageFile() {

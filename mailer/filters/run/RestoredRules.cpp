@@ -44,18 +44,23 @@ void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& fou
     found.erase("");
 }
 
-// Returns a function that lists what a rule does and no rule here does.
+// Returns a function that lists what a rule does and no rule here does. What is switched off here, perhaps
+// because the user refused it at an earlier restore, only counts for rules that are switched off, too.
 auto FindUnknown(SortingOffices& offices, RuleScheduler* scheduler) {
-    Lines known;
+    Lines active, all;
     std::vector<Ref<TUser>> users = offices.Store().Accounts().All();
     users.emplace_back(&offices.Store().Root());
     for (const Ref<TUser>& user : users)
         for (const RuleSetKind kind : kRuleSetKinds) {
             const TMsgFilterList list = offices.GetFilterList(*user, kind);
-            for (const auto& entry : list.GetEntries())
-                if (entry.rule) Collect(*entry.rule, scheduler, known);
+            for (const auto& entry : list.GetEntries()) {
+                if (!entry.rule) continue;
+                Collect(*entry.rule, scheduler, all);
+                if (entry.rule->isActive) Collect(*entry.rule, scheduler, active);
+            }
         }
-    return [known = std::move(known), scheduler](const TMessageFilter& rule) {
+    return [active = std::move(active), all = std::move(all), scheduler](const TMessageFilter& rule) {
+        const Lines& known = rule.isActive ? active : all;
         Lines found;
         Collect(rule, scheduler, found);
         std::vector<std::string> lines;

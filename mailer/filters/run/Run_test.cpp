@@ -367,7 +367,16 @@ TEST(CommandLine, TellsScriptsFromData) {
                              "emacs -eval %S",
                              "sqlite3 mail.db 'insert into m values(\"%S\")'",
                              "tmux new -d %S",
-                             "anything --command %S"}) {
+                             "anything --command %S",
+                             "sudo -u bob %S",
+                             "sudo -u notify-send sh -c %S",
+                             "sudo -Hu notify-send sh -c %S",
+                             "timeout -s KILL 5 %S",
+                             "php -d memory_limit=1G -r %S",
+                             "ruby -r %S report.rb",
+                             "find . -exec %S ;",
+                             "tar xf mail.tar --to-command=%S",
+                             "xterm -T notify-send -e %S"}) {
         const std::vector<std::string> words = SplitCommandLine(line);
         const auto found =
             std::ranges::find_if(words, [](const auto& word) { return word.find("%S") < word.npos; });
@@ -378,7 +387,9 @@ TEST(CommandLine, TellsScriptsFromData) {
           "notify-send --hint=a:%S x", "sh -c 'echo \"$1\"' sh %S", "sh -e /opt/new-mail.sh %S",
           "python3 -c 'import sys' %S", "perl -lane 'print' %S", "awk -v subject=%S '{print subject}'",
           "env SUBJECT=%S /opt/new-mail", "nice -n 5 /opt/new-mail %S", "xterm -title %S -e mutt",
-          "find . -name %S"}) {
+          "find . -name %S", "notify-send -e %S", "notify-send -a screen -e 'New mail' %S",
+          "sudo -S /opt/new-mail %S", "sudo -S -u ann notify-send -e %S", "env A=b notify-send -e %S",
+          "php -r 'mail($argv[1]);' %S"}) {
         const std::vector<std::string> words = SplitCommandLine(line);
         const auto found =
             std::ranges::find_if(words, [](const auto& word) { return word.find("%S") < word.npos; });
