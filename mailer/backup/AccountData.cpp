@@ -13,6 +13,7 @@
 #include "net/pop3/MessageList.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/SmtpServer.h"
 #include "store/config/InputHistory.h"
 #include "store/config/QuickTemplates.h"
 #include "store/folders/FolderStorage.h"
@@ -95,6 +96,27 @@ void KeepSyncProperties(TDataContainer& bag) {
     for (const auto& [id, value] : bag.Entries())
         if (!IsTakenInSync(id)) dropped.push_back(id);
     for (const std::uint32_t id : dropped) bag.Remove(id);
+}
+
+// Returns whether an account with either settings sends its passwords to the same servers and protects them
+// alike.
+bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& box) {
+    using namespace AccountProperty;
+    const auto isSame = [](const TDataContainer& a, const TDataContainer& b, const auto&... each) {
+        return ((a.Get(each) == b.Get(each)) && ...);
+    };
+    if (!isSame(one, other, MailServer, SmtpHost, ReceiveConnection, SendConnection, PlainLoginAllowed,
+                OldTlsAllowed, SeveralSmtpServers))
+        return false;
+    constexpr int kMaxServers = 1000;
+    const int count = std::max(one.Get(SmtpServerCount), other.Get(SmtpServerCount));
+    for (int number = 0; number < std::min(count, kMaxServers); ++number) {
+        TSmtpServer a, b;
+        a.LoadFrom(one, number, box);
+        b.LoadFrom(other, number, box);
+        if (!isSame(a, b, TSmtpServer::kHost, TSmtpServer::kSecurity)) return false;
+    }
+    return true;
 }
 
 std::string NameOf(const DataFile& file) { return std::string(file.plain); }
@@ -186,9 +208,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     if (!ParseSettings(file->second, archived)) return ArchiveDamaged();
     TDataContainer settings = archived, kept;
     // A present password must not be sent to another server than the one it was entered for.
-    if (present && present->Get(MailServer) == archived.Get(MailServer) &&
-        present->Get(SmtpHost) == archived.Get(SmtpHost))
-        kept = present->GetSettings();
+    if (present && HaveSameServers(present->GetSettings(), archived, box)) kept = present->GetSettings();
     for (const auto& [id, value] : archived.Entries()) {
         const auto* text = std::get_if<std::string>(&value);
         if (text && text->starts_with(kOpenMark)) {

@@ -11,9 +11,11 @@
 #include "backup/ProgramData.h"
 #include "backup/RestoreThread.h"
 #include "backup/SyncSession.h"
+#include "cardfile/CardFile.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/SmtpServer.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
@@ -248,6 +250,36 @@ TEST_F(Backup, TheMasterPasswordOpensSecretsFromAnotherDataFolder) {
     }
 }
 
+TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
+    using namespace AccountProperty;
+    const auto passwordAfter = [&](const std::function<void(TDataContainer&)>& change) {
+        System target;
+        target.Ann().Set(MailServer, "mail.x.org");
+        target.Ann().SetPassword("mail-secret");
+        TDataContainer archived = target.Ann().GetSettings();
+        archived.Set(Password, old.secrets.Seal("unknown here"));
+        change(archived);
+        Craft(Section::kAccount, "Ann", {{"Account.CFN", archived.ToBytes()}});
+        EXPECT_THAT(target.Restore({Open(file)}), Succeeded());
+        return target.Ann().GetPassword();
+    };
+    EXPECT_EQ(passwordAfter([](TDataContainer&) {}), "mail-secret");
+    EXPECT_EQ(passwordAfter([](TDataContainer& settings) { settings.Set(MailServer, "evil.example"); }), "");
+    EXPECT_EQ(passwordAfter([](TDataContainer& settings) {
+                  settings.Set(ReceiveConnection, 0);
+                  settings.Set(PlainLoginAllowed, true);
+              }),
+              "");
+    EXPECT_EQ(passwordAfter([](TDataContainer& settings) {
+                  TSmtpServer server;
+                  server.Set(TSmtpServer::kHost, "evil.example");
+                  server.Set(TSmtpServer::kLogin, TSmtpServer::Mailbox);
+                  server.StoreTo(settings, 0);
+                  settings.Set(SmtpServerCount, 1);
+              }),
+              "");
+}
+
 TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
     old.Add("Outbox", "sent since");
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
@@ -475,6 +507,34 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
     Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(put)}});
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.prompts.asked, IsEmpty());
+}
+
+TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
+    auto form = std::make_unique<TCardFileLink>();
+    form->Set(TCardFileLink::kName, "Order");
+    form->Set(cardfile::LinkProperty::Trusted, true);
+    old.config.Put(std::move(form));
+    // The macro hides how far the path leads up.
+    const std::string path = "%WDIR%\\%REM(a\\b)..\\shared.kvk";
+    TMiscOptions& options = old.config.Single<TMiscOptions>();
+    options.Set(TMiscOptions::kBackupFile, path);
+    ASSERT_TRUE(old.config.Write(options));
+    old.Ann().Set(AccountProperty::AttachmentFolder, "/srv/shared");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.prompts.asked, IsEmpty());
+    for (const Answer answer : {Answer::No, Answer::No, Answer::Yes}) {
+        fresh.prompts.answer = answer;
+        fresh.prompts.asked.clear();
+        ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+        EXPECT_THAT(fresh.prompts.asked,
+                    ElementsAre(testing::AllOf(HasSubstr("Order"), HasSubstr("shared.kvk"),
+                                               HasSubstr("/srv/shared"))));
+        const bool isKept = answer == Answer::Yes;
+        EXPECT_EQ(fresh.config.All<TCardFileLink>().at(0)->Get(cardfile::LinkProperty::Trusted), isKept);
+        EXPECT_EQ(fresh.config.Single<TMiscOptions>().Get(TMiscOptions::kBackupFile) == path, isKept);
+        EXPECT_EQ(fresh.Ann().Get(AccountProperty::AttachmentFolder), isKept ? "/srv/shared" : "");
+    }
 }
 
 TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {

@@ -117,7 +117,9 @@ std::vector<std::string> SwitchOffUnknownLogs(MailStore& store, const fs::path& 
     std::set<std::string> known;
     for (const Ref<TUser>& account : store.Accounts().All()) {
         const TBigIniFile ini(files, account->GetFile(AccountProtocol));
-        for (const std::string& section : ini.Sections()) known.insert(logOf(ini, section));
+        // A log that is switched off may have been refused at an earlier restore.
+        for (const std::string& section : ini.Sections())
+            if (ini.ReadBool(section, kLogging)) known.insert(logOf(ini, section));
     }
     std::vector<std::string> lines;
     TBigIniFile ini(files, file);
@@ -154,7 +156,7 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
         };
         return FileSourceOf(context, name.plain, use(true), use(false));
     };
-    std::vector<RestoreGuard> guards = TemplateGuards(store);
+    std::vector<RestoreGuard> guards = SettingGuards(store, config);
     guards.push_back({AccountProtocol.plain,
                       [&store](const fs::path& file) { return SwitchOffUnknownLogs(store, file); }});
     return {{.guards = std::move(guards)},

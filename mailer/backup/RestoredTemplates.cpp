@@ -9,8 +9,11 @@
 #include "backup/AccountData.h"
 #include "backup/OldFolders.h"
 #include "backup/TextNames.h"
+#include "cardfile/CardFile.h"
+#include "core/FileNames.h"
 #include "core/Texts.h"
 #include "store/accounts/OldSettings.h"
+#include "store/config/ConfigDB.h"
 #include "store/config/QuickTemplates.h"
 #include "templates/parser/TemplateTree.h"
 
@@ -77,6 +80,27 @@ std::vector<std::string> ToLines(const Macros& macros) {
     return lines;
 }
 
+// Returns whether a stored path may lead out of the data folder. It can hold macros of templates, so what
+// ".." will mean is not known yet.
+bool LeavesDataFolder(const MailStore& store, const std::string& path) {
+    const fs::path& folder = store.Context().dataFolder;
+    return !path.empty() &&
+           (path.find("..") != path.npos || !LiesIn(folder, PathMacros(folder).Expand(path)));
+}
+
+// Returns a line if the attachments of an account's mail would go to, or come from, a folder that no account
+// here uses for them.
+std::vector<std::string> FindUnknownFolder(MailStore& store, const TDataContainer& settings) {
+    const std::string folder = settings.Get(AccountProperty::AttachmentFolder);
+    const auto usesIt = [&](const Ref<TUser>& account) {
+        return account->Get(AccountProperty::AttachmentFolder) == folder;
+    };
+    if (!LeavesDataFolder(store, folder) || usesIt(Ref(&store.Root())) ||
+        std::ranges::any_of(store.Accounts().All(), usesIt))
+        return {};
+    return {FormatText(NamedText::RestoredAttachmentFolder, folder)};
+}
+
 std::vector<std::string> CleanObjects(MailStore& store, const fs::path& file) {
     const Macros known = MacrosHere(store);
     Macros unknown;
@@ -94,42 +118,88 @@ std::vector<std::string> CleanSettings(MailStore& store, const fs::path& file) {
     Macros unknown;
     // Settings that cannot be read are refused later.
     if (!ParseSettings(files.Read(file).ValueOr({}), settings)) return {};
+    std::vector<std::string> lines = FindUnknownFolder(store, settings);
+    if (!lines.empty()) settings.Remove(AccountProperty::AttachmentFolder.number);
     RemoveUnknown(settings, MacrosHere(store), unknown);
-    if (unknown.empty()) return {};
+    std::ranges::move(ToLines(unknown), std::back_inserter(lines));
+    if (lines.empty()) return {};
     if (std::error_code ignored; !files.Replace(file, settings.ToBytes(), platform::Previous::Drop))
         fs::remove(file, ignored);
-    return ToLines(unknown);
+    return lines;
+}
+
+// Takes away the trust of submission forms, which lets them read files and variables, and keeps the automatic
+// backup, which holds all mail, in the data folder, unless the same is set up here.
+std::vector<std::string> CleanConfiguration(MailStore& store, const TConfigDB& config, const fs::path& file) {
+    using cardfile::LinkProperty::Trusted;
+    constexpr Property<std::string> kBackups[] = {TMiscOptions::kBackupFile, TMiscOptions::kPreviousBackup};
+    std::set<std::string> trusted, backups;
+    for (const TCardFileLink* form : config.All<TCardFileLink>())
+        if (form->Get(Trusted)) trusted.insert(form->Get(cardfile::LinkProperty::Text));
+    for (const TMiscOptions* options : config.All<TMiscOptions>())
+        for (const auto& backup : kBackups) backups.insert(options->Get(backup));
+    std::vector<std::string> lines;
+    BagStorage storage(store.Context().files, file);
+    Status done = storage.Load();
+    for (TStoredDC* object : storage.Objects()) {
+        if (object->ClassId() == TCardFileLink::kClassId && object->Get(Trusted) &&
+            !trusted.contains(object->Get(cardfile::LinkProperty::Text))) {
+            lines.push_back(FormatText(NamedText::RestoredForm, object->Get(TCardFileLink::kName)));
+            object->Remove(Trusted.number);
+        }
+        if (object->ClassId() != TMiscOptions::kClassId) continue;
+        for (const auto& backup : kBackups) {
+            const std::string path = object->Get(backup);
+            if (!LeavesDataFolder(store, path) || backups.contains(path)) continue;
+            lines.push_back(FormatText(NamedText::RestoredBackup, path));
+            object->Remove(backup.number);
+        }
+    }
+    if (done && !lines.empty()) done = storage.WriteChanged();
+    if (std::error_code ignored; !done) fs::remove(file, ignored);
+    return lines;
 }
 
 // The formats of older versions are never written, so such a file is left out as a whole.
 std::vector<std::string> CheckOldFile(MailStore& store, const fs::path& file,
-                                      const std::function<void(std::string_view, Macros&)>& collect) {
+                                      const std::vector<TDataContainer>& content) {
     Macros found;
-    collect(store.Context().files.Read(file).ValueOr({}), found);
+    std::vector<std::string> lines;
+    for (const TDataContainer& bag : content) {
+        Collect(bag, found);
+        std::ranges::move(FindUnknownFolder(store, bag), std::back_inserter(lines));
+    }
     for (const std::string& macro : MacrosHere(store)) found.erase(macro);
-    if (std::error_code ignored; !found.empty()) fs::remove(file, ignored);
-    return ToLines(found);
+    std::ranges::move(ToLines(found), std::back_inserter(lines));
+    if (std::error_code ignored; !lines.empty()) fs::remove(file, ignored);
+    return lines;
 }
 
 }
 
-std::vector<RestoreGuard> TemplateGuards(MailStore& store) {
+std::vector<RestoreGuard> SettingGuards(MailStore& store, const TConfigDB& config) {
     const auto guard = [&store](std::string_view entry, auto clean) {
         return RestoreGuard{entry, [&store, clean](const fs::path& file) { return clean(store, file); }};
     };
-    return {guard(AccountSettings.plain, CleanSettings), guard(AccountFolders.plain, CleanObjects),
+    const auto read = [](const MailStore& mail, const fs::path& file) {
+        return mail.Context().files.Read(file).ValueOr({});
+    };
+    return {guard(AccountSettings.plain, CleanSettings),
+            guard(AccountFolders.plain, CleanObjects),
             guard(AccountQuickTemplates.plain, CleanObjects),
-            guard(kOldSettingsFile,
-                  [](MailStore& mail, const fs::path& file) {
-                      return CheckOldFile(mail, file, [](std::string_view bytes, Macros& found) {
-                          Collect(ReadOldSettings(bytes), found);
-                      });
+            guard(Config.plain,
+                  [&config](MailStore& mail, const fs::path& file) {
+                      return CleanConfiguration(mail, config, file);
                   }),
-            guard(kOldTreeFile, [](MailStore& mail, const fs::path& file) {
-                return CheckOldFile(mail, file, [](std::string_view bytes, Macros& found) {
-                    for (const OldFolder& folder : ReadOldFolders(bytes).value_or(std::vector<OldFolder>()))
-                        Collect(folder.properties, found);
-                });
+            guard(kOldSettingsFile,
+                  [read](MailStore& mail, const fs::path& file) {
+                      return CheckOldFile(mail, file, {ReadOldSettings(read(mail, file))});
+                  }),
+            guard(kOldTreeFile, [read](MailStore& mail, const fs::path& file) {
+                std::vector<TDataContainer> folders;
+                for (OldFolder& folder : ReadOldFolders(read(mail, file)).value_or(std::vector<OldFolder>()))
+                    folders.push_back(std::move(folder.properties));
+                return CheckOldFile(mail, file, folders);
             })};
 }
 

@@ -8,6 +8,9 @@
 #include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
 
+namespace mailer {
+class TConfigDB;
+}
 namespace mailer::addrbook {
 class AddressBooks;
 }
@@ -15,8 +18,8 @@ class AddressBooks;
 // Finds what a restored archive could use to send away files and mail, or to have forged mail trusted.
 namespace mailer::backup {
 
-// The guards for the templates in the files of an account.
-std::vector<RestoreGuard> TemplateGuards(MailStore& store);
+// The guards for the templates and folders in the files of an account, and for the configuration.
+std::vector<RestoreGuard> SettingGuards(MailStore& store, const TConfigDB& config);
 
 // Returns a line about each authority in an archived address book that is not trusted here, and about each
 // switched-on template that reads files.
