@@ -138,6 +138,31 @@ TEST(MessageTracker, NeverTakesADeletedOrAnotherMessage) {
     EXPECT_EQ(run.Find(tracked), best);
 }
 
+TEST(MessageTracker, WhatAMailingListSentToAnotherAccountIsAnotherMessage) {
+    for (const bool isMoved : {false, true}) {
+        TestContext test;
+        std::string link;
+        {
+            Engine run(test);
+            const MessageRef first = run.Add("\\\\Ann\\Inbox", kMessage),
+                             other = run.Add("\\\\Bob\\Inbox", kMessage);
+            ASSERT_TRUE(run.Folder("\\\\Bob\\Inbox")
+                            .Handle()
+                            ->OpenBase()
+                            ->Change({{other.number}}, {.serverId = "7"}));
+            const TrackedMessage tracked = run.actions.Tracker()->Track(first);
+            link = run.LinkOf(first);
+            const MessageRef moved = isMoved ? run.Transfer(first, "\\\\Bob\\Club") : MessageRef();
+            ASSERT_TRUE(run.Folder("\\\\Ann\\Inbox").Handle()->OpenBase()->DeleteMessages({{first.number}}));
+            EXPECT_EQ(run.Find(tracked), moved);
+            EXPECT_EQ(run.Find(link), moved);
+            run.store.Close();
+        }
+        Engine run(test);
+        EXPECT_EQ(run.Find(link).folder, isMoved ? run.Folder("\\\\Bob\\Club").Number() : 0);
+    }
+}
+
 TEST(MessageTracker, ChangesReachAMessageThatIsBeingMoved) {
     TestContext test;
     Engine run(test);

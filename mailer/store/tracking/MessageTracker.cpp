@@ -7,6 +7,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
+#include "store/folders/ServerIds.h"
 #include "store/tracking/TextNames.h"
 
 namespace mailer {
@@ -188,7 +189,21 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
                                          : EqualNoCase(folder.path, path);
     };
     const auto old = std::ranges::find_if(folders, isOld);
-    const TUser* account = old == folders.end() ? nullptr : &old->handle->Account();
+    const Ref<FolderHandle> last = store_.FindHandle(LastPlace(message.place).folder);
+    const TUser* account = last ? &last->Account() : old != folders.end() ? &old->handle->Account() : nullptr;
+    // Of the messages seen in this run, other programs can only have moved those on a server.
+    const bool areMovesKnown = last && !last->IsServerFolder() && message.folderPath.empty();
+    const Ref<TMailMessage> original = Load(message.place);
+    // A mailing list sends the same message to several accounts. Returns false for a copy that another
+    // account has received itself.
+    const auto mayBeMovedHere = [&](const Folder& folder, const TMailMessage& copy) {
+        const FolderHandle& handle = *folder.handle;
+        const bool isFetched = !handle.IsServerFolder() && !handle.Account().IsRoot() &&
+                               !copy.Get(MessageField::ServerId).empty() &&
+                               OwnsServerId(handle.FolderNumber(), copy.record.number);
+        return !isFetched && (message.size == 0 || copy.record.size == message.size) &&
+               (!original || copy.record.received == original->record.received);
+    };
 
     // The larger of two ranks is the better match.
     using Rank = std::tuple<bool, bool, bool, bool, bool>;
@@ -196,6 +211,7 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
     Rank bestRank;
     const auto consider = [&](const Folder& folder, Ref<TMailMessage> candidate) {
         if (!candidate->record.Live() || !IsSame(*candidate, message)) return;
+        if (account && account != &folder.handle->Account() && !mayBeMovedHere(folder, *candidate)) return;
         const bool isOurs = !candidate->Get(MessageField::IsOurs).empty();
         const Rank rank(candidate->record.date == message.date, isOurs == message.isOurs.value_or(isOurs),
                         !folder.isTrash, candidate->record.size == message.size, isOld(folder));
@@ -218,8 +234,8 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
                 return !stop.stop_requested();
             });
     };
-    // The same list of recipients may have brought the message to other accounts too.
     for (const bool ofAccount : {true, false}) {
+        if (!ofAccount && areMovesKnown) break;
         for (const Folder& folder : folders) {
             const TUser& owner = folder.handle->Account();
             if ((&owner == account) == ofAccount && (ofAccount || owner.IsRoot() || owner.IsAccessible()) &&
