@@ -279,10 +279,13 @@ Status TBackupThread::WriteFolders(const TUser& account) {
 }
 
 Status TBackupThread::WriteMovedMessages() {
-    // More may be moved meanwhile. Each round has only what came since the previous one.
+    // More may be moved meanwhile. Each round has only what came since the previous one. A single round that
+    // finds nothing proves little: a message may have passed from a folder that was not yet looked at into
+    // one that was, and its old folder may have been compacted.
+    constexpr int kNeededQuietRounds = 2;
     writesAdditions_ = true;
-    for (bool isComplete = false; !isComplete;) {
-        isComplete = true;
+    for (int quietRounds = 0; quietRounds < kNeededQuietRounds;) {
+        ++quietRounds;
         if (auto collected = OnMainThread([this] { return CollectFolders(), Status(); }); !collected)
             return collected;
         for (const Ref<TUser>& account : request_.accounts)
@@ -290,7 +293,7 @@ Status TBackupThread::WriteMovedMessages() {
                 if (folder.handle->IsRemoved()) continue;
                 const auto last = LastNumber(*folder.handle);
                 if (!last || *last <= folder.last) continue;
-                isComplete = false;
+                quietRounds = 0;
                 const Status written =
                     Attempt(FormatText(NamedText::BackupFolderFailed, folder.handle->DisplayName()), [&] {
                         return writer_->WriteNode(FoldersRecordOf(*account),
@@ -320,14 +323,21 @@ Status TBackupThread::WriteFolder(const TUser& account, Folder& folder) {
     if (!counters) return counters.error();
     const auto last = LastNumber(*folder.handle);
     if (!last) return last.error();
-    // A message that was moved from a folder already written is left out.
+    // A message that was moved from a folder already written is left out. What was in a server folder is not,
+    // because that folder is restored to what the server has, and the message is no longer there.
+    const bool isOnServer = folder.handle->IsServerFolder();
     const ImageFilter filter{
         .after = folder.last,
         .accept =
-            [this, before = folder.lastBefore](MessageNumber number, std::uint64_t identity) {
-                return written_.insert(identity).second || number <= before;
+            [this, isOnServer, before = folder.lastBefore](MessageNumber number, std::uint64_t identity) {
+                const bool isKnown =
+                    isOnServer ? written_.contains(identity) : !written_.insert(identity).second;
+                return !isKnown || number <= before;
             },
-        .missed = [this](std::uint64_t identity) { written_.erase(identity); }};
+        .missed =
+            [this, isOnServer](std::uint64_t identity) {
+                if (!isOnServer) written_.erase(identity);
+            }};
     folder.last = *last;
     Record record = RecordOf(folder.path, account);
     if (request_.kind == ArchiveKind::SyncStep1) {

@@ -353,15 +353,23 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
     const auto baseOf = [&](std::string_view path) {
         return (*store.MakeFolder(path, ann))->Handle()->OpenBase();
     };
-    // It comes after the Inbox and before the folder from which messages are moved.
-    const fs::path between = baseOf("Projects\\Moon").folder->BaseFile().parent_path();
+    // Each time the backup goes through the folders, it opens this one once: after the Inbox and before the
+    // folders from which messages are moved.
+    const fs::path between = baseOf("Projects\\Moon").folder->BaseFile();
     FolderBase later = baseOf("Later"), inbox = baseOf("Inbox");
-    bool isMoved = false;
+    int openings = 0;
     files.opening = [&](const fs::path& path) {
-        if (path.parent_path() != between || std::exchange(isMoved, true)) return;
-        EXPECT_TRUE(inbox->CopyMessagesFrom(later.base, {{1, 2, 3}}, {.move = true}));
-        FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
-        EXPECT_TRUE(made->CopyMessagesFrom(later.base, {{4}}, {.move = true}));
+        if (path != between) return;
+        ++openings;
+        if (openings == 2) {
+            EXPECT_TRUE(inbox->CopyMessagesFrom(later.base, {{1, 2, 3}}, {.move = true}));
+            FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
+            EXPECT_TRUE(made->CopyMessagesFrom(later.base, {{4}}, {.move = true}));
+        } else if (openings == 3) {
+            FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
+            EXPECT_TRUE(inbox->CopyMessagesFrom(made.base, {{1}}, {.move = true}));
+            EXPECT_TRUE(made->Compress());
+        }
     };
     TBackupThread job({store, old.books, old.prompts,
                        StandardSources(store, old.workplace, old.config, old.tags, old.history)},
@@ -370,11 +378,10 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
     job.Start([&](JobResult done) { result = std::move(done); });
     ASSERT_TRUE(WaitUntil([&] { return old.mainQueue.Drain(), result.has_value(); }));
     EXPECT_THAT(*result, Succeeded());
-    EXPECT_TRUE(isMoved);
+    EXPECT_GE(openings, 3);
 
     EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<m1>", "<m2>", "<m3>"));
-    EXPECT_THAT(fresh.List("Made just now"), ElementsAre("<m4>"));
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<m1>", "<m2>", "<m3>", "<m4>"));
     EXPECT_EQ(fresh.List("Later").size(), 6u);
 }
 
