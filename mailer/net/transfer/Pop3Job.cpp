@@ -22,6 +22,7 @@
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
 #include "store/accounts/ServerLists.h"
+#include "store/folders/PurgeGuard.h"
 
 namespace mailer {
 
@@ -451,8 +452,12 @@ void Pop3Job::NoteHandled(int number) {
     rules.today = Today(context_.clock);
     rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
     // 0 days is what an account stores whose limit was never filled in.
-    if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0)
-        rules.keepDays = account_->Get(AccountProperty::LeaveDays);
+    if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0) {
+        if (IsClockFarAheadOfLastCheck(*account_))
+            Log(LogLevel::Warning, GetLng(NamedText::LogOldOnesKept));
+        else
+            rules.keepDays = account_->Get(AccountProperty::LeaveDays);
+    }
     rules.chosenByUrl = task_.urlUidl.has_value();
     rules.urlUidl = task_.urlUidl;
     if (!list.ApplyHistory(history, rules)) TellUser(FormatText(Text::CouldNotFindAMessage, *task_.urlUidl));

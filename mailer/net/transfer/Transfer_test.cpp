@@ -193,6 +193,21 @@ TEST(Pop3Job, RemembersWhatTheServerDoesNotDelete) {
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
 
+TEST(Pop3Job, AWrongClockDeletesNoOldMessagesOnTheServer) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::LeaveForDays, true);
+    office.account->Set(AccountProperty::LeaveDays, 14);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    test.clock.Advance(std::chrono::days(3650));
+    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    test.clock.Advance(-std::chrono::days(3650 - 13));
+    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    test.clock.Advance(std::chrono::days(2));
+    EXPECT_EQ(office.Fetch(one + "C: DELE 1\nS: +OK\n" + kQuit), "");
+}
+
 TEST(Pop3Job, AnotherProviderGetsAHistoryOfItsOwn) {
     TestContext test;
     Office office(test);

@@ -7,33 +7,47 @@ namespace mailer {
 
 namespace {
 
-// Of the root user: in seconds since 1970. The second one is when a run ended far ahead of the one before it.
+// In seconds since 1970. The root user notes when a run ended, and a POP3 account when it was last checked.
 constexpr Property<std::int64_t> kLastRunEnded{33306, "LastRunEnded"};
+// When the clock was first seen far ahead of the time above.
 constexpr Property<std::int64_t> kFarAheadSince{33308, "FarAheadSince"};
 constexpr Property<std::string> kNotPurged{33307, "NotPurged"};
 constexpr std::chrono::days kLongestPause{60};
 // A user whose clock is wrong may start the program several times before noticing it.
 constexpr std::chrono::days kProbation{3};
 
-}
-
-bool IsClockFarAhead(const MailStore& store) {
-    const std::chrono::sys_seconds now = store.Context().clock.NowSeconds();
-    const std::chrono::sys_seconds ended(std::chrono::seconds(store.Root().Get(kLastRunEnded)));
-    const std::chrono::sys_seconds since(std::chrono::seconds(store.Root().Get(kFarAheadSince)));
+bool IsFarAhead(const TUser& user, std::chrono::sys_seconds now) {
+    const std::chrono::sys_seconds ended(std::chrono::seconds(user.Get(kLastRunEnded)));
+    const std::chrono::sys_seconds since(std::chrono::seconds(user.Get(kFarAheadSince)));
     return (ended != std::chrono::sys_seconds() && now > ended + kLongestPause) ||
            (now >= since && now < since + kProbation);
 }
 
-void NoteEndOfRun(MailStore& store) {
-    TUser& root = store.Root();
-    const std::int64_t now = store.Context().clock.NowSeconds().time_since_epoch().count();
-    if (!IsClockFarAhead(store))
-        root.Set(kFarAheadSince, std::int64_t{0});
-    else if (const std::int64_t since = root.Get(kFarAheadSince);
+void NoteTime(TUser& user, std::chrono::sys_seconds time) {
+    const std::int64_t now = time.time_since_epoch().count();
+    if (!IsFarAhead(user, time))
+        user.Set(kFarAheadSince, std::int64_t{0});
+    else if (const std::int64_t since = user.Get(kFarAheadSince);
              now < since || now >= since + std::chrono::seconds(kProbation).count())
-        root.Set(kFarAheadSince, now);
-    root.Set(kLastRunEnded, now);
+        user.Set(kFarAheadSince, now);
+    user.Set(kLastRunEnded, now);
+}
+
+}
+
+bool IsClockFarAhead(const MailStore& store) {
+    return IsFarAhead(store.Root(), store.Context().clock.NowSeconds());
+}
+
+void NoteEndOfRun(MailStore& store) { NoteTime(store.Root(), store.Context().clock.NowSeconds()); }
+
+bool IsClockFarAheadOfLastCheck(TUser& account) {
+    const std::chrono::sys_seconds now = account.Context().clock.NowSeconds();
+    const std::chrono::sys_seconds last(std::chrono::seconds(account.Get(kLastRunEnded)));
+    const bool isFarAhead = IsFarAhead(account, now);
+    // Each note writes the settings, so there is one a day.
+    if (now < last || now >= last + std::chrono::days(1)) NoteTime(account, now);
+    return isFarAhead;
 }
 
 void NoteNotPurged(TUser& account, const std::string& line) {
