@@ -16,6 +16,7 @@
 #include "store/accounts/SmtpServer.h"
 #include "store/config/InputHistory.h"
 #include "store/config/QuickTemplates.h"
+#include "store/folders/AccountOrder.h"
 #include "store/folders/FolderStorage.h"
 
 namespace mailer::backup {
@@ -450,25 +451,6 @@ Status AccountRestorer::MergeTemplates(TUser& account, const fs::path& directory
         if (const auto added = live.Add(std::move(copy)); !added) return added.error();
     }
     return {};
-}
-
-Status RestoreOrder(MailStore& store, const std::vector<std::string>& lines) {
-    const std::vector<MailStore::TopEntry> present = store.GetOrder();
-    std::vector<MailStore::TopEntry> order;
-    const auto lineOf = [](const MailStore::TopEntry& entry) {
-        const auto* account = std::get_if<Ref<TUser>>(&entry);
-        return account ? "\\\\" + (*account)->GetName() : "\\\\\\" + std::get<TMailFolder*>(entry)->GetName();
-    };
-    for (const std::string& line : lines)
-        if (const auto entry = std::ranges::find(present, line, lineOf);
-            entry != present.end() && std::ranges::find(order, *entry) == order.end())
-            order.push_back(*entry);
-    auto place = order.begin();
-    for (const MailStore::TopEntry& entry : present) {
-        const auto found = std::ranges::find(order, entry);
-        place = std::next(found != order.end() ? found : order.insert(place, entry));
-    }
-    return order == present ? Status() : store.SetOrder(order);
 }
 
 }

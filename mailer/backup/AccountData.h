@@ -80,8 +80,4 @@ private:
     std::map<std::pair<std::uint32_t, std::string>, std::uint32_t> folders_; // by account and archived path
 };
 
-// Puts the accounts and common folders with these lines of the order file first. Every other one stays after
-// the one that precedes it now. Main thread.
-Status RestoreOrder(MailStore& store, const std::vector<std::string>& lines);
-
 }

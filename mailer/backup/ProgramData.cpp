@@ -18,6 +18,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
+#include "store/folders/AccountOrder.h"
 
 namespace mailer::backup {
 

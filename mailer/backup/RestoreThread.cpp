@@ -15,6 +15,7 @@
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
 #include "store/actions/FolderTurn.h"
+#include "store/folders/AccountOrder.h"
 #include "store/msgbase/BaseBackup.h"
 
 namespace mailer::backup {

@@ -8,6 +8,7 @@
 #include "core/startup/StartOptions.h"
 #include "crypto/Hash.h"
 #include "settings/network/TextNames.h"
+#include "store/folders/AccountOrder.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
@@ -164,6 +165,8 @@ Status ExecuteLogin(Services& services) {
         if (rights->Has(Restriction::Folders))
             commands.SetVisible(
                 {"FolderNew"_id, "FolderDelete"_id, "FolderEditAction"_id, "FolderCommonNew"_id}, false);
+        if (const Status loaded = LoadOwnOrder(services.store); !loaded)
+            LogError("LoginFlow", "the order of accounts: " + loaded.error().text);
         services.features.Add(std::make_unique<LoggedOn>(services.interfaces, *rights));
         return {};
     }

@@ -11,6 +11,7 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
+#include "store/folders/AccountOrder.h"
 #include "store/folders/PurgeGuard.h"
 #include "store/folders/SharedBases.h"
 #include "store/folders/TemporaryFolder.h"
@@ -307,13 +308,13 @@ Status MailStore::SetOrder(const std::vector<TopEntry>& order) {
         lines.push_back(LineOf(entry));
         if (const auto* account = std::get_if<Ref<TUser>>(&entry)) accounts.push_back(*account);
     }
-    if (auto written = context_.files.Replace(Root().GetFile(DataFiles::AccountOrder), Join(lines, "\r\n"));
-        !written)
-        return written;
+    const fs::path file = AccountOrderFile(accounts_);
+    if (auto written = context_.files.Replace(file, Join(lines, "\r\n")); !written) return written;
     order_ = std::move(lines);
-    accounts_.SetOrder(accounts);
+    const bool isForAll = file == Root().GetFile(DataFiles::AccountOrder);
+    if (isForAll) accounts_.SetOrder(accounts);
     changes_.Tell({.subfolders = true});
-    return accounts_.Store();
+    return isForAll ? accounts_.Store() : Status();
 }
 
 TMailFolder* MailStore::FindFolder(std::string_view path) const {

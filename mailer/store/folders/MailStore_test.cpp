@@ -4,6 +4,7 @@
 
 #include "core/Log.h"
 #include "store/folders/AccountChoice.h"
+#include "store/folders/AccountOrder.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -158,6 +159,31 @@ TEST_F(StoreFiles, TemplatesOfAHiddenAccountAreNotUsedByOthers) {
     EXPECT_EQ(store.FindQuickTemplate(*ann, "hello"), "From Bob");
     bob->SetHidden(true);
     EXPECT_FALSE(store.FindQuickTemplate(*ann, "hello"));
+}
+
+TEST_F(StoreFiles, WhoeverLogsOnWithLimitedRightsHasAnOrderOfTheirOwn) {
+    const auto order = [](const MailStore& each) {
+        std::string names;
+        for (const MailStore::TopEntry& entry : each.GetOrder())
+            if (const auto* account = std::get_if<Ref<TUser>>(&entry)) names += (*account)->GetName() + " ";
+        return names;
+    };
+    const Ref<TUser> bob = *store.AddAccount("Bob"), carl = *store.AddAccount("Carl");
+    ASSERT_TRUE(RestoreOrder(store, {"\\\\Carl", "\\\\Ann", "\\\\Bob"}));
+    const std::string common = order(store);
+    carl->SetHidden(true);
+    ASSERT_TRUE(RestoreOrder(store, {"\\\\Bob", "\\\\Ann", "\\\\Carl"}));
+    EXPECT_EQ(order(store), "Bob Ann Carl ");
+    store.Save();
+
+    MailStore next(test.context);
+    ASSERT_TRUE(next.Load());
+    ASSERT_TRUE(LoadOwnOrder(next));
+    EXPECT_EQ(order(next), common);
+    next.Accounts().FindUser("Carl")->SetHidden(true);
+    ASSERT_TRUE(LoadOwnOrder(next));
+    EXPECT_EQ(order(next), order(store));
+    next.Close();
 }
 
 TEST_F(StoreFiles, TheAccountOfAMessageIsGuessed) {
