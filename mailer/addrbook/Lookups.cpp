@@ -4,6 +4,7 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/TextNames.h"
 #include "core/Ascii.h"
+#include "core/NameList.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
@@ -158,11 +159,11 @@ Status AddressBooks::CheckLookup(std::string_view bookName, std::string_view gro
                          FormatText(NamedText::AddrbookBookMissing, book->FileName().string()));
     }
     if (books.empty()) return unread;
-    for (const std::string_view name : Split(groups, '+'))
-        if (!Trim(name).empty() && std::ranges::none_of(books, [&](const BookPtr& book) {
-                return book->Contents()->FindGroupByName(Trim(name)) != nullptr;
+    for (const std::string& name : SplitNameList(groups, '+'))
+        if (std::ranges::none_of(books, [&](const BookPtr& book) {
+                return book->Contents()->FindGroupByName(name) != nullptr;
             }))
-            return Error(ErrorKind::NotFound, FormatText(NamedText::AddrbookNoSuchGroup, Trim(name)));
+            return Error(ErrorKind::NotFound, FormatText(NamedText::AddrbookNoSuchGroup, name));
     return {};
 }
 
@@ -304,10 +305,9 @@ Result<Contact> AddressBooks::AddAddressToBook(const TUser* account, std::string
             if (!added) return added.error();
             id = *added;
         }
-        for (std::string_view name : Split(groups, '+')) {
-            if (Trim(name).empty()) continue;
+        for (const std::string& name : SplitNameList(groups, '+')) {
             const GroupPtr known = edit.Contents().FindGroupByName(name);
-            const auto group = known ? known->id : edit.CreateGroup(Trim(name));
+            const auto group = known ? known->id : edit.CreateGroup(name);
             if (!group) return group.error();
             edit.AddMembers(*group, {id});
         }
@@ -324,7 +324,7 @@ Result<int> AddressBooks::RemoveAddressFromBook(const TUser* account, std::strin
     const Status done = ResolveAddressBook(account)->Edit([&](BookEdit& edit) {
         for (const ContactPtr& contact : edit.Contents().FindByAddress(address)) {
             bool wasMember = false;
-            for (std::string_view name : Split(groups, '+')) {
+            for (const std::string& name : SplitNameList(groups, '+')) {
                 const GroupPtr group = edit.Contents().FindGroupByName(name);
                 if (!group || !group->HasMember(contact->id)) continue;
                 edit.RemoveMembers(group->id, {contact->id});

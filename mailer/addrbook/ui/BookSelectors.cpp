@@ -6,7 +6,7 @@
 #include <algorithm>
 
 #include "addrbook/ui/TextNames.h"
-#include "core/Ascii.h"
+#include "core/NameList.h"
 #include "core/Unicode.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/LayoutTree.h"
@@ -54,12 +54,10 @@ std::optional<std::string> SelectGroups(QWidget* owner, const std::vector<BookPt
         line->setCheckState(Name, checked ? Qt::Checked : Qt::Unchecked);
         return line;
     };
-    const std::string folded = FoldCase(groups);
+    const std::vector<std::string> named = SplitNameList(FoldCase(groups), '+');
     const auto isNamed = [&](const TAddressGroup& group) {
-        return std::ranges::any_of(Split(folded, '+'), [&](std::string_view piece) {
-            const std::string_view name = Trim(piece);
-            return !name.empty() &&
-                   (name == FoldCase(group.Handle()) || name == FoldCase(group.DisplayName()));
+        return std::ranges::any_of(named, [&](const std::string& name) {
+            return name == FoldCase(group.Handle()) || name == FoldCase(group.DisplayName());
         });
     };
     for (const BookPtr& book : books) {
@@ -78,12 +76,13 @@ std::optional<std::string> SelectGroups(QWidget* owner, const std::vector<BookPt
                 list->setCurrentItem(addLine(*group, *books[0], true));
         });
     if (!dialog.Run()) return std::nullopt;
-    QStringList handles;
+    std::vector<std::string> handles;
     for (int i = 0; i < list->topLevelItemCount(); ++i)
         if (const QTreeWidgetItem& line = *list->topLevelItem(i); line.checkState(Name) == Qt::Checked)
-            handles += line.text(line.text(Handle).isEmpty() ? Name : Handle);
-    handles.removeDuplicates();
-    return handles.join(u'+').toStdString();
+            if (std::string handle = line.text(line.text(Handle).isEmpty() ? Name : Handle).toStdString();
+                std::ranges::count(handles, handle) == 0)
+                handles.push_back(std::move(handle));
+    return JoinNameList(handles, '+');
 }
 
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/LocalTime.h"
+#include "core/NameList.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "filters/conditions/TextNames.h"
@@ -346,26 +347,9 @@ std::string NormalizeFolderPath(std::string_view path) {
     return FoldCase(Join(names, "\\"));
 }
 
-std::vector<std::string> SplitFolderList(std::string_view text) {
-    std::vector<std::string> paths(1);
-    for (std::size_t i = 0; i < text.size(); ++i) {
-        const bool isDoubled = text.substr(i, 2) == ";;";
-        if (text[i] != ';' || isDoubled)
-            paths.back() += text[i];
-        else
-            paths.emplace_back();
-        i += isDoubled;
-    }
-    for (std::string& path : paths) path = std::string(Trim(path));
-    std::erase(paths, "");
-    return paths;
-}
+std::vector<std::string> SplitFolderList(std::string_view text) { return SplitNameList(text, ';'); }
 
-std::string JoinFolderList(std::span<const std::string> paths) {
-    std::vector<std::string> escaped;
-    for (const std::string& path : paths) escaped.push_back(ReplaceAll(path, ";", ";;"));
-    return Join(escaped, ";");
-}
+std::string JoinFolderList(std::span<const std::string> paths) { return JoinNameList(paths, ';'); }
 
 bool TimeInRange(int start, int end, int time) {
     if (start / 60 == end / 60) return time >= start && time <= end;

@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <random>
 
+#include "core/NameList.h"
 #include "core/Unicode.h"
 #include "filters/conditions/ConditionKinds.h"
 
@@ -38,17 +39,23 @@ bool RenameInActions(std::vector<TFilterAction>& actions, const PathChange& chan
 }
 
 // Renames one of the names in a list.
-std::string RenameInList(const std::string& list, char separator, std::string_view before,
+std::string RenameInList(const std::string& list, bool isGroup, std::string_view before,
                          std::string_view after, bool keepsOld) {
-    std::vector<std::string> names;
+    std::vector<std::string> given, names;
+    // A comma in a book's name is not escaped.
+    if (isGroup)
+        given = SplitNameList(list, '+');
+    else
+        for (const std::string_view name : Split(list, ',')) given.emplace_back(name);
     bool changed = false;
-    for (const std::string_view name : Split(list, separator)) {
+    for (const std::string& name : given) {
         const bool isMeant = FoldCase(Trim(name)) == FoldCase(Trim(before));
-        if (!isMeant || keepsOld) names.emplace_back(name);
+        if (!isMeant || keepsOld) names.push_back(name);
         if (isMeant) names.emplace_back(after);
         changed |= isMeant;
     }
-    return changed ? Join(names, std::string(1, separator)) : list;
+    if (!changed) return list;
+    return isGroup ? JoinNameList(names, '+') : Join(names, ",");
 }
 
 bool RenameGroupInActions(std::vector<TFilterAction>& actions,
@@ -109,7 +116,7 @@ bool TMessageFilter::RenameBookRefs(bool isGroup, std::string_view before, std::
     const ConditionType type = isGroup ? ConditionType::AddressGroup : ConditionType::AddressBookEx;
     const std::size_t field = isGroup ? 0 : 2;
     const auto rename = [&](const std::string& list) {
-        return RenameInList(list, isGroup ? '+' : ',', before, after, keepsOld);
+        return RenameInList(list, isGroup, before, after, keepsOld);
     };
     bool isConditionChanged = false;
     const TMsgComplexFilter renamed = condition_.Transform([&](const TBasicMsgFilter& condition) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "addrbook/AddressBooks.h"
+#include "core/NameList.h"
 #include "core/Unicode.h"
 #include "store/config/ColorGroups.h"
 #include "store/folders/MailStore.h"
@@ -12,13 +13,9 @@ namespace mailer::filters {
 namespace {
 
 bool IsInOneOf(const addrbook::Contact& contact, std::string_view groups) {
-    const std::string folded = FoldCase(groups);
     for (const addrbook::GroupPtr& group : contact.Groups())
-        for (const std::string_view piece : Split(folded, '+'))
-            if (const std::string_view name = Trim(piece);
-                !name.empty() &&
-                (name == FoldCase(group->Handle()) || name == FoldCase(group->DisplayName())))
-                return true;
+        for (const std::string& name : SplitNameList(FoldCase(groups), '+'))
+            if (name == FoldCase(group->Handle()) || name == FoldCase(group->DisplayName())) return true;
     return false;
 }
 

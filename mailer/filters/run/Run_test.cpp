@@ -666,6 +666,15 @@ TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
         EXPECT_TRUE(survives(condition)) << condition;
     EXPECT_THAT(Log(), testing::AllOf(HasSubstr("\"Klub\""), HasSubstr("\"Foes\"")));
 
+    // A "+" that belongs to a name is doubled.
+    ASSERT_TRUE((*club)->Edit([](addrbook::BookEdit& edit) {
+        const auto group = edit.CreateGroup("A+B");
+        if (group) edit.AddMembers(*group, {edit.Contents().FindByAddress("bob@x.org").at(0)->id});
+        return group ? Status() : group.error();
+    }));
+    EXPECT_TRUE(survives("0`12`A+B`1`0")); // There are no groups A and B.
+    EXPECT_FALSE(survives("0`12`A++B`1`0"));
+
     // The book's file is on a disk that is not mounted.
     addrbook::AddressBooks books(office.store.Context().files, office.store.Context().dataFolder,
                                  office.store.Context().clock);
@@ -677,7 +686,7 @@ TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
     EXPECT_FALSE(books.FindBook("Club") && books.FindBook("Club")->AddNew("Eve", "eve@x.org"));
     EXPECT_FALSE(std::filesystem::exists(file));
     std::filesystem::rename(away, file);
-    EXPECT_EQ(context.findContact("bob@x.org", "", "Club").ValueOr({}), "Bob");
+    EXPECT_EQ(context.findContact("bob@x.org", "A++B", "Club").ValueOr({}), "Bob");
     TakeNotices();
 }
 
@@ -685,11 +694,12 @@ TEST_F(Rules, FollowRenamedBooksAndGroups) {
     Use(Rule("r", "0`28`1`0`Club, Other\r\n0`12`Friends+Foes`1`0"));
     rules.offices.FollowBookName({false, "Club", "Society"}, false);
     rules.offices.FollowBookName({true, "friends", "Pals"}, true);
+    rules.offices.FollowBookName({true, "Foes", "C++"}, false);
     const std::string text = SortingOffices(office.store)
                                  .GetFilterList(ann, RuleSetKind::Incoming)
                                  .GetEntries()[0]
                                  .rule->GetFilterText();
-    EXPECT_THAT(text, testing::AllOf(HasSubstr("Society, Other"), HasSubstr("Friends+Pals+Foes")));
+    EXPECT_THAT(text, testing::AllOf(HasSubstr("Society, Other"), HasSubstr("Friends+Pals+C++++")));
 }
 
 TEST_F(Rules, KeepTheirFoldersWhenThoseAreRenamedOrDeleted) {
