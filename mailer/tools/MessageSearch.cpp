@@ -42,6 +42,11 @@ public:
             else if (withoutText_ > 0)
                 AddProblem(
                     FormatText(NamedText::SearchTextsMissing, folder->DisplayName(), withoutText_.load()));
+            const std::lock_guard lock(mutex_);
+            if (unanswered_)
+                problems_.push_back(
+                    FormatText(NamedText::SearchFolderFailed, folder->DisplayName(), unanswered_->text));
+            unanswered_.reset();
         }
     }
 
@@ -119,7 +124,11 @@ private:
         int tested = 0;
         return folder->OpenBase()->ForEach({.accept = accept}, [&](const MessageRow& row) {
             source.SetRow(folder, row);
-            if (hits.isExact || query_.TestText(source)) {
+            const bool matches = hits.isExact || query_.TestText(source);
+            if (auto why = source.TakeUnanswered(matches)) {
+                const std::lock_guard lock(mutex_);
+                unanswered_ = std::move(why);
+            } else if (matches) {
                 Ref<const ListEntry> entry = ListEntry::From(folder->FolderNumber(), row);
                 const std::lock_guard lock(mutex_);
                 found_.push_back(std::move(entry));
@@ -142,6 +151,7 @@ private:
     std::string folder_;
     Entries found_;
     std::vector<std::string> problems_;
+    std::optional<Error> unanswered_; // Why the present folder's messages could not be tested.
     platform::SteadyTime nextReport_{};
 };
 

@@ -76,6 +76,7 @@ struct FolderTest {
     // Messages whose text is not stored here, and what their servers have answered.
     std::set<MessageKey> untested;
     std::map<MessageKey, bool> answers;
+    std::string unanswered; // Why the condition could not be tested, for example because a group is missing.
 
     // Returns nothing for a message that could not be tested.
     std::optional<bool> FindAnswer(MessageKey key) {
@@ -84,6 +85,11 @@ struct FolderTest {
         if (answer != answers.end()) return answer->second;
         untested.insert(key);
         return std::nullopt;
+    }
+
+    void NoteUnanswered(const Error& why) {
+        const std::lock_guard lock(mutex);
+        unanswered = why.text;
     }
 
     void NoteTested(MessageKey key) {
@@ -124,10 +130,12 @@ public:
         TSMLHolder::Refresh();
     }
 
-    // Also tells how many messages could not be tested.
+    // Also tells why, or how many, messages could not be tested.
     std::optional<Error> LoadError() const override {
         if (auto error = TSMLHolder::LoadError()) return error;
         const TMailFolder* folder = GetFolder();
+        if (!unanswered_.empty() && folder)
+            return Error(FormatText(NamedText::SearchFolderFailed, folder->GetDisplayPath(), unanswered_));
         if (untested_ == 0 || !folder) return std::nullopt;
         return Error(FormatText(NamedText::SearchTextsMissing, folder->GetDisplayName(), untested_));
     }
@@ -247,6 +255,10 @@ private:
                 if (!matches) {
                     source->SetRow(folder, row);
                     matches = test->condition.Match(*source);
+                    if (const auto why = source->TakeUnanswered(*matches)) {
+                        test->NoteUnanswered(*why);
+                        return test->Note(key, false);
+                    }
                     // A missing text would pass for an empty one.
                     if (source->HasReadFailed() || record.Is(test->incomplete))
                         matches = test->FindAnswer(key);
@@ -267,8 +279,12 @@ private:
             folder->Handle()->SetCounts(counts);
         std::unique_lock lock(test_->mutex);
         const std::size_t untested = test_->untested.size();
+        const std::string unanswered = test_->unanswered;
         lock.unlock();
-        if (std::exchange(untested_, untested) != untested) NotifyLoadState();
+        const bool isSame = untested == untested_ && unanswered == unanswered_;
+        untested_ = untested;
+        unanswered_ = unanswered;
+        if (!isSame) NotifyLoadState();
         AskServers();
     }
 
@@ -322,6 +338,7 @@ private:
     const ServerSearch searchServer_;
     std::set<MessageKey> asked_;
     std::size_t untested_ = 0;
+    std::string unanswered_; // As in the test when its last read ended.
     bool isAsking_ = false;
     std::shared_ptr<FolderTest> test_; // null until the folder is followed
     fs::path stateFile_;               // empty once the user has had the folder tested again

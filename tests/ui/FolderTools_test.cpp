@@ -167,6 +167,19 @@ TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {
     EXPECT_TRUE(Soon([&] { return root.GetSubfolderCounts().total == 10; }));
 }
 
+TEST_F(FolderTools, AVirtualFolderListsNothingThatItsConditionCannotTell) {
+    Add("Inbox", "letter");
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    TMailFolder* strangers = EditNewFolder(*services, nullptr, services->store.Folders(*ann).Root(),
+                                           {.isVirtual = true,
+                                            .condition = "0`28`1`0`Klub", // The sender is not in that book.
+                                            .sources = {&Folder("Inbox")}});
+    const auto list = services->interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*strangers);
+    ASSERT_TRUE(Soon([&] { return list->LoadError().has_value(); }));
+    EXPECT_THAT(list->LoadError()->text, HasSubstr("Klub"));
+    EXPECT_THAT(SubjectsOf(*list), testing::IsEmpty());
+}
+
 TEST_F(FolderTools, AVirtualFolderStaysRightWhileManyMessagesChange) {
     std::vector<TMailFolder*> sources;
     for (int i = 0; i < 20; ++i) {

@@ -353,8 +353,10 @@ std::size_t RuleRunner::FindFirstMatch(std::span<const std::string> conditions,
     if (!message) return conditions.size();
     TMsgMsgSource source(services_.conditions);
     source.SetMessage(folder, *message);
-    const auto match = std::ranges::find_if(
-        conditions, [&](const std::string& text) { return TMsgComplexFilter::Parse(text).Match(source); });
+    const auto match = std::ranges::find_if(conditions, [&](const std::string& text) {
+        const bool matched = TMsgComplexFilter::Parse(text).Match(source);
+        return !source.TakeUnanswered(matched) && matched;
+    });
     return std::size_t(match - conditions.begin());
 }
 

@@ -314,8 +314,9 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
     constexpr std::size_t kMaxSingleReads = 100;
     filters::TMsgMsgSource source(context);
     const auto passes = [&] {
-        return std::ranges::all_of(filters_,
-                                   [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
+        const bool matched = std::ranges::all_of(
+            filters_, [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
+        return !source.TakeUnanswered(matched) && matched;
     };
     Entries passed;
     for (auto next = entries.begin(); next != entries.end() && !stop.stop_requested();) {
