@@ -9,6 +9,7 @@
 #include <QTabBar>
 
 #include "core/Log.h"
+#include "core/Texts.h"
 #include "core/platform/Process.h"
 #include "editor/MsgEditor.h"
 #include "editor/controls/EditDriver.h"
@@ -20,6 +21,8 @@
 #include "msglist/list/MessageFiles.h"
 #include "msglist/list/MessageLists.h"
 #include "net/transfer/MailTransfer.h"
+#include "net/transfer/OutgoingMessage.h"
+#include "net/transfer/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "support/Modal.h"
 #include "support/Program.h"
@@ -538,6 +541,31 @@ TEST_F(MessageList, InAnOutboxOnlyTheNamedCommandsSend) {
     EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
     frame->Fire("MessageHoldBack"_id);
     EXPECT_TRUE(Soon([&] { return isDraft(1); }));
+}
+
+TEST_F(MessageList, WhatMayHaveArrivedIsReleasedOnlyAfterYes) {
+    inbox = services->store.Folders(*account).Outbox();
+    services->selection.SelectFolder(inbox);
+    NewMessage draft = NewMessage::FromBytes(
+        "From: ann@x.org\r\nTo: bob@x.org, carl@x.org, Friends <LIST>\r\nSubject: again\r\n\r\n.");
+    draft.isOurs = true;
+    draft.flags = MessageFlag::Parked;
+    draft.memo = FormatText(NamedText::SendNoteUnknown, "bob@x.org");
+    draft.serverId = ServedRecipientsId({"carl@x.org"});
+    Add({draft});
+    frame->SelectMessage(Id(1));
+    for (const char* answer : {"b2", "b1"}) {
+        EXPECT_EQ(GetOutgoingState(Read(1)->record), OutgoingState::Draft);
+        std::string question;
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+            WindowHand(box).Click(answer);
+        });
+        frame->Fire("MessageRelease"_id);
+        EXPECT_THAT(question, testing::AllOf(HasSubstr("1 message may"), HasSubstr("bob@x.org, Friends"),
+                                             Not(HasSubstr("carl"))));
+    }
+    EXPECT_TRUE(Soon([&] { return GetOutgoingState(Read(1)->record) == OutgoingState::Queued; }));
 }
 
 TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {

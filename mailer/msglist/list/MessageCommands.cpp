@@ -11,17 +11,21 @@
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
 #include "message/rfc822/HeaderFields.h"
+#include "message/rfc822/LocalFiles.h"
 #include "message/text/Url.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/SaveMessages.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/model/MessageLink.h"
 #include "msglist/selector/FolderSelector.h"
+#include "net/transfer/OutgoingMessage.h"
+#include "net/transfer/SendFailures.h"
 #include "resources/definitions/TextNames.h"
 #include "store/config/Confirmations.h"
 #include "store/config/Settings.h"
 #include "store/config/Tags.h"
 #include "store/folders/MailStore.h"
+#include "store/msgbase/AddressLists.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
@@ -147,6 +151,28 @@ std::string LinkOfListHeader(std::string_view value) {
     return link.find(':') == link.npos ? std::string() : link; // "NO" means that there is none
 }
 
+void AddOnce(std::vector<std::string>& list, std::string text) {
+    if (!text.empty() && std::ranges::count(list, text) == 0) list.push_back(std::move(text));
+}
+
+// Adds those who would receive the message. An address list is called by its name.
+void AddRecipients(const TMailMessage& message, std::vector<std::string>& list) {
+    const std::vector<std::string> served = GetServedRecipients(message.Get(MessageField::ServerId));
+    const bool isOurs = !message.Get(MessageField::IsOurs).empty();
+    for (const TRFCAddressItem& item : TRFCAddressList(GetIndexedRecipients(message))) {
+        const std::string address = item.GetAddress();
+        if (std::ranges::any_of(served, [&](const auto& other) { return EqualNoCase(other, address); }))
+            continue;
+        AddOnce(list, isOurs && IsLocalRecipient(item) ? item.GetDisplayName() : address);
+    }
+}
+
+std::string NameFirst(std::vector<std::string> list) {
+    const std::size_t more = list.size() - std::min(list.size(), kMaxNamed);
+    list.resize(list.size() - more);
+    return more == 0 ? Join(list, ", ") : FormatText(NamedText::ListAndMore, Join(list, ", "), more);
+}
+
 // Returns the Outbox of the first open account whose address is the message's sender, or null.
 TMailFolder* OutboxOfSender(MailStore& store, const TMailMessage& message) {
     const std::string_view sender = message.Get(MessageField::SenderAddress);
@@ -203,7 +229,7 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"MsgPriority"_id, &MessageCommands::SetPriority, &MessageCommands::CanMark},
     {"MsgTags"_id, &MessageCommands::ToggleTags, &MessageCommands::CanAnnotate},
     {"OpenMessage"_id, &MessageCommands::Open, &MessageCommands::HasCurrent},
-    {"ResendMessage"_id, &MessageCommands::Resend, &MessageCommands::HasSelection},
+    {"ResendMessage"_id, &MessageCommands::Resend, &MessageCommands::CanResend},
     {"ThreadAction"_id, &MessageCommands::ThreadAction, &MessageCommands::HasSelection},
     {"ViewMemoAuto"_id, &MessageCommands::ToggleMemo},
     {"mMsgFlagFlagged"_id, &MessageCommands::Mark, &MessageCommands::CanMark},
@@ -357,6 +383,8 @@ bool MessageCommands::IsInOutbox() const {
 
 bool MessageCommands::CanMark(NameId command) const { return CanAnnotate(command) && !IsInOutbox(); }
 
+bool MessageCommands::CanResend(NameId command) const { return HasSelection(command) && !IsInOutbox(); }
+
 bool MessageCommands::CanRelease(NameId command) const {
     return HasSelection(command) && IsInOutbox() && !published_->Is(MessageFlag::Deleted);
 }
@@ -435,6 +463,19 @@ void MessageCommands::SetValues(const Messages& messages, const MessageValues& v
 }
 
 void MessageCommands::Release(const Messages& messages) {
+    std::size_t doubtful = 0;
+    std::vector<std::string> recipients;
+    for (const MessageId id : messages) {
+        const Ref<TMailMessage> message = frame_.ReadMessage(id);
+        if (!message || !message->record.Is(MessageFlag::Parked) || !WarnsOfSecondDelivery(message->Memo()))
+            continue;
+        ++doubtful;
+        AddRecipients(*message, recipients);
+    }
+    if (doubtful != 0 && !AskWhetherToSend(FormatText(
+                             doubtful == 1 ? NamedText::ListMayHaveArrivedOne : NamedText::ListMayHaveArrived,
+                             doubtful, NameFirst(recipients))))
+        return;
     RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
         return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers) : nullptr;
     });
@@ -621,24 +662,19 @@ bool MessageCommands::IsOwn(MessageId id) const {
 
 bool MessageCommands::ConfirmSending(const Messages& messages) {
     std::vector<std::string> authors, recipients;
-    const auto add = [](std::vector<std::string>& list, std::string_view addresses) {
-        for (const std::string_view each : Split(addresses, ','))
-            if (std::string address(Trim(each)); !address.empty() && std::ranges::count(list, address) == 0)
-                list.push_back(std::move(address));
-    };
-    const auto name = [](std::vector<std::string> list) {
-        const std::size_t more = list.size() - std::min(list.size(), kMaxNamed);
-        list.resize(list.size() - more);
-        return more == 0 ? Join(list, ", ") : FormatText(NamedText::ListAndMore, Join(list, ", "), more);
-    };
     for (const MessageId id : messages)
         if (const Ref<TMailMessage> message = frame_.ReadMessage(id)) {
-            add(authors, message->Get(MessageField::SenderAddress));
-            add(recipients, message->Get(MessageField::RecipientAddresses));
+            AddOnce(authors, std::string(message->Get(MessageField::SenderAddress)));
+            AddRecipients(*message, recipients);
         }
+    return AskWhetherToSend(
+        FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
+                   messages.size(), NameFirst(authors), NameFirst(recipients)));
+}
+
+bool MessageCommands::AskWhetherToSend(const std::string& text) {
     Prompt question;
-    question.text = FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
-                               messages.size(), name(authors), name(recipients));
+    question.text = text;
     question.buttons = Buttons::YesNo;
     question.icon = PromptIcon::Question;
     question.preset = Answer::No;

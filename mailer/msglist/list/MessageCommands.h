@@ -49,6 +49,7 @@ private:
     void TransferTo(Messages messages, TMailFolder& target, bool move, bool sends);
     // Asks whether the messages may leave in their authors' names.
     bool ConfirmSending(const Messages& messages);
+    bool AskWhetherToSend(const std::string& text);
     bool IsOwn(MessageId message) const;
     bool IsInOutbox() const; // The published message.
 
@@ -60,6 +61,7 @@ private:
     void EditTags(TProperty&);
     void DeleteSelected(TProperty& command);
     void MoveOrCopy(TProperty& isCopy);
+    // Asks first if a message may have arrived already.
     void Release(const Messages& messages);
     void ReleaseOrHoldBack(TProperty& command);
     void Resend(TProperty&);
@@ -76,6 +78,7 @@ private:
     bool CanMark(NameId) const;
     bool CanAnnotate(NameId) const;
     bool CanRelease(NameId) const;
+    bool CanResend(NameId) const;
     bool HasCurrent(NameId) const;
     bool HasFolder(NameId) const;
     bool CanSaveAttachments(NameId) const;

@@ -17,14 +17,6 @@ constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
 constexpr std::int32_t kSmallestPiece = 16; // KB
 constexpr std::string_view kServedPrefix = "served: ";
 
-std::vector<std::string> ServedOf(std::string_view serverId) {
-    std::vector<std::string> served;
-    if (!serverId.starts_with(kServedPrefix)) return served;
-    for (const std::string_view address : Split(serverId.substr(kServedPrefix.size()), ' '))
-        served.emplace_back(address);
-    return served;
-}
-
 AccountSendingHelp MakeHelp(const std::vector<std::filesystem::path>& folders, const TransferContext& context,
                             const TUser& account) {
     return {folders, context.dataFolder, [&context, &account](std::string_view name) {
@@ -132,7 +124,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
 
     message.envelope = std::move(form->envelope);
     message.deliveryStatus = form->wantsReturnReceipt;
-    message.served = ServedOf(stored.Get(MessageField::ServerId));
+    message.served = GetServedRecipients(stored.Get(MessageField::ServerId));
     std::erase_if(message.envelope.recipients, [&](const std::string& address) {
         return std::ranges::any_of(message.served,
                                    [&](const std::string& other) { return EqualNoCase(other, address); });
@@ -148,6 +140,14 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
 
 std::string ServedRecipientsId(const std::vector<std::string>& served) {
     return std::string(kServedPrefix) + Join(served, " ");
+}
+
+std::vector<std::string> GetServedRecipients(std::string_view serverId) {
+    std::vector<std::string> served;
+    if (!serverId.starts_with(kServedPrefix)) return served;
+    for (const std::string_view address : Split(serverId.substr(kServedPrefix.size()), ' '))
+        served.emplace_back(address);
+    return served;
 }
 
 }

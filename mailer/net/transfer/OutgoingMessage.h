@@ -36,5 +36,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
 // Returns the server id under which a queued message remembers the recipients it has reached. Messages in an
 // Outbox have no other use for that field.
 std::string ServedRecipientsId(const std::vector<std::string>& served);
+// Returns the recipients in such an id, or nothing for any other.
+std::vector<std::string> GetServedRecipients(std::string_view serverId);
 
 }

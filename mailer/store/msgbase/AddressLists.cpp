@@ -71,7 +71,7 @@ Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& mes
     if (message.record.Is(MessageFlag::NoBody)) {
         lists[Kind::From] = Pair(message, MessageField::SenderAddress, MessageField::RawSenderName);
         lists[Kind::ReplyTo] = Pair(message, MessageField::ReplyToAddress, MessageField::RawReplyToName);
-        lists[Kind::To] = Pair(message, MessageField::RecipientAddresses, MessageField::RawRecipientNames);
+        lists[Kind::To] = GetIndexedRecipients(message);
         return lists;
     }
     const auto body = base.FindBody(message.record.number, TUnixMsgBase::Need::Unverified);
@@ -87,6 +87,10 @@ Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& mes
             if (EqualNoCase(Trim(fields.Name(i)), header))
                 lists[kind] += (lists[kind].empty() ? "" : ", ") + UnfoldedValue(fields.RawValue(i));
     return lists;
+}
+
+std::string GetIndexedRecipients(const TMailMessage& message) {
+    return Pair(message, MessageField::RecipientAddresses, MessageField::RawRecipientNames);
 }
 
 }

@@ -36,4 +36,8 @@ struct AddressLists {
 // index; To then holds all recipients.
 Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& message);
 
+// Returns all recipients in the index as one header value. For a sent message, they include the members of
+// address lists, whom its header does not name.
+std::string GetIndexedRecipients(const TMailMessage& message);
+
 }
