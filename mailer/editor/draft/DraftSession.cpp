@@ -37,9 +37,15 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
 
     NewMessage& message = action.messages.front();
     message.raw = assembled->file;
-    // In a local Outbox, the server id lists the recipients who already have the message.
-    if (const Ref<TMailMessage> old = FindCopy(previous); old && !previous.folder->IsServerFolder())
-        message.serverId = old->Get(MessageField::ServerId);
+    if (const Ref<TMailMessage> old = FindCopy(previous)) {
+        // In a local Outbox, the server id lists the recipients who already have the message.
+        if (!previous.folder->IsServerFolder()) message.serverId = old->Get(MessageField::ServerId);
+        message.flags |= old->record.flags & MessageFlag::Flagged;
+        message.colour = old->record.colour;
+        message.tags = old->Get(MessageField::Tags);
+        // It may say that the draft has reached somebody already.
+        if (request.isDraft) message.memo = old->Memo();
+    }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
     const bool replaces =

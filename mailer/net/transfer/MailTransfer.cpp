@@ -1,7 +1,9 @@
 #include "net/transfer/MailTransfer.h"
 
+#include "core/DataFiles.h"
 #include "core/Log.h"
 #include "message/text/Url.h"
+#include "net/transfer/SendingJournal.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/outbox/Outgoing.h"
 
@@ -67,6 +69,17 @@ std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& accou
         });
     if (!walked) LogError("MailTransfer", walked.error().text);
     return count;
+}
+
+void MailTransfer::SettleEarlierRun(TUser& account) {
+    const std::filesystem::path file = account.GetFile(DataFiles::AccountSendingJournal);
+    std::error_code failure;
+    if (!std::filesystem::exists(file, failure)) return;
+    SendingJournal journal(context_.files, file);
+    const FolderTree& tree = store_.Folders(account);
+    if (!journal.Open() || journal.Left().empty() || !tree.Outbox() || !tree.Sent()) return;
+    centre_.Add(SmtpJob::MakeSettling(context_, Ref<TUser>(&account),
+                                      {tree.Outbox()->Handle(), tree.Sent()->Handle(), {}}));
 }
 
 bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {

@@ -23,6 +23,8 @@ public:
     // Sends these messages, or all queued ones if `numbers` is empty. Returns false if nothing is queued or
     // the account has no SMTP server.
     bool Send(TUser& account, std::vector<MessageNumber> numbers = {});
+    // Records what became of the messages that a crashed run was sending, before the user can change them.
+    void SettleEarlierRun(TUser& account);
     // Returns the number of messages in the Outbox that are neither parked nor deleted.
     static std::size_t CountQueued(const MailStore& store, const TUser& account);
 

@@ -1,13 +1,13 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
-#include <array>
 #include <set>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/Tokens.h"
+#include "net/transfer/SendFailures.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
 
@@ -19,15 +19,25 @@ constexpr std::size_t kFiledTogether = 100;
 
 using State = SendingJournal::State;
 
+bool Contains(std::string_view memo, TextId note) {
+    const std::string text = GetLng(note);
+    return memo.find(std::string_view(text).substr(0, text.find('%'))) != memo.npos;
+}
+
+// Once a message is in Sent, the notes about earlier attempts are out of date.
+std::string WithoutSendNotes(const std::string& memo) {
+    std::vector<std::string_view> lines = Split(memo, '\n');
+    std::erase_if(lines, [](std::string_view line) {
+        return WarnsOfSecondDelivery(line) || Contains(line, NamedText::SendNoteServed);
+    });
+    return Join(lines, "\n");
+}
+
 }
 
 bool WarnsOfSecondDelivery(std::string_view memo) {
-    return std::ranges::any_of(
-        std::array{NamedText::SendNoteUnknown, NamedText::SendNotePieces, NamedText::SendNoteNotFiled},
-        [&](TextId note) {
-            const std::string text = GetLng(note);
-            return memo.find(std::string_view(text).substr(0, text.find('%'))) != memo.npos;
-        });
+    return Contains(memo, NamedText::SendNoteUnknown) || Contains(memo, NamedText::SendNotePieces) ||
+           Contains(memo, NamedText::SendNoteNotFiled);
 }
 
 OutboxFiler::OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
@@ -57,7 +67,9 @@ void OutboxFiler::SettleEarlierRun() {
             needsJournal_ = true;
             Check(message.error());
         }
-        if (!message || !(*message)->record.Live() || (*message)->record.Is(MessageFlag::Parked)) continue;
+        if (!message || !(*message)->record.Live()) continue;
+        // The user may have held the message back since, without knowing that it had left.
+        if ((*message)->record.Is(MessageFlag::Parked) && WarnsOfSecondDelivery((*message)->Memo())) continue;
         const std::string recipients((*message)->Get(MessageField::RecipientAddresses));
         if (state == State::Leaving) {
             const std::string note = FormatText(NamedText::SendNoteUnknown, recipients);
@@ -69,7 +81,7 @@ void OutboxFiler::SettleEarlierRun() {
         const std::string_view id = (*message)->Get(MessageField::MessageId);
         const auto copy = id.empty() ? Result<MessageNumber>(0) : sent_->OpenBase()->FindByMessageID(id);
         if (copy && *copy != 0)
-            Change(number, {.setFlags = MessageFlag::Deleted});
+            Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
         else
             toFile_.push_back({number, recipients, (*message)->record.size,
                                OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending)});
@@ -126,11 +138,14 @@ void OutboxFiler::ApplyOutgoingRules() {
         if (!messages[i].deleted && !messages[i].movedTo) toFile_.push_back(std::move(all[i]));
 }
 
-// Makes the recipients that the header does not name visible in the message list.
-void OutboxFiler::ListRecipients(const Delivered& message) {
+// Notes with the message who has received it, because its header does not name the members of address lists.
+void OutboxFiler::CompleteNotes(const Delivered& message) {
     constexpr std::size_t kMaxText = 16 * 1024;
     const auto stored = outbox_->OpenBase()->GetMessage(message.number);
     if (!stored) return;
+    MessageValues values;
+    if (const std::string memo = (*stored)->Memo(), kept = WithoutSendNotes(memo); kept != memo)
+        values.memo = kept;
     MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),
                                   std::string((*stored)->Get(MessageField::RawRecipientNames))};
     std::set<std::string, LessNoCase> listed;
@@ -141,20 +156,20 @@ void OutboxFiler::ListRecipients(const Delivered& message) {
         all.addresses += (all.addresses.empty() ? "" : ", ") + address;
         all.names += (all.names.empty() ? "" : ", ") + (name.empty() ? address : QuotePhraseIfNeeded(name));
     }
-    if (listed.size() > known) Change(message.number, {.recipients = std::move(all)});
+    if (listed.size() > known) values.recipients = std::move(all);
+    Change(message.number, std::move(values));
 }
 
 void OutboxFiler::FileDelivered() {
     const SettlesOutgoing settles;
+    for (const Delivered& message : toFile_) CompleteNotes(message);
     ApplyOutgoingRules();
     if (toFile_.empty()) return;
     std::vector<MessageNumber> numbers, moved;
-    for (const Delivered& message : toFile_) {
-        ListRecipients(message);
-        numbers.push_back(message.number);
-    }
+    for (const Delivered& message : toFile_) numbers.push_back(message.number);
     if (const auto move = context_.actions.CreateMsgCopyAction(
-            outbox_, sent_, numbers, {.move = true, .force = true, .markRead = true, .asNew = true})) {
+            outbox_, sent_, numbers,
+            {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true})) {
         const ActionResult& result = move->ExecuteAndWait();
         moved = result.done;
         if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);

@@ -57,7 +57,7 @@ private:
     void SyncDelivered();
     void FileDelivered();
     void ApplyOutgoingRules();
-    void ListRecipients(const Delivered& message);
+    void CompleteNotes(const Delivered& message);
     bool Change(MessageNumber number, MessageValues values, const std::string& note = {});
     void Check(const Status& status);
 

@@ -59,6 +59,14 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
     });
 }
 
+std::shared_ptr<SmtpJob> SmtpJob::MakeSettling(const TransferContext& context, Ref<TUser> account,
+                                               Folders folders) {
+    auto job = std::make_shared<SmtpJob>(context, std::move(account), std::move(folders),
+                                         std::vector<MessageNumber>());
+    job->onlySettles_ = true;
+    return job;
+}
+
 Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
     if (const auto* check = dynamic_cast<Pop3Job*>(&other)) {
         const bool needed =
@@ -71,7 +79,8 @@ Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
         return Conflict::Wait;
     // One that has not begun takes what the Outbox will hold then; one that has begun knows nothing of new
     // messages.
-    const bool takesAll = sending->State() == JobState::Queued && sending->numbers_.empty();
+    const bool takesAll =
+        sending->State() == JobState::Queued && sending->numbers_.empty() && !sending->onlySettles_;
     const bool holdsMine =
         !numbers_.empty() && std::all_of(numbers_.begin(), numbers_.end(), [&](MessageNumber number) {
             return std::find(sending->numbers_.begin(), sending->numbers_.end(), number) !=
@@ -286,6 +295,10 @@ void SmtpJob::Run(std::stop_token stop) {
     OutboxFiler filer(context_, *account_, folders_.outbox, folders_.sent,
                       std::bind_front(&SmtpJob::Log, this), stop);
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
+    if (onlySettles_) {
+        filer.Finish();
+        return SetState(JobState::Finished);
+    }
     const auto queued = FindQueued();
     if (!queued) return LogAndFail(queued.error());
     std::set<MessageNumber> numbers;

@@ -33,6 +33,10 @@ public:
     // If `numbers` is empty, the job sends whatever is queued when it starts.
     SmtpJob(const TransferContext& context, Ref<TUser> account, Folders folders,
             std::vector<MessageNumber> numbers, Route route = {});
+    // Makes a job that sends nothing. It only records what became of the messages that a crashed run was
+    // sending.
+    static std::shared_ptr<SmtpJob> MakeSettling(const TransferContext& context, Ref<TUser> account,
+                                                 Folders folders);
 
     std::string_view Kind() const override { return "smtp"; }
     void Run(std::stop_token stop) override;
@@ -64,6 +68,7 @@ private:
     const Folders folders_;
     const std::vector<MessageNumber> numbers_;
     const Route route_;
+    bool onlySettles_ = false;
     std::atomic<bool> endSoon_ = false;
     std::atomic<int> sent_ = 0;
     std::string sessionProblem_; // Why the connection has ended before its time.

@@ -653,9 +653,9 @@ TEST(SmtpJob, WhatIsNotTheMessagesFaultLeavesItWaiting) {
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
 }
 
-TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
-    TestContext test;
-    Office office(test);
+// With `holdsBack`, the user makes drafts of the messages before the next job can look at them.
+void LeaveCrashedRun(Office& office, bool holdsBack) {
+    using State = SendingJournal::State;
     FolderTree& tree = office.store.Folders(*office.account);
     const auto mail = [](const std::string& name) {
         return "From: ann@x.org\r\nTo: bob@x.org\r\nSubject: " + name + "\r\nMessage-ID: <" + name +
@@ -663,30 +663,40 @@ TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
     };
     for (const char* name : {"taken", "copied", "leaving"}) office.Queue(mail(name));
     ASSERT_TRUE(tree.Sent()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(mail("copied"))));
-    {
-        using State = SendingJournal::State;
-        SendingJournal journal(test.files, office.account->GetFile(DataFiles::AccountSendingJournal));
-        ASSERT_TRUE(journal.Open());
-        int position = 0;
-        for (const State state : {State::Taken, State::Taken, State::Leaving}) {
-            const MessageNumber number = *tree.Outbox()->Handle()->OpenBase()->NumberAt(position++);
-            ASSERT_TRUE(journal.Note(number, State::Leaving));
-            ASSERT_TRUE(journal.Note(number, state));
-        }
+    SendingJournal journal(office.test.files, office.account->GetFile(DataFiles::AccountSendingJournal));
+    ASSERT_TRUE(journal.Open());
+    int position = 0;
+    for (const State state : {State::Taken, State::Taken, State::Leaving}) {
+        const MessageNumber number = *tree.Outbox()->Handle()->OpenBase()->NumberAt(position++);
+        ASSERT_TRUE(journal.Note(number, State::Leaving));
+        ASSERT_TRUE(journal.Note(number, state));
+        const MessageValues held{.setFlags = holdsBack ? MessageFlag::Parked : 0};
+        ASSERT_TRUE(tree.Outbox()->Handle()->OpenBase()->Change({&number, 1}, held));
     }
-    EXPECT_TRUE(office.transfer.Send(*office.account)); // there is no server that it could reach
-    test.mainQueue.Drain();
-    office.Finish();
-    EXPECT_EQ(office.Subjects(tree.Sent()), (Subjects{"taken", "copied"}));
-    EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"leaving"});
-    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u); // only a person can know
+}
 
-    FolderBase outbox = tree.Outbox()->Handle()->OpenBase();
-    const MessageNumber leaving = *outbox->FindByMessageID("<leaving@x.org>");
-    EXPECT_TRUE(
-        office.context.actions.Release(tree.Outbox()->Handle(), {&leaving, 1})->ExecuteAndWait().AllDone());
-    office.Send(kHello + "C: MAIL FROM:*\nS: 451 later\nC: QUIT\nS: 221\n");
-    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u) << "it is not parked again";
+TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
+    for (const bool holdsBack : {false, true}) {
+        TestContext test;
+        Office office(test);
+        FolderTree& tree = office.store.Folders(*office.account);
+        LeaveCrashedRun(office, holdsBack);
+        office.transfer.SettleEarlierRun(*office.account);
+        test.mainQueue.Drain();
+        office.Finish();
+        EXPECT_EQ(office.Subjects(tree.Sent()), (Subjects{"taken", "copied"}));
+        EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"leaving"});
+        EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u); // only a person can know
+
+        FolderBase outbox = tree.Outbox()->Handle()->OpenBase();
+        const MessageNumber leaving = *outbox->FindByMessageID("<leaving@x.org>");
+        EXPECT_TRUE(WarnsOfSecondDelivery((*outbox->GetMessage(leaving))->Memo()));
+        EXPECT_TRUE(office.context.actions.Release(tree.Outbox()->Handle(), {&leaving, 1})
+                        ->ExecuteAndWait()
+                        .AllDone());
+        office.Send(kHello + "C: MAIL FROM:*\nS: 451 later\nC: QUIT\nS: 221\n");
+        EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u) << "it is not parked again";
+    }
 }
 
 }

@@ -93,6 +93,8 @@ MailService::~MailService() { SetMessageBoxSounds({}); }
 
 void MailService::Begin() {
     sounds_.Play("VeloraStartup");
+    for (const Ref<TUser>& account : store_.Accounts().All())
+        if (account->IsUnlocked()) transfer_.SettleEarlierRun(*account);
     rounds_.CheckAtStart();
     SetTimer();
     // Accounts came or went, or have other settings.
