@@ -147,7 +147,9 @@ TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {
 }
 
 TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
-    ASSERT_TRUE(engine->Tree().Sent()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Text("old"))));
+    NewMessage old = NewMessage::FromBytes(Text("old"));
+    old.isOurs = true;
+    ASSERT_TRUE(engine->Tree().Sent()->Handle()->OpenBase()->AddMessage(old));
     Account().Set(AccountProperty::ImapServerSent, true);
     Account().Set(AccountProperty::ImapSentPath, "Gesendet");
     engine->service->Update();
@@ -156,7 +158,17 @@ TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
     EXPECT_TRUE(engine->Run(store).AllDone());
     EXPECT_EQ(OnServer("Gesendet"), "a:");
     EXPECT_EQ(Local(*engine->Tree().Sent()), "a:");
-    EXPECT_EQ(Local(*engine->Tree().FindByPath("Sent.1")), "old:");
+    TMailFolder &local = *engine->Tree().FindByPath("Sent.1"), &sent = *engine->Tree().Sent();
+    EXPECT_EQ(Local(local), "old:");
+
+    // The members of an address list are named only in the index.
+    const std::string members = "LIST, bob@x.org";
+    EXPECT_TRUE(
+        Set(local, "old", {.recipients = MessageValues::Recipients{members, "Friends, Bob"}}).AllDone());
+    EXPECT_TRUE(Move(local, sent).AllDone());
+    const auto copy = sent.Handle()->OpenBase()->GetMessage(Find(sent, "old").front());
+    ASSERT_TRUE(copy);
+    EXPECT_EQ((*copy)->Get(MessageField::RecipientAddresses), members);
 }
 
 TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
@@ -167,6 +179,10 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     const TMailFolder& box = Mailbox("Queue");
     Other("imap.append('Queue', None, None, text('planted').replace(b'To: ann', b'To: sink'))");
     ASSERT_EQ(Synced(box), "planted:");
+    // What was sent from the old Outbox does not keep it.
+    NewMessage sent = NewMessage::FromBytes(Text("sent"));
+    sent.flags = MessageFlag::Deleted;
+    ASSERT_TRUE(engine->Tree().Outbox()->Handle()->OpenBase()->AddMessage(sent));
     Account().Set(ImapServerOutbox, true);
     Account().Set(ImapOutboxPath, "Queue");
     Account().Set(ImapServerSent, true);
@@ -176,6 +192,7 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     Account().Set(SmtpAuth, false);
     Account().Set(SmtpPort, smtp.GetPorts().smtp);
     engine->service->Update();
+    EXPECT_FALSE(engine->Tree().FindByPath("Outbox.1"));
     TMailFolder& outbox = *engine->Tree().Outbox();
     const auto store = [&](const std::string& subject, std::uint32_t flags) {
         const auto action = engine->actions.CreateStoreAction(outbox.Handle());

@@ -400,14 +400,22 @@ private:
         const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
                                                            std::move(uploads), askUser);
         RunTransfer(*target_.account, task, numbers, result);
-        // Another priority than the one in the header is kept here alone.
+        // Another priority than the one in the header is kept here alone, and so are the members of address
+        // lists who have received the message.
         std::map<std::int32_t, Numbers> byPriority;
         FolderBase base = Target()->OpenBase();
         for (std::size_t i = 0; i < result.copies.size(); ++i) {
             const auto original = std::ranges::lower_bound(messages, result.done[i], {}, NumberOf);
             const std::int32_t priority = copied.priority.value_or((*original)->record.priority);
-            if (const auto copy = base->GetRecord(result.copies[i]); copy && copy->priority != priority)
-                byPriority[priority].push_back(result.copies[i]);
+            const auto copy = base->GetMessage(result.copies[i]);
+            if (!copy) continue;
+            if ((*copy)->record.priority != priority) byPriority[priority].push_back(result.copies[i]);
+            const MessageValues::Recipients all{
+                std::string((*original)->Get(MessageField::RecipientAddresses)),
+                std::string((*original)->Get(MessageField::RawRecipientNames))};
+            if ((*copy)->Get(MessageField::RecipientAddresses) != all.addresses &&
+                !(*original)->Get(MessageField::IsOurs).empty())
+                (void)target_.mirror->Change({&result.copies[i], 1}, {.recipients = all});
         }
         for (const auto& [priority, copies] : byPriority)
             (void)target_.mirror->Change(copies, {.priority = priority});

@@ -64,11 +64,14 @@ bool IsUnusedLocal(const TMailFolder& folder) {
 // Takes the role from a folder.
 Status Dismiss(TMailFolder& folder) {
     FolderTree& tree = folder.Tree();
+    // What was sent from an Outbox is in Sent, so an empty one leaves nothing behind.
+    const bool isEmptyOutbox = folder.GetStandardFolder() == StandardFolder::Outbox && !folder.IsImap() &&
+                               folder.Subfolders().empty() && folder.Handle()->GetCounts().total == 0;
     std::string wanted = folder.GetName();
     if (folder.IsImap())
         wanted = SplitMailboxName(RawNameOf(folder), folder.Get(ImapProperty::Delimiter)).second;
     if (auto renamed = SetName(folder, FreeName(tree.Root(), wanted, &folder)); !renamed) return renamed;
-    return IsUnusedLocal(folder) ? tree.Remove(folder) : Status();
+    return isEmptyOutbox || IsUnusedLocal(folder) ? tree.Remove(folder) : Status();
 }
 
 // What is in a mailbox that becomes the Outbox was never meant to be sent.
@@ -117,7 +120,7 @@ bool KeepsOutbox(const FolderTree& tree, const std::string& wanted) {
     account.Set(AccountProperty::ImapServerOutbox, !present.empty());
     if (!present.empty()) account.Set(AccountProperty::ImapOutboxPath, present);
     if (const Status saved = account.SaveSettings(); !saved) LogError("IMAP", saved.error().text);
-    TellUser(FormatText(NamedText::ImapOutboxStays, account.GetName(), unsent));
+    TellUser(FormatText(NamedText::ImapOutboxStays, account.GetName()));
     return true;
 }
 

@@ -5,6 +5,7 @@
 #include <QSpinBox>
 
 #include "imap/folders/ImapFolder.h"
+#include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
@@ -121,6 +122,16 @@ bool CheckMailbox(PageContext& context, SettingsPage& page, const SpecialMailbox
     return Refuse(page, mailbox.field, Lng(Text::CouldNotOperateWithThe, name, created.error().text));
 }
 
+// Mail that waits in the present Outbox would not be sent from another one.
+bool CheckOutbox(PageContext& context, SettingsPage& page) {
+    const AccountDraft& draft = context.draft;
+    const bool moves = draft.IsChanged(ImapServerOutbox) ||
+                       (draft.settings.Get(ImapServerOutbox) && draft.IsChanged(ImapOutboxPath));
+    const TMailFolder* outbox = moves ? draft.store.Folders(*draft.account).Outbox() : nullptr;
+    return !outbox || outbox->Handle()->GetCounts().total == 0 ||
+           Refuse(page, "cbIMAPOutbox", Lng(NamedText::ImapOutboxStays, draft.account->GetName()));
+}
+
 PageHooks SetUpImap(PageContext& context, SettingsPage& page) {
     AccountDraft& draft = context.draft;
     const QStringList names = ServerMailboxNames(draft);
@@ -155,8 +166,9 @@ PageHooks SetUpImap(PageContext& context, SettingsPage& page) {
     if (const int mode = draft.settings.Get(ImapConnectMode); mode < 1 || mode > 4)
         page.Get<QAbstractButton>("rbLoadMsgContent").setChecked(true);
     return {.check = [&] {
-        return std::ranges::all_of(kSpecialMailboxes,
-                                   [&](const auto& each) { return CheckMailbox(context, page, each); });
+        return CheckOutbox(context, page) && std::ranges::all_of(kSpecialMailboxes, [&](const auto& each) {
+                   return CheckMailbox(context, page, each);
+               });
     }};
 }
 

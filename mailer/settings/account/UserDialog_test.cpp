@@ -211,5 +211,14 @@ TEST_F(AccountProperties, MarksProposedValues) {
     EXPECT_EQ(account->GetPassword(), "new");
 }
 
+TEST_F(AccountProperties, AnOutboxThatHoldsMailStaysWhereItIs) {
+    account->Set(Protocol, static_cast<int>(MailProtocol::Imap));
+    ASSERT_TRUE(store.Folders(*account).Outbox()->Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("Subject: draft\r\n\r\n.")));
+    Open();
+    Control<QAbstractButton>("tsMsgManagement", "cbIMAPOutbox").click();
+    EXPECT_NE(Refusal().find("stays where it is"), std::string::npos);
+}
+
 }
 }
