@@ -17,7 +17,9 @@
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/Secrecy.h"
+#include "message/rfc822/LocalFiles.h"
 #include "store/config/ConfigDB.h"
+#include "store/msgbase/AddressLists.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
@@ -66,16 +68,21 @@ std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& 
     return values;
 }
 
-// Adds who redirected the message and to whom, below the original recipients.
-void AddRedirection(const TMsgContent& content, const std::set<std::string_view, LessNoCase>& wanted,
-                    std::vector<TXHeaderField>& rows) {
-    if (!wanted.contains("To")) return;
+// Returns the place after the row of the last recipients.
+auto FindRecipientsEnd(std::vector<TXHeaderField>& rows) {
     const auto isRecipient = [](const TXHeaderField& row) {
         return std::ranges::any_of(
             std::initializer_list<const char*>{"From", "To", "Cc", "Bcc"},
             [&](const char* name) { return row.name.compare(name, Qt::CaseInsensitive) == 0; });
     };
-    auto place = std::find_if(rows.rbegin(), rows.rend(), isRecipient).base();
+    return std::find_if(rows.rbegin(), rows.rend(), isRecipient).base();
+}
+
+// Adds who redirected the message and to whom, below the original recipients.
+void AddRedirection(const TMsgContent& content, const std::set<std::string_view, LessNoCase>& wanted,
+                    std::vector<TXHeaderField>& rows) {
+    if (!wanted.contains("To")) return;
+    auto place = FindRecipientsEnd(rows);
     for (const auto& [name, caption] : {std::pair("Resent-From", NamedText::ViewerRedirectedBy),
                                         {"Resent-To", NamedText::ViewerRedirectedTo},
                                         {"Resent-Cc", NamedText::ViewerRedirectedCc}}) {
@@ -88,6 +95,30 @@ void AddRedirection(const TMsgContent& content, const std::set<std::string_view,
                                     .isAddrList = true}) +
                 1;
     }
+}
+
+// Adds those who got a sent message as members of an address list. Its header names only the list.
+void AddListMembers(const TMsgContent& content, const std::set<std::string_view, LessNoCase>& wanted,
+                    std::vector<TXHeaderField>& rows) {
+    if (!content.isOurs || !content.folder || !wanted.contains("To")) return;
+    std::set<std::string, LessNoCase> named;
+    bool hasList = false;
+    for (const char* name : {"To", "Cc", "Bcc", "Resent-To", "Resent-Cc", "Resent-Bcc"})
+        for (const TRFCAddressItem& item : TRFCAddressList(content.Headers().Value(name))) {
+            named.insert(item.GetAddress());
+            hasList |= IsLocalRecipient(item);
+        }
+    const auto entry =
+        hasList ? content.folder->OpenBase()->GetMessage(content.record.number) : Ref<TMailMessage>();
+    if (!entry || !*entry) return;
+    TRFCAddressList members(GetIndexedRecipients(**entry));
+    for (std::size_t i = members.size(); i-- > 0;)
+        if (named.contains(members[i].GetAddress())) members.Delete(i);
+    if (members.empty()) return;
+    rows.insert(FindRecipientsEnd(rows), {.name = "X-List-Members",
+                                          .caption = Lng(NamedText::ViewerListMembers),
+                                          .text = QString::fromStdString(members.ToText()),
+                                          .isAddrList = true});
 }
 
 QToolButton* MakeButton(const char* name, const QIcon& glyph, const QString& text) {
@@ -139,6 +170,7 @@ std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfi
                  .isAddrList = item->Get(TRFCHeader::kAddressList) && !EqualNoCase(name, "X-Message-Tags"),
                  .scroll = item->Get(TRFCHeader::kScroll)});
     }
+    AddListMembers(content, wanted, rows);
     AddRedirection(content, wanted, rows);
     return rows;
 }
