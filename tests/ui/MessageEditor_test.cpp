@@ -39,6 +39,7 @@
 #include "support/WaitUntil.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
+#include "templates/makers/AutoMaker.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
@@ -1176,21 +1177,38 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
         Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}, .files = {home / "a.txt"}});
     Type(editor, "unsaved words");
     server.reset();
+    {
+        templates::TMsgAutoMaker automatic(*services->interfaces.Find<templates::TemplateHelp>());
+        automatic.account = account;
+        automatic.targetFolder = Folders().Outbox()->Handle();
+        automatic.to = "carl@mail.test";
+        automatic.subject = "From a rule";
+        automatic.templateText = "automatic words";
+        std::stop_source exit;
+        exit.request_stop();
+        EXPECT_FALSE(automatic.Run(exit.get_token()));
+    }
     QTimer::singleShot(0, [] { std::raise(SIGTERM); });
     QCoreApplication::exec();
     std::filesystem::remove(home / "a.txt");
 
     Restart();
     program->Run().Begin();
-    TMsgEditor& again = Newest();
+    ASSERT_THAT(Open(), SizeIs(2));
+    const bool isFirst = Open()[0]->GetDraft().Get("Subject") == "Hi";
+    TMsgEditor &again = *Open()[isFirst ? 0 : 1], &made = *Open()[isFirst ? 1 : 0];
+    EXPECT_EQ(made.GetDraft().Get("To"), "carl@mail.test");
+    EXPECT_THAT(made.Body().GetText().toStdString(), HasSubstr("automatic words"));
     EXPECT_THAT(again.Body().GetText().toStdString(), HasSubstr("unsaved words"));
     EXPECT_EQ(again.GetDraft().Get("To"), "bob@mail.test");
     ASSERT_THAT(again.GetDraft().attachments, SizeIs(1));
     EXPECT_EQ(again.GetDraft().attachments[0].part->ReadText().ValueOr({}), "content");
     EXPECT_TRUE(again.Storing().IsModified());
 
-    AnswerNext("b2"); // Drop it.
-    again.close();
+    for (TMsgEditor* each : {&again, &made}) {
+        AnswerNext("b2"); // Drop it.
+        each->close();
+    }
     WaitForClose();
     Restart();
     program->Run().Begin();

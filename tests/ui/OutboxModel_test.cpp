@@ -20,12 +20,15 @@
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
 #include "net/jobs/ConnectionCentre.h"
+#include "net/ui/MailService.h"
 #include "organizer/ui/OrganizerContext.h"
+#include "settings/account/AccountDraft.h"
 #include "store/folders/MailStore.h"
 #include "store/outbox/Outgoing.h"
 #include "support/Program.h"
 #include "support/UseServers.h"
 #include "support/net/FaultyLink.h"
+#include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "ui/definitions/Properties.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -144,6 +147,7 @@ protected:
     void SetUp() override {
         MAILER_NEEDS_MAIL_SERVERS();
         servers_.emplace();
+        imap_.emplace("dovecot"); // without the mail that arrives
         link_.emplace(servers_->GetPorts().smtp);
         boxes_.callOnTimeout([this] { AnswerBox(); });
         boxes_.start(1);
@@ -154,9 +158,20 @@ protected:
             account.Set(AccountProperty::SmtpPort, link_->Port());
             account.Set(AccountProperty::CombinedDelivery, false);
             account.Set(AccountProperty::FromAddress, std::string(kNames[i]) + "@mail.test");
+            if (i == kRemote) {
+                account.Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+                account.Set(AccountProperty::ImapPort, imap_->Port());
+                account.SetUserName(net::testing::ImapServer::kUser);
+                account.SetPassword(net::testing::ImapServer::kPassword);
+                account.Set(AccountProperty::SmtpOwnLogin, true);
+                account.Set(AccountProperty::SmtpUser, std::string(net::testing::MailServers::kUser));
+                account.SetSmtpPassword(net::testing::MailServers::kPassword);
+            }
             ASSERT_TRUE(account.SaveSettings());
         }
         services_->settings.Set<"Editor/Autosave">(0);
+        services_->features.Begin();
+        if (GetParam() % 2 == 1) SwitchOutbox();
     }
 
     void Start() {
@@ -177,7 +192,8 @@ protected:
 
     std::vector<Row> Rows(TMailFolder& folder, int account, bool deleted = false) const {
         std::vector<Row> rows;
-        EXPECT_TRUE(folder.Handle()->OpenBase()->ForEach(RowSelection::All(), [&](const MessageRow& row) {
+        const RowSelection present{.exclude = MessageFlag::GoneFromServer};
+        EXPECT_TRUE(folder.Handle()->OpenBase()->ForEach(present, [&](const MessageRow& row) {
             const MessageRecord& record = row.Record();
             const std::optional<Version> version =
                 Version::Parse(std::string(row.Text(MessageField::RawSubject)));
@@ -513,20 +529,41 @@ protected:
         QTest::qWait(50);
         link_->Release();
     }
-    // The line breaks before the server's answer. Only the user can know whether the message has arrived.
+    // Takes the Outbox of an account to its server, or back. While there is mail in it, it stays.
+    void SwitchOutbox() {
+        const Ref<TUser> account(&Account(kRemote));
+        const auto isOnServer = [&] { return Folders(kRemote).Outbox()->Handle()->IsServerFolder(); };
+        const bool before = isOnServer(),
+                   stays = std::ranges::count(model_.outbox, kRemote, &Outgoing::account) > 0;
+        Log(before ? "keep the Outbox here" : "keep the Outbox on the server");
+        AccountDraft draft(services_->store, account);
+        draft.Set(AccountProperty::ImapServerOutbox, !before);
+        draft.Set(AccountProperty::ImapOutboxPath, "Queue");
+        ASSERT_TRUE(draft.Apply());
+        EXPECT_TRUE(Soon([&] {
+            const bool expected = stays ? before : !before;
+            return isOnServer() == expected && account->Get(AccountProperty::ImapServerOutbox) == expected;
+        })) << log_;
+    }
+    // The line breaks before the server's answer, or the program is killed. Only the user can know whether
+    // the message has arrived.
     void BreakLine() {
         const int account = static_cast<int>(random_() % kAccounts);
         const std::vector<Row> rows = Rows(*Folders(account).Outbox(), account);
         const auto first = std::ranges::find_if(
             rows, [&](const Row& row) { return row.state == State::Queued && !row.version.isRefused; });
         if (first == rows.end() || !editors_.empty()) return;
-        Log("the line breaks after " + first->version.Text());
-        link_->CutWhenServerSends("250 OK id=");
+        const bool kills = Chance(50);
+        Log((kills ? "killed after " : "the line breaks after ") + first->version.Text());
+        kills ? link_->HoldWhenServerSends("250 OK id=") : link_->CutWhenServerSends("250 OK id=");
         services_->selection.SelectFolder(Folders(account).Outbox());
         program_->Window().Commands().FindProperty("AccountSendMailCurrent"_id)->Fire();
         const auto message = FindInModel(*first);
         message->state = State::Draft;
         ++model_.left[message->version];
+        if (!kills) return;
+        ASSERT_TRUE(Soon([&] { return link_->IsHolding(); })) << log_;
+        Restart(true);
     }
     void PassTime() {
         // A postponed message that the user has released still leaves at its time, if not before.
@@ -563,8 +600,10 @@ protected:
             fs::remove_all(data);
             fs::rename(copy, data);
         }
+        link_->Release();
         model_.Crash();
         Start();
+        services_->features.Begin();
         PassTime();
     }
 
@@ -586,6 +625,8 @@ protected:
             TouchWhileSending();
         else if (step < 95)
             BreakLine();
+        else if (step < 96)
+            SwitchOutbox();
         else if (step < 98)
             PassTime();
         else
@@ -593,9 +634,11 @@ protected:
     }
 
     static constexpr const char* kNames[kAccounts] = {"Ann", "Bob"};
+    static constexpr int kRemote = 1; // The account that can keep its Outbox on an IMAP server.
     static constexpr int kPatience = 10'000;
 
     std::optional<net::testing::MailServers> servers_;
+    std::optional<net::testing::ImapServer> imap_;
     std::optional<net::testing::FaultyLink> link_;
     std::optional<TestFolder> home_{std::in_place};
     std::optional<Program> program_;
