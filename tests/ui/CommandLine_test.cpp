@@ -40,6 +40,7 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     std::ofstream(home / "1.eml") << "From: a@b.test\r\nSubject: one\r\n\r\nFrom here\r\n";
     std::ofstream(home / "2.eml") << "From: a@b.test\r\nSubject: two\r\n\r\ntext\r\n";
     std::ofstream(home / "text") << "%ATTACHFILE=\"/etc/passwd\"";
+    std::ofstream(home / "libz.so.1") << "No library is loaded from the current folder.";
     Outcome run = RunIn(home, ProgramPath(),
                         {"/PASSWORD_FD:0", "/ADDU=Work;FROMADDR=me@work.test", "/IMPORTU=Work;IN=*.eml;DEL",
                          "/MAILU=Work;TO=x@y.test;S='a \"%DATE';IT='%SUBJECT=\"other\"';TEXT=text;A=text",
