@@ -226,6 +226,17 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S"; })) << OnServer("Done");
     EXPECT_FALSE(transfer.Send(Account()));
 
+    // The server names the planted message as the one that was just queued.
+    const std::string uid =
+        std::to_string(outbox.Handle()->OpenBase()->GetRecord(Find(outbox, "planted").front())->imapUid);
+    link->Forge("(APPENDUID [0-9]+) [0-9]+", "$1 " + uid);
+    store("second", 0);
+    link->Forge("", "");
+    ASSERT_FALSE(Find(outbox, "planted").empty()) << Local(outbox);
+    EXPECT_EQ(stateOf("planted"), OutgoingState::Draft);
+    ASSERT_TRUE(transfer.Send(Account()));
+    ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S second:S"; })) << OnServer("Done");
+
     // The mailbox cannot be given up while unsent mail is in it.
     TakeNotices();
     Account().Set(ImapServerOutbox, false);

@@ -85,6 +85,11 @@ bool TransferTarget::IsValidity(std::string_view text) const {
     return ParseInteger<std::uint32_t>(text) == mirror_->UidValidity();
 }
 
+bool TransferTarget::AreNew(std::span<const Uid> uids) const {
+    return before_.uidValidity != mirror_->UidValidity() ||
+           std::ranges::all_of(uids, [this](Uid uid) { return uid >= before_.uidNext; });
+}
+
 Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* const> transfers) {
     if (transfers.empty()) return {};
     Status done = connection.Select(mirror_);
@@ -137,7 +142,7 @@ void Copying::TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& se
     if (!reply.HasCode("COPYUID", 3) || !target_.IsValidity(reply.code[1])) return;
     const auto from = UidSet::Parse(reply.code[2]).value_or(UidSet()).Expand(sent.size());
     const auto to = UidSet::Parse(reply.code[3]).value_or(UidSet()).Expand(sent.size());
-    if (!from || !to || from->empty() || from->size() != to->size()) return;
+    if (!from || !to || from->empty() || from->size() != to->size() || !target_.AreNew(*to)) return;
     if (!std::ranges::all_of(*from, [&](Uid uid) { return sent.contains(uid); })) return;
     for (std::size_t i = 0; i < from->size(); ++i) sent.at((*from)[i])->newUid = (*to)[i];
     for (const auto& [uid, transfer] : sent)
@@ -276,7 +281,7 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
     for (Transfer* transfer : group) transfer->stage = Stage::Confirmed;
     if (reply->HasCode("APPENDUID", 2) && target_.IsValidity(reply->code[1]))
         if (const auto uids = UidSet::Parse(reply->code[2]).value_or(UidSet()).Expand(group.size());
-            uids && uids->size() == group.size())
+            uids && uids->size() == group.size() && target_.AreNew(*uids))
             for (std::size_t i = 0; i < group.size(); ++i) group[i]->newUid = (*uids)[i];
     return LearnNewUids(connection, target_, group);
 }

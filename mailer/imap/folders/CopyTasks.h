@@ -35,6 +35,9 @@ public:
     Status Prepare(TImapThread& connection);
     // Returns whether the UIDVALIDITY in a response code is that of the local copy.
     bool IsValidity(std::string_view text) const;
+    // Returns whether the UIDs in a response code can be those of new messages. A server that names older
+    // ones would have them treated as what was just stored.
+    bool AreNew(std::span<const Uid> uids) const;
     // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare.
     Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers);
     void QueueCounterUpdate();

@@ -6,6 +6,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <regex>
 #include <stdexcept>
 #include <utility>
 #include <vector>
@@ -78,6 +79,12 @@ void FaultyLink::Garble(std::string word) {
     garbled_ = std::move(word);
 }
 
+void FaultyLink::Forge(std::string pattern, std::string replacement) {
+    const std::lock_guard lock(mutex_);
+    forged_ = std::move(pattern);
+    replacement_ = std::move(replacement);
+}
+
 void FaultyLink::Freeze() {
     const std::lock_guard lock(mutex_);
     ++freezes_;
@@ -125,9 +132,11 @@ void FaultyLink::Relay(std::stop_token stop) {
         if (!fromServer) sent_ += bytes;
         for (std::size_t at = 0; !garbled_.empty() && (at = bytes.find(garbled_, at)) != bytes.npos;)
             bytes[at] = 'X';
+        if (fromServer && !forged_.empty())
+            bytes = std::regex_replace(bytes, std::regex(forged_), replacement_);
         last_ = bytes;
         lock.unlock();
-        return ::send(pair.ends[!fromServer], bytes.data(), bytes.size(), MSG_NOSIGNAL) == got;
+        return ::send(pair.ends[!fromServer], bytes.data(), bytes.size(), MSG_NOSIGNAL) == std::ssize(bytes);
     };
     while (!stop.stop_requested()) {
         std::vector<pollfd> watched;

@@ -27,6 +27,8 @@ public:
     // From now on, the first letter of this word is spoilt in both directions. A server refuses such a
     // command.
     void Garble(std::string word);
+    // From now on, what matches this regular expression in the server's text is replaced; "" ends it.
+    void Forge(std::string pattern, std::string replacement);
     // The present connections stay open but carry nothing any more, as after a sleep of the machine.
     void Freeze();
     int Cuts() const;
@@ -42,7 +44,7 @@ private:
     std::uint16_t port_ = 0;
     int listener_ = -1;
     mutable std::mutex mutex_; // Guards everything below but the thread.
-    std::string serverTrigger_, clientTrigger_, holdTrigger_, garbled_, sent_, last_;
+    std::string serverTrigger_, clientTrigger_, holdTrigger_, garbled_, forged_, replacement_, sent_, last_;
     bool isHolding_ = false;
     std::condition_variable_any released_;
     int cuts_ = 0, freezes_ = 0;
