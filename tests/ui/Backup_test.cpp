@@ -119,7 +119,9 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
     };
     filters::TMsgFilterList rules;
     rules.Add(ruleFor("/bin/rule-program"));
-    ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, rules));
+    const Ref<TUser> ben = *services.store.AddAccount("Ben");
+    for (const Ref<TUser>& user : {ann, ben})
+        ASSERT_TRUE(offices.SetFilterList(*user, RuleSetKind::Incoming, rules));
     organizer::TTimeTemplate event;
     event.Set(organizer::EventProperty::Description, "Event");
     event.SetStart(scheduler.Now() + std::chrono::hours(99));
@@ -166,30 +168,35 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
         EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
         FinishInterruptedWork(services.dataFolder);
     };
+    const auto isActive = [&](const Ref<TUser>& user) {
+        return offices.GetFilterList(*user, RuleSetKind::Incoming).GetEntries().at(0).rule->isActive;
+    };
     const auto runs = [&] {
-        const auto stored = offices.GetFilterList(*ann, RuleSetKind::Incoming);
         const auto events = scheduler.events.Events();
         const auto restored = std::ranges::find(events, "Event", &organizer::TTimeTemplate::GetTitle);
-        return std::array{stored.GetEntries().at(0).rule->isActive,
+        return std::array{isActive(ann),
+                          isActive(ben),
                           restored != events.end() && (*restored)->IsEnabled(),
                           services.files.Read(plugins)->find("plug-in.so") != std::string::npos,
                           services.files.Read(checkers)->find("checker.so") != std::string::npos,
                           TBigIniFile(services.files, protocol).ReadBool("POP", "Logging")};
     };
     restore(std::nullopt); // All of it is set up here.
-    EXPECT_EQ(runs(), (std::array{true, true, true, true, true}));
+    EXPECT_EQ(runs(), (std::array{true, true, true, true, true, true}));
 
     rules.SetRule(0, ruleFor(""));
-    for (const Answer answer : {Answer::No, Answer::Yes}) {
-        ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, rules));
-        for (const auto& each : scheduler.events.Events()) {
-            if (each->GetTitle() != "Event") continue;
-            ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
-        }
-        for (const fs::path& path : {plugins, checkers, protocol}) fs::remove(path);
+    for (const Ref<TUser>& user : {ann, ben})
+        ASSERT_TRUE(offices.SetFilterList(*user, RuleSetKind::Incoming, rules));
+    for (const auto& each : scheduler.events.Events()) {
+        if (each->GetTitle() != "Event") continue;
+        ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
+    }
+    for (const fs::path& path : {plugins, checkers, protocol}) fs::remove(path);
+    // What was refused once is here now, but switched off, so the next restore asks again.
+    for (const Answer answer : {Answer::No, Answer::No, Answer::Yes}) {
         restore(answer);
         const bool runsAll = answer == Answer::Yes;
-        EXPECT_EQ(runs(), (std::array{runsAll, runsAll, runsAll, runsAll, runsAll}));
+        EXPECT_EQ(runs(), (std::array{runsAll, runsAll, runsAll, runsAll, runsAll, runsAll}));
     }
 }
 

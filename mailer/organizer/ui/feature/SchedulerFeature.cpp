@@ -30,17 +30,22 @@ namespace mailer::organizer {
 namespace {
 
 // Disables the events in a file of another installation that start programs or send files, unless an event
-// here does the same.
+// here does the same. What is disabled here, perhaps because the user refused it at an earlier restore, only
+// counts for disabled events.
 std::vector<std::string> DisableUnknownPrograms(TEventList& present, const ActionClasses& classes,
                                                 const Services& services, const std::filesystem::path& file) {
-    std::set<std::string> known;
+    std::set<std::string> enabled, all;
     for (const EventPtr& event : present.Events())
-        for (std::string& program : ProgramsOf(*event, classes)) known.insert(std::move(program));
+        for (const std::string& program : ProgramsOf(*event, classes)) {
+            all.insert(program);
+            if (!event->Get(EventProperty::Disabled)) enabled.insert(program);
+        }
     std::vector<std::string> lines;
     TEventList restored(services.files, file, services.clock);
     Status done = restored.Open();
     for (const EventPtr& event : restored.Events()) {
         const std::size_t before = lines.size();
+        const auto& known = event->Get(EventProperty::Disabled) ? all : enabled;
         for (const std::string& program : ProgramsOf(*event, classes))
             if (!known.contains(program))
                 lines.push_back(FormatText(NamedText::SchRestoredEvent, event->GetTitle(), program));
