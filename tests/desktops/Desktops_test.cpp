@@ -60,8 +60,12 @@ TEST_F(Desktop, TheWindowComesBackFromTheTrayAndStays) {
         for (const auto& putAway : ways) {
             if (&putAway == std::end(ways) - 1 && !WindowsMayChoosePlace()) continue; // Nothing reports it.
             putAway();
-            ASSERT_TRUE(Soon([&] { return window.isHidden() && !QGuiApplication::focusWindow(); }))
-                << round << "." << &putAway - ways;
+            ASSERT_TRUE(Soon([&] { return window.isHidden(); }))
+                << round << "." << &putAway - ways << ": hidden " << window.isHidden() << ", minimised "
+                << window.isMinimized();
+            // A window that returns before it has lost the focus may not get it again. Openbox does not
+            // always report the loss.
+            (void)QTest::qWaitFor([] { return !QGuiApplication::focusWindow(); }, 1000);
             services_->window.Activate();
             ASSERT_TRUE(Comes(window)) << round << "." << &putAway - ways;
             EXPECT_EQ(hidden.count, ++expected) << round << "." << &putAway - ways;

@@ -73,6 +73,7 @@ bool TrayFeature::HidesWindow() const {
 }
 
 void TrayFeature::PutAway() {
+    isRestoring_ = false;
     if (!HidesWindow()) return window_.showMinimized();
     window_.hide();
     UpdateTray();
@@ -85,7 +86,9 @@ bool TrayFeature::eventFilter(QObject*, QEvent* event) {
     // Some window managers bring such a window back minimised. It must not be hidden again.
     if (event->type() == QEvent::WindowStateChange && window_.isMinimized() &&
         std::exchange(isRestoring_, false)) {
-        QTimer::singleShot(0, this, [this] { services_.window.Activate(); });
+        QTimer::singleShot(0, this, [this] {
+            if (!window_.isHidden()) services_.window.Activate();
+        });
         return false;
     }
     if (event->type() == QEvent::WindowStateChange || event->type() == QEvent::Show)
