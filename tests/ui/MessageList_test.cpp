@@ -305,8 +305,7 @@ TEST_F(MessageList, AWindowInUseStaysWhenItsMessageIsDeletedElsewhere) {
     EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 1", "No. 3"));
 }
 
-// Disabled: now and then the reply is missing from the selected conversation.
-TEST_F(MessageList, DISABLED_ACollapsedConversationStandsForTheMessagesItHadWhenSelected) {
+TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected) {
     const auto letter = [](int number, const std::string& parent) {
         return NewMessage::FromBytes("Message-ID: <" + std::to_string(number) +
                                      "@x>\r\nSubject: " + std::to_string(number) + "\r\n" +

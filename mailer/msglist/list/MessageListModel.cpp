@@ -127,9 +127,10 @@ void TXTMessages::CatchUp() {
 }
 
 void TXTMessages::StartBuild(bool keepFocusedMessage) {
-    mustBuildAgain_ = false;
     changedDuringBuild_.clear();
-    if (rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty()) return Changed();
+    // The old rows stay until there is something to show, or until it is certain that there is nothing.
+    mustBuildAgain_ = rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty();
+    if (mustBuildAgain_) return Changed();
     const auto build =
         std::make_shared<Build>(Build{shape_, filter_, holder_ ? holder_->GetEntries() : Entries(),
                                       rows_ ? rows_->Orders() : TextOrders()});
@@ -285,7 +286,8 @@ void TXTMessages::ListReloaded(TMsgListHolder& holder) {
 }
 
 void TXTMessages::LoadStateChanged(TMsgListHolder& holder) {
-    if (holder.GetEntries().empty() && GetAcceptedCount() > 0) return CatchUp();
+    const bool isOutdated = mustBuildAgain_ && !isBuilding_;
+    if (holder.GetEntries().empty() && (GetAcceptedCount() > 0 || isOutdated)) return CatchUp();
     Changed();
 }
 
@@ -301,6 +303,7 @@ void TXTMessages::MessagesChanged(TMsgListHolder& holder, const ListChange& chan
         arrivalTimer_.start(kArrivalScrollDelay);
     }
     if (isBuilding_) changedDuringBuild_.insert(changedDuringBuild_.end(), keys.begin(), keys.end());
+    if (mustBuildAgain_ && !isBuilding_) return CatchUp();
     if (rows_) Synchronise(keys);
 }
 
