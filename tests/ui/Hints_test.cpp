@@ -93,10 +93,11 @@ TEST_F(Hints, MarkupAndCommandsFromAMessageAreOnlyText) {
     EXPECT_EQ(FindLinkedMessage(services_->store, link->argument)->record.number, message.number);
 
     // Even a page that makes a link of a value cannot be given a command that way.
-    WritePage("MsgHint.html", "<a href=\"%Subject\">open</a>");
+    WritePage("MsgHint.html", "<a href=\"%Subject\">open</a><img src=\"http://x.test/%Subject\">");
     ASSERT_TRUE(Select(Store("Subject: folder;\\\\Bob\\Inbox;purgecompact\r\n\r\nx")));
     ASSERT_TRUE(RestOn(ColumnKind::Subject));
     EXPECT_FALSE(html::ParseHintLink(Hint()->View().HotSpotAt(PointOf(Hint()->View(), "open"))->href));
+    EXPECT_TRUE(Get<viewer::RemotePictures>().Downloads().Blocked().empty()); // Nothing was requested.
 }
 
 TEST_F(Hints, ARestingPointerOpensPagesAndOnlyAClickRunsCommands) {

@@ -112,8 +112,9 @@ void MessageHints::GetPage(const Ref<TMailMessage>& message, std::vector<std::st
         if (page.content && page.message && place) {
             const bool isDecrypted =
                 SecrecyOf(*page.message).isSecret || viewers.attachments.HoldsDecryptedMail(place->Number());
+            // A page can put a subject or a file into an address, so it loads nothing from the network.
             const viewer::PictureSource source{
-                isDecrypted ? viewer::PictureOrigin::Decrypted : viewer::PictureOrigin::Received,
+                isDecrypted ? viewer::PictureOrigin::Decrypted : viewer::PictureOrigin::Offline,
                 page.message.get(), viewer::PictureContextOf(*page.message, place->GetName())};
             page.content->pictures = [&viewers, source, kept = page.message](std::string_view address) {
                 return ResolvePicture(address, source,
