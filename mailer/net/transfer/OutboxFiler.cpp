@@ -37,7 +37,7 @@ std::string WithoutSendNotes(const std::string& memo) {
 
 bool WarnsOfSecondDelivery(std::string_view memo) {
     return Contains(memo, NamedText::SendNoteUnknown) || Contains(memo, NamedText::SendNotePieces) ||
-           Contains(memo, NamedText::SendNoteNotFiled);
+           Contains(memo, NamedText::SendNoteNotFiled) || Contains(memo, NamedText::SendNoteSent);
 }
 
 OutboxFiler::OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
@@ -173,6 +173,11 @@ void OutboxFiler::FileDelivered() {
         const ActionResult& result = move->ExecuteAndWait();
         moved = result.done;
         if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
+        // Undeleting the original makes a draft of it.
+        if (const auto note =
+                context_.actions.SetValues(outbox_, moved, {.memo = GetLng(NamedText::SendNoteSent)});
+            note && !moved.empty())
+            note->ExecuteAndWait();
     }
     for (const Delivered& message : std::exchange(toFile_, {})) {
         if (std::ranges::find(moved, message.number) != moved.end()) {

@@ -614,6 +614,10 @@ TEST(SmtpJob, TheCopyInSentNamesTheMembersOfAList) {
     ASSERT_TRUE(copy);
     EXPECT_EQ((*copy)->Get(MessageField::RecipientAddresses), "LIST, bob@x.org, ann@y.org");
     EXPECT_EQ((*copy)->Get(MessageField::RawRecipientNames), "Friends, bob@x.org, \"Lee, Ann\"");
+    const auto original = office.store.Folders(*office.account).Outbox()->Handle()->OpenBase()->GetMessage(1);
+    ASSERT_TRUE(original);
+    EXPECT_TRUE(WarnsOfSecondDelivery((*original)->Memo()));
+    EXPECT_EQ((*copy)->Memo(), "");
 }
 
 TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
