@@ -539,10 +539,12 @@ protected:
         AccountDraft draft(services_->store, account);
         draft.Set(AccountProperty::ImapServerOutbox, !before);
         draft.Set(AccountProperty::ImapOutboxPath, "Queue");
+        boxText_.clear();
         ASSERT_TRUE(draft.Apply());
         EXPECT_TRUE(Soon([&] {
             const bool expected = stays ? before : !before;
-            return isOnServer() == expected && account->Get(AccountProperty::ImapServerOutbox) == expected;
+            return isOnServer() == expected && account->Get(AccountProperty::ImapServerOutbox) == expected &&
+                   stays == (boxText_.find("stays where it is") != std::string::npos);
         })) << log_;
     }
     // The line breaks before the server's answer, or the program is killed. Only the user can know whether
