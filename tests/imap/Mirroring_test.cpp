@@ -3,6 +3,7 @@
 #include <fstream>
 
 #include "ImapFixture.h"
+#include "core/AccountEvents.h"
 #include "filters/conditions/Condition.h"
 #include "imap/folders/ServerSearch.h"
 #include "support/net/ScriptedServer.h"
@@ -174,6 +175,25 @@ TEST_P(ImapMaildir, AServerThatBlocksUsAfterAWrongPasswordIsLeftAlone) {
     EXPECT_TRUE(Eventually([&] { return !account->GetSession(); }));
     engine.reset();
     EXPECT_EQ(blocking.Problem(), "");
+}
+
+// A server that cannot reach its user database refuses the right password too.
+TEST_P(ImapMaildir, ALoginThatHasWorkedIsTriedAgainAfterRefusals) {
+    const std::string login = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN *\nS: 00001 ",
+                      accepted = login + "OK [CAPABILITY IMAP4rev1] ";
+    net::testing::ScriptedServer moody({accepted + "hello\nCLOSE", login + "NO no users",
+                                        login + "NO no users", accepted + "back\nSILENCE"});
+    Account().Set(AccountProperty::ImapPort, moody.Port());
+    std::atomic<int> refused = 0, returned = 0;
+    const EventWatcher watcher = WatchEvents({}, [&](const TLogEvent& event) {
+        refused += event.level == LogLevel::Warning && event.text.find("no users") != event.text.npos;
+        returned += event.text.find("back") != event.text.npos;
+    });
+    engine->service->RequestFolderContents(*Inbox().Handle(), true);
+    EXPECT_TRUE(Eventually([&] { return returned == 1; }));
+    EXPECT_EQ(refused, 2);
+    engine.reset();
+    EXPECT_EQ(moody.Problem(), "");
 }
 
 TEST_P(Imap, ARefusedSummaryLeavesTheRestOfTheListingToGoOn) {

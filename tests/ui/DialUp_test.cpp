@@ -13,6 +13,7 @@
 #include "support/Program.h"
 #include "support/UseServers.h"
 #include "support/net/MailServers.h"
+#include "support/net/ScriptedServer.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer {
@@ -86,6 +87,20 @@ TEST_F(DialUp, AScheduledCheckDialsAndHangsUpOnlyIfItIsToldTo) {
         ASSERT_TRUE(Soon([&] { return std::filesystem::remove(tools / "listed"); }));
         EXPECT_EQ(program.Run().GetServices().connections.Jobs().empty(), !connects);
     }
+    EXPECT_TRUE(Soon([&] { return Calls() == "up \ndown\n"; })) << Calls();
+}
+
+TEST_F(DialUp, AbortAllHangsUpOnceTheLastJobHasEnded) {
+    net::testing::ScriptedServer silent("SILENCE");
+    account->Set(Pop3Port, silent.Port());
+    account->Set(DialUpName, "My:ISP");
+    account->Set(HangUpAfterCheck, false);
+    for (const auto& option : {OwnConnection, UseDialUp}) account->Set(option, true);
+    Fire("AccountFetchMailCurrent"_id);
+    const auto& jobs = program.Run().GetServices().connections.Jobs();
+    ASSERT_TRUE(Soon([&] { return !jobs.empty() && jobs.front()->IsBusy(); }));
+    ASSERT_TRUE(Soon([&] { return FindWindow("TConnectMonitor") != nullptr; }));
+    WindowHand(*FindWindow("TConnectMonitor")).Click("bAbort");
     EXPECT_TRUE(Soon([&] { return Calls() == "up \ndown\n"; })) << Calls();
 }
 

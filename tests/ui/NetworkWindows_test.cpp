@@ -155,6 +155,21 @@ TEST_F(NetworkWindows, ALinkToAMessageOnTheServerOffersIt) {
     EXPECT_EQ(InboxCount(), 1);
 }
 
+TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
+    net::testing::ScriptedServer server(
+        "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 1 9\nC: LIST\nS: "
+        "+OK\nS: 1 9\nS: .\nC: UIDL\nS: +OK\nS: 1 a\nS: .\nC: TOP 1 *\nS: +OK\nS: Subject: one\nS: .\n"
+        "C: QUIT\nS: +OK\n");
+    account->Set(Pop3Port, server.Port());
+    account->SetUserName("ann");
+    OpenLink(program.Run().GetServices(), "pop://ann@localhost", nullptr);
+    QWidget& window = AwaitWindow("TFetchMgr");
+    EXPECT_EQ(window.findChild<TXTreeView*>("xtList")->Nodes().RowCount(), 1);
+    window.close();
+    AwaitIdle();
+    EXPECT_EQ(InboxCount(), 0);
+}
+
 TEST_F(NetworkWindows, AMessageLeavesThroughTheServerWhoseFilterItMeets) {
     const auto delivery = [](const std::string& subject) {
         return "S: 220 ready\nC: EHLO *\nS: 250 ok\nC: MAIL *\nS: 250 ok\nC: RCPT *\nS: 250 ok\nC: DATA\nS: "

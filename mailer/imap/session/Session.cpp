@@ -18,6 +18,9 @@ namespace {
 constexpr int kMaxConnections = 20;
 // After this many failed connections in a row, waiting tasks fail. The session keeps trying.
 constexpr int kPatience = 5;
+// A refused login is first tried again after 2^3 times the usual first delay, and finally after this many
+// times the usual longest one.
+constexpr int kFirstRefusalStep = 3, kRefusalFactor = 5;
 // The monitor shows this many finished tasks for this long.
 constexpr std::size_t kMaxFinished = 5;
 constexpr std::chrono::seconds kFinishedTime(3);
@@ -233,23 +236,27 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     }
     // Servers do not wait for a user who types, and some hang up after a wrong password. What was typed is
     // tried on a new connection. If that is closed too, the server may be blocking this computer.
-    if (std::unique_lock login(loginMutex_);
-        std::exchange(reconnectsToLogIn_, false) && typedLogin_ && error.kind == ErrorKind::Closed)
-        return;
+    Lock login(loginMutex_);
+    if (std::exchange(reconnectsToLogIn_, false) && typedLogin_ && error.kind == ErrorKind::Closed) return;
+    const bool isKnownLoginRefused = confirmedLogin_ && error.kind == ErrorKind::WrongKey;
+    login.unlock();
     // The login page of a public network may answer in place of a server that has worked before.
-    const bool mayBeIntercepted = !wasLoggedIn && error.kind == ErrorKind::Invalid;
-    if (wasLoggedIn_ ? IsFinal(error) && !mayBeIntercepted : IsFinal(error) || !hasWorkedBefore_) {
+    const bool mayPass = (!wasLoggedIn && error.kind == ErrorKind::Invalid) || isKnownLoginRefused;
+    if (wasLoggedIn_ ? IsFinal(error) && !mayPass : IsFinal(error) || !hasWorkedBefore_) {
         fatal_ = error;
         return;
     }
     // A connection that lasted starts the delays again; one that breaks right after the login does not.
     if (wasLoggedIn && steady_clock::now() - lastLogin_ > timing_.longestRetry) failures_ = 0;
-    const auto delay = std::min(timing_.firstRetry * (1 << std::min(failures_++, 16)), timing_.longestRetry);
+    // Servers lock out whoever is refused too often, so these delays grow faster.
+    if (isKnownLoginRefused) failures_ = std::max(failures_ + 1, kFirstRefusalStep);
+    const auto longest = timing_.longestRetry * (isKnownLoginRefused ? kRefusalFactor : 1);
+    const auto delay = std::min(timing_.firstRetry * (1 << std::min(failures_++, 16)), longest);
     nextStart_ = steady_clock::now() + delay;
     // At the start of the program there may be no network yet. Nothing was promised to the user then, so
     // waiting tasks fail at once.
     const std::string waiting = DescribeWaiting();
-    const bool isShown = failures_ > 1 || !wasLoggedIn_ || !waiting.empty();
+    const bool isShown = isKnownLoginRefused || failures_ > 1 || !wasLoggedIn_ || !waiting.empty();
     const bool givesUp = failures_ > kPatience || isDisconnecting_ || !wasLoggedIn_;
     const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
     const std::string text = reconnecting_ =

@@ -110,7 +110,8 @@ private:
     // On a worker's thread.
     mailer::Status Work(Worker& worker, std::stop_token stop);
     Client::Options MakeOptions(int number, std::stop_token stop);
-    mailer::Status LogIn(Client& client);
+    // `isAwaited` means that the user waits for a task.
+    mailer::Status LogIn(Client& client, bool isAwaited);
     mailer::Status Serve(Worker& worker, TImapThread& connection);
     void RunTask(Worker& worker, TImapThread& connection, const Task& task);
     mailer::Status Rest(Worker& worker, TImapThread& connection, bool& logsOut);
@@ -130,8 +131,9 @@ private:
     const std::shared_ptr<SessionOwner> owner_;
     const SessionTiming timing_;
 
-    std::mutex loginMutex_; // Guards the next three, and lets only one connection ask for a password.
+    std::mutex loginMutex_; // Guards the next four, and lets only one connection ask for a password.
     std::optional<net::Login> confirmedLogin_;
+    int refusals_ = 0;                     // Of the confirmed login, since it was last accepted.
     std::optional<net::Login> typedLogin_; // By the user, and not judged by the server yet.
     bool reconnectsToLogIn_ = false;       // Set when the user has typed, until a connection is lost.
 

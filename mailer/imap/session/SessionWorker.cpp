@@ -3,6 +3,7 @@
 #include "core/Texts.h"
 #include "imap/session/Session.h"
 #include "imap/session/TextNames.h"
+#include "net/TextNames.h"
 
 namespace mailer::imap {
 
@@ -16,6 +17,8 @@ namespace {
 
 // A task that breaks its connection this often is given up.
 constexpr int kMaxRuns = 10;
+// After this many refusals, a login that has worked may have become wrong.
+constexpr int kMaxRefusals = 3;
 
 }
 
@@ -32,14 +35,23 @@ Client::Options Session::MakeOptions(int number, std::stop_token stop) {
     return options;
 }
 
-mailer::Status Session::LogIn(Client& client) {
+mailer::Status Session::LogIn(Client& client, bool isAwaited) {
     const std::lock_guard lock(loginMutex_);
-    if (confirmedLogin_) return client.LogIn(*confirmedLogin_);
     const auto ask = [this](const net::Login& known, const std::string& refusal) {
         reconnectsToLogIn_ = true;
         return typedLogin_ = AskLogin(known, refusal);
     };
     std::optional<net::Login> login = std::exchange(typedLogin_, std::nullopt);
+    if (confirmedLogin_) {
+        const mailer::Status loggedIn = client.LogIn(*confirmedLogin_);
+        if (loggedIn) refusals_ = 0;
+        if (loggedIn || loggedIn.error().kind != ErrorKind::WrongKey) return loggedIn;
+        // A server that cannot reach its user database refuses the right password too.
+        if (++refusals_ < kMaxRefusals || !isAwaited) return loggedIn;
+        refusals_ = 0;
+        login = ask(*std::exchange(confirmedLogin_, std::nullopt), loggedIn.error().detail);
+        if (!login) return loggedIn;
+    }
     if (!login) login = MailboxLogin();
     if (login->user.empty() || login->password.empty()) login = ask(*login, {});
     if (!login) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapNoPasswordGiven));
@@ -61,18 +73,24 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     const bool hidesPassword =
         options.method == Client::Method::CramMd5 || options.method == Client::Method::Ntlm;
     if (options.security == net::Security::Plain && !hidesPassword && !account_->Get(PlainLoginAllowed))
-        return Error(ErrorKind::Invalid, GetLng(NamedText::ImapPlainLoginRefused));
+        return Error(ErrorKind::Invalid, GetLng(NamedText::NetPlainLoginRefused));
     // The password that one server has accepted must not go to another.
     if (IsOutdated()) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapSessionEnded));
     TImapThread connection(std::move(options));
     Client& client = connection.GetClient();
     mailer::Status ready = client.Open();
-    if (ready && !client.IsLoggedIn()) ready = LogIn(client);
+    Lock lock(mutex_);
+    const bool isAwaited = HasTasks(Urgency::Dispensable);
+    lock.unlock();
+    if (ready && !client.IsLoggedIn()) ready = LogIn(client, isAwaited);
     if (!ready) return ready;
 
-    ServerSettings settings = ReadServerSettings(); // Logging in may have changed the password.
-    Lock lock(mutex_);
-    if (!usedSettings_) usedSettings_ = std::move(settings);
+    Lock login(loginMutex_);
+    const bool hasTyped = reconnectsToLogIn_;
+    login.unlock();
+    ServerSettings settings = ReadServerSettings(); // The user may have typed a new password.
+    lock.lock();
+    if (!usedSettings_ || hasTyped) usedSettings_ = std::move(settings);
     const bool isFirst = std::ranges::none_of(workers_, &Worker::client);
     if (!std::exchange(wasLoggedIn_, true)) lastActivity_ = steady_clock::now();
     lastLogin_ = steady_clock::now();

@@ -306,15 +306,14 @@ Status TSmtpSession::Authenticate() {
 Result<bool> TSmtpSession::TryMethods(const Login& login) {
     Carrier carrier(*this);
     std::string refusal;
-    TextId warning = NamedText::LogSmtpLoginFailed;
+    bool lacksConsent = false;
     for (const SaslMethod method : kMethods) {
         const auto& offered = extensions_.methods;
         if (std::find(offered.begin(), offered.end(), method) == offered.end()) continue;
         if (options_.onlySecureMethods && method != SaslMethod::CramMd5) continue;
-        // Whoever can make a strong method fail would only have to listen to the next one.
-        if (!refusal.empty() && RevealsPassword(method) && !connection_.IsEncrypted()) {
-            warning = NamedText::LogSmtpNoFallback;
-            break;
+        if (!options_.allowsPlainLogin && !connection_.IsEncrypted() && method != SaslMethod::CramMd5) {
+            lacksConsent = true;
+            continue;
         }
         if (const auto text = AuthenticatingText(method)) Tell(LogLevel::Information, GetLng(*text));
         const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
@@ -326,7 +325,9 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
         refusal = GetLng(NamedText::NetLoginRefused) + " " + answer;
     }
     const bool refused = !refusal.empty();
-    const std::string line = GetLng(refused ? warning : NamedText::LogSmtpNoMethod);
+    const std::string line = GetLng(refused        ? NamedText::LogSmtpLoginFailed
+                                    : lacksConsent ? NamedText::NetPlainLoginRefused
+                                                   : NamedText::LogSmtpNoMethod);
     Tell(LogLevel::Warning, line);
     loginProblem_ = refused ? refusal : line;
     return refused;
@@ -427,9 +428,10 @@ Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Gr
         }
         if (refusal) continue;
         Tell(LogLevel::Information, FormatText(NamedText::LogSmtpLastAddress, recipient.address));
-        const bool many = reply->code == 451 || reply->code == 452 || reply->code == 552;
-        const bool nextGroup =
-            many && !accepted.empty() && FindNoCase(reply->text, "many") != std::string::npos;
+        // 552 also means a full mailbox. The next transaction shows which one it was.
+        const bool many = reply->code == 552 || ((reply->code == 451 || reply->code == 452) &&
+                                                 FindNoCase(reply->text, "many") != std::string::npos);
+        const bool nextGroup = many && !accepted.empty();
         if (nextGroup || reply->code == 552) Tell(LogLevel::Warning, Refusal(reply->code, reply->text).text);
         if (nextGroup) {
             waiting.push_back(&recipient);

@@ -63,6 +63,15 @@ TEST(Smtp, SaysForEachRecipientWhatBecameOfTheMessage) {
          mail + "C: RCPT TO:<b@x>\nS: 552 full\nC: RCPT TO:<c@x>\nS: 250\n" + kText +
              "S: 250\nC: QUIT\nS: 221",
          "b refused, c delivered"},
+        {"552 after an accepted recipient starts the next group",
+         mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 552 limit reached\n" + kText +
+             "S: 250\nC: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<c@x>\nS: 250\n" + kText +
+             "S: 250\nC: QUIT\nS: 221",
+         "b delivered, c delivered"},
+        {"which shows whether the mailbox is full",
+         mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 552 full\n" + kText +
+             "S: 250\nC: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<c@x>\nS: 552 full\nC: QUIT\nS: 221",
+         "b delivered, c refused"},
         {"too many at once go in groups",
          mail + "C: RCPT TO:<b@x>\nS: 250\nC: RCPT TO:<c@x>\nS: 452 too many\n" + kText +
              "S: 250\nC: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<c@x>\nS: 250\n" + kText +
@@ -158,7 +167,7 @@ TEST(Smtp, UsesWhatTheServerOffers) {
     EXPECT_EQ(server.Problem(), "");
 }
 
-TEST(Smtp, LogsInWithTheStrongestMethodButNeverWeakerInTheClear) {
+TEST(Smtp, LogsInWithTheStrongestMethodThatServerAndUserAllow) {
     const testing::TestAuthority authority;
     const std::string
         cram = "C: AUTH CRAM-MD5\nS: 334 PDE4OTY+\nC: dGlt*\n",
@@ -169,11 +178,16 @@ TEST(Smtp, LogsInWithTheStrongestMethodButNeverWeakerInTheClear) {
         std::string script;
         bool tls, onlySecure;
         const char* warning;
+        bool allowsPlain = true;
     } cases[] = {
         {"AUTH LOGIN PLAIN CRAM-MD5", cram + "S: 235", false, false, ""},
-        {"AUTH=LOGIN PLAIN", plain + "S: 535\n", false, false, "The weaker methods that are left"},
+        {"AUTH=LOGIN PLAIN", plain + "S: 535\n" + login + "S: 235", false, false, "error"},
+        {"AUTH LOGIN PLAIN", "", false, false, "cross the network unprotected", false},
+        {"AUTH LOGIN PLAIN", plain + "S: 235", true, false, "", false},
+        {"AUTH LOGIN PLAIN", "", false, true, "no compatible authentication mechanisms", false},
+        {"AUTH LOGIN PLAIN CRAM-MD5", cram + "S: 535", false, false, "authentication failed", false},
         {"AUTH LOGIN", login + "S: 235", false, false, ""},
-        {"AUTH LOGIN PLAIN CRAM-MD5", cram + "S: 535", false, false, "The weaker methods that are left"},
+        {"AUTH LOGIN PLAIN CRAM-MD5", "C: AUTH CRAM-MD5\nS: 504\n" + plain + "S: 235", false, false, "error"},
         {"AUTH LOGIN PLAIN CRAM-MD5", cram + "S: 535\n" + plain + "S: 535\n" + login + "S: 235", true, false,
          "error"},
         {"AUTH LOGIN PLAIN", "", true, true, "no compatible authentication mechanisms"},
@@ -195,11 +209,12 @@ TEST(Smtp, LogsInWithTheStrongestMethodButNeverWeakerInTheClear) {
             options.security = c.tls ? Security::StartTls : Security::Plain;
             options.authenticate = true;
             options.onlySecureMethods = c.onlySecure;
+            options.allowsPlainLogin = c.allowsPlain;
             TSmtpSession session(options);
             EXPECT_TRUE(session.Open());
             EXPECT_NE(lines.all.find(c.warning), std::string::npos) << lines.all;
-            EXPECT_EQ(*c.warning == 0, lines.all.find("error") == std::string::npos &&
-                                           lines.all.find("WARNING") == std::string::npos);
+            EXPECT_TRUE(*c.warning || (lines.all.find("error") == std::string::npos &&
+                                       lines.all.find("WARNING") == std::string::npos));
         }
         EXPECT_EQ(server.Problem(), "");
     }

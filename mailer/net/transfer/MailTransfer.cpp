@@ -25,8 +25,9 @@ public:
     void FetchByUrl(std::string_view url) override {
         const auto link = ParseURL(url);
         const auto* message = dynamic_cast<const TURLPOPProtocol*>(link.get());
-        if (message && !message->message.empty())
-            transfer_.CheckPop3(Account(), {.urlUidl = message->message});
+        if (!message) return;
+        if (message->message.empty()) return DispatchOnServer(true);
+        transfer_.CheckPop3(Account(), {.urlUidl = message->message});
     }
 
 private:

@@ -12,6 +12,7 @@
 #include "core/platform/Thread.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
+#include "net/TextNames.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/BioLogin.h"
 #include "net/transfer/DispatchRound.h"
@@ -305,9 +306,11 @@ Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
 
 net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     net::Pop3Options options;
-    options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), account_->GetReceivePort(),
-                                   "POP", std::move(stop));
     options.security = SecurityOf(account_->Get(AccountProperty::ReceiveConnection));
+    // An IMAP account may also need a POP3 login, before it can send.
+    const std::int32_t port = account_->Get(
+        options.security == net::Security::Tls ? AccountProperty::Pop3TlsPort : AccountProperty::Pop3Port);
+    options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), port, "POP", std::move(stop));
     options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
     options.login = MailboxLogin();
     if (account_->Get(AccountProperty::ReceiveBioLogin)) {

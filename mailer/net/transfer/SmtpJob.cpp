@@ -106,10 +106,9 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.connection = ConnectTo(server.Get(AccountProperty::SmtpHost), port, "SMTP", std::move(stop));
     options.authenticate = server.Get(AccountProperty::SmtpAuth);
     const bool own = server.Get(AccountProperty::SmtpOwnLogin);
-    const bool unprotected =
-        options.security == net::Security::Plain && !account_->Get(AccountProperty::PlainLoginAllowed);
-    options.onlySecureMethods = unprotected || server.Get(own ? AccountProperty::SmtpSecureAuthOwn
-                                                              : AccountProperty::SmtpSecureAuthMailbox);
+    options.allowsPlainLogin = account_->Get(AccountProperty::PlainLoginAllowed);
+    options.onlySecureMethods =
+        server.Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
     options.login = own ? net::Login{server.Get(AccountProperty::SmtpUser),
                                      account_->Context()
                                          .secrets.Open(server.Get(AccountProperty::SmtpPassword))

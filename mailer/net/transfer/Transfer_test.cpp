@@ -3,6 +3,7 @@
 #include <mutex>
 
 #include "core/Texts.h"
+#include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/TextNames.h"
 #include "store/config/Settings.h"
@@ -618,6 +619,19 @@ TEST(SmtpJob, TheCopyInSentNamesTheMembersOfAList) {
     ASSERT_TRUE(original);
     EXPECT_TRUE(WarnsOfSecondDelivery((*original)->Memo()));
     EXPECT_EQ((*copy)->Memo(), "");
+}
+
+TEST(SmtpJob, AnImapAccountThatNeedsAPop3LoginMakesItAtThePop3Port) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(MailProtocol::Imap));
+    office.account->Set(AccountProperty::PopBeforeSmtp, true);
+    net::testing::ScriptedServer pop(kLogin + "C: STAT\nS: +OK 0 0\n" + kQuit);
+    office.account->Set(AccountProperty::Pop3Port, pop.Port());
+    office.Queue(kMail);
+    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
+    EXPECT_EQ(pop.Problem(), "");
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
 }
 
 TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {

@@ -64,7 +64,7 @@ void DispatcherFeature::Dispatch(TProperty& command) {
 bool DispatcherFeature::OpenServerLink(std::string_view url, QWidget* owner) {
     const auto parsed = ParseURL(url);
     const auto* link = dynamic_cast<const TURLPOPProtocol*>(parsed.get());
-    if (!link || link->message.empty()) return false;
+    if (!link) return false;
     for (const Ref<TUser>& account : services_.store.Accounts().All()) {
         if (!account->IsAvailable() || account->GetProtocol() != MailProtocol::Pop3 ||
             !EqualNoCase(account->Get(AccountProperty::MailServer), link->host) ||

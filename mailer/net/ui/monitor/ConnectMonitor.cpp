@@ -314,6 +314,7 @@ void TConnectMonitor::DeleteTask(TProperty&) {
 
 void TConnectMonitor::AbortAll(TProperty&) {
     for (const auto& job : std::vector(services_.connections.Jobs())) Stop(*job);
+    if (auto* dialler = services_.interfaces.Find<dialup::Dialler>()) dialler->DisconnectWhenFinished();
     services_.connections.Update();
 }
 

@@ -54,7 +54,9 @@ QString TXTTaskColumns::GetColumnText(const TMailConnectionCentreTask& job, int 
         const std::uint64_t bytes = counter->GetTotalBytes();
         return bytes > 0 ? QString::fromStdString(FormatByteSize(bytes)) : QString();
     }
-    if (column == kTransfer && status.total > 0) return QString::fromStdString(FormatByteSize(status.done));
+    if (column == kTransfer && status.total > 0)
+        return QString::fromStdString(FormatByteSize(std::min(status.done, status.total)) + " / " +
+                                      FormatByteSize(status.total));
     if (!job.IsBusy()) return {};
     if (column == kMessage && status.count > 0)
         return CountText(status.messages) + " / " + CountText(status.count);
@@ -84,7 +86,7 @@ int TXTTaskColumns::DefaultWidth(int column) const {
            : column == kProgress ? kProgressWidth
            : column == kEntry    ? kEntryWidth
                                  : WidthForText(column == kMessage    ? "999 / 9,999"
-                                                : column == kTransfer ? "9,999 bytes"
+                                                : column == kTransfer ? "999.9 KB / 999.9 KB"
                                                                       : "9,999.9");
 }
 
