@@ -1,4 +1,5 @@
 #include "app/Application.h"
+#include "app/IndexConversion.h"
 
 #include <sys/resource.h>
 #include <unistd.h>
@@ -34,6 +35,7 @@
 #include "core/platform/Thread.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
+#include "net/options/NetworkAccess.h"
 #include "organizer/ui/Scheduler.h"
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
@@ -232,8 +234,14 @@ void Application::Begin() {
                                               {.firstStart = true,
                                                .restore = restore,
                                                .editor = services_->interfaces.Find<AccountEditor>(),
-                                               .settings = &services_->settings}))
+                                               .settings = &services_->settings,
+                                               .network = services_->interfaces.Find<NetworkAccess>()}))
         return End(); // The program is useless without an account.
+    const bool isScript = std::ranges::any_of(options_.lines, [](const std::string& line) {
+        return StartsWithNoCase(line, "/EXIT") || StartsWithNoCase(line, "/SMARTEXIT") ||
+               StartsWithNoCase(line, "/TERMINATE");
+    });
+    if (!isScript) OfferIndexConversion(*services_);
     features_.Begin();
     if (isFirstStart) {
         if (const Ref<TUser> account = store_->Accounts().Default())

@@ -12,7 +12,11 @@ TEST_P(Imap, FoldersWithOddNamesAreCreatedRenamedAndDeleted) {
     const std::string top = "Entw&APw-rfe &- Co", below = top + server->Separator() + odd;
     ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {"Entwürfe & Co"})));
     ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {odd, top})));
-    EXPECT_FALSE(engine->Run(MakeCreateFolderTask("", {"Entwürfe & Co"})));
+    const TreeTask again = MakeCreateFolderTask("", {"Entwürfe & Co"});
+    const Status refused = engine->Run(again);
+    ASSERT_FALSE(refused);
+    EXPECT_THAT(refused.error().text, ::testing::EndsWith(again->refusal));
+    EXPECT_EQ(refused.error().detail, "") << "a message shows both";
     EXPECT_TRUE(engine->Run(MakeCreateFolderTask("", {.name = "Entwürfe & Co", .mayExist = true})));
     TMailFolder* folder = engine->Tree().FindByPath("Entwürfe & Co\\" + odd);
     ASSERT_TRUE(folder);

@@ -332,6 +332,22 @@ TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
     EXPECT_EQ(after(FolderJob::kEmptyCompress), "");
 }
 
+TEST_P(Imap, MaintenanceReportsHowManyFoldersWait) {
+    struct Texts final : TTaskUpdater {
+        void NotifyText(Progress, std::string_view text) override { all.emplace_back(text); }
+        std::vector<std::string> all;
+    };
+    TMailFolder& box = Mailbox("Box");
+    const auto texts = MakeRef<Texts>();
+    const auto result = engine->Await<FolderJobResult>([&](auto done) {
+        engine->jobs.Run(*engine->jobs.CreateFolderActions(FolderJob::kCompress, {&Inbox(), &box}, false),
+                         done, texts);
+    });
+    EXPECT_EQ(result.problems, 0u);
+    EXPECT_THAT(texts->all, ::testing::IsSupersetOf({"Processing IMAP folders", "2 IMAP folders in the queue",
+                                                     "Compacting Folders", "1 IMAP folder in the queue"}));
+}
+
 TEST_P(Imap, DecryptedMailIsUploadedOnlyIfTheUserAllowsIt) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& local = *engine->Tree().Trash();

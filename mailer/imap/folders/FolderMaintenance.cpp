@@ -4,6 +4,7 @@
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/ImapService.h"
 #include "imap/folders/ListingTasks.h"
+#include "imap/folders/TextNames.h"
 
 namespace mailer::imap {
 
@@ -25,12 +26,27 @@ Status List(Job& job, const Place& place) {
                std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Maintenance));
 }
 
+// Shown while a folder waits for its account's session.
+void AnnounceQueue(Job& job) {
+    if (!job.GetUpdater()) return;
+    const std::size_t count = job.QueuedCount();
+    job.GetUpdater()->NotifyText(Progress::Title, GetLng(NamedText::ImapProcessingFolders));
+    job.GetUpdater()->NotifyText(Progress::Text, count == 1
+                                                     ? GetLng(NamedText::ImapOneFolderInQueue)
+                                                     : FormatText(NamedText::ImapFoldersInQueue, count));
+}
+
+struct Announcement {
+    TextId title, line;
+};
+
 // Sends the pending changes, and then a command that concerns every message of the mailbox.
 Status RunOnAll(Job& job, const Place& place, TImapCmdTask::Traits traits, TImapCmdTask::State state,
-                std::string_view command) {
+                std::string_view command, Announcement announcement) {
     return Run(job, place,
                std::make_shared<SimpleMirrorTask>(
                    traits, *place.account, place.mirror, state, [&](TImapThread& connection) {
+                       job.Announce(announcement.title, announcement.line);
                        Status done = SendPendingChanges(connection, *place.account, place.mirror);
                        if (done) done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
                        if (!done || connection.MessageCount() == 0) return done;
@@ -50,10 +66,10 @@ Result<std::uint64_t> DeletedBytesOnServer(FolderHandle& folder) {
 
 Status Compress(Job& job, const Place& place) {
     FolderHandle& folder = *place.mirror->Folder();
-    job.Announce(Text::CompactingFolders, Text::CompactingTheFolder);
     if (auto listed = List(job, place); !listed) return listed;
     const auto before = DeletedBytesOnServer(folder);
-    Status done = RunOnAll(job, place, {Text::CompressAFolder, 3}, TImapCmdTask::State::Expunging, "EXPUNGE");
+    Status done = RunOnAll(job, place, {Text::CompressAFolder, 3}, TImapCmdTask::State::Expunging, "EXPUNGE",
+                           {Text::CompactingFolders, Text::CompactingTheFolder});
     if (done) done = List(job, place);
     if (!done) return done;
     const auto after = DeletedBytesOnServer(folder);
@@ -69,9 +85,9 @@ Status Compress(Job& job, const Place& place) {
 
 // Also marks the messages that the local copy does not have yet.
 Status MarkAllRead(Job& job, const Place& place) {
-    job.Announce(Text::MarkingMessages, Text::MarkingMessagesAsReadIn);
-    const Status marked = RunOnAll(job, place, {Text::MarkAllMessagesAsRead, 63}, TImapCmdTask::State::Flags,
-                                   "UID STORE 1:* +FLAGS (\\Seen)");
+    const Status marked =
+        RunOnAll(job, place, {Text::MarkAllMessagesAsRead, 63}, TImapCmdTask::State::Flags,
+                 "UID STORE 1:* +FLAGS (\\Seen)", {Text::MarkingMessages, Text::MarkingMessagesAsReadIn});
     if (marked) place.account->OnOutOfStep(place.mirror);
     return marked;
 }
@@ -105,6 +121,7 @@ constexpr Recipe kRecipes[] = {
 
 Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Place& place) {
     if (!place || place.mirror->GetState().presence != Mailbox::Presence::Selectable) return {};
+    AnnounceQueue(job);
     if (local.run) {
         const std::size_t problems = job.result.problems;
         Status done = List(job, place);

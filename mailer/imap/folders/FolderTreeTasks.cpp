@@ -23,12 +23,6 @@ Result<std::optional<ListedFolder>> Find(TImapThread& connection, const std::str
     return std::optional<ListedFolder>();
 }
 
-template <class... Names>
-Error Refused(TextId text, std::string_view reply, const Names&... rawNames) {
-    return {ErrorKind::Refused, FormatText(text, ImapUTF7Decode(rawNames)..., TextOfBytes(reply)),
-            TextOfBytes(reply)};
-}
-
 // A change followed by a listing.
 class ChangeTask : public FolderTreeTask {
 public:
@@ -41,6 +35,13 @@ public:
 
 protected:
     virtual Status Change(TImapThread&) { return {}; }
+
+    // Returns an error whose text ends with the server's reply.
+    template <class... Names>
+    Error Refused(TextId text, std::string_view reply, const Names&... rawNames) {
+        refusal = TextOfBytes(reply);
+        return {ErrorKind::Refused, FormatText(text, ImapUTF7Decode(rawNames)..., refusal)};
+    }
 
     // A refusal is noted and does not end the task.
     Status Subscribe(TImapThread& connection, const SubscriptionChange& change) {

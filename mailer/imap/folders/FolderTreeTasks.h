@@ -30,6 +30,7 @@ public:
     // What the server has confirmed, even if a later step failed.
     std::string created, deleted, renamedFrom, renamedTo;
     std::vector<std::string> refusedSubscriptions; // Sentences for the user.
+    std::string refusal;                           // The server's reply to a change that it has refused.
     std::optional<FolderListing> listing;          // The state after the change.
 
 protected:

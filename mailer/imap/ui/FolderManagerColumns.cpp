@@ -59,7 +59,8 @@ QString FolderManagerColumns::GetText(TreeNode, NodeData data, int columnId) con
     }
     const Ref<FolderHandle> folder = store_.FindHandle(item.folder);
     if (!folder) return {};
-    if (columnId == kCacheFiles) return QString::fromStdString(folder->BaseFile().string());
+    // The files of all folders have the same names.
+    if (columnId == kCacheFiles) return QString::fromStdString(folder->BaseFile().parent_path().string());
     const std::int32_t kilobytes = folder->GetKilobytes();
     return kilobytes > 0
                ? QString::fromStdString(FormatByteSize(static_cast<std::uint64_t>(kilobytes) * 1024))

@@ -251,13 +251,11 @@ void ImapFeature::ResetFolderList(TUser& account) {
 }
 
 Status ImapFeature::EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) {
-    const Status created =
-        TImapBanner::RunTask(service_, account, MakeCreateFolderTask({}, {.name = mailbox, .mayExist = true}),
-                             services_.mainQueue, owner);
+    const TreeTask task = MakeCreateFolderTask({}, {.name = mailbox, .mayExist = true});
+    const Status created = TImapBanner::RunTask(service_, account, task, services_.mainQueue, owner);
     // The caller's text already names the folder.
-    const bool hasReply =
-        !created && created.error().kind == ErrorKind::Refused && !created.error().detail.empty();
-    return hasReply ? Error(ErrorKind::Refused, created.error().detail) : created;
+    const bool hasReply = !created && created.error().kind == ErrorKind::Refused && !task->refusal.empty();
+    return hasReply ? Error(ErrorKind::Refused, task->refusal) : created;
 }
 
 Result<std::string> ImapFeature::MakePath(TUser& account, const std::string& path, QWidget* owner) {

@@ -64,6 +64,10 @@ constexpr struct {
     {"URP", 0, MessageFlag::Replied, MessageState::Replied},
     {"P", MessageFlag::Parked, 0, MessageState::Parked},
     {"A", MessageFlag::Attachments, MessageFlag::AttachmentsHidden, MessageState::WithAttachments},
+    {"R", MessageFlag::Read, 0, MessageState::Read},
+    {"UF", 0, MessageFlag::Flagged, MessageState::Flagged},
+    {"UA", 0, MessageFlag::Attachments, MessageState::WithAttachments},
+    {"UP", 0, MessageFlag::Parked, MessageState::Parked},
 };
 
 template <class Row, std::size_t size, class Value>

@@ -28,6 +28,7 @@ inline constexpr std::string_view kMarkAllRead = "mark.all.read";
 inline constexpr std::string_view kSearchReply = "search.reply";
 inline constexpr std::string_view kSearchReplied = "search.replied";
 inline constexpr std::string_view kCheckIntegrity = "check.integrity";
+inline constexpr std::string_view kConvertIndex = "convert.index"; // Of an older version.
 }
 
 // What a job over whole folders did.
@@ -79,6 +80,8 @@ public:
 
     // For the steps.
     const std::string& FolderName() const { return current_->name; }
+    // Returns the number of folders that are not done yet.
+    std::size_t QueuedCount() const { return places_.size() - finished_; }
     // Shows the job's title, and `line` with the folder's name filled in.
     void Announce(TextId title, TextId line) const;
     bool MustStop();

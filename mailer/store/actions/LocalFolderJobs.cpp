@@ -228,13 +228,19 @@ Status CheckIntegrity(Job& job, FolderHandle& folder) {
     return {};
 }
 
+Status ConvertIndex(Job& job, FolderHandle& folder) {
+    job.Announce(NamedText::ConvertingIndexes, NamedText::ConvertingIndexOf);
+    const auto count = folder.OpenBase()->Count(); // Opening a folder converts its index.
+    return count ? Status() : Status(count.error());
+}
+
 constexpr struct {
     std::string_view name;
     Status (*run)(Job&, FolderHandle&);
 } kJobsThatChangeNoMessage[] = {
     {FolderJob::kScanFilter, ScanFilter},         {FolderJob::kCompress, Compress},
     {FolderJob::kSearchReply, SearchReply},       {FolderJob::kSearchReplied, SearchReplied},
-    {FolderJob::kCheckIntegrity, CheckIntegrity},
+    {FolderJob::kCheckIntegrity, CheckIntegrity}, {FolderJob::kConvertIndex, ConvertIndex},
 };
 
 }

@@ -94,15 +94,16 @@ TConfigDB::TConfigDB(StoredFiles& files, std::filesystem::path file, ImportedFil
     : TDCStorageAbstract(files, std::move(file)) {}
 
 std::unique_ptr<TStoredDC> TConfigDB::CreateByClassId(std::uint32_t classId) {
-    return MakeItem<TRFCHeader, TViewMode, TMessageListTab, TMsgViewerProfile, TCardFileLink,
-                    TConfirmationStorage, TSpellerConfigBlock, TConfigFolderSets, TTagLabel, TConfigTagColors,
-                    TMiscOptions>(classId);
+    return MakeItem<TRFCHeader, TViewMode, TMessageListTab, TOldMLTab, TOldMLTabsConverted, TMsgViewerProfile,
+                    TCardFileLink, TConfirmationStorage, TSpellerConfigBlock, TConfigFolderSets, TTagLabel,
+                    TConfigTagColors, TMiscOptions>(classId);
 }
 
 Status TConfigDB::Open() {
     auto loaded = Load();
     AddHeaderFields();
     AddViewModes();
+    ConvertOldTabs();
     return loaded;
 }
 
@@ -154,6 +155,57 @@ void TConfigDB::AddViewModes() {
         modes.push_back(std::move(mode));
     }
     PutAll(std::move(modes));
+}
+
+void TConfigDB::ConvertOldTabs() {
+    using Tab = TMessageListTab;
+    constexpr struct {
+        std::int32_t code;
+        TextId positive, negative;
+        Property<bool> shows, hides;
+    } kFilters[] = {
+        {245091, NamedText::XtvUnreadFilter, NamedText::XtvReadFilter, Tab::kUnread, Tab::kRead},
+        {245092, NamedText::XtvFlaggedFilter, NamedText::XtvUnflaggedFilter, Tab::kFlagged, Tab::kUnflagged},
+        {245093, NamedText::XtvAttachFilter, NamedText::XtvNoAttachFilter, Tab::kWithAttachments,
+         Tab::kWithoutAttachments},
+        {245094, NamedText::XtvParkedFilter, NamedText::XtvUnparkedFilter, Tab::kParked, Tab::kUnparked}};
+    constexpr std::int32_t kListedFolders = 3;
+
+    const std::vector<TOldMLTab*> old = All<TOldMLTab>();
+    if (old.empty() || !All<TOldMLTabsConverted>().empty()) return;
+    std::vector<std::unique_ptr<TStoredDC>> made;
+    std::int32_t position = static_cast<std::int32_t>(All<Tab>().size());
+    const auto add = [&](const std::string& caption) -> Tab& {
+        auto tab = std::make_unique<Tab>();
+        tab->Set(Tab::kCaption, caption);
+        tab->Set(Tab::kPosition, position++);
+        made.push_back(std::move(tab));
+        return static_cast<Tab&>(*made.back());
+    };
+    for (const TOldMLTab* each : old) {
+        const std::int32_t kind = each->Get(Tab::kKind);
+        const std::int64_t folder = each->Get(TOldMLTab::kFolderId), unique = each->Get(TOldMLTab::kUniqueId);
+        if (const TViewMode* mode = FindViewModeByIdent(each->Get(Tab::kViewMode));
+            kind == TOldMLTab::ViewMode && mode) {
+            Tab& tab = add(mode->GetCaption());
+            tab.Set(Tab::kShowsViewMode, true);
+            tab.Set(Tab::kViewMode, mode->Get(TViewMode::kIdent));
+        } else if (kind == TOldMLTab::Folder && folder > 0 && unique > 0) {
+            Tab& tab = add(each->Get(Tab::kCaption));
+            tab.Set(Tab::kFolderChoice, kListedFolders);
+            tab.Set(Tab::kFolders, std::to_string(folder) + ":" + std::to_string(unique));
+        } else if (kind == TOldMLTab::QuickFilter) {
+            const auto filter = std::ranges::find(kFilters, each->Get(TOldMLTab::kFilterCode),
+                                                  [](const auto& entry) { return entry.code; });
+            if (filter == std::end(kFilters)) continue;
+            const bool isPositive = each->Get(TOldMLTab::kIsPositive);
+            Tab& tab = add(GetLng(isPositive ? filter->positive : filter->negative));
+            tab.Set(Tab::kQuickFlags, true);
+            tab.Set(isPositive ? filter->shows : filter->hides, true);
+        }
+    }
+    made.push_back(std::make_unique<TOldMLTabsConverted>());
+    PutAll(std::move(made));
 }
 
 std::vector<TRFCHeader*> TConfigDB::HeaderFields() const {

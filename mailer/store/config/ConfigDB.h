@@ -93,6 +93,7 @@ private:
     void PutAll(std::vector<std::unique_ptr<TStoredDC>> objects);
     void AddHeaderFields();
     void AddViewModes();
+    void ConvertOldTabs();
     TStoredDC* CounterpartOf(const TStoredDC& imported);
 
     std::vector<std::unique_ptr<TStoredDC>> unstored_;

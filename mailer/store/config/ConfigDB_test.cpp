@@ -55,6 +55,31 @@ TEST(ConfigDB, ANewOneHasTheStandardObjectsOnce) {
     EXPECT_EQ(config.db->FindViewModeByIdent("vmDefToday")->GetCaption(), "Today");
 }
 
+TEST(ConfigDB, ConvertsTheTabsOfAnOlderVersionOnce) {
+    Config config;
+    std::vector<std::unique_ptr<TStoredDC>> old;
+    const auto add = [&](std::int32_t kind) -> TOldMLTab& {
+        old.push_back(std::make_unique<TOldMLTab>());
+        old.back()->Set(TMessageListTab::kKind, kind);
+        return static_cast<TOldMLTab&>(*old.back());
+    };
+    add(TOldMLTab::ViewMode).Set(TMessageListTab::kViewMode, "vmDefToday");
+    add(TOldMLTab::QuickFilter).Set(TOldMLTab::kFilterCode, 245092);
+    TOldMLTab& folder = add(TOldMLTab::Folder);
+    folder.Set(TMessageListTab::kCaption, "Lists");
+    folder.Set(TOldMLTab::kFolderId, 7);
+    folder.Set(TOldMLTab::kUniqueId, 9);
+    ASSERT_TRUE(config.db->AddAll(std::move(old)));
+    for (int start = 0; start < 2; ++start) {
+        config.Restart();
+        const auto tabs = config.db->Tabs();
+        ASSERT_EQ(tabs.size(), 3u);
+        EXPECT_EQ(tabs[0]->GetCaption(), "Today");
+        EXPECT_EQ(tabs[1]->GetFlagsText(), "\1uf");
+        EXPECT_EQ(tabs[2]->Get(TMessageListTab::kFolders), "7:9");
+    }
+}
+
 TEST(ConfigDB, ListsWithoutFoldersKeepTheirViewMode) {
     Config config;
     TViewMode& own = config.db->GetListKindViewMode(ListKind::SearchResults);

@@ -74,8 +74,10 @@ std::string TMessageListTab::GetFlagsText() const {
     static constexpr struct {
         Property<bool> flag;
         std::string_view word;
-    } kWords[] = {{kUnread, "u"},      {kFlagged, "f"}, {kReplied, "rp"},
-                  {kUnreplied, "urp"}, {kParked, "p"},  {kWithAttachments, "a"}};
+    } kWords[] = {{kUnread, "u"},      {kFlagged, "f"},    {kReplied, "rp"},
+                  {kUnreplied, "urp"}, {kParked, "p"},     {kWithAttachments, "a"},
+                  {kRead, "r"},        {kUnflagged, "uf"}, {kWithoutAttachments, "ua"},
+                  {kUnparked, "up"}};
     std::string text;
     if (Get(kQuickFlags))
         for (const auto& [flag, word] : kWords)

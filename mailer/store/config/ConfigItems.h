@@ -79,6 +79,9 @@ public:
     static constexpr Property<bool> kParked{225, "Parked"};
     static constexpr Property<bool> kWithAttachments{226, "WithAttachments"};
     static constexpr Property<bool> kRead{229, "Read"};
+    static constexpr Property<bool> kUnflagged{242, "Unflagged"};
+    static constexpr Property<bool> kWithoutAttachments{243, "WithoutAttachments"};
+    static constexpr Property<bool> kUnparked{244, "Unparked"};
     static constexpr Property<bool> kShowsViewMode{233, "ShowsViewMode"};
     static constexpr Property<std::int32_t> kFolderChoice{235, "FolderChoice"};
     static constexpr Property<std::string> kFolders{236, "Folders"}; // a list of folder ids
@@ -92,6 +95,19 @@ public:
     std::string GetFlagsText() const;
     bool SameTab(const TMessageListTab& other) const;
 };
+
+// A tab of an older version, which is only converted.
+class TOldMLTab final : public ConfigItem<0x1500> {
+public:
+    enum Kind : std::int32_t { ViewMode = 6, QuickFilter = 7, Folder = 9 };
+
+    static constexpr Property<std::int32_t> kFilterCode{209, "FilterCode"};
+    static constexpr Property<bool> kIsPositive{210, "IsPositive"};
+    static constexpr Property<std::int64_t> kFolderId{212, "FolderId"}, kUniqueId{213, "UniqueId"};
+};
+
+// Marks that the old tabs have been converted.
+class TOldMLTabsConverted final : public ConfigItem<0x2600> {};
 
 struct ViewerFont {
     std::string name;
