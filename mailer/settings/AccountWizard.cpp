@@ -13,12 +13,15 @@
 #include <QRegularExpression>
 #include <QSpinBox>
 #include <QStackedWidget>
+#include <QUrl>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <tuple>
 
 #include "backup/import/Processors.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/platform/ThreadGroup.h"
 #include "net/ui/dialup/DialUpControls.h"
 #include "settings/AccountWizardPages.h"
 #include "settings/TextNames.h"
@@ -52,11 +55,19 @@ TextId DescriptionOf(ConnectionSecurity security) {
                                                       : NamedText::WizardSummaryPlain;
 }
 
-// Proposes hosts in the address's domain, without replacing one that the user typed.
-void ProposeHosts(QComboBox& box, const QString& domain, std::initializer_list<const char*> names) {
+// The information pages that a server information may name.
+constexpr std::pair<std::string_view, TextId> kInformation[] = {
+    {"app-password", NamedText::WizardAppPassword}};
+
+QStringList HostsIn(const QString& domain, std::initializer_list<const char*> names) {
     QStringList hosts;
     if (!domain.isEmpty())
         for (const char* name : names) hosts += QLatin1String(name) + domain;
+    return hosts;
+}
+
+// Offers the hosts, without replacing one that the user typed.
+void ProposeHosts(QComboBox& box, const QStringList& hosts) {
     QStringList before;
     for (int i = 0; i < box.count(); ++i) before += box.itemText(i);
     if (hosts == before) return;
@@ -84,6 +95,7 @@ private:
         kServersPage,
         kLoginPage,
         kConnectionPage,
+        kInfoPage,
         kFinishPage
     };
 
@@ -106,6 +118,13 @@ private:
     void SetHome(const fs::path& home);
     std::string NameOfUser() const;
     void FillPages(const fs::path& home);
+    QString Domain() const;
+    bool IsKept() const { return !home_.empty() && store_.Accounts().HoldsAccount(home_); }
+    void LookUpServers();
+    void TakeServerInfo(const std::string& domain, const std::string& text);
+    std::string GetServerInfo(std::string_view key) const;
+    std::optional<TextId> Information() const;
+    void ApplyServerInfo();
     void ProposeServers();
     void ShowProtocol();
     void ShowConnection(bool receive);
@@ -133,7 +152,7 @@ private:
     QStackedWidget* book_ = new QStackedWidget;
     QLabel *title_ = new QLabel, *hint_ = new QLabel;
     QPushButton *back_ = new QPushButton, *next_ = new QPushButton, *cancel_ = new QPushButton;
-    SettingsPage &install_, &default_, &email_, &servers_, &login_, &connection_, &finish_;
+    SettingsPage &install_, &default_, &email_, &servers_, &login_, &connection_, &info_, &finish_;
 
     std::string name_;        // of the account
     fs::path chosenHome_;     // empty: where accounts usually are
@@ -141,6 +160,12 @@ private:
     TDataContainer settings_; // that the pages were filled from
     bool isFilled_ = false;
     QString proposedUser_;
+
+    std::string lookedUpDomain_;
+    std::optional<ServerInfo> serverInfo_; // of that domain
+    TDataContainer proposed_;              // the connections and ports that it names
+    bool hasChosenProtocol_ = false;
+    platform::ThreadGroup lookups_; // Declared last, because its threads use the other members.
 };
 
 TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& options, QWidget* owner)
@@ -154,6 +179,7 @@ TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& opt
       servers_(AddPage("ServersPage", wizard_pages::kServers)),
       login_(AddPage("PopPage", wizard_pages::kLogin)),
       connection_(AddPage("ConnectionPage", wizard_pages::kConnection)),
+      info_(AddPage("InfoPage", wizard_pages::kInfo)),
       finish_(AddPage("FinishPage", wizard_pages::kFinish)) {
     setObjectName("TAccountWizard");
     setWindowTitle(Lng(NamedText::WizardCaption));
@@ -248,6 +274,11 @@ void TAccountWizard::ConnectControls() {
     connect(&default_.Get<QPushButton>("bBrowse"), &QPushButton::clicked, this, &TAccountWizard::ChooseHome);
     connect(&default_.Get<QPushButton>("bClear"), &QPushButton::clicked, this, [this] { SetHome({}); });
 
+    connect(&email_.Get<QLineEdit>("eAddress"), &QLineEdit::editingFinished, this,
+            &TAccountWizard::LookUpServers);
+    for (const char* name : {"rbPOP", "rbIMAP", "rbMAPI"})
+        connect(&servers_.Get<QAbstractButton>(name), &QAbstractButton::clicked, this,
+                [this] { hasChosenProtocol_ = true; });
     for (const char* name : {"rbIMAP", "rbMAPI"})
         connect(&servers_.Get<QAbstractButton>(name), &QAbstractButton::toggled, this,
                 &TAccountWizard::ShowProtocol);
@@ -270,10 +301,13 @@ void TAccountWizard::Show(PageNumber page) {
         {NamedText::WizardServers, NamedText::WizardServersHint, "ePOP"},
         {NamedText::WizardLogin, NamedText::WizardLoginHint, "ePassword"},
         {NamedText::WizardConnection, NamedText::WizardConnectionHint, "rbLAN"},
+        {NamedText::WizardInformation, NamedText::WizardInformationHint, "bNext"},
         {NamedText::WizardFinish, NamedText::WizardFinishHint, "bNext"},
     };
     const bool isWelcome = page == kDefaultPage && page == firstPage_ && options_.firstStart;
     if (page == kFinishPage) ShowSummary();
+    if (const auto text = Information(); page == kInfoPage && text)
+        info_.Get<QLabel>("lInfo").setText(Lng(*text));
     title_->setText(Lng(isWelcome ? NamedText::WizardWelcome : kHeads[page].title));
     QString hint = Lng(isWelcome ? NamedText::WizardFirstNameHint : kHeads[page].hint);
     if (page == kFinishPage && backup::HasOtherMailProgram(QDir::homePath().toStdString()))
@@ -303,9 +337,13 @@ void TAccountWizard::Next() {
 }
 
 TAccountWizard::PageNumber TAccountWizard::Neighbour(int step) const {
-    const int page = book_->currentIndex() + step;
-    const bool isSkipped = page == kConnectionPage && connection_.Get<QComboBox>("lDUN").count() == 0;
-    return PageNumber(isSkipped ? page + step : page);
+    int page = book_->currentIndex() + step;
+    const auto isSkipped = [&] {
+        return (page == kConnectionPage && connection_.Get<QComboBox>("lDUN").count() == 0) ||
+               (page == kInfoPage && !Information());
+    };
+    while (isSkipped()) page += step;
+    return PageNumber(page);
 }
 
 void TAccountWizard::FillConnectionPage() {
@@ -422,6 +460,9 @@ void TAccountWizard::FillPages(const fs::path& home) {
     home_ = home;
     if (isFilled_ && !wasKept && !isKept) return;
     isFilled_ = true;
+    lookedUpDomain_.clear();
+    serverInfo_.reset();
+    proposed_.Clear();
 
     settings_.Clear();
     if (isKept) {
@@ -459,24 +500,100 @@ bool TAccountWizard::LeaveEmail() {
         ShowMessage(this, Lng(NamedText::WizardBadAddress), PromptIcon::Warning);
         return false;
     }
+    LookUpServers();
     ProposeServers();
     return true;
 }
 
+QString TAccountWizard::Domain() const {
+    return email_.Get<QLineEdit>("eAddress").text().trimmed().section(u'@', 1).toLower();
+}
+
+// First among the known providers, then at the domain. Without an answer, the usual names are proposed.
+void TAccountWizard::LookUpServers() {
+    const std::string domain = QUrl::toAce(Domain()).toStdString();
+    if (domain == lookedUpDomain_ || IsKept()) return;
+    lookedUpDomain_ = domain;
+    if (std::exchange(serverInfo_, std::nullopt)) ApplyServerInfo();
+    if (const auto known = FindKnownServers(domain)) return TakeServerInfo(domain, *known);
+    if (!options_.network || domain.find('.') == domain.npos) return;
+    lookups_.Start("Servers", [this, domain](std::stop_token stop) {
+        const auto text =
+            FetchPublishedServers(options_.publishedServers, domain, *options_.network, std::move(stop));
+        if (!text) return;
+        QMetaObject::invokeMethod(this, [this, domain, text = *text] { TakeServerInfo(domain, text); });
+    });
+}
+
+// An answer that comes after the user has seen and left the page with the servers is ignored.
+void TAccountWizard::TakeServerInfo(const std::string& domain, const std::string& text) {
+    if (domain != lookedUpDomain_ || book_->currentIndex() > kServersPage) return;
+    serverInfo_ = ServerInfo::Parse(text, domain);
+    if (!serverInfo_) return;
+    constexpr std::tuple<std::string_view, MailProtocol, const char*> kProtocols[] = {
+        {"Pop3", MailProtocol::Pop3, "rbPOP"},
+        {"Imap4", MailProtocol::Imap, "rbIMAP"},
+        {"mapi", MailProtocol::Exchange, "rbMAPI"}};
+    const std::string named = serverInfo_->Get(serverInfo_->DefaultGroup(), "Protocol");
+    for (const auto& [name, protocol, button] : kProtocols)
+        if (!hasChosenProtocol_ && EqualNoCase(name, named) &&
+            std::ranges::count(options_.protocols, protocol) > 0)
+            servers_.Get<QAbstractButton>(button).setChecked(true);
+    ApplyServerInfo();
+}
+
+// Returns a value for the chosen protocol; empty if there is none.
+std::string TAccountWizard::GetServerInfo(std::string_view key) const {
+    const std::string_view group = GetProtocol() == MailProtocol::Imap       ? "imap4"
+                                   : GetProtocol() == MailProtocol::Exchange ? "mapi"
+                                                                             : "pop3";
+    return serverInfo_ ? serverInfo_->Get(group, key) : std::string();
+}
+
+std::optional<TextId> TAccountWizard::Information() const {
+    const std::string named = GetServerInfo("infotxt");
+    for (const auto& [name, text] : kInformation)
+        if (EqualNoCase(name, named)) return text;
+    return std::nullopt;
+}
+
+// Shows what the information says about the chosen protocol.
+void TAccountWizard::ApplyServerInfo() {
+    const TDataContainer before = std::exchange(proposed_, {});
+    ApplyServerValues(GetServerInfo("values"), {}, store_.Context().secrets, proposed_);
+    for (const bool receive : {true, false}) {
+        const auto& property = receive ? AccountProperty::ReceiveConnection : AccountProperty::SendConnection;
+        QComboBox& security = SecurityField(receive);
+        if (security.currentIndex() == before.Get(property))
+            security.setCurrentIndex(proposed_.Get(property));
+    }
+    for (const auto& [key, page, box] :
+         {std::tuple("SMTPAuth", &servers_, "cbSMTPAuth"), {"APOP", &login_, "cbAPOP"}})
+        if (const std::string value = GetServerInfo(key); !value.empty())
+            page->Get<QAbstractButton>(box).setChecked(EqualNoCase(value, "TRUE"));
+    ProposeServers();
+    for (const bool receive : {true, false}) ShowConnection(receive);
+}
+
 void TAccountWizard::ProposeServers() {
-    const QString address = email_.Get<QLineEdit>("eAddress").text().trimmed();
-    const qsizetype at = address.indexOf(u'@');
-    const QString domain = at < 0 ? QString() : address.mid(at + 1).toLower();
-    auto& receive = servers_.Get<QComboBox>("ePOP");
-    if (GetProtocol() == MailProtocol::Imap)
-        ProposeHosts(receive, domain, {"imap.", "mail.", ""});
-    else
-        ProposeHosts(receive, domain, {"pop.", "pop3.", "mail.", ""});
-    ProposeHosts(servers_.Get<QComboBox>("eSMTP"), domain, {"smtp.", "mail.", ""});
+    const QString address = email_.Get<QLineEdit>("eAddress").text().trimmed(), domain = Domain();
+    const auto propose = [&](const char* box, const char* key, const QStringList& usual) {
+        const QString known = QString::fromStdString(GetServerInfo(key));
+        ProposeHosts(servers_.Get<QComboBox>(box), known.isEmpty() ? usual : QStringList(known));
+    };
+    propose("ePOP", "MailServer",
+            GetProtocol() == MailProtocol::Imap ? HostsIn(domain, {"imap.", "mail.", ""})
+                                                : HostsIn(domain, {"pop.", "pop3.", "mail.", ""}));
+    propose("eSMTP", "SMTP", HostsIn(domain, {"smtp.", "mail.", ""}));
 
     auto& user = login_.Get<QLineEdit>("ePOPuser");
     if (!user.text().isEmpty() && user.text() != proposedUser_) return;
-    proposedUser_ = at > 0 ? address.left(at) : address;
+    const QString known = QString::fromStdString(GetServerInfo("UserName"));
+    const qsizetype at = address.indexOf(u'@');
+    proposedUser_ = known.compare(QLatin1String("&FromAddr"), Qt::CaseInsensitive) == 0 ? address
+                    : known.size() > 1                                                  ? known
+                    : at > 0                                                            ? address.left(at)
+                                                                                        : address;
     user.setText(proposedUser_);
 }
 
@@ -494,13 +611,12 @@ void TAccountWizard::ShowProtocol() {
         if (label->buddy() == &servers_.Get<QWidget>("ePOP"))
             label->setText(Lng(mapi ? Text::ExchangeServerComputerName : NamedText::WizardMailServer));
     login_.SetShown("ePassword", !mapi);
-    login_.SetShown("cbShow", !mapi && (home_.empty() || !store_.Accounts().HoldsAccount(home_)));
+    login_.SetShown("cbShow", !mapi && !IsKept());
     finish_.SetShown("lSend", !mapi);
     login_.SetShown("cbAPOP", !imap && !mapi);
     login_.SetShown("cbLeaveMail", !imap);
     login_.SetShown("cbImapNoTrash", imap);
-    ProposeServers();
-    for (const bool receive : {true, false}) ShowConnection(receive);
+    ApplyServerInfo();
 }
 
 // Shows the port for the chosen encryption, and a warning if that is weak.
@@ -510,8 +626,9 @@ void TAccountWizard::ShowConnection(bool receive) {
     // The property's default is the port between servers, not the one for submission.
     constexpr int kSubmissionPort = 587;
     const bool isSubmission = !receive && security == ConnectionSecurity::StartTls;
-    PortField(receive).setValue(
-        isSubmission && !settings_.HasProperty(property.number) ? kSubmissionPort : settings_.Get(property));
+    const std::int32_t usual =
+        isSubmission && !settings_.HasProperty(property.number) ? kSubmissionPort : settings_.Get(property);
+    PortField(receive).setValue(proposed_.HasProperty(property.number) ? proposed_.Get(property) : usual);
 
     const QString warning = security == ConnectionSecurity::Tls        ? QString()
                             : security == ConnectionSecurity::StartTls ? Lng(NamedText::WizardStartTlsNote)
@@ -543,6 +660,17 @@ void TAccountWizard::ShowSummary() {
 }
 
 void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
+    // The pages show the other values of the server information.
+    TDataContainer values;
+    ApplyServerValues(GetServerInfo("values"),
+                      {email_.Get<QLineEdit>("eAddress").text().trimmed().toStdString(),
+                       login_.Get<QLineEdit>("ePassword").text().toStdString()},
+                      store_.Context().secrets, values);
+    using namespace AccountProperty;
+    for (const std::uint32_t number :
+         {SmtpOwnLogin.number, SmtpKeyTokenAuth.number, SmtpUser.number, SmtpPassword.number})
+        if (const auto* value = values.Find(number)) settings.SetValue(number, *value);
+
     settings.Set(PortProperty(GetProtocol(), GetSecurity(true)), PortField(true).value());
     settings.Set(SmtpPortProperty(GetSecurity(false)), PortField(false).value());
     // The user chose this after seeing the warning.
@@ -560,7 +688,7 @@ void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
 
 // Creates the account, and removes it again if its settings cannot be saved.
 bool TAccountWizard::Finish() {
-    const bool isKept = !home_.empty() && store_.Accounts().HoldsAccount(home_);
+    const bool isKept = IsKept();
     const auto tell = [this](const Error& error) {
         ShowMessage(this, QString::fromStdString(error.text), PromptIcon::Error);
         return false;

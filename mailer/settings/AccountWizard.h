@@ -4,6 +4,7 @@
 #include <functional>
 #include <vector>
 
+#include "settings/ServerInfo.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/AccountWindows.h"
 
@@ -11,6 +12,7 @@ class QWidget;
 
 namespace mailer {
 
+struct NetworkAccess;
 class Settings;
 
 struct AccountWizardOptions {
@@ -24,6 +26,9 @@ struct AccountWizardOptions {
     AccountEditor* editor = nullptr;
     // If set, and the system has dial-up entries, the wizard asks for the program's connection and stores it.
     Settings* settings = nullptr;
+    // If set, the wizard looks for the servers that the address's domain has published.
+    const NetworkAccess* network = nullptr;
+    std::string_view publishedServers = kPublishedServers;
 };
 
 // Runs the new-account wizard. Returns true if an account was created and stored, or a backup restored.

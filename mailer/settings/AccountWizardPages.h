@@ -121,6 +121,8 @@ inline constexpr PageRow kConnection[] = {
     {.kind = Check, .name = "cbAutoHangup", .caption = T::WizardHangUp, .dependsOn = "rbDUN"},
 };
 
+inline constexpr PageRow kInfo[] = {{.kind = Value, .name = "lInfo"}};
+
 inline constexpr PageRow kFinish[] = {
     {.kind = Value, .name = "lAccount", .caption = T::WizardAccountName},
     {.kind = Value, .name = "lFrom", .caption = T::WizardSummaryFrom},

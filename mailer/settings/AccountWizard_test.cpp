@@ -14,8 +14,10 @@
 #include <QTest>
 
 #include "core/Texts.h"
+#include "net/options/NetworkAccess.h"
 #include "support/Modal.h"
 #include "support/TestContext.h"
+#include "support/net/ScriptedServer.h"
 
 namespace mailer {
 namespace {
@@ -92,6 +94,103 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_EQ(home->GetPassword(), "hush");
     EXPECT_FALSE(home->Get(PlainLoginAllowed));
     EXPECT_TRUE(later.Folders(*home).Inbox());
+}
+
+TEST(ServerInfo, AppliesOnlyWhatFitsAndNeverRemovesEncryption) {
+    const std::string text = "ServerInfo=Example.org\nDefGroup=pop3\n:POP3\nMailServer = a=b\n";
+    EXPECT_EQ(ServerInfo::Parse(text, "example.ORG")->Get("pop3", "mailserver"), "a=b");
+    EXPECT_FALSE(ServerInfo::Parse(text, "example.com"));
+    EXPECT_FALSE(ServerInfo::Parse("ServerInfo=example.org\nDefGroup=imap4\n:pop3\n", "example.org"));
+
+    const TestContext test;
+    const auto apply = [&](std::string_view values) {
+        TDataContainer settings;
+        ApplyServerValues(values, {"ann@example.org", "hush"}, test.context.secrets, settings);
+        return settings;
+    };
+    using namespace AccountProperty;
+    EXPECT_EQ(apply("('','','SMTPAuth,SMTPUser,PortSmtpTLS','TRUE,x')").Count(), 0u);
+    const TDataContainer settings = apply(
+        "('','','SendConnection,reciveconnection,PortSmtpTLS,PortPopTLS,SMTPType,SMTPUser,SMTPPass',"
+        "'STARTTLS,None,587,0,Specific,&FromAddr,&Pass')");
+    EXPECT_EQ(settings.Get(SendConnection), std::int32_t(ConnectionSecurity::StartTls));
+    EXPECT_EQ(settings.Get(ReceiveConnection), std::int32_t(ConnectionSecurity::Tls));
+    EXPECT_EQ(settings.Get(SmtpPort), 587);
+    EXPECT_EQ(settings.Get(Pop3TlsPort), 995);
+    EXPECT_TRUE(settings.Get(SmtpOwnLogin));
+    EXPECT_EQ(settings.Get(SmtpUser), "ann@example.org");
+    EXPECT_EQ(test.context.secrets.Open(settings.Get(SmtpPassword)).ValueOr({}), "hush");
+}
+
+TEST_F(AccountWizard, KnowsTheServersOfLargeProviders) {
+    EXPECT_TRUE(Run([](Hand& hand) {
+        hand.Type("eName", "Home");
+        hand.Click("bNext");
+        hand.Type("eFrom", "Ann Lee");
+        hand.Type("eAddress", "ann.lee@iCloud.com");
+        hand.Click("bNext");
+        hand.Click("bNext");
+        hand.Type("ePassword", "hush");
+        hand.Click("bNext");
+        EXPECT_EQ(hand.Page(), "InfoPage");
+        hand.Finish();
+    }));
+    const auto home = store.Accounts().FindUser("Home");
+    ASSERT_TRUE(home);
+    EXPECT_EQ(home->GetProtocol(), MailProtocol::Imap);
+    EXPECT_EQ(home->Get(AccountProperty::MailServer), "imap.mail.me.com");
+    EXPECT_EQ(home->GetReceivePort(), 993);
+    EXPECT_EQ(home->Get(AccountProperty::SmtpHost), "smtp.mail.me.com");
+    EXPECT_EQ(home->GetSmtpPort(), 587);
+    EXPECT_EQ(home->GetUserName(), "ann.lee@iCloud.com");
+    EXPECT_FALSE(home->Get(AccountProperty::PlainLoginAllowed));
+}
+
+TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
+    const net::testing::TestAuthority authority;
+    net::testing::ScriptedServer server(R"(TLS
+        C: GET /example.org HTTP/1.1
+        C: Host: *
+        C: Connection: *
+        C:
+        S: HTTP/1.1 200 OK
+        S:
+        S: <clientConfig version="1.1"><emailProvider id="example.org">
+        S: <incomingServer type="imap"><hostname>plain.example.net</hostname><port>143</port>
+        S: <socketType>plain</socketType><username>%EMAILADDRESS%</username></incomingServer>
+        S: <incomingServer type="pop3"><hostname>box.example.net</hostname><port>1995</port>
+        S: <socketType>SSL</socketType><username>%EMAILADDRESS%</username></incomingServer>
+        S: <outgoingServer type="smtp"><hostname>out.example.net</hostname><port>2587</port>
+        S: <socketType>STARTTLS</socketType></outgoingServer></emailProvider></clientConfig>
+        CLOSE)",
+                                        authority.Issue({"localhost"}));
+    const NetworkAccess network{.authorityFile = authority.File()};
+    const std::string address = "https://localhost:" + std::to_string(server.Port()) + "/%s";
+    AccountWizardOptions options;
+    options.network = &network;
+    options.publishedServers = address;
+    EXPECT_TRUE(Run(
+        [](Hand& hand) {
+            hand.Type("eName", "Home");
+            hand.Click("bNext");
+            hand.Type("eFrom", "Ann Lee");
+            hand.Type("eAddress", "ann@example.org");
+            hand.Click("bNext");
+            hand.Type("eSMTP", "mine.example.org");
+            const auto* box = hand.window.findChild<QComboBox*>("ePOP");
+            EXPECT_TRUE(QTest::qWaitFor([&] { return box->currentText() == "box.example.net"; }, 60'000))
+                << box->currentText().toStdString();
+            hand.Finish();
+        },
+        options));
+    EXPECT_EQ(server.Problem(), "");
+    const auto home = store.Accounts().FindUser("Home");
+    ASSERT_TRUE(home);
+    EXPECT_EQ(home->GetProtocol(), MailProtocol::Pop3);
+    EXPECT_EQ(home->GetReceivePort(), 1995);
+    EXPECT_EQ(home->Get(AccountProperty::SmtpHost), "mine.example.org");
+    EXPECT_EQ(home->GetSmtpPort(), 2587);
+    EXPECT_EQ(home->GetUserName(), "ann@example.org");
 }
 
 TEST_F(AccountWizard, AnExchangeAccountNeedsNoSmtpServer) {

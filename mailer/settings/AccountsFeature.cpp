@@ -2,6 +2,7 @@
 
 #include "backup/mapi/Mapi.h"
 #include "net/jobs/ConnectionCentre.h"
+#include "net/options/NetworkAccess.h"
 #include "settings/AccountWizard.h"
 #include "settings/TextNames.h"
 #include "store/sounds/Sounds.h"
@@ -94,7 +95,8 @@ bool AccountsFeature::HasAccount(NameId) const { return bool(services_.selection
 
 void AccountsFeature::New(TProperty&) {
     MailStore& store = services_.store;
-    AccountWizardOptions options{.editor = services_.interfaces.Find<AccountEditor>()};
+    AccountWizardOptions options{.editor = services_.interfaces.Find<AccountEditor>(),
+                                 .network = services_.interfaces.Find<NetworkAccess>()};
     if (services_.interfaces.Find<mapi::TMapiInterface>())
         options.protocols.push_back(MailProtocol::Exchange);
     if (!ExecuteAccountWizard(store, &services_.window.Widget(), options)) return;
