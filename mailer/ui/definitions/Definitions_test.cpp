@@ -10,9 +10,11 @@
 namespace mailer {
 namespace {
 
+using ::testing::AllOf;
 using ::testing::ElementsAre;
 using ::testing::HasSubstr;
 using ::testing::IsEmpty;
+using ::testing::Not;
 
 constexpr std::string_view kSource = R"(
 /* a window (* with a remark */ in a remark */
@@ -263,6 +265,38 @@ TEST(UserChanges, ABrokenFileIsPutAsideAndTheUserTold) {
     const auto next = Compiled();
     ASSERT_TRUE(UserDefinitionsFile(*next, files, folder.Path()).Load());
     EXPECT_TRUE(next->User().toolbarCaptions);
+}
+
+TEST(UserChanges, OwnCollectionsAndIncludesOutliveAChange) {
+    const TestFolder folder;
+    PlainFiles files;
+    const std::string own = "property collection Own { property Bell caption \"Bell\" trigger }";
+    ASSERT_TRUE(files.Replace(
+        folder / "kvuser.DEF",
+        "include \"more.def\" include \"../more.def\" include \"gone.def\"\n" + own + " /* end"));
+    ASSERT_TRUE(files.Replace(folder / "more.def",
+                              "update property layout Menu { select [Window].[More] delete }\n"
+                              "update property layout Bar { select last insert item Own.Bell }"));
+    const auto load = [&](TPropertyManager& manager) {
+        UserDefinitionsFile file(manager, files, folder.Path());
+        EXPECT_TRUE(file.Load());
+        EXPECT_TRUE(manager.FindCollection("Own"_id));
+        return file;
+    };
+    const auto first = Compiled();
+    UserDefinitionsFile file = load(*first);
+    EXPECT_EQ(Outline(*first, "Bar"_id), "Open Save Bell");
+    EXPECT_EQ(Outline(*first, "Menu"_id).find("More"), std::string::npos);
+    first->User().edits.erase("Menu"_id);
+    ASSERT_TRUE(file.Store());
+    EXPECT_THAT(*files.Read(folder / "kvuser.DEF"),
+                AllOf(HasSubstr("include \"more.def\""), HasSubstr("include \"gone.def\""), HasSubstr(own),
+                      Not(HasSubstr("[Bell]"))));
+
+    const auto second = Compiled();
+    load(*second);
+    EXPECT_EQ(Outline(*second, "Bar"_id), "Open Save Bell");
+    EXPECT_NE(Outline(*second, "Menu"_id).find("More"), std::string::npos);
 }
 
 TEST(LayoutEditor, ChangesEachOccurrenceOfACommandSeparately) {

@@ -316,13 +316,14 @@ private:
         const NameId key = NumberAsId();
         parse_.statements.push_back(UserOption{key, String()});
     }
-    void Collection() {
+    void Collection(std::size_t begin) {
         CollectionDefinition collection;
+        collection.begin = begin;
         collection.id = Name();
         collection.caption = Captions();
         defaultCollection_ = collection.id;
         Expect({"{"});
-        while (!Skip("}")) {
+        while (!At("}")) {
             if (Skip("property")) {
                 Property(collection);
             } else if (Skip("item")) {
@@ -338,6 +339,8 @@ private:
                 for (auto& entry : ValueList().entries) entries.push_back(std::move(entry));
             }
         }
+        collection.end = scanner_.TokenEnd();
+        Advance();
         parse_.statements.push_back(std::move(collection));
     }
 
@@ -484,6 +487,7 @@ private:
     void Include() {
         if (token_.kind != Kind::String) Fail();
         const std::string name = token_.text;
+        if (!name.empty()) parse_.statements.push_back(SourceInclude{name});
         if (std::find(parse_.open.begin(), parse_.open.end(), name) != parse_.open.end()) {
             parse_.messages.push_back("Circular reference is not allowed!");
         } else if (const auto text = parse_.readSource(name); !text || text->empty()) {
@@ -493,17 +497,19 @@ private:
             Parser(parse_, *text).Source();
             parse_.open.pop_back();
         }
+        if (!name.empty()) parse_.statements.push_back(SourceInclude{});
         Advance();
     }
 
     void TopStatement() {
+        const std::size_t begin = scanner_.TokenStart();
         if (Skip("include")) {
             Include();
         } else if (Skip("Qigong")) {
             String();
         } else if (Skip("property")) {
             if (Skip("collection"))
-                Collection();
+                Collection(begin);
             else if (Skip("layout"))
                 Layout();
             else

@@ -52,39 +52,70 @@ void TPropertyManager::Take(DefinitionStatement statement) {
     }
 }
 
-Status TPropertyManager::CompileUser(std::string_view text) {
+Status TPropertyManager::CompileUser(std::string_view text, const SourceReader& readInclude) {
+    constexpr std::string_view kRoot = "user";
     std::vector<std::string> messages;
     const auto readSource = [&](std::string_view name) -> std::optional<std::string> {
-        if (name != "user") return std::nullopt; // the user's file includes nothing
-        return std::string(text);
+        if (name == kRoot) return std::string(text);
+        return readInclude ? readInclude(name) : std::nullopt;
     };
-    auto statements = ParseDefinitions("user", readSource, names_, messages);
+    auto statements = ParseDefinitions(kRoot, readSource, names_, messages);
     if (!statements) return statements.error();
 
     UserChanges changes;
+    UserSource source;
+    std::map<NameId, CollectionDefinition> collections;
+    std::vector<PropertyGroup> groups;
+    int depth = 0; // Of includes.
     for (DefinitionStatement& statement : *statements) {
-        if (auto* collection = std::get_if<CollectionDefinition>(&statement)) {
-            return Error(ErrorKind::Invalid,
-                         "Property collection " + names_.NameOf(collection->id) + " cannot be redefined");
-        } else if (auto* layout = std::get_if<TPropertyLayout>(&statement)) {
-            layout->context = kUserContext;
-            if (!layouts_.contains(layout->id)) changes.layouts[layout->id] = std::move(*layout);
-        } else if (auto* placements = std::get_if<TLayoutCollection>(&statement)) {
-            TLayoutCollection& all = changes.placements[placements->id];
-            all.id = placements->id;
-            for (auto& entry : placements->entries) all.AddItem(entry.type, entry.layout, entry.placement);
-        } else if (auto* edits = std::get_if<TPropertyLayoutMod>(&statement)) {
-            edits->context = kUserContext;
-            changes.edits[edits->layout] = std::move(*edits);
-        } else if (auto* option = std::get_if<UserOption>(&statement)) {
-            if (option->key == "theme"_id) changes.theme = option->value;
-            if (option->key == "ToolbarCaptionMode"_id) changes.toolbarCaptions = IsOn(option->value);
-            if (option->key == "SimpleShortcutAssign"_id) changes.simpleShortcutAssign = IsOn(option->value);
-            if (option->key == "SimpleToolbarIcons"_id) changes.simpleToolbarIcons = IsOn(option->value);
+        if (const auto* include = std::get_if<SourceInclude>(&statement)) {
+            if (depth == 0 && include->name != kRoot) source.includes.push_back(include->name);
+            depth += include->name.empty() ? -1 : 1;
+        } else if (auto* collection = std::get_if<CollectionDefinition>(&statement)) {
+            const NameId id = collection->id;
+            if (collections_.contains(id) && std::ranges::count(userCollections_, id) == 0)
+                return Error(ErrorKind::Invalid,
+                             "Property collection " + names_.NameOf(id) + " cannot be redefined");
+            if (depth == 0)
+                source.collections.emplace_back(
+                    Trim(text.substr(collection->begin, collection->end - collection->begin)));
+            collections[id] = std::move(*collection);
+        } else if (auto* group = std::get_if<PropertyGroup>(&statement)) {
+            groups.push_back(std::move(*group));
+        } else {
+            if (depth > 0) AddTo(source.included, statement);
+            AddTo(changes, statement);
         }
     }
+    for (const std::string& message : messages) LogError("GUIDEF Compiler", message);
+    for (const NameId id : std::exchange(userCollections_, {})) collections_.erase(id);
+    for (auto& [id, collection] : collections) {
+        userCollections_.push_back(id);
+        Take(std::move(collection));
+    }
+    for (PropertyGroup& group : groups) groups_.try_emplace(group.id, std::move(group));
     user_ = std::move(changes);
+    userSource_ = std::move(source);
     return {};
+}
+
+void TPropertyManager::AddTo(UserChanges& changes, DefinitionStatement statement) const {
+    if (auto* layout = std::get_if<TPropertyLayout>(&statement)) {
+        layout->context = kUserContext;
+        if (!layouts_.contains(layout->id)) changes.layouts[layout->id] = std::move(*layout);
+    } else if (auto* placements = std::get_if<TLayoutCollection>(&statement)) {
+        TLayoutCollection& all = changes.placements[placements->id];
+        all.id = placements->id;
+        for (auto& entry : placements->entries) all.AddItem(entry.type, entry.layout, entry.placement);
+    } else if (auto* edits = std::get_if<TPropertyLayoutMod>(&statement)) {
+        edits->context = kUserContext;
+        changes.edits[edits->layout] = std::move(*edits);
+    } else if (auto* option = std::get_if<UserOption>(&statement)) {
+        if (option->key == "theme"_id) changes.theme = option->value;
+        if (option->key == "ToolbarCaptionMode"_id) changes.toolbarCaptions = IsOn(option->value);
+        if (option->key == "SimpleShortcutAssign"_id) changes.simpleShortcutAssign = IsOn(option->value);
+        if (option->key == "SimpleToolbarIcons"_id) changes.simpleToolbarIcons = IsOn(option->value);
+    }
 }
 
 const CollectionDefinition* TPropertyManager::FindCollection(NameId id) const {

@@ -30,6 +30,13 @@ struct UserChanges {
     bool simpleToolbarIcons = false;
 };
 
+// What else the user's file contains. The program keeps it but does not change it.
+struct UserSource {
+    std::vector<std::string> includes;
+    std::vector<std::string> collections; // Whole statements.
+    UserChanges included;                 // What the included sources bring.
+};
+
 // All definitions of the program, and the instances that windows made of them.
 class TPropertyManager {
 public:
@@ -41,8 +48,9 @@ public:
 
     // Both change nothing when the source has a syntax error. What else is wrong stands in Messages().
     Status CompileBuiltIn(std::string_view rootName, const SourceReader& readSource);
-    // The user's own text, in place of everything that an earlier one brought.
-    Status CompileUser(std::string_view text);
+    // The user's own text, in place of everything that an earlier one brought. It may add collections, but
+    // not replace any. `readInclude` returns the sources that it includes.
+    Status CompileUser(std::string_view text, const SourceReader& readInclude = {});
     const std::vector<std::string>& Messages() const { return messages_; }
 
     // Adds a definition at run time, or replaces the one with its id. Existing instances keep their
@@ -77,6 +85,7 @@ public:
 
     UserChanges& User() { return user_; }
     const UserChanges& User() const { return user_; }
+    const UserSource& GetUserSource() const { return userSource_; }
     TIdentCache& Names() { return names_; }
     const TIdentCache& Names() const { return names_; }
 
@@ -84,6 +93,7 @@ private:
     friend class TPropertyCollection;
     void Forget(TPropertyCollection* instance) { std::erase(instances_, instance); }
     void Take(DefinitionStatement statement);
+    void AddTo(UserChanges& changes, DefinitionStatement statement) const;
     void CollectContainers(const std::vector<LayoutNode>& nodes);
     void Expand(std::vector<LayoutNode>& nodes, int depth = 0) const;
     void ReportUnbound(const TPropertyLayout& layout, const std::vector<LayoutNode>& nodes);
@@ -97,6 +107,8 @@ private:
     // Submenus by name: an item of that name shows the same one elsewhere.
     std::map<std::pair<NameId, NameId>, LayoutNode> containers_;
     UserChanges user_;
+    UserSource userSource_;
+    std::vector<NameId> userCollections_;
     std::vector<TPropertyCollection*> instances_;
     std::map<NameId, IDynamicItemProvider*> providers_;
     std::map<NameId, std::unique_ptr<TPropertyCollection>> shared_; // Last, because they use the rest.

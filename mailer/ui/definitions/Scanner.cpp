@@ -103,6 +103,7 @@ bool DefinitionScanner::TakeBracketedName(DefinitionToken& token) {
 DefinitionToken DefinitionScanner::Next() {
     for (;;) {
         SkipBlanks();
+        tokenStart_ = size_ - rest_.size();
         DefinitionToken token;
         token.line = line_;
         if (rest_.empty()) return token;

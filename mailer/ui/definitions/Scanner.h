@@ -19,9 +19,12 @@ class DefinitionScanner {
 public:
     using Complaint = std::function<void(int line, std::string_view what)>;
     DefinitionScanner(std::string_view text, Complaint complain)
-        : rest_(text), complain_(std::move(complain)) {}
+        : rest_(text), size_(text.size()), complain_(std::move(complain)) {}
 
     DefinitionToken Next();
+    // These return the place of the latest token in the text.
+    std::size_t TokenStart() const { return tokenStart_; }
+    std::size_t TokenEnd() const { return size_ - rest_.size(); }
 
 private:
     void SkipBlanks();
@@ -32,6 +35,7 @@ private:
     bool TakeBracketedName(DefinitionToken& token);
 
     std::string_view rest_;
+    std::size_t size_, tokenStart_ = 0;
     int line_ = 1;
     Complaint complain_;
 };

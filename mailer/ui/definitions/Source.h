@@ -57,6 +57,7 @@ struct ItemDefinition {
 
 struct CollectionDefinition {
     NameId id = 0;
+    std::size_t begin = 0, end = 0; // The place of the statement in its source.
     GuiText caption;
     std::vector<PropertyDefinition> properties;
     std::map<NameId, SelectionList> lists;
@@ -79,9 +80,14 @@ struct UserOption {
     std::string value;
 };
 
+// "include": the statements of that source follow, up to an entry without a name.
+struct SourceInclude {
+    std::string name;
+};
+
 // All statements of a source and the ones it includes, in their order.
 using DefinitionStatement = std::variant<CollectionDefinition, TPropertyLayout, TLayoutCollection,
-                                         TPropertyLayoutMod, PropertyGroup, UserOption>;
+                                         TPropertyLayoutMod, PropertyGroup, UserOption, SourceInclude>;
 
 // Returns the text of a source by the name in its "include", or nothing.
 using SourceReader = std::function<std::optional<std::string>(std::string_view name)>;

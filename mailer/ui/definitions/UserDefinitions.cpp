@@ -1,5 +1,6 @@
 #include "ui/definitions/UserDefinitions.h"
 
+#include <algorithm>
 #include <limits>
 
 #include "core/Ascii.h"
@@ -24,6 +25,7 @@ public:
     explicit Writer(const TIdentCache& names) : names_(names) {}
 
     std::string Take() { return std::move(text_); }
+    void Raw(std::string_view statement) { text_ += statement; }
 
     void Line(int indent, std::string_view line) {
         text_.append(static_cast<std::size_t>(indent) * 2, ' ');
@@ -163,10 +165,24 @@ private:
     std::string text_;
 };
 
+std::vector<std::string> StatementsOf(const UserChanges& changes, const TIdentCache& names) {
+    std::vector<std::string> statements;
+    const auto add = [&](const auto& write) {
+        Writer writer(names);
+        write(writer);
+        statements.push_back(writer.Take());
+    };
+    for (const auto& [id, layout] : changes.layouts) add([&](Writer& writer) { writer.Layout(layout); });
+    for (const auto& [id, edits] : changes.edits) add([&](Writer& writer) { writer.Edits(edits); });
+    for (const auto& [id, placements] : changes.placements)
+        add([&](Writer& writer) { writer.Placements(placements); });
+    return statements;
+}
+
 Status CheckText(const std::string& text) {
     TIdentCache names;
     std::vector<std::string> messages;
-    const auto read = [&](std::string_view) { return std::optional(text); };
+    const auto read = [&](std::string_view name) { return std::optional(name == "user" ? text : " "); };
     const auto statements = ParseDefinitions("user", read, names, messages);
     if (!statements) return statements.error();
     if (!messages.empty()) return Error(ErrorKind::Invalid, messages.front());
@@ -176,16 +192,26 @@ Status CheckText(const std::string& text) {
 }
 
 std::string WriteUserChanges(const TPropertyManager& manager) {
-    const UserChanges& changes = manager.User();
+    const UserChanges &changes = manager.User(), &included = manager.GetUserSource().included;
     Writer writer(manager.Names());
+    for (const std::string& name : manager.GetUserSource().includes)
+        writer.Line(0, "include " + Quoted(name));
     writer.Option("version", kProductVersion);
     writer.Option("theme", changes.theme);
-    if (changes.toolbarCaptions) writer.Option("ToolbarCaptionMode", "1");
-    if (changes.simpleShortcutAssign) writer.Option("SimpleShortcutAssign", "1");
-    if (changes.simpleToolbarIcons) writer.Option("SimpleToolbarIcons", "1");
-    for (const auto& [id, layout] : changes.layouts) writer.Layout(layout);
-    for (const auto& [id, edits] : changes.edits) writer.Edits(edits);
-    for (const auto& [id, placements] : changes.placements) writer.Placements(placements);
+    constexpr std::pair<std::string_view, bool UserChanges::*> kOptions[] = {
+        {"ToolbarCaptionMode", &UserChanges::toolbarCaptions},
+        {"SimpleShortcutAssign", &UserChanges::simpleShortcutAssign},
+        {"SimpleToolbarIcons", &UserChanges::simpleToolbarIcons}};
+    for (const auto& [key, option] : kOptions)
+        if (changes.*option || included.*option) writer.Option(key, changes.*option ? "1" : "0");
+    for (const std::string& collection : manager.GetUserSource().collections) writer.Line(0, collection);
+
+    // What an included source still brings is not repeated, so that changes to that source have their effect.
+    const std::vector<std::string> known = StatementsOf(included, manager.Names());
+    for (const std::string& statement : StatementsOf(changes, manager.Names()))
+        if (std::ranges::count(known, statement) == 0) writer.Raw(statement);
+    for (const auto& [id, edits] : included.edits)
+        if (!changes.edits.contains(id)) writer.Edits({.layout = id});
     return writer.Take();
 }
 
@@ -196,8 +222,18 @@ std::filesystem::path UserDefinitionsFile::PlainPath() const {
     return folder_ / DataFiles::UserDefinitions.plain;
 }
 
+// Included sources are files that the user has written, so they are usually plain. Only those in the data
+// folder are read.
+std::optional<std::string> UserDefinitionsFile::ReadInclude(std::string_view name) const {
+    if (std::filesystem::path(name).filename() != name || name == "." || name == "..") return std::nullopt;
+    auto text = files_.Read(folder_ / name);
+    if (!text && files_.Enciphered()) text = PlainFiles().Read(folder_ / name);
+    return text ? std::optional(std::move(*text)) : std::nullopt;
+}
+
 Status UserDefinitionsFile::Load() {
-    const auto accept = [&](std::string_view text) { return bool(manager_.CompileUser(text)); };
+    const auto include = [&](std::string_view name) { return ReadInclude(name); };
+    const auto accept = [&](std::string_view text) { return bool(manager_.CompileUser(text, include)); };
     const bool takeOver = Path() != PlainPath() && !exists(Path()) && exists(PlainPath());
     if (!takeOver) {
         const auto text = files_.ReadOrRecover(Path(), accept);

@@ -26,6 +26,7 @@ public:
 private:
     std::filesystem::path Path() const;
     std::filesystem::path PlainPath() const;
+    std::optional<std::string> ReadInclude(std::string_view name) const;
 
     TPropertyManager& manager_;
     StoredFiles& files_;
