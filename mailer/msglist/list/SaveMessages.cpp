@@ -44,6 +44,15 @@ int TypeOf(const QString& fileName, int chosenType) {
     return known == std::end(kFileTypes) ? chosenType : static_cast<int>(known - kFileTypes) + 1;
 }
 
+// What follows a dot may be part of the name, as in "plan v1.2".
+bool LacksExtension(const QString& fileName, bool isAnyTypeChosen) {
+    const QString extension = QFileInfo(fileName).suffix().toLower();
+    if (isAnyTypeChosen || extension.isEmpty()) return extension.isEmpty();
+    return extension != QLatin1String("mbx") && std::ranges::none_of(kFileTypes, [&](const FileType& type) {
+               return extension == QLatin1String(type.extension);
+           });
+}
+
 Answer AskAboutFile(QWidget* owner, TextId text, const QString& file) {
     Prompt question;
     question.text = FormatText(text, file.toStdString());
@@ -79,7 +88,7 @@ std::optional<ExportTarget> ChooseFile(Services& services, MessageId first, bool
         dialog.initialDir = QFileInfo(dialog.fileName).absolutePath();
         services.settings.Set<"Last save path">(dialog.initialDir.toStdString());
         const FileType& type = kFileTypes[index - 1];
-        if (QFileInfo(dialog.fileName).suffix().isEmpty())
+        if (LacksExtension(dialog.fileName, mode != SaveMode::Mailbox && dialog.filterIndex == kTypeCount))
             dialog.fileName += u'.' + QLatin1String(type.extension);
         ExportTarget target{type.format, dialog.fileName.toStdString()};
         if (!QFileInfo::exists(dialog.fileName)) return target;

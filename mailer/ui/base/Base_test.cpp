@@ -91,20 +91,27 @@ TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
     const TestFolder elsewhere;
     ASSERT_TRUE(strip.save(QString::fromStdString(elsewhere / "private.png")));
     std::filesystem::create_symlink(elsewhere / "private.png", folder / "BMPS/link.png");
+    // A black picture with a blue pixel.
+    QImage bmp(16, 16, QImage::Format_RGB32);
+    bmp.fill(Qt::black);
+    bmp.setPixel(8, 8, qRgb(0, 0, 9));
+    ASSERT_TRUE(bmp.save(QString::fromStdString(folder / "BMPS/old.bmp")));
     const QByteArray foreign = QByteArray::fromStdString(elsewhere / "private.png"),
                      above = "../../" + QByteArray::fromStdString(elsewhere.Path().filename().string()) +
                              "\\private.png";
-    skin.write(QByteArray(R"(<joxskin><bitmaps><bitmap id="s" file="strip.png" cropx="4" cropy="4"/></bitmaps>
+    skin.write(
+        QByteArray(
+            R"(<joxskin><sizes><size id="ToolbarIcons" width="28" height="28"/></sizes><bitmaps><bitmap id="s" file="strip.png" cropx="4" cropy="4"/></bitmaps>
         <animations><animation id="spin" size="BigIcons"><frame glyph="a"/><frame glyph="b" time="70"/></animation></animations>
         <glyphs><source bitmap="s" size="MenuIcons"/><grid/>
           <glyph id="a"/><glyph id="b"/><glyph id="c"/><glyph id="d"/><glyph id="EDIT_CUT"/>
           <glyph id="a" col="2" row="1"/><glyph id="same" alias="b"/><glyph id="outside" col="4" row="0"/>
           <glyphex id="own" file="strip.png" xofs="52" yofs="20"/>
           <glyphex id="foreign" file="FOREIGN"/><glyphex id="above" file="ABOVE"/>
-          <glyphex id="linked" file="link.png"/>
+          <glyphex id="linked" file="link.png"/><glyphex id="old" file="old.bmp"/>
           <source bitmap="unknown"/><glyph id="lost" col="0" row="0"/></glyphs></joxskin>)")
-                   .replace("FOREIGN", foreign)
-                   .replace("ABOVE", above));
+            .replace("FOREIGN", foreign)
+            .replace("ABOVE", above));
     skin.close();
 
     LoadUserSkin(folder.Path());
@@ -112,6 +119,11 @@ TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
         {"d", 3}, {"edit_cut", 4}, {"a", 6}, {"same", 1}, {"own", 7}};
     for (const auto& [id, cell] : cells)
         EXPECT_EQ(ColorsOf(Glyph(id), 16, 2), QSet<QRgb>{qRgb(0, 0, cell)}) << id;
+    const QImage old = Glyph("old").pixmap(16).toImage();
+    EXPECT_EQ(old.pixelColor(0, 0).alpha(), 0);
+    EXPECT_EQ(old.pixelColor(8, 8), QColor(0, 0, 9));
+    EXPECT_EQ(GetSkinParser().DeclaredSize("ToolbarIcons"), QSize(28, 28));
+    EXPECT_EQ(GetSkinParser().DeclaredSize("MenuIcons"), std::nullopt);
     EXPECT_TRUE(Glyph("outside").isNull() && Glyph("lost").isNull());
     for (const char* id : {"foreign", "above", "linked"}) EXPECT_TRUE(Glyph(id).isNull()) << id;
     const TAnimation spin = FindAnimation("spin");

@@ -15,6 +15,18 @@ constexpr QSize kSmall(16, 16), kLarge(32, 32), kSourceDefault(24, 24);
 constexpr int kMaxNumber = 20'000; // keeps all products of attributes within an int
 constexpr qint64 kMaxPictureBytes = 64 << 20;
 
+// Pictures in this format have no transparency of their own, so the colour of the first pixel stands for it.
+QImage WithoutBackground(const QImage& opaque) {
+    if (opaque.isNull()) return opaque;
+    QImage picture = opaque.convertToFormat(QImage::Format_RGB32).convertToFormat(QImage::Format_ARGB32);
+    const QRgb background = picture.pixel(0, 0);
+    for (int y = 0; y < picture.height(); ++y) {
+        auto* line = reinterpret_cast<QRgb*>(picture.scanLine(y));
+        std::replace(line, line + picture.width(), background, QRgb(0));
+    }
+    return picture;
+}
+
 }
 
 class TXMLGlyphParser::Element {
@@ -75,7 +87,7 @@ bool TXMLGlyphParser::Load(const QString& file, const QStringList& pictureFolder
         if (section.isEmpty() && sections.contains(element.name))
             section = element.name;
         else if (section == "sizes" && element.name == "size")
-            sizes_[element.Text("id")] = element.Size(kSmall);
+            declaredSizes_[element.Text("id")] = sizes_[element.Text("id")] = element.Size(kSmall);
         else if (section == "animations" && element.name == "animation")
             ReadAnimation(element, reader);
         else if (section == "bitmaps" && element.name == "bitmap")
@@ -107,7 +119,9 @@ QImage TXMLGlyphParser::LoadPicture(const QString& name) const {
         // A skin comes from somebody else, so it must not name files elsewhere.
         if (!LiesIn(place, path)) continue;
         QFile file(QString::fromStdString(path.string()));
-        if (file.open(QIODevice::ReadOnly)) return DecodePicture(file.read(kMaxPictureBytes)).ValueOr({});
+        if (!file.open(QIODevice::ReadOnly)) continue;
+        const QImage picture = DecodePicture(file.read(kMaxPictureBytes)).ValueOr({});
+        return endsWith(".bmp") ? WithoutBackground(picture) : picture;
     }
     return {};
 }
@@ -194,6 +208,12 @@ QImage TXMLGlyphParser::FindVariant(const QString& id, QSize size) const {
     const auto exact = std::ranges::find(variants, size, [](const Variant& v) { return v.rect.size(); });
     const Variant& variant = exact == variants.end() ? variants.front() : *exact;
     return variant.bitmap->copy(variant.rect);
+}
+
+std::optional<QSize> TXMLGlyphParser::DeclaredSize(const QString& id) const {
+    const auto found = declaredSizes_.find(id);
+    const bool isUsable = found != declaredSizes_.end() && !found->second.isEmpty();
+    return isUsable ? std::optional(found->second) : std::nullopt;
 }
 
 const TXMLGlyphParser::Animation* TXMLGlyphParser::FindAnimation(const QString& id) const {

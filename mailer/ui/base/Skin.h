@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <map>
 #include <memory>
+#include <optional>
 #include <vector>
 
 class QXmlStreamReader;
@@ -33,6 +34,8 @@ public:
     // Returns the variant of exactly that size, or else the first one. Null for an unknown glyph.
     QImage FindVariant(const QString& id, QSize size) const;
     const Animation* FindAnimation(const QString& id) const;
+    // Returns the named size, such as "MenuIcons", if a skin declares it.
+    std::optional<QSize> DeclaredSize(const QString& id) const;
 
 private:
     using Bitmap = std::shared_ptr<QImage>; // shared, so that redefining it changes the glyphs cut from it
@@ -57,7 +60,7 @@ private:
     void Register(const QString& id, const Bitmap& bitmap, const QRect& rect);
 
     QStringList pictureFolders_;
-    std::map<QString, QSize> sizes_;
+    std::map<QString, QSize> sizes_, declaredSizes_;
     std::map<QString, Bitmap> bitmaps_;
     std::map<QString, Definition> glyphs_; // by upper-cased id
     std::map<QString, Animation> animations_;

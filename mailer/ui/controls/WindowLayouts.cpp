@@ -15,6 +15,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/Skin.h"
 #include "ui/controls/Accelerators.h"
 #include "ui/controls/CommandAtFocus.h"
 #include "ui/controls/MenuNavigator.h"
@@ -279,8 +280,10 @@ void WindowLayouts::BuildToolBar(const TPropertyLayout& layout, TLayoutCollectio
     if (stays && std::exchange(placement.hidden, false)) entry.placement = placement.ToText();
     auto* bar = new QToolBar(QString::fromStdString(layout.caption.Get()), window_);
     bar->setObjectName(NameOf(layout.id));
-    const int size = placement.smallGlyphs || options.simpleToolbarIcons ? 16 : 22;
-    bar->setIconSize({size, size});
+    const bool isSmall = placement.smallGlyphs || options.simpleToolbarIcons;
+    bar->setIconSize(GetSkinParser()
+                         .DeclaredSize(isSmall ? "MenuIcons" : "ToolbarIcons")
+                         .value_or(isSmall ? QSize(16, 16) : QSize(22, 22)));
     bar->setToolButtonStyle(options.toolbarCaptions ? Qt::ToolButtonTextUnderIcon
                                                     : Qt::ToolButtonTextBesideIcon);
     OfferToolBarsMenu(bar, layout.id);

@@ -131,6 +131,14 @@ TEST(FileDialogs, SaveAddsTheExtensionAndAsksBeforeWritingOver) {
     WhenOpen([](QWidget& window) { static_cast<QFileDialog&>(window).reject(); });
     EXPECT_FALSE(dialog.Execute(nullptr));
     EXPECT_EQ(dialog.fileName.toStdString(), (folder / "free.eml").string());
+
+    const std::pair<const char*, const char*> names[] = {
+        {"plan v1.2", "plan v1.2.eml"}, {"plan.EML", "plan.EML"}, {"plan.msg", "plan.msg"}};
+    for (const auto& [typed, name] : names) {
+        WhenOpen([typed](QWidget& window) { Type(window, typed); });
+        ASSERT_TRUE(dialog.Execute(nullptr));
+        EXPECT_EQ(dialog.fileName.toStdString(), (folder / name).string());
+    }
 }
 
 TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
@@ -164,6 +172,22 @@ TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     EXPECT_TRUE(PlaceFormOnScreen(opened, {10, 20, 5000, 4000}));
     EXPECT_EQ(opened.geometry().right(), screen.right()) << "it comes from a larger screen";
     EXPECT_LT(opened.geometry().bottom(), screen.bottom()) << "the title bar takes some of the height";
+    CloseFormSizes();
+}
+
+// As by a window manager that reports the new state last.
+TEST(FormPlacement, AWindowThatIsMaximisedBySizeFirstKeepsItsNormalPlace) {
+    TestFolder folder;
+    PlainFiles files;
+    OpenFormSizes(files, folder.Path());
+    QWidget form;
+    form.setGeometry(40, 30, 500, 300);
+    form.show();
+    form.resize(520, 320);
+    const QRect normal = PlaceOfForm(form);
+    form.setGeometry(form.screen()->availableGeometry());
+    form.setWindowState(Qt::WindowMaximized);
+    EXPECT_EQ(PlaceOfForm(form), normal);
     CloseFormSizes();
 }
 

@@ -41,6 +41,18 @@ QString FirstExtension(const QString& filter, int filterIndex) {
                : QString();
 }
 
+// Returns whether the name ends in one of the filter's file types. What follows a dot may be part of the
+// name, as in "plan v1.2".
+bool HasFileType(const QString& name, const QString& filter) {
+    const QStringList parts = filter.split('|');
+    for (int i = 1; i < parts.size(); i += 2)
+        for (const QString& mask : parts[i].split(';', Qt::SkipEmptyParts))
+            if (const QString end = mask.trimmed().mid(1);
+                end.size() > 1 && !end.contains('*') && name.endsWith(end, Qt::CaseInsensitive))
+                return true;
+    return false;
+}
+
 // Qt's own dialog starts so small that the dates are cut.
 void GiveSpace(QFileDialog& dialog) {
     constexpr QSize kSize(860, 560);
@@ -64,7 +76,7 @@ bool TOpenDialog::Execute(QWidget* parent) {
     dialog->setFileMode(Saves()            ? QFileDialog::AnyFile
                         : allowMultiSelect ? QFileDialog::ExistingFiles
                                            : QFileDialog::ExistingFile);
-    dialog->setOption(QFileDialog::DontConfirmOverwrite, !confirmsOverwrite);
+    dialog->setOption(QFileDialog::DontConfirmOverwrite); // The name may not be complete yet.
     if (!filters.isEmpty()) {
         dialog->setNameFilters(filters);
         dialog->selectNameFilter(filters.value(filterIndex - 1));
@@ -94,10 +106,13 @@ bool TOpenDialog::Execute(QWidget* parent) {
 // Adds the extension that a typed name lacks. Returns false if that file exists and the user wants to keep
 // it.
 bool TOpenDialog::CompleteName(QWidget& dialog) {
-    if (!QFileInfo(files[0]).suffix().isEmpty() || defaultExtension.isEmpty()) return true;
-    const QString chosen = FirstExtension(filter, filterIndex);
-    files[0] += '.' + (chosen.isEmpty() ? defaultExtension : chosen);
-    if (!QFileInfo::exists(files[0])) return true;
+    const QString chosen = FirstExtension(filter, filterIndex), suffix = QFileInfo(files[0]).suffix();
+    const bool isComplete = chosen.isEmpty() ? !suffix.isEmpty()
+                                             : HasFileType(files[0], filter) ||
+                                                   suffix.compare(defaultExtension, Qt::CaseInsensitive) == 0;
+    if (!isComplete && !defaultExtension.isEmpty())
+        files[0] += '.' + (chosen.isEmpty() ? defaultExtension : chosen);
+    if (!confirmsOverwrite || !QFileInfo::exists(files[0])) return true;
     const std::string question = FormatText(Text::TheFileAlreadyExistsDo, files[0].toStdString());
     return ShowConfirmation(&dialog, {.text = question,
                                       .buttons = Buttons::YesNo,

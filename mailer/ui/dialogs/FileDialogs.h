@@ -21,8 +21,8 @@ public:
     QString fileName;         // proposed; a name from outside must have been cleaned
     QString defaultExtension; // for a name typed without one, unless the chosen filter has its own
     bool allowMultiSelect = false;
-    bool confirmsOverwrite = true; // Turn this off only together with an empty `defaultExtension`.
-    QStringList files;             // all that were chosen; `fileName` is the first
+    bool confirmsOverwrite = true;
+    QStringList files; // all that were chosen; `fileName` is the first
 
     std::function<void()> onTypeChange; // `filterIndex` has changed while the dialog is open
 

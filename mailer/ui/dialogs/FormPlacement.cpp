@@ -1,6 +1,7 @@
 #include "ui/dialogs/FormPlacement.h"
 
-#include <QGuiApplication>
+#include <QApplication>
+#include <QEvent>
 #include <QScreen>
 #include <QStyle>
 #include <QWidget>
@@ -19,7 +20,10 @@ namespace {
 constexpr std::string_view kFileName = "integers.ini";
 constexpr int kMinimisedPlace = -10000; // Minimised windows used to be stored this far out.
 constexpr QSize kGrip(48, 16);          // the part of a title bar that must be visible
+constexpr Qt::WindowStates kNotNormal = Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen;
 enum State { kNormal = 0, kMaximised = 1, kMinimised = 2 };
+
+constexpr char kNormalPlace[] = "normalPlace"; // A window's property.
 
 std::unique_ptr<TBigIniFile> theFile; // main thread only
 
@@ -46,6 +50,29 @@ const QScreen* ScreenShowing(const QRect& rect) {
     return nullptr;
 }
 
+// Returns whether the size is what a window manager gives to a maximised window.
+bool FillsScreen(const QWidget& form, QSize size) {
+    const QSize space = form.screen()->availableSize();
+    return size.width() * 20 >= space.width() * 19 && size.height() * 10 >= space.height() * 9;
+}
+
+void NotePlace(QWidget& form) { form.setProperty(kNormalPlace, QRect(form.pos(), form.size())); }
+
+// Notes where each window is before it is maximised. Some window managers resize a window first and report
+// its new state afterwards, and then Qt takes the maximised size for the normal one.
+class PlaceWatcher final : public QObject {
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if ((event->type() != QEvent::Resize && event->type() != QEvent::Move) || !watched->isWidgetType())
+            return false;
+        auto& form = static_cast<QWidget&>(*watched);
+        const bool isForm = form.windowType() == Qt::Window || form.windowType() == Qt::Dialog;
+        if (isForm && !(form.windowState() & kNotNormal) && !FillsScreen(form, form.size())) NotePlace(form);
+        return false;
+    }
+};
+
+std::unique_ptr<PlaceWatcher> theWatcher;
+
 QSize Resolution(const QWidget& form) {
     return {qRound(form.screen()->logicalDotsPerInchX()), qRound(form.screen()->logicalDotsPerInchY())};
 }
@@ -54,9 +81,14 @@ QSize Resolution(const QWidget& form) {
 
 void OpenFormSizes(StoredFiles& files, const std::filesystem::path& dataFolder) {
     theFile = std::make_unique<TBigIniFile>(files, dataFolder / kFileName);
+    theWatcher = std::make_unique<PlaceWatcher>();
+    qApp->installEventFilter(theWatcher.get());
 }
 
-void CloseFormSizes() { theFile.reset(); }
+void CloseFormSizes() {
+    theFile.reset();
+    theWatcher.reset();
+}
 
 bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     if (place.left() < kMinimisedPlace && place.top() < kMinimisedPlace) return false;
@@ -81,14 +113,15 @@ bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
         form.resize(target.size());
     }
     form.move(target.topLeft());
+    NotePlace(form);
     return true;
 }
 
 QRect PlaceOfForm(const QWidget& form) {
-    const bool isNormal =
-        !(form.windowState() & (Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen));
     const QRect normal = form.normalGeometry();
-    if (isNormal || normal.isEmpty()) return {form.pos(), form.size()};
+    if (!(form.windowState() & kNotNormal) || normal.isEmpty()) return {form.pos(), form.size()};
+    const QRect noted = form.property(kNormalPlace).toRect();
+    if (!noted.isEmpty() && FillsScreen(form, normal.size())) return noted;
     // A window is moved by the corner of its frame.
     return normal.translated(form.frameGeometry().topLeft() - form.geometry().topLeft());
 }

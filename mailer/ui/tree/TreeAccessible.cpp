@@ -174,7 +174,11 @@ public:
         return View().Nodes().IsSelected(View().Nodes().RowToNode(row));
     }
     bool selectRow(int row) override {
-        View().SelectNode(View().Nodes().RowToNode(row));
+        const TreeNode node = View().Nodes().RowToNode(row);
+        if (View().Nodes().IsMultiSelect() && View().Nodes().SelectedCount() > 0)
+            View().Nodes().SetSelected(node, true);
+        else
+            View().SelectNode(node);
         return isRowSelected(row);
     }
     bool selectColumn(int) override { return false; }

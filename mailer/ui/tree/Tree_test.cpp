@@ -482,6 +482,9 @@ TEST_F(TreeView, ScreenReadersFindCells) {
     EXPECT_EQ(tree->childAt(other.x(), other.y()), table->cellAt(1, 0));
     EXPECT_TRUE(table->selectRow(1));
     EXPECT_EQ(Selected(), "1");
+    EXPECT_TRUE(table->selectRow(0));
+    EXPECT_EQ(table->selectedRowCount(), 2);
+    EXPECT_TRUE(table->unselectRow(0));
 
     QAccessibleInterface* gone = table->cellAt(1, 0);
     view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
