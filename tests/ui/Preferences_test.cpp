@@ -341,7 +341,7 @@ TEST_F(PreferencesTest, ProfilesAreEditedOnTwoPages) {
     EXPECT_TRUE(quoteFont(profiles[0]->GetSettings()).italic());
 }
 
-TEST_F(PreferencesTest, AHotKeyNeedsAModifierAndNoOtherUse) {
+TEST_F(PreferencesTest, AHotKeyNeedsNoOtherUseAndUsuallyAModifier) {
     constexpr int kCtrlAltM = 0xC04D, kCtrlAltN = 0xC04E;
     GetSettings().Set<"Hotkeys/%d">(kCtrlAltM, 1001);
     Edit(P::HotKeys, [](TGlobalPrefDlg& dialog) { // The tests' platform has no global keys.
@@ -362,6 +362,8 @@ TEST_F(PreferencesTest, AHotKeyNeedsAModifierAndNoOtherUse) {
             EXPECT_EQ(field.text(), none);
             QTest::keyClick(&field, Qt::Key_N);
             EXPECT_EQ(field.text(), none);
+            QTest::keyClick(&field, Qt::Key_F12);
+            EXPECT_EQ(field.text(), "F12");
             QTest::keyClick(&field, Qt::Key_N, Qt::ControlModifier | Qt::AltModifier);
         });
         SelectRow(dialog, "lHotKeys", "Check mail for all accounts");

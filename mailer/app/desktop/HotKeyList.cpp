@@ -1,5 +1,6 @@
 #include "app/desktop/HotKeyList.h"
 
+#include <X11/XF86keysym.h>
 #include <X11/keysym.h>
 #include <xcb/xcb.h>
 
@@ -25,12 +26,29 @@ constexpr std::uint16_t kLockStates[] = {0, XCB_MOD_MASK_LOCK, XCB_MOD_MASK_2,
                                          XCB_MOD_MASK_LOCK | XCB_MOD_MASK_2};
 constexpr std::uint16_t kModifiers = XCB_MOD_MASK_SHIFT | XCB_MOD_MASK_CONTROL | XCB_MOD_MASK_1;
 
-constexpr std::pair<Qt::Key, xcb_keysym_t> kNamedKeys[] = {
-    {Qt::Key_Backspace, XK_BackSpace}, {Qt::Key_Tab, XK_Tab},       {Qt::Key_Return, XK_Return},
-    {Qt::Key_Pause, XK_Pause},         {Qt::Key_Escape, XK_Escape}, {Qt::Key_PageUp, XK_Prior},
-    {Qt::Key_PageDown, XK_Next},       {Qt::Key_End, XK_End},       {Qt::Key_Home, XK_Home},
-    {Qt::Key_Left, XK_Left},           {Qt::Key_Up, XK_Up},         {Qt::Key_Right, XK_Right},
-    {Qt::Key_Down, XK_Down},           {Qt::Key_Insert, XK_Insert}, {Qt::Key_Delete, XK_Delete}};
+constexpr std::pair<Qt::Key, xcb_keysym_t> kNamedKeys[] = {{Qt::Key_Backspace, XK_BackSpace},
+                                                           {Qt::Key_Tab, XK_Tab},
+                                                           {Qt::Key_Return, XK_Return},
+                                                           {Qt::Key_Pause, XK_Pause},
+                                                           {Qt::Key_Escape, XK_Escape},
+                                                           {Qt::Key_PageUp, XK_Prior},
+                                                           {Qt::Key_PageDown, XK_Next},
+                                                           {Qt::Key_End, XK_End},
+                                                           {Qt::Key_Home, XK_Home},
+                                                           {Qt::Key_Left, XK_Left},
+                                                           {Qt::Key_Up, XK_Up},
+                                                           {Qt::Key_Right, XK_Right},
+                                                           {Qt::Key_Down, XK_Down},
+                                                           {Qt::Key_Insert, XK_Insert},
+                                                           {Qt::Key_Delete, XK_Delete},
+                                                           {Qt::Key_VolumeMute, XF86XK_AudioMute},
+                                                           {Qt::Key_VolumeDown, XF86XK_AudioLowerVolume},
+                                                           {Qt::Key_VolumeUp, XF86XK_AudioRaiseVolume},
+                                                           {Qt::Key_MediaNext, XF86XK_AudioNext},
+                                                           {Qt::Key_MediaPrevious, XF86XK_AudioPrev},
+                                                           {Qt::Key_MediaStop, XF86XK_AudioStop},
+                                                           {Qt::Key_MediaPlay, XF86XK_AudioPlay},
+                                                           {Qt::Key_LaunchMail, XF86XK_Mail}};
 
 xcb_keysym_t SymbolOf(Qt::Key key) {
     if (key >= Qt::Key_F1 && key <= Qt::Key_F35) return XK_F1 + (key - Qt::Key_F1);

@@ -53,20 +53,23 @@ QString TopicOf(const QWidget& window) {
         {"BackupCentre", "Backup and restore"},
         {"FolderEditor", "Looking after folders"},
         {"FolderMaintenancer", "Looking after folders"},
+        {"GlobalPrefDlg", "Preferences"},
         {"KeyManager", "Signing and encrypting"},
         {"MessageFinder", "Searching"},
         {"MsgEditor", "Writing"},
         {"MsgHunter", "Looking after folders"},
+        {"PgpSettings", "Signing and encrypting"},
         {"SmartJox", "The scheduler and the notepad"},
         {"TAVDoctorForm", "Plug-ins and virus checkers"},
+        {"TNetworkCfg", "Getting and reading mail"},
+        {"TSMIMEPrefsForm", "Signing and encrypting"},
         {"TUserDialog", "Account properties"}};
     for (const QWidget* owner = &window; owner; owner = owner->parentWidget()) {
         for (const auto& [name, heading] : kTopics)
             if (owner->objectName() == QLatin1String(name)) return QLatin1String(heading);
-        // All other dialogs with a Help button belong to the preferences.
-        if (owner->isWindow() && owner->findChild<QWidget*>("bHelp")) return QStringLiteral("Preferences");
     }
-    return {};
+    // All other dialogs with a Help button belong to the preferences.
+    return window.window()->findChild<QWidget*>("bHelp") ? QStringLiteral("Preferences") : QString();
 }
 
 // Runs `open` when F1 is pressed in a window that has no use for the key itself.

@@ -56,7 +56,7 @@ void StoreOwnMode(TMailFolder& folder, ViewSlot slot, const TDataContainer& mode
     folder.SetValue(id - kLegacyDistance, Binary{ViewRecordToLegacy(record)});
 }
 
-Status SetAccountMode(TUser& account, ViewSlot slot, const TDataContainer& mode) {
+void StoreAccountMode(TUser& account, ViewSlot slot, const TDataContainer& mode) {
     TDataContainer folded;
     Fold(folded, RangeOf(kAccountRanges, slot), mode);
     // These are written even if the mode lacks them, so that no earlier value remains.
@@ -64,7 +64,6 @@ Status SetAccountMode(TUser& account, ViewSlot slot, const TDataContainer& mode)
                              TViewMode::kGroupByDate})
         folded.SetValue(RangeOf(kAccountRanges, slot) + flag.number, mode.Get(flag));
     for (const auto& entry : folded.Entries()) account.SetValue(entry.id, entry.value);
-    return account.SaveSettings();
 }
 
 }
@@ -98,7 +97,8 @@ Status SetViewMode(TMailFolder& folder, ViewSlot slot, const TDataContainer& mod
         case ViewSource::Parent:
             return folder.Parent() ? SetViewMode(*folder.Parent(), slot, mode, config) : Status();
         case ViewSource::Account:
-            return SetAccountMode(folder.Account(), slot, mode);
+            StoreAccountMode(folder.Account(), slot, mode);
+            return folder.Account().SaveSettings();
         default: {
             TViewMode& shared = SharedModeOf(folder, config);
             AssignViewMode(shared, mode);
@@ -111,6 +111,12 @@ Status SetNamedViewMode(TMailFolder& folder, const TViewMode* mode) {
     folder.Set(FolderProperty::ViewSource, std::int32_t(mode ? ViewSource::Named : ViewSource::Own));
     folder.Set(FolderProperty::ViewModeName, mode ? mode->Get(TViewMode::kIdent) : std::string());
     return folder.Save();
+}
+
+Status SetAccountViewMode(TUser& account, const TDataContainer& mode) {
+    for (const ViewSlot slot : {ViewSlot::MainWindow, ViewSlot::OwnWindow})
+        StoreAccountMode(account, slot, mode);
+    return account.SaveSettings();
 }
 
 Status CopyViewSettingsTo(const TMailFolder& folder, TMailFolder& target, TConfigDB& config) {

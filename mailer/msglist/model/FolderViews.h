@@ -8,6 +8,7 @@
 namespace mailer {
 class TConfigDB;
 class TMailFolder;
+class TUser;
 class TViewMode;
 }
 
@@ -26,6 +27,9 @@ std::optional<TDataContainer> GetViewMode(const TMailFolder& folder, ViewSlot sl
 Status SetViewMode(TMailFolder& folder, ViewSlot slot, const TDataContainer& mode, TConfigDB& config);
 // With null the folder uses its own modes again.
 Status SetNamedViewMode(TMailFolder& folder, const TViewMode* mode);
+
+// Sets the mode of all folders that follow their account, in both slots.
+Status SetAccountViewMode(TUser& account, const TDataContainer& mode);
 
 // Makes the target look like the folder: it gets the same named mode, or else copies of the folder's modes.
 Status CopyViewSettingsTo(const TMailFolder& folder, TMailFolder& target, TConfigDB& config);

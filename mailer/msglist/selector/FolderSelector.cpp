@@ -100,7 +100,7 @@ void TFolderSelector::FillTree(const FolderRequest& request) {
             return std::ranges::find(*request.checked, &folder) != request.checked->end();
         });
         if (!Has(sfCheckAll)) tree_->Nodes().ExpandToChecked();
-        // An account is not part of the result, so its box stands for its folders.
+        // An account's box stands for its folders.
         connect(tree_, &TXTreeView::ItemChecked, this, [this](TreeNode node, bool checked) {
             const TMailFolder* folder = tree_->FolderAt(node);
             if (folder && folder->IsRoot()) tree_->Nodes().SetCheckedTree(node, checked);
@@ -185,6 +185,11 @@ FolderChoice TFolderSelector::Choice() const {
     });
     if (choice.all) return choice;
     choice.checked = tree_->CheckedFolders();
+    nodes.ForEachNode([&](TreeNode node) {
+        TMailFolder* folder = nodes.IsChecked(node) ? tree_->FolderAt(node) : nullptr;
+        if (folder && folder->IsRoot()) choice.accounts.push_back(folder);
+        return true;
+    });
     if (choice.checked.empty() && Has(sfRequireFolder) && choice.folder) choice.checked = {choice.folder};
     return choice;
 }

@@ -23,7 +23,7 @@ enum FolderSelectorFlag : std::uint32_t {
     sfNoSharedFolders = 0x10,
     sfNoVirtual = 0x20,
     sfVirtualOnly = 0x40,
-    sfFoldersOnly = 0x100, // always in effect: the result never lists accounts
+    sfFoldersOnly = 0x100, // always in effect: `checked` never lists accounts
     sfAccessibleOnly = 0x200,
     sfExpandAsTree = 0x400,
     sfViewModeColumn = 0x800,
@@ -51,6 +51,7 @@ struct FolderRequest {
 struct FolderChoice {
     TMailFolder* folder = nullptr; // the selected one; an account yields its Inbox
     std::vector<TMailFolder*> checked = {};
+    std::vector<TMailFolder*> accounts = {}; // the root folders of the checked accounts
     bool all = false, subfolders = false, toClipboard = false;
 };
 

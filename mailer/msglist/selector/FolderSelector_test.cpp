@@ -51,6 +51,17 @@ TEST_F(FolderSelector, ReturnsCheckedFolders) {
     EXPECT_EQ(Run({.flags = sfCheckAll, .checked = List{}}, press(nullptr))->checked, Folders().All());
 }
 
+TEST_F(FolderSelector, ReturnsCheckedAccountsBesideTheirFolders) {
+    const auto choice = Run({.checked = List{}}, [&](WindowHand hand, FolderView& tree) {
+        tree.SelectFolder(Folders().Root());
+        QTest::keyClick(&tree, Qt::Key_Space);
+        hand.Click("bOK");
+    });
+    ASSERT_TRUE(choice);
+    EXPECT_EQ(choice->checked, Folders().All());
+    EXPECT_EQ(choice->accounts, List{&Folders().Root()});
+}
+
 TEST_F(FolderSelector, SelectsTheFolderThatItsDialogCreates) {
     const auto run = [this] {
         return Run({.initial = &Folder("Work"), .checked = List{}}, [](WindowHand hand, FolderView&) {

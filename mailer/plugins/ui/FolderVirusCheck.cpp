@@ -17,13 +17,13 @@
 #include "plugins/antivirus/FolderCheck.h"
 #include "plugins/ui/TextNames.h"
 #include "settings/preferences/PageSection.h"
-#include "settings/preferences/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
+#include "ui/pages/TextNames.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Selection.h"
@@ -111,7 +111,7 @@ public:
         start_->setObjectName("bStart");
         cancel_ = buttons->addButton(QString(), QDialogButtonBox::RejectRole);
         cancel_->setObjectName("bCancel");
-        QPushButton* help = buttons->addButton(Lng(NamedText::PfHelp), QDialogButtonBox::HelpRole);
+        QPushButton* help = buttons->addButton(Lng(NamedText::PageHelp), QDialogButtonBox::HelpRole);
         help->setObjectName("bHelp");
         connect(help, &QPushButton::clicked, this, [this] { preferences::ShowHelp(services_); });
         connect(start_, &QPushButton::clicked, this,

@@ -19,7 +19,6 @@
 #include "net/jobs/ConnectionCentre.h"
 #include "settings/account/TextNames.h"
 #include "settings/preferences/PageSection.h"
-#include "settings/preferences/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
@@ -31,6 +30,7 @@
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/pages/PageDialog.h"
+#include "ui/pages/TextNames.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
@@ -93,7 +93,7 @@ TUserDialog::TUserDialog(Environment environment, TUser& account, QWidget* owner
     grid->addWidget(book_, 0, 1);
     QDialogButtonBox* buttons = MakeOkCancel(*this);
     if (Services* services = environment_.services) {
-        QPushButton* help = buttons->addButton(Lng(NamedText::PfHelp), QDialogButtonBox::HelpRole);
+        QPushButton* help = buttons->addButton(Lng(NamedText::PageHelp), QDialogButtonBox::HelpRole);
         help->setObjectName("bHelp");
         help->setShortcut(QKeySequence::HelpContents);
         connect(help, &QPushButton::clicked, this, [services] { preferences::ShowHelp(*services); });

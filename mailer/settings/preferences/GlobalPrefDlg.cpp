@@ -26,6 +26,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
+#include "ui/pages/TextNames.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
 
@@ -147,7 +148,7 @@ TGlobalPrefDlg::TGlobalPrefDlg(Services& services, std::vector<SectionSource> so
     all->addLayout(columns, 1);
     QDialogButtonBox* buttons = MakeOkCancel(*this);
     all->addWidget(buttons);
-    QPushButton* help = buttons->addButton(Lng(NamedText::PfHelp), QDialogButtonBox::HelpRole);
+    QPushButton* help = buttons->addButton(Lng(NamedText::PageHelp), QDialogButtonBox::HelpRole);
     help->setObjectName("bHelp");
     connect(help, &QPushButton::clicked, this, [this] { ShowHelp(services_); });
 

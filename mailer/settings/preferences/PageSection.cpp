@@ -13,11 +13,11 @@
 #include <QTreeWidget>
 
 #include "core/KeywordHash.h"
-#include "settings/preferences/TextNames.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/definitions/Properties.h"
 #include "ui/dialogs/OkCancelDialog.h"
+#include "ui/pages/TextNames.h"
 #include "ui/shell/MainWindow.h"
 
 namespace mailer::preferences {
@@ -172,7 +172,7 @@ void SetTabOrderByLayout(QWidget& window) {
 void ShowHelp(Services& services) { services.window.Commands().FindProperty("ActionHelpTopics"_id)->Fire(); }
 
 void AddHelpButton(OkCancelDialog& dialog, Services& services) {
-    dialog.AddButton("bHelp", Lng(NamedText::PfHelp), [&services] { ShowHelp(services); });
+    dialog.AddButton("bHelp", Lng(NamedText::PageHelp), [&services] { ShowHelp(services); });
 }
 
 }

@@ -2,7 +2,9 @@
 
 #include <QScopedValueRollback>
 
+#include "settings/preferences/PageSection.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/pages/PageDialog.h"
 #include "ui/shell/MainWindow.h"
 
 namespace mailer::preferences {
@@ -19,7 +21,11 @@ PreferencesFeature::PreferencesFeature(Services& services)
     : services_(services),
       lastPosition_(services.settings.Get<"Editor/Preference Index">()),
       runner_(*this, services.window.ListCommands(), kCommands),
-      offer_(services.interfaces.Provide<Preferences>(*this)) {}
+      offer_(services.interfaces.Provide<Preferences>(*this)) {
+    SetPageHelp([&services] { ShowHelp(services); });
+}
+
+PreferencesFeature::~PreferencesFeature() { SetPageHelp({}); }
 
 bool PreferencesFeature::PrepareExit(bool) {
     services_.settings.Set<"Editor/Preference Index">(lastPosition_);

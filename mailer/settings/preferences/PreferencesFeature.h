@@ -14,6 +14,7 @@ namespace mailer::preferences {
 class PreferencesFeature final : public Feature, private Preferences {
 public:
     explicit PreferencesFeature(Services& services);
+    ~PreferencesFeature() override;
 
     void Begin() override { runner_.UpdateEnabled(); }
     bool PrepareExit(bool mayAsk) override;

@@ -211,7 +211,9 @@ std::string TColorGroupList::CaptionForKey(std::uint32_t key, std::string_view f
 }
 
 void SortGroupsByName(std::vector<TColorGroup>& groups) {
-    std::ranges::stable_sort(groups, [](const TColorGroup& a, const TColorGroup& b) {
+    const auto rest = std::ranges::stable_partition(
+        groups, [](const TColorGroup& group) { return group.handle == TColorGroup::kDefaultHandle; });
+    std::ranges::stable_sort(rest, [](const TColorGroup& a, const TColorGroup& b) {
         return CompareText(a.GetCaption(), b.GetCaption()) < 0;
     });
 }

@@ -64,6 +64,15 @@ TEST_F(ColorGroups, LoadsWhatIsConsistentAndSavesIt) {
     EXPECT_EQ(later.GetListFont().name, "Serif");
 }
 
+TEST(ColorGroup, TheDefaultOneStaysFirstWhateverItsName) {
+    std::vector<TColorGroup> groups(3);
+    groups[0] = {.name = "Zebra"};
+    groups[1] = {.name = "Alpha", .handle = "a"};
+    groups[2] = {.name = "!VIP", .handle = "v"};
+    SortGroupsByName(groups);
+    EXPECT_EQ(groups[0].name + groups[1].name + groups[2].name, "Zebra!VIPAlpha");
+}
+
 TEST_F(ColorGroups, MergingAddsOnlyNewGroups) {
     TColorGroup own;
     own.handle = "BLUE";

@@ -7,10 +7,13 @@
 #include <QVBoxLayout>
 
 #include "ui/base/Lng.h"
+#include "ui/pages/TextNames.h"
 
 namespace mailer {
 
 namespace {
+
+std::function<void()> pageHelp;
 
 // Without this the focus would start on the buttons, which are made before the pages.
 void FocusFirstControl(QWidget& page) {
@@ -35,6 +38,8 @@ QDialogButtonBox* MakeOkCancel(QDialog& dialog) {
     return buttons;
 }
 
+void SetPageHelp(std::function<void()> showHelp) { pageHelp = std::move(showHelp); }
+
 PageDialog::PageDialog(const char* name, const QString& title, TDataContainer& settings,
                        const crypto::SecretBox& secrets, QWidget* owner)
     : QDialog(owner), settings_(settings), secrets_(secrets), book_(new QTabWidget(this)) {
@@ -45,7 +50,13 @@ PageDialog::PageDialog(const char* name, const QString& title, TDataContainer& s
     book_->setMinimumWidth(fontMetrics().averageCharWidth() * 64);
     auto* all = new QVBoxLayout(this);
     all->addWidget(book_, 1);
-    all->addWidget(MakeOkCancel(*this));
+    QDialogButtonBox* buttons = MakeOkCancel(*this);
+    all->addWidget(buttons);
+    if (!pageHelp) return;
+    QPushButton* help = buttons->addButton(Lng(NamedText::PageHelp), QDialogButtonBox::HelpRole);
+    help->setObjectName("bHelp");
+    help->setAutoDefault(false);
+    connect(help, &QPushButton::clicked, this, [] { pageHelp(); });
 }
 
 SettingsPage& PageDialog::AddPage(const char* name, std::span<const PageRow> rows, TextId tab) {

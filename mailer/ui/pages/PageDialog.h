@@ -14,6 +14,9 @@ namespace mailer {
 // Returns the buttons "bOK" and "bCancel", connected to the dialog.
 QDialogButtonBox* MakeOkCancel(QDialog& dialog);
 
+// Sets what the Help button of every PageDialog does. Later dialogs have no such button while this is null.
+void SetPageHelp(std::function<void()> showHelp);
+
 // A modal dialog of settings pages over one property bag, which only OK changes. Several pages become tabs.
 class PageDialog : public QDialog {
 public:

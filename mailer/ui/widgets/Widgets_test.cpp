@@ -115,8 +115,8 @@ TEST(ShortcutEditor, CapturesKeysAndHasACommandMode) {
     EXPECT_EQ(editor.ShortCut(), QKeySequence(Qt::Key_Escape));
 
     const std::pair<int, const char*> codes[] = {
-        {0x6052, "Ctrl+Shift+R"}, {0x8073, "Alt+F4"}, {34, "PgDown"}, {40, "Down"}, {46, "Del"},
-        {109, "Num+-"},           {191, "/"},         {221, "]"}};
+        {0x6052, "Ctrl+Shift+R"}, {0x8073, "Alt+F4"},   {34, "PgDown"}, {40, "Down"}, {46, "Del"},
+        {109, "Num+-"},           {180, "Launch Mail"}, {191, "/"},     {221, "]"}};
     for (const auto& [code, name] : codes) {
         EXPECT_EQ(KeyOfCode(code), QKeySequence(name)) << name;
         EXPECT_EQ(CodeOfKey(QKeySequence(name)), code) << name;

@@ -21,11 +21,11 @@
 #include "filters/ui/editor/RulePages.h"
 #include "filters/ui/editor/TextNames.h"
 #include "settings/preferences/PageSection.h"
-#include "settings/preferences/TextNames.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/pages/TextNames.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 #include "ui/tree/XTreeView.h"
@@ -156,7 +156,7 @@ void TActionEditor::BuildControls() {
     auto* ok = new QPushButton(Lng(Text::OkButton));
     ok->setObjectName("btnOK");
     bottom->addWidget(ok);
-    auto* help = new QPushButton(Lng(NamedText::PfHelp));
+    auto* help = new QPushButton(Lng(NamedText::PageHelp));
     help->setObjectName("btnHelp");
     bottom->addWidget(help);
     connect(help, &QPushButton::clicked, this, [this] { preferences::ShowHelp(services_); });

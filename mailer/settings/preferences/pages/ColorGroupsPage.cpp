@@ -221,7 +221,7 @@ public:
         list_->AddAction({"bEditCG", NamedText::PgEditLabel, Qt::Key_Return, [this](int row) { Edit(row); },
                           ItemList::AnyRow});
         list_->AddAction({"bDeleteCG", NamedText::PgDelete, Qt::Key_Delete, [this](int row) { Delete(row); },
-                          [](int row) { return row > 0; }});
+                          [this](int row) { return groups_[row].handle != TColorGroup::kDefaultHandle; }});
         FillColourGroupList(0);
         shown_ = groups_;
         ShowFont();

@@ -33,7 +33,16 @@ QString TextOfKey(std::int32_t code) {
     return code > 0 ? KeyOfCode(code).toString(QKeySequence::NativeText) : Lng(Text::NoShortcut);
 }
 
-// Asks for a key with a modifier. A refused key is replaced by the current one, with the reason.
+// Keys for typing would be taken away from all other programs, so they need a modifier.
+bool CanBeHotKey(const QKeySequence& key) {
+    if (CodeOfKey(key) == 0) return false;
+    const Qt::Key pressed = key[0].key();
+    return (key[0].keyboardModifiers() & ~Qt::KeypadModifier) != Qt::NoModifier ||
+           (pressed >= Qt::Key_F1 && pressed <= Qt::Key_F35) ||
+           (pressed >= Qt::Key_VolumeDown && pressed <= Qt::Key_LaunchMail);
+}
+
+// Asks for a key. A refused one is replaced by the current one, with the reason.
 class TChange_ShortCut final : public OkCancelDialog {
 public:
     TChange_ShortCut(QWidget* owner, std::int32_t current, std::function<bool(std::int32_t)> isFree)
@@ -53,7 +62,7 @@ public:
         Content().addLayout(form);
         connect(edit_, &TXShortcutEditor::Changed, this, [=, this] {
             const QKeySequence key = edit_->ShortCut();
-            const bool isUsable = Code() != 0 && key[0].keyboardModifiers() != Qt::NoModifier;
+            const bool isUsable = CanBeHotKey(key);
             const bool isTaken = isUsable && Code() != current && !isFree(Code());
             reason->setText(Lng(isTaken ? NamedText::PgAnotherFunctionAlready : NamedText::PgHoldCtrlAlt));
             if (!key.isEmpty() && (!isUsable || isTaken)) edit_->SetShortCut(KeyOfCode(current));
@@ -64,7 +73,7 @@ public:
     std::int32_t Code() const { return CodeOfKey(edit_->ShortCut()); }
 
 private:
-    // Keys without a modifier cannot be hot keys, so they keep their meaning in the dialog.
+    // These keys cannot be hot keys without a modifier, so they keep their meaning in the dialog.
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() != QEvent::KeyPress) return false;
         const QKeyCombination key = static_cast<QKeyEvent*>(event)->keyCombination();

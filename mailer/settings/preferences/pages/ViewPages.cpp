@@ -134,6 +134,9 @@ private:
         Status stored;
         for (TMailFolder* folder : choice->checked)
             if (stored) stored = msglist::SetNamedViewMode(*folder, mode);
+        // Later folders follow the account.
+        for (const TMailFolder* root : choice->accounts)
+            if (stored) stored = msglist::SetAccountViewMode(root->Account(), *mode);
         UpdateLists(services_, MessageLists::Update::ViewModes);
         Changed(ident, stored);
     }
