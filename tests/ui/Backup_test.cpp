@@ -105,6 +105,29 @@ TEST_F(BackupWindows, ADeletedFolderComesBackFromAProtectedArchive) {
     EXPECT_EQ(Folder("Inbox").GetCounts().total, 1);
 }
 
+TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
+    const fs::path file = home / "mail.kvk";
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, file.string());
+    ASSERT_TRUE(
+        Folder("Work").Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
+    ASSERT_TRUE(RunAction(options));
+    ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
+    for (const bool agrees : {false, true}) {
+        WhenOpen([&](QWidget& box) {
+            const auto& question = static_cast<QMessageBox&>(box);
+            EXPECT_THAT(question.text().toStdString(),
+                        testing::AllOf(HasSubstr("mail.kvk"), HasSubstr("Ann")));
+            for (QAbstractButton* button : question.buttons())
+                if (agrees && question.buttonRole(button) == QMessageBox::AcceptRole) return button->click();
+            QTest::keyClick(&box, Qt::Key_Return); // Cancel is the preset.
+        });
+        EXPECT_TRUE(Feature().RunSwitch("/RKVK:" + file.string()));
+        EXPECT_EQ(bool(services.store.FindFolder("\\\\Ann\\Work")), agrees);
+    }
+    EXPECT_EQ(Folder("Work").GetCounts().total, 1);
+}
+
 TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
     auto& offices = *services.interfaces.Find<filters::SortingOffices>();
     auto& scheduler = *services.interfaces.Find<organizer::OrganizerContext>();

@@ -57,9 +57,9 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
               "one ['>From here']\ntwo ['text']\n"
               "a \"%DATE ['%ATTACHFILE=\"/etc/passwd\"', '%ATTACHFILE=\"/etc/passwd\"']\n");
 
-    run = RunIn(
-        home, ProgramPath(),
-        {"/PASSWORD_FD:0", "/IMPORTU=Work;F=Trash;X;IN=all;DEL", "/EXPORTU=Work;F=Trash;O=again", "/EXIT"});
+    run = RunIn(home, ProgramPath(),
+                {"/PASSWORD_FD:0", "/IMPORTU=Work;F=Trash;X;IN=all;DEL",
+                 "/EXPORTU=Work;F=Trash;UNREAD;O=again", "/EXIT"});
     EXPECT_EQ(run.code, 0) << run.output;
     EXPECT_TRUE(!exists(home / "all") && exists(home / "again/00000003.eml"));
 

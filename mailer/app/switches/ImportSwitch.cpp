@@ -21,7 +21,8 @@ struct Import {
     MailActions& actions;
     Ref<FolderHandle> folder;
     std::vector<fs::path> patterns;
-    std::uint32_t flags = 0;
+    std::uint32_t flags = 0; // Of messages from files of their own.
+    bool marksMailboxesRead = false;
     bool deletesFiles = false;
     bool readsMailboxes = false;
 
@@ -50,7 +51,7 @@ struct Import {
         for (const fs::path& file : files) {
             const std::size_t stored = report.stored.size();
             const auto read = [&](backup::ImportSink& sink) {
-                return backup::ImportUnixMailbox(file, flags & MessageFlag::Read, sink);
+                return backup::ImportUnixMailbox(file, marksMailboxesRead, sink);
             };
             if (!backup::ImportSink(actions, folder, file.filename().string(), report, stop).Run(read)) break;
             const bool isWhole = report.stored.size() > stored && report.problems.empty();
@@ -109,6 +110,7 @@ Status RunImportSwitch(Services& services, CommandLine& line, const SwitchItems&
                   .folder = (*folder)->Handle(),
                   .patterns = {},
                   .flags = items.Has({"UNREAD", "N"}) ? 0 : MessageFlag::Read,
+                  .marksMailboxesRead = items.Has({"READ", "R"}),
                   .deletesFiles = items.Has({"DEL", "DELETE", "W"}),
                   .readsMailboxes = items.Has({"UNIX", "X"})};
     for (const std::string& pattern : items.All({"IN", "I", "FILE", "INFILE"}))

@@ -28,6 +28,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/shell/CommandLine.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 
@@ -132,7 +133,39 @@ void BackupFeature::Begin() {
     query_->show();
 }
 
-bool BackupFeature::RunSwitch(std::string_view line) { return StartsWithNoCase(line, kRestoreSwitch); }
+bool BackupFeature::RunSwitch(std::string_view line) {
+    if (!StartsWithNoCase(line, kRestoreSwitch)) return false;
+    if (std::exchange(hasRestoredAtStart_, false)) return true;
+    auto& commandLine = *services_.interfaces.Find<CommandLine>();
+    const Status restored = RestoreAfterQuestion(commandLine.ResolvePath(line.substr(kRestoreSwitch.size())));
+    if (!restored) commandLine.Fail(restored.error());
+    return true;
+}
+
+Status BackupFeature::RestoreAfterQuestion(const fs::path& file) {
+    if (centre_ || automatic_) return Error(ErrorKind::Busy, GetLng(NamedText::RestoreBusy));
+    QWidget* const owner = &services_.window.Widget();
+    const auto archive = OpenArchive(file, owner);
+    if (!archive) return archive.error().kind == ErrorKind::Cancelled ? Status() : archive.error();
+    std::vector<std::string> replaced;
+    for (const std::string& name : ArchivedAccounts({*archive}))
+        if (services_.store.Accounts().FindUser(name)) replaced.push_back(name);
+    std::string question = FormatText(NamedText::RestoreQuestion, file.string());
+    if (!replaced.empty())
+        question += "\n\n" + FormatText(NamedText::RestoreReplacesAccounts, Join(replaced, ", "));
+    if (ShowConfirmation(owner, {.text = question,
+                                 .buttons = Buttons::OkCancel,
+                                 .icon = PromptIcon::Question,
+                                 .preset = Answer::Cancel}) != Answer::Ok)
+        return {};
+    Status restored;
+    RestoreAll(*archive, [&](const JobResult& result) {
+        restored = StatusOf(result, NamedText::RestoreFailed, NamedText::RestoreFinishedWithErrors);
+        if (restored)
+            for (const std::string& note : result.notes) TellUser(note);
+    });
+    return restored;
+}
 
 bool BackupFeature::PrepareExit(bool mayAsk) {
     for (const QPointer<TBackupCentre>& centre : {centre_, automatic_})
@@ -202,21 +235,25 @@ void BackupFeature::RestoreAtFirstStart() {
         if (named.empty() && StartsWithNoCase(line, kRestoreSwitch))
             named = line.substr(kRestoreSwitch.size());
     const fs::path file = named.empty() ? FindInstallArchive(services_.dataFolder) : named;
+    hasRestoredAtStart_ = !named.empty();
     if (file.empty()) return;
     QWidget* const owner = &services_.window.Widget();
     const auto archive = OpenArchive(file, owner);
     if (!archive) return ShowError(owner, archive.error());
 
-    TBackupCentre centre(services_, Mode::Restore, owner);
+    RestoreAll(*archive, [&](const JobResult& result) {
+        const Status restored =
+            StatusOf(result, NamedText::RestoreFailed, NamedText::RestoreFinishedWithErrors);
+        if (!restored) return TellUser(restored.error().text);
+        for (const std::string& note : result.notes) TellUser(note);
+        if (std::error_code ignored; named.empty() && !result.error) fs::remove(file, ignored);
+    });
+}
+
+void BackupFeature::RestoreAll(const Archive& archive, const std::function<void(const JobResult&)>& done) {
+    TBackupCentre centre(services_, Mode::Restore, &services_.window.Widget());
     centre_ = &centre;
-    centre.Run(RestoreRequest{.archives = {*archive}, .accounts = ArchivedAccounts({*archive})},
-               [&](const JobResult& result) {
-                   const Status restored =
-                       StatusOf(result, NamedText::RestoreFailed, NamedText::RestoreFinishedWithErrors);
-                   if (!restored) return TellUser(restored.error().text);
-                   for (const std::string& note : result.notes) TellUser(note);
-                   if (std::error_code ignored; named.empty() && !result.error) fs::remove(file, ignored);
-               });
+    centre.Run(RestoreRequest{.archives = {archive}, .accounts = ArchivedAccounts({archive})}, done);
     centre.exec();
 }
 

@@ -16,7 +16,9 @@ class QDialog;
 
 namespace mailer::backup {
 
+class Archive;
 class TBackupCentre;
+struct JobResult;
 
 // The commands for backup, restore, synchronisation and import, and the automatic backup. It offers itself
 // through Services::interfaces.
@@ -46,6 +48,10 @@ private:
     void ImportFiles(TProperty& kind);
     bool HasAccount(NameId) const;
 
+    // Restores everything in the archive, and shows only the progress.
+    void RestoreAll(const Archive& archive, const std::function<void(const JobResult&)>& done);
+    // Restores into a data folder that already has accounts, if the user agrees.
+    Status RestoreAfterQuestion(const std::filesystem::path& file);
     bool ConfirmArchiveFormat();
     Status StartAutomaticBackup(const TDataContainer& options, std::function<void(Status)> done);
     void CloseSessions();
@@ -57,6 +63,7 @@ private:
     // Only one of the two has a job at a time, because jobs share the work folder.
     QPointer<TBackupCentre> centre_, automatic_;
     QPointer<QDialog> query_;
+    bool hasRestoredAtStart_ = false; // The archive that a switch of this start names.
     std::atomic<bool> runsAutomatically_ = false;
     std::list<SyncSession> closingSessions_;
     QTimer closingTimer_;

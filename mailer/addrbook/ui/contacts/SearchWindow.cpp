@@ -17,6 +17,7 @@
 #include "addrbook/ui/contacts/FilterGrid.h"
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
+#include "crypto/MasterKey.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
 #include "ui/dialogs/FormPlacement.h"
@@ -117,13 +118,18 @@ TABSearchWindow::TABSearchWindow(BookContext& context, QWidget* owner, const Boo
     UpdateButtons();
 }
 
+// The last search is sealed, because the settings file is plain. Older versions did not seal it.
+std::string TABSearchWindow::Unseal(const std::string& stored) const {
+    return crypto::SecretBox::IsSealed(stored) ? context_.services.secrets.Open(stored).ValueOr({}) : stored;
+}
+
 QWidget* TABSearchWindow::MakeSimplePage() {
     const TDataContainer settings = context_.services.settings.Copy();
     auto* page = Named<QWidget>("tsSimple");
     auto* form = new QFormLayout(page);
     for (std::size_t i = 0; const auto& field : kSimpleFields)
         form->addRow(Lng(field.caption),
-                     simple_[i++] = Named<QLineEdit>(field.name, ToQt(settings.Get(field.setting))));
+                     simple_[i++] = Named<QLineEdit>(field.name, ToQt(Unseal(settings.Get(field.setting)))));
     form->addRow(simpleAny_ = Named<QCheckBox>("cbSimpleAny", Lng(AbMatchAny)));
     simpleAny_->setChecked(settings.Get(kSetting<"LDAP Search/Simple Any">));
     return page;
@@ -137,7 +143,7 @@ QWidget* TABSearchWindow::MakeAdvancedPage() {
          {TextsOf({NameCaption, EMail, Phone, Fax, Pager, Organisation, OrganisationalUnit, City, State,
                    Country}),
           TextsOf({Present, NotPresent, Equals, NotEquals, BeginsWith, EndsWith, SoundsLike})}});
-    const std::string stored = settings.Get<"LDAP Search/Advanced">();
+    const std::string stored = Unseal(settings.Get<"LDAP Search/Advanced">());
     const std::vector<std::string_view> rows = SplitLines(stored);
     advanced_->LoadRows({rows.begin(), rows.end()});
     auto* page = Named<QWidget>("tsAdvanced");
@@ -149,12 +155,15 @@ QWidget* TABSearchWindow::MakeAdvancedPage() {
 }
 
 void TABSearchWindow::SaveConditions() {
+    const auto seal = [this](const std::string& text) {
+        return text.empty() ? text : context_.services.secrets.Seal(text);
+    };
     TDataContainer settings = context_.services.settings.Copy();
     for (std::size_t i = 0; const auto& field : kSimpleFields)
-        settings.Set(field.setting, simple_[i++]->text().toStdString());
+        settings.Set(field.setting, seal(simple_[i++]->text().toStdString()));
     settings.Set(kSetting<"LDAP Search/Simple Any">, simpleAny_->isChecked());
     settings.Set(kSetting<"LDAP Search/Advanced Any">, advancedAny_->isChecked());
-    settings.Set(kSetting<"LDAP Search/Advanced">, Join(advanced_->GetRows(), "\n"));
+    settings.Set(kSetting<"LDAP Search/Advanced">, seal(Join(advanced_->GetRows(), "\n")));
     context_.services.settings.Apply(settings);
 }
 

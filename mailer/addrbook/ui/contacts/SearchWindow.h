@@ -35,6 +35,7 @@ private:
     QWidget* MakeSimplePage();
     QWidget* MakeAdvancedPage();
     ContactSearch Conditions() const;
+    std::string Unseal(const std::string& stored) const;
     void SaveConditions();
     void Search();
     void ShowHits();
