@@ -20,7 +20,8 @@ constexpr std::int32_t kResendKind = 1;
 constexpr std::size_t kDatedCopies = 7;
 
 // The watcher owns these. A window's copy of them is out of date.
-constexpr auto kRunState = PropertyTable(E::LastRun, E::RemindedOf, E::PutOffUntil, E::PutOffOccurrence);
+constexpr auto kRunState =
+    PropertyTable(E::LastRun, E::RemindedOf, E::PutOffUntil, E::PutOffOccurrence, E::Unanswered);
 
 bool IsListed(const EventUser& user, const TTimeTemplate& event, bool AccessEntry::* right) {
     const auto isUser = [&](const AccessEntry& entry) {

@@ -133,7 +133,14 @@ Status TTaskWatcher::AddReminder(Id id, EventTime occurrence, sys_seconds due) {
     const Result<EventPtr> changed = events_.ChangeEvent(id, [&](TTimeTemplate& event) {
         event.Set(E::PutOffUntil, due.time_since_epoch().count());
         event.SetTime(E::PutOffOccurrence, occurrence);
+        event.SetUnanswered(occurrence, false);
     });
+    return changed ? Status() : changed.error();
+}
+
+Status TTaskWatcher::EndReminder(Id id, EventTime occurrence) {
+    const Result<EventPtr> changed = events_.ChangeEvent(
+        id, [occurrence](TTimeTemplate& event) { event.SetUnanswered(occurrence, false); });
     return changed ? Status() : changed.error();
 }
 
@@ -220,6 +227,7 @@ void TTaskWatcher::Scan(sys_seconds now) {
             const bool hasRun = FromFileTime(event->Get(E::LastRun)) >= event->GetStart();
             states_[id].isFinished = hasRun && (!sendsMail || events_.AddResendLinks(event->Get(E::Links)));
         }
+        for (const EventTime occurrence : event->GetUnanswered()) Remind(event, occurrence);
         if (event->Get(E::ReportMissed)) ReportMissed(event, now);
         Schedule(id, now);
         RemindOfNext(event, now);
@@ -265,8 +273,10 @@ void TTaskWatcher::ReportMissed(const EventPtr& event, sys_seconds now) {
                              std::size_t(std::clamp(event->Get(E::MaxMissed), 1, kMaxMissed)));
     if (missed.empty()) return;
     NoteRun(event->StorageId(), missed.front());
+    const std::vector<EventTime> shown = event->GetUnanswered();
     for (const EventTime occurrence : missed)
-        if (event->Get(E::Notify) && event->GetTime(E::PutOffOccurrence) != occurrence)
+        if (event->Get(E::Notify) && event->GetTime(E::PutOffOccurrence) != occurrence &&
+            std::ranges::find(shown, occurrence) == shown.end())
             Remind(event, occurrence);
     if (!event->Get(E::RunMissed)) return;
     RunList(*event, ActionTime::Start);
@@ -395,6 +405,7 @@ void TTaskWatcher::Remind(const EventPtr& event, EventTime occurrence) {
     Change(event->StorageId(), [occurrence](TTimeTemplate& stored) {
         stored.SetTime(E::RemindedOf,
                        std::max(occurrence, stored.GetTime(E::RemindedOf).value_or(occurrence)));
+        stored.SetUnanswered(occurrence, true);
     });
     if (callbacks_.remind) callbacks_.remind({event, occurrence, Hold(event->StorageId())});
 }

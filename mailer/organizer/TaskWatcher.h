@@ -56,6 +56,8 @@ public:
     void ScheduleEvent(Id id);
     // Shows the reminder of an occurrence again at `due`, also after a restart.
     Status AddReminder(Id id, EventTime occurrence, std::chrono::sys_seconds due);
+    // The user has answered the reminder. Until then, every start shows it again.
+    Status EndReminder(Id id, EventTime occurrence);
     // Runs the actions in order on a thread of their own, which keeps `hold` until it ends.
     void RunActions(ActionList actions, EventHold hold = {});
 

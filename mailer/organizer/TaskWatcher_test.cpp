@@ -110,6 +110,11 @@ struct Watcher : testing::Test {
     }
     void RunUntil(std::string_view time) { RunUntil(ToUniversalTime(At(time))); }
 
+    void AnswerReminders() {
+        for (const DueReminder& reminder : reminders)
+            EXPECT_TRUE(watcher->EndReminder(reminder.event->StorageId(), reminder.occurrence));
+    }
+
     static TTimeTemplate Event(const std::string& name, std::string_view start,
                                std::optional<TimeUnit> every = {}, int interval = 1) {
         TTimeTemplate event;
@@ -186,6 +191,7 @@ TEST_F(Watcher, RunsEachOnceAcrossBothClockChangesAndAStop) {
                                          ToUniversalTime(At("2026" + day(1) + "T080000"))));
         StartAt("2026" + day(-1) + "T200000");
         RunUntil("2026" + day(2) + "T000000");
+        AnswerReminders();
         StartAt("2026" + day(2) + "T000100");
         RunUntil("2026" + day(2) + "T230000");
 
@@ -221,6 +227,7 @@ TEST_F(Watcher, ReportsMissedOccurrencesOnlyOnce) {
     ASSERT_THAT(reminders, SizeIs(2));
     EXPECT_EQ(reminders[0].occurrence, At("20260507T090000"));
     EXPECT_EQ(reminders[1].occurrence, At("20260506T090000"));
+    AnswerReminders();
     StartAt("20260507T130000");
     Cycle();
     EXPECT_THAT(reminders, IsEmpty());
@@ -238,8 +245,30 @@ TEST_F(Watcher, RemindsAtTheNextStartIfItWasClosedAtTheTime) {
     for (const char* start : {"20260505T200000", "20260505T210000", "20260506T100000"}) {
         StartAt(start);
         Cycle();
+        AnswerReminders();
     }
     EXPECT_THAT(reminded, ElementsAre("dentist 0505T2000"));
+}
+
+TEST_F(Watcher, AnUnansweredReminderComesBackAtEveryStart) {
+    StartAt("20260504T080000");
+    for (const auto& [name, start] : {std::pair("first", "20260504T090000"), {"second", "20260504T100000"}}) {
+        TTimeTemplate event = Event(name, start);
+        for (const E::Boolean& option : {E::Notify, E::ReportMissed, E::DeleteAfter}) event.Set(option, true);
+        Store(event);
+    }
+    RunUntil("20260504T093000");
+    EXPECT_THAT(reminded, ElementsAre("first 0504T0900"));
+    for (const char* start : {"20260504T110000", "20260504T120000"}) {
+        reminded.clear();
+        StartAt(start);
+        Cycle();
+        EXPECT_THAT(reminded, testing::UnorderedElementsAre("first " + Stamp(), "second " + Stamp()));
+    }
+    AnswerReminders();
+    StartAt("20260504T130000");
+    Cycle();
+    EXPECT_THAT(reminders, IsEmpty());
 }
 
 TEST_F(Watcher, DeletesAnEventOnlyAfterItsEndAndItsReminder) {

@@ -16,6 +16,7 @@ constexpr int kMayRun = 1, kMayEdit = 2;
 // The property with this id holds the number of actions, and the following ones hold an action each.
 constexpr std::uint32_t CountId(ActionTime list) { return list == ActionTime::Start ? 99'999 : 199'999; }
 constexpr std::int32_t kMaxActions = 99'999;
+constexpr std::size_t kMaxUnanswered = 20;
 
 }
 
@@ -27,6 +28,27 @@ std::optional<EventTime> TTimeTemplate::GetTime(const E::String& property) const
 
 void TTimeTemplate::SetTime(const E::String& property, EventTime time) {
     Set(property, FileTimeToIsoBasicLocal(time));
+}
+
+std::vector<EventTime> TTimeTemplate::GetUnanswered() const {
+    const std::string text = Get(E::Unanswered);
+    std::vector<EventTime> occurrences;
+    for (const std::string_view time : Split(text, ','))
+        if (!time.empty()) occurrences.push_back(IsoBasicToFileTime(time, kNever));
+    return occurrences;
+}
+
+void TTimeTemplate::SetUnanswered(EventTime occurrence, bool isUnanswered) {
+    std::vector<EventTime> occurrences = GetUnanswered();
+    std::erase(occurrences, occurrence);
+    if (isUnanswered) occurrences.push_back(occurrence);
+    // A frequent event may have reminded for days while the user was away.
+    if (occurrences.size() > kMaxUnanswered) occurrences.erase(occurrences.begin());
+    if (occurrences.empty()) return void(Remove(E::Unanswered.number));
+    std::string text;
+    for (const EventTime time : occurrences)
+        text.append(text.empty() ? "" : ",") += FileTimeToIsoBasicLocal(time);
+    Set(E::Unanswered, text);
 }
 
 void TTimeTemplate::SetStart(EventTime start) {

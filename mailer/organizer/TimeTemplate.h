@@ -139,6 +139,8 @@ inline constexpr Integer DelayEvent{95, "DelayEvent"};
 // noted.
 inline constexpr Property<std::int64_t> DelayInstant{96, "DelayInstant"};
 inline constexpr String DelayStart{97, "DelayStart"};
+// The occurrences whose reminders were shown but not answered yet, separated by commas.
+inline constexpr String Unanswered{98, "Unanswered"};
 
 inline constexpr auto kNotification =
     PropertyTable(PlaySound, SoundFile, UseSpeaker, RepeatSignal, SignalPeriod, SignalPeriodUnit, Activate);
@@ -162,6 +164,8 @@ public:
     void SetTime(const EventProperty::String& property, EventTime time);
 
     EventTime GetStart() const { return GetTime(EventProperty::Start).value_or(kNever); }
+    std::vector<EventTime> GetUnanswered() const;
+    void SetUnanswered(EventTime occurrence, bool isUnanswered);
     // Also sets the time of day at which a daily event occurs.
     void SetStart(EventTime start);
     bool IsEnabled() const { return !Get(EventProperty::Disabled); }

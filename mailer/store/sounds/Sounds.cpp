@@ -27,8 +27,8 @@ constexpr auto kThemeSounds = MakeNameTable<std::string_view>({{"ConfirmFolderDe
                                                                {"ActionFolderDeleteTrash", "trash-empty"},
                                                                {"ActionFolderDeleteWipe", "trash-empty"}});
 
-constexpr std::string_view kSystemSounds[] = {"bell", "dialog-information", "window-question",
-                                              "dialog-warning", "dialog-error"};
+constexpr std::string_view kSystemSounds[] = {"bell",           "dialog-information", "window-question",
+                                              "dialog-warning", "dialog-error",       "alarm-clock-elapsed"};
 
 // Returns the names of the sound themes to look in, ending with the default one. There are none if the user
 // has switched event sounds off.
@@ -56,8 +56,8 @@ std::vector<std::string> SoundThemes() {
     return themes;
 }
 
-// Returns an empty path if no theme has the sound, or if the user has switched it off.
-fs::path FindThemeSound(std::string_view name) {
+// Returns nothing if no theme has the sound, and an empty path if the user has switched it off.
+std::optional<fs::path> FindInThemes(std::string_view name) {
     const char* shared = std::getenv("XDG_DATA_DIRS");
     const fs::path own = PathMacros({}).Expand("%APPDATA%/sounds");
     std::vector<fs::path> folders;
@@ -73,8 +73,11 @@ fs::path FindThemeSound(std::string_view name) {
             if (std::error_code ignored; fs::exists(file, ignored))
                 return file.extension() == ".disabled" ? fs::path() : file;
         }
-    return {};
+    return std::nullopt;
 }
+
+// Returns an empty path if there is nothing to play.
+fs::path FindThemeSound(std::string_view name) { return FindInThemes(name).value_or(fs::path()); }
 
 }
 
@@ -105,7 +108,9 @@ void EventSounds::Play(std::string_view eventName, Importance importance) {
 }
 
 void EventSounds::Play(SystemSound sound) {
-    PlayFile(FindThemeSound(kSystemSounds[static_cast<std::size_t>(sound)]));
+    const auto file = FindInThemes(kSystemSounds[static_cast<std::size_t>(sound)]);
+    // Not every theme has an alarm, but a reminder must be heard.
+    PlayFile(file || sound != SystemSound::Alarm ? file.value_or(fs::path()) : FindThemeSound("bell"));
 }
 
 void EventSounds::PlayFile(fs::path file, Importance importance) {

@@ -22,7 +22,7 @@ using SoundPlayer = std::function<void(const std::filesystem::path&, std::stop_t
 void PlayOnDesktop(const std::filesystem::path& file, std::stop_token stop);
 
 // The sounds that the desktop's theme has for messages to the user.
-enum class SystemSound { Bell, Information, Question, Warning, Error };
+enum class SystemSound { Bell, Information, Question, Warning, Error, Alarm };
 
 // The sounds of program events: NAME.wav in one folder. A thread of its own plays them, one after another.
 class EventSounds {

@@ -69,6 +69,12 @@ TEST(Sounds, SystemSoundsFollowTheDesktop) {
     write("kdeglobals", "[Icons]\nTheme=Other\n[Sounds]\nTheme=Ocean\n");
     EXPECT_EQ(heard(SystemSound::Error), "Ocean/stereo/dialog-error.oga");
     EXPECT_EQ(heard(SystemSound::Question), "freedesktop/stereo/window-question.oga");
+    write("sounds/freedesktop/stereo/bell.oga", "");
+    EXPECT_EQ(heard(SystemSound::Alarm), "freedesktop/stereo/bell.oga");
+    write("sounds/freedesktop/stereo/alarm-clock-elapsed.oga", "");
+    EXPECT_EQ(heard(SystemSound::Alarm), "freedesktop/stereo/alarm-clock-elapsed.oga");
+    write("sounds/Ocean/stereo/alarm-clock-elapsed.disabled", "");
+    EXPECT_EQ(heard(SystemSound::Alarm), "end");
     write("kdeglobals", "[Sounds]\nEnable=false\n");
     EXPECT_EQ(heard(SystemSound::Error), "end");
 }

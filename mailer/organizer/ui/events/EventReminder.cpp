@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QBoxLayout>
+#include <QCloseEvent>
 #include <QComboBox>
 #include <QGridLayout>
 #include <QKeyEvent>
@@ -120,8 +121,15 @@ void TEventReminder::Refresh() {
 void TEventReminder::Signal() {
     const TTimeTemplate& event = *reminder_.event;
     auto* mail = context_.services.interfaces.Find<MailService>();
-    if (mail && event.Get(E::PlaySound) && !event.Get(E::SoundFile).empty())
-        mail->Sounds().PlayFile(PathMacros(context_.services.dataFolder).Expand(event.Get(E::SoundFile)));
+    if (mail && event.Get(E::PlaySound) && !event.Get(E::SoundFile).empty()) {
+        const std::filesystem::path file =
+            PathMacros(context_.services.dataFolder).Expand(event.Get(E::SoundFile));
+        // The default name stands for the desktop's sound until the user provides such a file.
+        if (std::error_code ignored; std::filesystem::exists(file, ignored))
+            mail->Sounds().PlayFile(file);
+        else
+            mail->Sounds().Play(SystemSound::Alarm);
+    }
     if (event.Get(E::UseSpeaker)) QApplication::beep();
     if (!event.Get(E::Activate)) return;
     raise();
@@ -152,6 +160,16 @@ void TEventReminder::RemindLater() {
     if (Succeeded(this,
                   context_.watcher.AddReminder(reminder_.event->StorageId(), reminder_.occurrence, due)))
         reject();
+}
+
+void TEventReminder::done(int result) {
+    Succeeded(this, context_.watcher.EndReminder(reminder_.event->StorageId(), reminder_.occurrence));
+    QDialog::done(result);
+}
+
+// At the end of a desktop session all windows are closed. That is no answer, so the reminder comes back.
+void TEventReminder::closeEvent(QCloseEvent* event) {
+    event->spontaneous() ? QDialog::closeEvent(event) : event->accept();
 }
 
 bool TEventReminder::eventFilter(QObject*, QEvent* event) {
