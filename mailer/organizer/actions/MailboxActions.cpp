@@ -156,6 +156,24 @@ std::span<const PropertyInfo> TOpenLinkAction::GetPropertyTable() const {
     return kTable;
 }
 
+std::string TOpenLinkAction::GetDisplayText() const {
+    using namespace NamedText;
+    static constexpr struct {
+        Property<std::int32_t> condition;
+        TextId required, excluded;
+    } kConditions[] = {{kReplied, SchOnlyReplied, SchOnlyNotReplied},
+                       {kForwarded, SchOnlyForwarded, SchOnlyNotForwarded},
+                       {kFlagged, SchOnlyFlagged, SchOnlyNotFlagged},
+                       {kRead, SchOnlyRead, SchOnlyUnread},
+                       {kColour, SchOnlyColours, SchNoneOfColours}};
+    std::vector<std::string> states;
+    if (Get(kFilter))
+        for (const auto& [condition, required, excluded] : kConditions)
+            if (const std::int32_t wanted = Get(condition); wanted != Any)
+                states.push_back(GetLng(wanted == Required ? required : excluded));
+    return states.empty() ? GetLng(SchOpensAll) : FormatText(SchOpensOnly, Join(states, ", "));
+}
+
 bool TOpenLinkAction::ListsColour(std::uint32_t key) const {
     return std::ranges::any_of(GetLines(kColourGroups), [key](const std::string& line) {
         const std::optional<std::int64_t> id = ParseInteger<std::int64_t>(line);

@@ -77,6 +77,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::OpenLink; }
     TextId GetCaption() const override { return Text::OpenLinkedDocuments; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override;
     bool FollowPath(std::string_view oldPath, std::string_view newPath) override;
     Status Execute(ActionRun& run) override;
 

@@ -58,6 +58,18 @@ Status MessageMakingAction::Prepare(TMsgAutoMaker& maker, const TUser& account, 
     return {};
 }
 
+std::string MessageMakingAction::DescribeMessage() const {
+    constexpr TextId kFates[] = {NamedText::SchFateSend, NamedText::SchFateQueue, NamedText::SchFateEdit};
+    const std::string text = GetOwnTemplate();
+    std::string used = GetLng(NamedText::SchStandardTemplate);
+    if (Get(M::Source) == 1)
+        used = FormatText(NamedText::SchNamedTemplate, Get(M::QTName));
+    else if (!Trim(text).empty())
+        used = FormatText(NamedText::SchNamedTemplate, Trim(SplitLines(Trim(text)).front()));
+    const auto fate = std::size_t(Get(M::Action));
+    return used + ", " + GetLng(fate < std::size(kFates) ? kFates[fate] : NamedText::SchFateDraft);
+}
+
 std::span<const PropertyInfo> TNewMsgAction::GetPropertyTable() const {
     static constexpr auto kTable =
         PropertyTable(M::UseAddr, M::To, M::Source, M::Template, M::TemplateW, M::QTName, M::Action, M::User,
@@ -65,7 +77,9 @@ std::span<const PropertyInfo> TNewMsgAction::GetPropertyTable() const {
     return kTable;
 }
 
-std::string TNewMsgAction::GetDisplayText() const { return Get(M::UseAddr) ? Get(M::To) : ""; }
+std::string TNewMsgAction::GetDisplayText() const {
+    return (Get(M::UseAddr) ? Get(M::To) : GetLng(NamedText::SchToLinkedPersons)) + "; " + DescribeMessage();
+}
 
 bool TNewMsgAction::FollowPath(std::string_view oldPath, std::string_view newPath) {
     std::string user = Get(M::User);

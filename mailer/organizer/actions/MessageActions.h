@@ -31,6 +31,8 @@ public:
     void SetOwnTemplate(const std::string& text);
 
 protected:
+    // Returns the template and what happens to the message, for lists.
+    std::string DescribeMessage() const;
     virtual Property<std::string> WideTemplate() const { return MessageProperty::TemplateW; }
     // Sets the maker's template, which may be empty, and the other settings that all these actions have.
     Status Prepare(templates::TMsgAutoMaker& maker, const TUser& account, const ActionRun& run) const;
@@ -61,6 +63,7 @@ public:
     ActionKind GetKind() const override { return ActionKind::ReplyMsg; }
     TextId GetCaption() const override { return Text::AutomaticReply; }
     std::span<const PropertyInfo> GetPropertyTable() const override;
+    std::string GetDisplayText() const override { return DescribeMessage(); }
     Status Execute(ActionRun& run) override;
 };
 
