@@ -509,6 +509,24 @@ TEST_F(SchedulerTest, TheEditorChangesOnlyWhatItShows) {
             << entry.id;
 }
 
+TEST_F(SchedulerTest, AnEventThatIsBeingWrittenSurvivesTheExit) {
+    OpenEventEditor(Context(), MakeNewEvent(Context().events, Context().Now() + days(2)));
+    auto& editor = *FindWindow<TEventEdit>("EventEdit");
+    EXPECT_TRUE(services_->features.PrepareExit(true));
+    WindowHand(editor).Type("eName", "Dentist");
+    for (const auto& [button, mayExit] : {std::pair("b3", false), {"b2", true}}) {
+        WhenOpen([button](QWidget& box) { WindowHand(box).Click(button); });
+        EXPECT_EQ(services_->features.PrepareExit(true), mayExit);
+    }
+    services_->features.PrepareExit(false);
+    EXPECT_THAT(Events(), IsEmpty()); // The user has declined.
+    WindowHand(editor).Type("eName", "!");
+    for (int call = 0; call < 2; ++call) services_->features.PrepareExit(false);
+    ASSERT_THAT(Events(), SizeIs(1));
+    EXPECT_THAT(Events().front()->GetTitle(), HasSubstr("!"));
+    editor.reject();
+}
+
 TEST_F(SchedulerTest, ARestrictedUserKeepsTheRightsOfOthersAndOwnsANewEvent) {
     Context().user = {.isControlled = true, .isAdministrator = false, .account = "Bob"};
     const AccessEntry hidden{.name = "Eve", .mayRun = true};

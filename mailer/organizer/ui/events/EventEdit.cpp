@@ -13,6 +13,7 @@
 #include <QTreeWidget>
 #include <algorithm>
 
+#include "core/Log.h"
 #include "core/Unicode.h"
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/events/ActionPanel.h"
@@ -188,6 +189,7 @@ TEventEdit::TEventEdit(OrganizerContext& context, TTimeTemplate event, QWidget* 
     preferences::SetTabOrderByLayout(*this);
     resize(660, 480);
     general_->Get<QWidget>("eName").setFocus();
+    stored_ = BuildEvent();
 }
 
 // The pages must not report changes to a half-destroyed editor.
@@ -315,7 +317,34 @@ bool TEventEdit::Apply() {
     TTimeTemplate event = BuildEvent();
     if (!Succeeded(this, context_.events.StoreEvent(event))) return false;
     event_ = std::move(event);
+    stored_ = BuildEvent();
     return true;
+}
+
+bool TEventEdit::PrepareExit(bool mayAsk) {
+    TTimeTemplate event = BuildEvent();
+    // The owner of a prototype stores it.
+    if (event_.Get(E::RelativeStart) || event.SameProperties(stored_)) return true;
+    if (!mayAsk) {
+        const Status stored = context_.events.StoreEvent(event);
+        if (!stored) {
+            TellUser(FormatText(NamedText::SchEventNotStored, event.GetTitle(), stored.error().text));
+            return false;
+        }
+        event_ = std::move(event); // The next call must not add it again.
+        stored_ = BuildEvent();
+        return true;
+    }
+    raise();
+    activateWindow();
+    const Answer answer = ShowConfirmation(this, {.text = GetLng(NamedText::SchAskSaveEvent),
+                                                  .buttons = Buttons::YesNoCancel,
+                                                  .icon = PromptIcon::Question,
+                                                  .preset = Answer::Yes});
+    if (answer == Answer::Yes) return Check() && Apply();
+    // The exit ends with a call that saves without asking.
+    if (answer == Answer::No) stored_ = std::move(event);
+    return answer == Answer::No;
 }
 
 void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event, bool staysOnTop) {

@@ -23,6 +23,9 @@ public:
 
     TEventList::Id EventId() const { return event_.StorageId(); }
     TTimeTemplate BuildEvent() const;
+    // Called before the program exits. Stores what the user has entered, or asks first if `mayAsk` is set.
+    // Returns false if the editor must stay open.
+    bool PrepareExit(bool mayAsk);
 
 private:
     void BuildGeneralPage();
@@ -35,6 +38,7 @@ private:
 
     OrganizerContext& context_;
     TTimeTemplate event_;
+    TTimeTemplate stored_; // what BuildEvent() returned when there was nothing to save
     QTabWidget* const book_;
     SettingsPage* const general_;
     RecurrencePage recurrence_;

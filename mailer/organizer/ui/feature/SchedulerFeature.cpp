@@ -12,6 +12,7 @@
 #include "net/ui/MailService.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/actions/ActionDialogs.h"
+#include "organizer/ui/events/EventEdit.h"
 #include "organizer/ui/events/EventReminder.h"
 #include "organizer/ui/feature/TextNames.h"
 #include "settings/network/UserGroups.h"
@@ -150,6 +151,14 @@ void SchedulerFeature::Begin() {
             window.attached.push_back(
                 reminders_.Attach(window.listCommands, window.selection, window.widget));
         }));
+}
+
+bool SchedulerFeature::PrepareExit(bool mayAsk) {
+    // Others may close while one of them asks.
+    return std::ranges::all_of(std::vector(context_.windows), [mayAsk](const QPointer<QWidget>& window) {
+        auto* editor = dynamic_cast<TEventEdit*>(window.data());
+        return !editor || !editor->isVisible() || editor->PrepareExit(mayAsk) || !mayAsk;
+    });
 }
 
 void SchedulerFeature::StopThreads() {

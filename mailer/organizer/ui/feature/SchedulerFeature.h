@@ -21,6 +21,7 @@ public:
     ~SchedulerFeature() override;
 
     void Begin() override;
+    bool PrepareExit(bool mayAsk) override;
     void StopThreads() override;
 
     TEventList& Events() override { return events_; }

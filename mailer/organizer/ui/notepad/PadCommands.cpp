@@ -12,6 +12,7 @@
 #include "editctl/view/PlainEd.h"
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/Settings.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/OpenLink.h"
@@ -95,6 +96,7 @@ PadCommands::PadCommands(Services& services, PadPage& page, TPropertyCollection&
       quickSearch_(new QLineEdit(&window)),
       spellTarget_(editor_),
       spelling_(services, commands, window),
+      storedLanguages_(spelling_.GetLanguages()),
       runner_(*this, commands, Table()),
       watcher_(page.changed.Watch([this] {
           FollowCharset();
@@ -133,6 +135,11 @@ PadCommands::PadCommands(Services& services, PadPage& page, TPropertyCollection&
 }
 
 PadCommands::~PadCommands() { commands_.RemoveDynamicProvider(kProfilesQuery); }
+
+void PadCommands::StoreLanguages() {
+    if (std::exchange(storedLanguages_, spelling_.GetLanguages()) != spelling_.GetLanguages())
+        services_.settings.Set<"Editor/Languages">(storedLanguages_);
+}
 
 QDateTime PadCommands::Now() const {
     return QDateTime::fromSecsSinceEpoch(services_.clock.NowSeconds().time_since_epoch().count());

@@ -24,6 +24,8 @@ public:
     // Moves to the first time tag that is not before the day.
     void GoToDate(QDate day);
     void Update();
+    // Later windows start with the spelling languages that were chosen in this one.
+    void StoreLanguages();
 
 private:
     static std::span<const Command<PadCommands>> Table();
@@ -53,6 +55,7 @@ private:
     std::string charset_;
     editctl::PlainSpellTarget spellTarget_;
     editctl::SpellCommands spelling_;
+    std::string storedLanguages_;
     CommandRunner<PadCommands> runner_;
     EventWatcher watcher_;
 };

@@ -135,6 +135,7 @@ void TSmartJox::OpenPreferences(TProperty& command) {
 
 bool TSmartJox::PrepareToClose(bool mayAsk) {
     SaveFormSizes(*this, kPlacement);
+    text_->StoreLanguages();
     return pads_->Save(mayAsk) || !mayAsk ||
            ShowConfirmation(this, {.text = GetLng(NamedText::PadAbandon),
                                    .buttons = Buttons::YesNoCancel,
