@@ -269,6 +269,8 @@ TEST_F(Submitting, AReceivedFormGetsNothingPrivate) {
     ASSERT_TRUE(submission.LoadDataFile(folder / "data"));
     EXPECT_THAT(Submit(), HasSubstr("secret.txt"));
     EXPECT_EQ(submission.GetInitialValue("&c\r\nd\r\n"), "a\r\n\r\n\r\n\r\n");
+    EXPECT_EQ(submission.GetInitialValue("&c&1"), "a");
+    EXPECT_EQ(submission.GetInitialValue("&c&2"), "");
 }
 
 TEST_F(Submitting, ATableWithUnnamedColumnsEnds) {

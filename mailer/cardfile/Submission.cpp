@@ -18,6 +18,13 @@ std::string TrimSpaces(std::string text) {
     return text.erase(0, text.find_first_not_of(' '));
 }
 
+// Returns whether a name is "&column&row", which is one cell of a table and not a whole one.
+bool IsCellName(std::string_view name) {
+    const std::size_t end = name.rfind('&');
+    return name.starts_with('&') && end != name.npos && end > 1 && name[1] != '&' &&
+           ParseInteger<int>(name.substr(end + 1)).value_or(0) >= 1;
+}
+
 // Returns the character set that an XML declaration names, or the default one.
 const Charset& XmlCharset(std::string_view raw) {
     const std::string_view declaration = raw.substr(0, raw.starts_with("<?xml") ? raw.find('>') : 0);
@@ -83,6 +90,7 @@ std::string Submission::SaveVariableOf(const TCardFileParam& parameter) const {
 
 std::string Submission::GetInitialValue(const std::string& name) {
     std::string value;
+    if (IsCellName(name)) return GetInitialValue(name.substr(1));
     if (name.starts_with('&')) {
         const std::vector<std::string_view> columns = SplitLines(std::string_view(name).substr(1));
         for (int row = 1, filled = 1; filled > 0; ++row) {

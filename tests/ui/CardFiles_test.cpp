@@ -232,10 +232,14 @@ TEST_F(CardFiles, TheQrWindowIsFilledAndRegenerates) {
     Press(window, "bCopy");
     EXPECT_GT(QGuiApplication::clipboard()->image().width(), 100);
 
-    // The next window still knows the phone number.
+    // The next window still knows what was applied last.
+    pages.setCurrentRow(2);
+    WindowHand(window).Type("eURL", "https://example.org");
+    Press(window, "bApply");
+    EXPECT_EQ(source(), "https://example.org");
     delete &window;
     services->interfaces.Find<QrCodes>()->Show("ShowQREmail"_id, "ann@example.org");
-    EXPECT_EQ(In<QLineEdit>(*FindWindow("QRDisplayForm"), "eCardPhone").text(), "+49 (30) 1234");
+    EXPECT_EQ(In<QLineEdit>(*FindWindow("QRDisplayForm"), "eURL").text(), "https://example.org");
 }
 
 }

@@ -296,6 +296,7 @@ void TQRDisplayForm::Apply() {
     for (const Field& field : fields_)
         if (field.page == kind)
             values.*field.value = WithCrLf(TextProperty(*field.control).read(field.control).toString());
+    if (onApplied) onApplied(kind, values);
     ShowPayload(kind, BuildPayload(kind, values));
 }
 

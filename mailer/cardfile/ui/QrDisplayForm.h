@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QDialog>
+#include <functional>
 #include <vector>
 
 #include "cardfile/qr/Payloads.h"
@@ -22,6 +23,9 @@ public:
     // After an error, which is shown, the previous picture stays.
     void ShowPayload(PayloadKind kind, const std::string& payload);
     void done(int result) override;
+
+    // Called with the values of a page when the user applies it.
+    std::function<void(PayloadKind, const PayloadFields&)> onApplied;
 
 private:
     struct Field {

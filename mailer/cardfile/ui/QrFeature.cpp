@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 #include <algorithm>
+#include <functional>
 
 #include "cardfile/ui/QrDisplayForm.h"
 #include "core/Ascii.h"
@@ -70,7 +71,7 @@ void QrFeature::ShowQRClipboardText(TProperty&) {
         Show("ShowQRFreeText"_id, text.toStdString());
 }
 
-void QrFeature::ShowQR(PayloadKind kind, const std::string& payload, const PayloadFields& fields) {
+void QrFeature::Remember(PayloadKind kind, const PayloadFields& fields) {
     using F = PayloadFields;
     if (window_) remembered_ = {};
     for (const auto field :
@@ -78,7 +79,14 @@ void QrFeature::ShowQR(PayloadKind kind, const std::string& payload, const Paylo
         // A contact replaces even with empty values, so that two people are never mixed.
         if (!(fields.*field).empty() || (kind == PayloadKind::VCard && field != &F::text))
             remembered_.*field = fields.*field;
-    if (!window_) window_ = new TQRDisplayForm(remembered_);
+}
+
+void QrFeature::ShowQR(PayloadKind kind, const std::string& payload, const PayloadFields& fields) {
+    Remember(kind, fields);
+    if (!window_) {
+        window_ = new TQRDisplayForm(remembered_);
+        window_->onApplied = std::bind_front(&QrFeature::Remember, this);
+    }
     window_->setWindowState(window_->windowState() & ~Qt::WindowMinimized);
     window_->show();
     window_->raise();

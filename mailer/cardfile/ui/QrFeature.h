@@ -28,7 +28,8 @@ private:
     void ShowContact(const Contact& contact) override;
     void ShowQRForm(TProperty&);
     void ShowQRClipboardText(TProperty&);
-    // `fields` are remembered for the pages of the next new window. An open one keeps what the user typed.
+    // Keeps the values for the pages of the next new window. An open one keeps what the user typed.
+    void Remember(PayloadKind kind, const PayloadFields& fields);
     void ShowQR(PayloadKind kind, const std::string& payload, const PayloadFields& fields);
 
     PayloadFields remembered_;
