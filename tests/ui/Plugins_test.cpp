@@ -193,6 +193,8 @@ TEST_F(PluginsInTheProgram, PreferencesAddAndDeleteOnlyOnOk) {
     EXPECT_EQ(edit(PreferencePage::AntiSpam, "bAddSpam", "bOK"), 1u);
     EXPECT_TRUE(Soon(hasToolbar));
     Restart();
+    Get().controller.Manager().Place("MailerForm"_id,
+                                     {LayoutType::ToolBar, "MailerForm_TestBar"_id, "TopDock;1;0"});
     EXPECT_EQ(edit(PreferencePage::PlugIns, "bDelPlugin", "bCancel"), 1u);
     EXPECT_EQ(edit(PreferencePage::PlugIns, "bDelPlugin", "bOK"), 0u);
     EXPECT_TRUE(Soon([&] { return !hasToolbar(); }));

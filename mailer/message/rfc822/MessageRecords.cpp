@@ -215,6 +215,13 @@ std::string GetPartRecord(const TRFCMessagePart& part, std::uint32_t number) {
     return record->isUpperCase ? ToUpperAscii(value) : value;
 }
 
+std::pair<std::string_view, std::string_view> FieldsOfRecord(std::uint32_t number) {
+    if (const MessageRecord* record = FindRecord(kMessageRecords, number))
+        return {record->field, record->otherField};
+    const PartValue* record = FindRecord(kPartRecords, number);
+    return {record && record->source == Source::Header ? record->name : "", ""};
+}
+
 std::vector<std::string> AttachmentNames(const TRFCMessage& message) {
     std::vector<std::string> names;
     int messages = 0;

@@ -5,6 +5,7 @@
 #include "message/charsets/Charset.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/Attachment.h"
+#include "message/rfc822/HeaderWriter.h"
 #include "message/rfc822/MessageRecords.h"
 #include "plugins/library/StoredMail.h"
 #include "plugins/library/Streams.h"
@@ -15,15 +16,25 @@ namespace mailer::plugins {
 
 namespace {
 
+// The header of a part after a plug-in has set fields in it.
+struct ChangedHeader {
+    explicit ChangedHeader(std::string itsBytes) : bytes(std::move(itsBytes)) { block.Read(bytes); }
+    ChangedHeader(const ChangedHeader&) = delete;
+
+    const std::string bytes;
+    HeaderBlock block;
+};
+
 // One parsed message and where it came from.
 struct TMsgContext {
     Environment& environment;
     TRFCMessage message = {};
     MessagePlace stored = {};
     std::shared_ptr<ForeignObject> stream = {};
-    std::shared_ptr<TMsgContext> outer = {};                         // for an attached message
-    std::uint64_t offset = 0;                                        // in the outermost message
-    std::map<std::pair<std::size_t, Int>, std::string> changed = {}; // texts, by part and id
+    std::shared_ptr<TMsgContext> outer = {};                                  // for an attached message
+    std::uint64_t offset = 0;                                                 // in the outermost message
+    std::map<std::pair<std::size_t, Int>, std::string> changed = {};          // texts, by part and id
+    std::map<std::size_t, std::shared_ptr<const ChangedHeader>> headers = {}; // by part
 
     TMsgContext& Outermost() { return outer ? outer->Outermost() : *this; }
 
@@ -32,6 +43,7 @@ struct TMsgContext {
         stored = std::move(itsPlace);
         stream = std::move(itsStream);
         changed.clear();
+        headers.clear();
     }
 };
 
@@ -46,9 +58,36 @@ std::optional<TRFCMessage> Parse(InputStream& input) {
     return message ? std::optional(std::move(*message)) : std::nullopt;
 }
 
+bool IsAddressField(Int id) {
+    constexpr Int kLastAddressField = 80;
+    return id >= kvx::kHeaderFrom && id <= kLastAddressField;
+}
+
 bool IsAddressText(Int id) {
-    constexpr Int kLastAddressField = 80, kOriginalRecipient = 93;
-    return (id >= kvx::kHeaderFrom && id <= kLastAddressField) || id == kOriginalRecipient;
+    constexpr Int kOriginalRecipient = 93;
+    return IsAddressField(id) || id == kOriginalRecipient;
+}
+
+// Returns the header with one field in place of all that have one of the names. All other bytes stay.
+std::string ReplaceField(const std::string& header, const HeaderFields& fields,
+                         const std::pair<std::string_view, std::string_view>& names,
+                         const std::string& field) {
+    std::string result;
+    std::size_t copied = 0;
+    bool isPlaced = false;
+    for (std::size_t i = 0; i < fields.Count(); ++i) {
+        const FieldPosition position = fields.Position(i);
+        const bool isReplaced =
+            EqualNoCase(fields.Name(i), names.first) || EqualNoCase(fields.Name(i), names.second);
+        result.append(header, copied, (isReplaced ? position.begin : position.end) - copied);
+        copied = position.end;
+        if (isReplaced && !std::exchange(isPlaced, true)) result += field;
+    }
+    if (!isPlaced) {
+        if (!result.empty() && !result.ends_with('\n')) result += "\r\n";
+        result += field;
+    }
+    return result.append(header, copied);
 }
 
 template <class I>
@@ -73,6 +112,17 @@ public:
         return IsAddressText(id) ? TRFCAddressList(raw).ToText(charset) : DecodeHeaderText(raw, charset);
     }
     Code WriteText(Int id, std::string text, TextForm) override {
+        const auto names = FieldsOfRecord(std::uint32_t(id));
+        if (names.first.empty()) return kvx::kInvalidArgument;
+        const Result<std::string> header = HeaderBytes();
+        if (!header) return kvx::kFail;
+        HeaderWriter field;
+        if (IsAddressField(id))
+            field.Addresses(names.first, TRFCAddressList(text));
+        else if (!text.empty())
+            field.Text(names.first, text);
+        context_->headers[index_] =
+            std::make_shared<ChangedHeader>(ReplaceField(*header, Headers(), names, field.Take()));
         context_->changed[{index_, id}] = std::move(text);
         return kvx::kOk;
     }
@@ -116,7 +166,7 @@ public:
         return Guard([&] { return Part() ? WriteAll(target, *Part().Body()) : kvx::kOk; });
     }
 
-    Int GetHeaderCount() override { return Int(Part().Headers().Count()); }
+    Int GetHeaderCount() override { return Int(Headers().Count()); }
     Code GetHeaderName(Int index, char* buffer, Int size, Int* length) override {
         return GiveText(buffer, size, length, [&] { return Field(index, &HeaderFields::Name); });
     }
@@ -162,6 +212,10 @@ protected:
     static constexpr Int kEncodingText = 17, kDispositionText = 26;
 
     TRFCMessagePart Part() const { return context_->message.GetPart(index_); }
+    HeaderFields Headers() const {
+        const auto changed = context_->headers.find(index_);
+        return changed == context_->headers.end() ? Part().Headers() : changed->second->block.Fields();
+    }
 
     Code Replace(const std::optional<TRFCMessage>& message, const MessagePlace& place, kvx::IStream* stream) {
         if (context_->outer) return kvx::kAccessDenied;
@@ -173,6 +227,13 @@ protected:
     const Context context_;
 
 private:
+    Result<std::string> HeaderBytes() const {
+        if (const auto changed = context_->headers.find(index_); changed != context_->headers.end())
+            return changed->second->bytes;
+        if (!Part()) return std::string("\r\n"); // the line that ends a header
+        return ReadAll(*context_->message.Raw(Part().Offset(), Part().HeaderSize()));
+    }
+
     Int CountLines(std::uint64_t size) const {
         if (size == 0) return 0;
         return Guard(
@@ -197,7 +258,7 @@ private:
 
     std::optional<std::string> Field(Int index, std::string_view (HeaderFields::*read)(std::size_t) const) {
         if (index < 0 || index >= GetHeaderCount()) return std::nullopt;
-        return std::string((Part().Headers().*read)(index));
+        return std::string((Headers().*read)(index));
     }
 
     const std::size_t index_;
@@ -215,7 +276,10 @@ public:
             if (!other) return kvx::kInvalidArgument;
             const TMsgContext from = *other->context_;
             const Code code = Replace(from.message, from.stored, nullptr);
-            if (code == kvx::kOk) context_->changed = from.changed;
+            if (code == kvx::kOk) {
+                context_->changed = from.changed;
+                context_->headers = from.headers;
+            }
             return code;
         });
     }
@@ -224,9 +288,24 @@ public:
         return Guard([&] { return Replace(Parse(input), {}, nullptr); });
     }
     Code SaveToStream(kvx::IStream* stream) override {
-        return context_->outer
-                   ? kvx::kAccessDenied
-                   : Guard([&] { return Part() ? WriteAll(stream, *context_->message.Raw()) : kvx::kOk; });
+        if (context_->outer) return kvx::kAccessDenied;
+        return Guard([&] {
+            const TRFCMessage& message = context_->message;
+            std::uint64_t written = 0;
+            Code code = kvx::kOk;
+            const auto copyTo = [&](std::uint64_t end) {
+                if (code == kvx::kOk && end > written)
+                    code = WriteAll(stream, *message.Raw(written, end - written));
+            };
+            for (const auto& [index, header] : context_->headers) {
+                const TRFCMessagePart part = message.GetPart(index);
+                copyTo(part.Offset());
+                if (code == kvx::kOk) code = WriteAll(stream, header->bytes);
+                written = part.BodyOffset();
+            }
+            copyTo(message.Size());
+            return code;
+        });
     }
 
     Code GetAddressList(Int index, kvx::IKVXAddressList** list) override {
@@ -235,7 +314,7 @@ public:
         const bool isKnown = IsIndexOf(index, kFields);
         const auto make = [&] {
             const TRFCAddressList addresses =
-                isKnown ? Part().Headers().Addresses(kFields[index]) : TRFCAddressList();
+                isKnown ? Headers().Addresses(kFields[index]) : TRFCAddressList();
             return addresses.empty()
                        ? nullptr
                        : WrapAddressList(Held<kvx::IKVXMessageStructure>(this), index, addresses);
@@ -247,7 +326,7 @@ public:
         return GiveValue(
             date,
             [&] {
-                const std::optional<HeaderDate> parsed = Part().Headers().Date();
+                const std::optional<HeaderDate> parsed = Headers().Date();
                 return parsed ? std::optional(FileTimeOf(parsed->time)) : std::nullopt;
             },
             kvx::kFalse);
@@ -259,7 +338,7 @@ public:
             date,
             [&]() -> std::optional<double> {
                 constexpr std::chrono::sys_days kEpoch = std::chrono::year(1899) / 12 / 30;
-                const std::optional<HeaderDate> parsed = Part().Headers().Date();
+                const std::optional<HeaderDate> parsed = Headers().Date();
                 if (!parsed) return std::nullopt;
                 *zone = Int(parsed->zone.count());
                 return std::chrono::duration<double, std::chrono::days::period>(parsed->time + parsed->zone -

@@ -103,7 +103,11 @@ public:
             first == bars.entries.end() ? "" : BarPlacement::Parse(first->placement).dock;
         if (isShown) bars.AddItem(LayoutType::ToolBar, id, dock + kLastPlace);
         manager_.Define(std::move(collection));
-        manager_.Define(std::move(layout));
+        // Windows show every defined bar that has a stored place.
+        if (isShown)
+            manager_.Define(std::move(layout));
+        else
+            manager_.RemoveLayout(id);
         manager_.Define(std::move(bars));
         menus_.controller_.RequestRebuild();
     }

@@ -56,6 +56,8 @@ public:
     // Adds a definition at run time, or replaces the one with its id. Existing instances keep their
     // properties.
     void Define(DefinitionStatement statement) { Take(std::move(statement)); }
+    // Removes a layout that was defined at run time. The place that the user gave it is kept.
+    void RemoveLayout(NameId id) { layouts_.erase(id); }
     // Creates the one instance of a collection that serves every window, which the manager owns.
     TPropertyCollection& ShareInstance(NameId id);
     TPropertyCollection* FindSharedInstance(NameId id) const;
