@@ -76,6 +76,17 @@ Result<CertificateStore> ReadPem(std::string_view text, const std::string& passw
     return store;
 }
 
+// Returns null without a key.
+X509_EXTENSION* MakeAlternativeKey(std::string_view publicKey) {
+    if (publicKey.empty()) return nullptr;
+    constexpr char kSubjectAltPublicKeyInfo[] = "2.5.29.72";
+    const Owned<ASN1_OBJECT> kind(OBJ_txt2obj(kSubjectAltPublicKeyInfo, 1), ASN1_OBJECT_free);
+    const Owned<ASN1_OCTET_STRING> value(ASN1_OCTET_STRING_new(), ASN1_OCTET_STRING_free);
+    ASN1_OCTET_STRING_set(value.get(), reinterpret_cast<const unsigned char*>(publicKey.data()),
+                          static_cast<int>(publicKey.size()));
+    return X509_EXTENSION_create_by_OBJ(nullptr, kind.get(), 0, value.get());
+}
+
 bool AddExtension(X509* certificate, int nid, const char* value) {
     X509V3_CTX context;
     X509V3_set_ctx(&context, certificate, certificate, nullptr, nullptr, 0);
@@ -256,7 +267,17 @@ Result<CertificateStore> GenerateCertificate(const std::vector<NameAttribute>& n
     return CertificateStore{{Encode<X509>(certificate, i2d_X509)}, {Pkcs8Of(key.get())}};
 }
 
-Result<std::string> BuildCertificateRequest(std::string_view der, std::string_view keyDer) {
+Result<std::string> ReadPublicKey(std::string_view bytes) {
+    const ErrorScope errors;
+    const Owned<BIO> reader = Reader(bytes);
+    Owned<EVP_PKEY> key(PEM_read_bio_PUBKEY(reader.get(), nullptr, nullptr, nullptr), EVP_PKEY_free);
+    if (!key) key = Decode(bytes, d2i_PUBKEY, EVP_PKEY_free);
+    if (!key) return errors.Failure(NamedText::SmNoPublicKey);
+    return Encode<EVP_PKEY>(key.get(), i2d_PUBKEY);
+}
+
+Result<std::string> BuildCertificateRequest(std::string_view der, std::string_view keyDer,
+                                            std::string_view encryptionKey) {
     const ErrorScope errors;
     const Owned<X509> certificate = CertificateOf(der);
     const Owned<EVP_PKEY> key = KeyOf(keyDer);
@@ -267,7 +288,10 @@ Result<std::string> BuildCertificateRequest(std::string_view der, std::string_vi
     for (const int nid : {NID_key_usage, NID_ext_key_usage, NID_subject_alt_name})
         if (const int index = request ? X509_get_ext_by_NID(certificate.get(), nid, -1) : -1; index >= 0)
             sk_X509_EXTENSION_push(wanted.get(), X509_get_ext(certificate.get(), index));
-    if (!request || !key || !X509_REQ_add_extensions(request.get(), wanted.get()) ||
+    const Owned<X509_EXTENSION> alternative(MakeAlternativeKey(encryptionKey), X509_EXTENSION_free);
+    if (alternative) sk_X509_EXTENSION_push(wanted.get(), alternative.get());
+    if (!request || !key || (!encryptionKey.empty() && !alternative) ||
+        !X509_REQ_add_extensions(request.get(), wanted.get()) ||
         !X509_REQ_sign(request.get(), key.get(), EVP_sha256()))
         return errors.Failure(NamedText::SmCannotRequest);
     return Encode<X509_REQ>(request.get(), i2d_X509_REQ);

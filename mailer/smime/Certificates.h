@@ -54,6 +54,12 @@ struct NameAttribute {
 // Creates a key and a self-signed certificate for mail, which cannot vouch for others. Takes seconds.
 Result<CertificateStore> GenerateCertificate(const std::vector<NameAttribute>& name, Time now);
 // Returns a PKCS#10 request for the name, addresses and key of the certificate.
-Result<std::string> BuildCertificateRequest(std::string_view certificate, std::string_view key);
+//
+// A request may name another public key, for encryption (see ReadPublicKey). It becomes the alternative key
+// that X.509 defines, because a request has no other place for a second one.
+Result<std::string> BuildCertificateRequest(std::string_view certificate, std::string_view key,
+                                            std::string_view encryptionKey = {});
+// Reads a public key, in PEM or DER form, and returns it in DER form.
+Result<std::string> ReadPublicKey(std::string_view bytes);
 
 }

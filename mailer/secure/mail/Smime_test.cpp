@@ -236,6 +236,13 @@ TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
     EXPECT_THAT(peers.Run("openssl req -inform DER -verify -noout -text 2>&1",
                           *smime::BuildCertificateRequest(made->certificates[0], made->keys[0])),
                 testing::AllOf(HasSubstr("verify OK"), HasSubstr("email:ann@x.org")));
+    const auto other =
+        smime::ReadPublicKey(peers.Run("openssl genpkey -algorithm ed25519 | openssl pkey -pubout"));
+    ASSERT_TRUE(other);
+    EXPECT_FALSE(smime::ReadPublicKey("text"));
+    const auto request = smime::BuildCertificateRequest(made->certificates[0], made->keys[0], *other);
+    EXPECT_THAT(*request, HasSubstr(*other));
+    EXPECT_THAT(peers.Run("openssl req -inform DER -verify -noout 2>&1", *request), HasSubstr("verify OK"));
 
     // The own certificate vouches for the user, but a planted one for nobody else.
     for (const std::string address : {"ann@x.org", "boss@x.org"}) {

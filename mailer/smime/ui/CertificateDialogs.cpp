@@ -14,10 +14,13 @@
 #include "addrbook/formats/Fields.h"
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
+#include "core/StoredFiles.h"
 #include "crypto/Hash.h"
+#include "smime/Certificates.h"
 #include "smime/ui/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/dialogs/FileDialogs.h"
+#include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/Rows.h"
 #include "ui/shell/Services.h"
@@ -88,6 +91,7 @@ void AddRow(QTableWidget& table, const NameAttribute& attribute) {
 
 constexpr Property<std::int32_t> kDestination{1, "Destination"};
 constexpr Property<std::string> kAddress{2, "Address"};
+constexpr Property<bool> kWithPublicKey{3, "WithPublicKey"};
 constexpr PageRow kRequestRows[] = {
     rows::Radio("rbClipboard", NamedText::SmToClipboard, kDestination, RequestTarget::Clipboard),
     rows::Radio("rbFile", NamedText::SmToFile, kDestination, RequestTarget::File),
@@ -98,7 +102,26 @@ constexpr PageRow kRequestRows[] = {
      .property = PropertyInfo(kAddress),
      .missing = NamedText::SmNeedsAddress,
      .dependsOn = "rbMail"},
+    rows::Check("cbPublicKey", NamedText::SmWithPublicKey, kWithPublicKey),
 };
+
+// Returns nothing after a cancel or an error, which is shown.
+std::optional<std::string> LoadPublicKey(Services& services, QWidget* owner) {
+    TOpenDialog dialog;
+    dialog.title = Lng(NamedText::SmLoadPublicKey);
+    dialog.fileName = QStringLiteral("pubkey-for-encyrption");
+    dialog.initialDir = ToQt(services.settings.Get<"Last save public key path">());
+    if (!dialog.Execute(owner)) return std::nullopt;
+    const std::filesystem::path file = dialog.fileName.toStdString();
+    const Result<std::string> bytes = PlainFiles().Read(file);
+    const Result<std::string> key = bytes ? ReadPublicKey(*bytes) : bytes.error();
+    if (!key) {
+        ShowError(owner, Error(key.error().kind, GetLng(NamedText::SmPublicKeyNotLoaded), key.error().text));
+        return std::nullopt;
+    }
+    services.settings.Set<"Last save public key path">(file.parent_path().string());
+    return *key;
+}
 
 }
 
@@ -207,7 +230,10 @@ std::optional<RequestTarget> AskWhereToSendRequest(Services& services, QWidget* 
     dialog.AddPage("RequestPage", kRequestRows);
     if (!dialog.Run()) return std::nullopt;
     const auto kind = static_cast<RequestTarget::Kind>(values.Get(kDestination));
-    if (kind != RequestTarget::File) return RequestTarget{kind, values.Get(kAddress)};
+    const std::optional<std::string> key =
+        values.Get(kWithPublicKey) ? LoadPublicKey(services, owner) : std::string();
+    if (!key) return std::nullopt;
+    if (kind != RequestTarget::File) return RequestTarget{kind, values.Get(kAddress), *key};
     TSaveDialog file;
     file.filter = Lng(NamedText::SmRequestFilter);
     file.fileName = QStringLiteral("request.csr");
@@ -215,7 +241,7 @@ std::optional<RequestTarget> AskWhereToSendRequest(Services& services, QWidget* 
     if (!file.Execute(owner)) return std::nullopt;
     const std::filesystem::path path = file.fileName.toStdString();
     services.settings.Set<"Last request export path">(path.parent_path().string());
-    return RequestTarget{kind, path};
+    return RequestTarget{kind, path, *key};
 }
 
 }

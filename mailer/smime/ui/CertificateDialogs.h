@@ -30,7 +30,8 @@ std::optional<std::string> AskHowToExport(QWidget* owner, const QString& caption
 
 struct RequestTarget {
     enum Kind { Clipboard, File, Mail } kind;
-    std::string text; // the file or the address
+    std::string text;               // the file or the address
+    std::string encryptionKey = {}; // a public key that the request is to name, in DER form
 };
 std::optional<RequestTarget> AskWhereToSendRequest(Services& services, QWidget* owner);
 

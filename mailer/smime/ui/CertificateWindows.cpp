@@ -237,7 +237,7 @@ void CertificateWindows::Request(QWidget* owner, const CertificateStore& store, 
         return ShowMessage(owner, Lng(Text::ThisCertificateIsNotSuitable), PromptIcon::Error);
     const std::optional<RequestTarget> target = AskWhereToSendRequest(services_, owner);
     if (!target) return;
-    const Result<std::string> request = BuildCertificateRequest(certificate, *key);
+    const Result<std::string> request = BuildCertificateRequest(certificate, *key, target->encryptionKey);
     if (!Succeeded(owner, StatusOf(request))) return;
     const std::string pem = PemOf("CERTIFICATE REQUEST", *request);
     if (target->kind == RequestTarget::Clipboard) return QApplication::clipboard()->setText(ToQt(pem));

@@ -42,7 +42,7 @@ constexpr auto kOlderNames = MakeNameTable<const char*>({
     {"bUp", "go-up"},
     {"cbChecked", "checkbox"},
     {"CertSmallNormal", "application-certificate"},
-    {"CertWithPrivateKey", "application-pkcs7-mime"}, // a key,
+    {"CertWithPrivateKey", "application-pkcs7-mime"}, // a key
     {"Close", "window-close"},
     {"DropDown", "arrow-down"},
     {"FolderClosed", "folder"},
