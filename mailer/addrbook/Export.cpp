@@ -1,6 +1,7 @@
 #include "addrbook/Export.h"
 
 #include "addrbook/formats/CertificateStore.h"
+#include "addrbook/formats/Csv.h"
 #include "addrbook/formats/Ldif.h"
 #include "addrbook/formats/VCardWriter.h"
 
@@ -46,6 +47,13 @@ Result<std::string> VCardOfLink(AddressBooks& books, const TURLAddrBook& link) {
     StringOutput output(card);
     if (auto written = ExportVCards(output, {contact}); !written) return written.error();
     return card;
+}
+
+Status ExportCsv(OutputStream& output, const std::vector<Contact>& contacts) {
+    Status written = output.Write("\xEF\xBB\xBF" + CsvTitleLine());
+    for (std::size_t i = 0; written && i < contacts.size(); ++i)
+        written = output.Write(CsvLineOf(*contacts[i].item));
+    return written;
 }
 
 Result<std::size_t> ExportLdif(OutputStream& output, const std::vector<Contact>& contacts,

@@ -21,6 +21,9 @@ Status ExportVCards(OutputStream& output, const std::vector<Contact>& contacts,
 // gives.
 Result<std::string> VCardOfLink(AddressBooks& books, const TURLAddrBook& link);
 
+// Writes the contacts as a table in UTF-8, with a byte order mark for spreadsheets.
+Status ExportCsv(OutputStream& output, const std::vector<Contact>& contacts);
+
 // Writes the contacts, then the groups. Private keys are included only if `keyPassword` is not empty, and are
 // enciphered with it. Returns the number of certificate stores that were left out because they have a
 // password of their own, so that their keys could not be removed.

@@ -2,9 +2,12 @@
 
 #include <gmock/gmock.h>
 
+#include <QClipboard>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMenu>
+#include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
 #include <fstream>
@@ -13,9 +16,11 @@
 #include "addrbook/formats/Csv.h"
 #include "addrbook/history/MailHistory.h"
 #include "addrbook/ui/contacts/AddrWindow.h"
+#include "addrbook/ui/contacts/BookFiles.h"
 #include "addrbook/ui/contacts/ContactPage.h"
 #include "addrbook/ui/contacts/EntryEditor.h"
 #include "addrbook/ui/contacts/MassAdder.h"
+#include "addrbook/ui/contacts/MassMailer.h"
 #include "addrbook/ui/history/HistoryScanner.h"
 #include "editor/MsgEditor.h"
 #include "store/folders/MailStore.h"
@@ -23,6 +28,7 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
+#include "templates/ui/TemplateFrame.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/tree/XTreeView.h"
@@ -112,8 +118,23 @@ TEST_F(AddressWindows, ExitAsksAboutAnUnsavedContact) {
         Answer(answer.data());
         EXPECT_EQ(services_.features.PrepareExit(true), answer != "Cancel");
         EXPECT_EQ(bool(editor.Stored()), answer == "Yes");
+        if (answer != "No") continue;
+        services_.features.PrepareExit(false);
+        EXPECT_FALSE(editor.Stored());
     }
     EXPECT_TRUE(services_.features.PrepareExit(true));
+}
+
+TEST_F(AddressWindows, TheEndOfTheSessionKeepsAnUnsavedContact) {
+    TAddressItem bob;
+    bob.SetField(Field::Handle, "b");
+    ASSERT_TRUE(book_->AddItem(bob));
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadNew("Ann", "ann@x.org", book_);
+    editor.show();
+    WindowHand(editor).Type("eHandle", "b"); // It is taken.
+    for (int call = 0; call < 2; ++call) services_.features.PrepareExit(false);
+    EXPECT_EQ(book_->Contents()->FindByAddress("ann@x.org").size(), 1u);
 }
 
 TEST_F(AddressWindows, AMovedContactKeepsItsPhotoAndLeavesACopyThatIsNotFound) {
@@ -188,6 +209,67 @@ TEST_F(AddressWindows, WritingToAGroupAddressesTheGroup) {
         if (const auto* opened = dynamic_cast<editor::TMsgEditor*>(each))
             recipients.emplace_back(opened->GetDraft().Get("To"));
     EXPECT_THAT(recipients, ::testing::ElementsAre("Friends <list>"));
+}
+
+TEST_F(AddressWindows, ContactsAreCopiedAndPasted) {
+    TAddressItem ann;
+    ann.SetFullName("Änn Lee");
+    ann.AddAddress("ann@x.org");
+    ann.SetField(Field::Notes, "one\r\ntwo");
+    CopyToClipboard(nullptr, {{book_, *book_->AddItem(ann)}});
+    EXPECT_EQ(QGuiApplication::clipboard()->text(), "Änn Lee <ann@x.org>");
+    EXPECT_THAT(QGuiApplication::clipboard()->mimeData()->data("text/x-ldif").toStdString(),
+                HasSubstr("mail: ann@x.org"));
+    const BookPtr other = *context_.books.CreateBook({});
+    const EntryId team = (*other->CreateGroup("Team"))->id;
+    PasteFromClipboard(nullptr, other, team);
+    const std::vector<Contact> pasted = ContactsOf(other, team);
+    ASSERT_EQ(pasted.size(), 1u);
+    EXPECT_EQ(pasted[0]->Text(Field::Notes), "one\r\ntwo");
+    QGuiApplication::clipboard()->setText("ann@x.org");
+    Answer("OK");
+    PasteFromClipboard(nullptr, other, kNoEntry);
+    EXPECT_EQ(ContactsOf(other).size(), 1u);
+}
+
+TEST_F(AddressWindows, MassMailingWritesToEachPersonOnce) {
+    const Ref<TUser> account = *services_.store.AddAccount("Bob");
+    account->Set(AccountProperty::FromAddress, "bob@x.org");
+    auto quick = std::make_unique<TQTemplate>();
+    quick->Set(TQTemplate::kHandle, "news");
+    quick->Set(TQTemplate::kForNew, true);
+    quick->Set(TQTemplate::kText, "Dear %TOFNAME,\r\nold text");
+    ASSERT_TRUE(services_.store.QuickTemplates(*account).Add(std::move(quick)));
+    for (const char* friendly : {"Ann Lee <ann@x.org>", "\"%CLIPBOARD Moss\" <eve@x.org>"})
+        ASSERT_TRUE(context_.books.AddAddressToBook(nullptr, friendly, "Friends"));
+    QGuiApplication::clipboard()->setText("SECRET");
+
+    TMassMailer mailer(context_, nullptr, {"ANN@x.org", "Friends <list>", "nobody"});
+    mailer.show();
+    EXPECT_EQ(mailer.findChild<QListWidget*>("lvPersons")->count(), 2);
+    WhenOpen([](QWidget& editor) {
+        editor.findChild<templates::TFr_Template*>()->SetText("Dear %TONAME,\r\nnews");
+        Press(editor, "bOK");
+    });
+    Press(mailer, "bEditTpl");
+    EXPECT_THAT(mailer.findChild<QPlainTextEdit*>("ePreview")->toPlainText().toStdString(),
+                HasSubstr("news"));
+    WindowHand(mailer).Type("eSubject", "100%CLIPBOARD");
+    WhenOpen("ConfirmationDlg", [](QWidget& box) { WindowHand(box).Click("b1"); });
+    Press(mailer, "bOK");
+    EXPECT_FALSE(mailer.isVisible());
+
+    std::vector<std::string> texts;
+    FolderBase outbox = services_.store.Folders(*account).Outbox()->Handle()->OpenBase();
+    ASSERT_TRUE(outbox->ForEach({}, [&](const MessageRow& row) {
+        EXPECT_FALSE(row.Record().Is(MessageFlag::Parked));
+        texts.push_back(*outbox->FindBody(row.Record().number)->Bytes());
+        return true;
+    }));
+    ASSERT_EQ(texts.size(), 2u);
+    EXPECT_THAT(texts[0], ::testing::AllOf(HasSubstr("To: ANN@x.org"), Not(HasSubstr("eve@x.org"))));
+    EXPECT_THAT(texts[1], ::testing::AllOf(HasSubstr("<eve@x.org>"), HasSubstr("Subject: 100%CLIPBOARD"),
+                                           HasSubstr("%CLIPBOARD Moss,\r\nnews"), Not(HasSubstr("SECRET"))));
 }
 
 TEST_F(AddressWindows, SwitchesDeleteOnlyWhatWasImported) {

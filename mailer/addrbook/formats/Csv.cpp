@@ -1,6 +1,7 @@
 #include "addrbook/formats/Csv.h"
 
 #include <algorithm>
+#include <functional>
 
 #include "addrbook/formats/Dates.h"
 #include "addrbook/formats/VCard.h"
@@ -89,12 +90,74 @@ constexpr auto kTitles = MakeNameTable<int>({
     {"workstate", Field::WorkState},
     {"workzipcode", Field::WorkZip},
     {"workcountry", Field::WorkCountry},
+    {"nameprefix", Field::NamePrefix},
+    {"namesuffix", Field::NameSuffix},
+    {"office", Field::Office},
+    {"workwebpage", Field::WorkPage},
     {"webpage", Field::HomePage},
     {"website", Field::HomePage},
     {"websitevalue", Field::HomePage},
     {"birthday", Field::Birthday},
     {"notes", Field::Notes},
 });
+
+// The columns that are written, in the order that other programs use.
+constexpr std::pair<std::string_view, int> kColumns[] = {{"Display name", Field::DisplayName},
+                                                         {"First name", Field::FirstName},
+                                                         {"Middle name", Field::MiddleName},
+                                                         {"Last name", Field::LastName},
+                                                         {"Name prefix", Field::NamePrefix},
+                                                         {"Name suffix", Field::NameSuffix},
+                                                         {"Nickname", Field::Handle},
+                                                         {"E-mail", Field::Email},
+                                                         {"Home phone", Field::HomePhone},
+                                                         {"Home fax", Field::HomeFax},
+                                                         {"Mobile", Field::Mobile},
+                                                         {"Home street", Field::HomeStreet},
+                                                         {"Home city", Field::HomeCity},
+                                                         {"Home state", Field::HomeState},
+                                                         {"Home postal code", Field::HomeZip},
+                                                         {"Home country", Field::HomeCountry},
+                                                         {"Web page", Field::HomePage},
+                                                         {"Company", Field::Company},
+                                                         {"Department", Field::Department},
+                                                         {"Job title", Field::JobTitle},
+                                                         {"Office", Field::Office},
+                                                         {"Work phone", Field::WorkPhone},
+                                                         {"Work fax", Field::WorkFax},
+                                                         {"Pager", Field::Pager},
+                                                         {"Work address", Field::WorkStreet},
+                                                         {"Work city", Field::WorkCity},
+                                                         {"Work state", Field::WorkState},
+                                                         {"Work ZIP code", Field::WorkZip},
+                                                         {"Work country", Field::WorkCountry},
+                                                         {"Work web page", Field::WorkPage},
+                                                         {"Birthday", Field::Birthday},
+                                                         {"Notes", Field::Notes}};
+
+std::string CellOf(const TAddressItem& contact, int field) {
+    if (field == Field::Email) {
+        std::string cell = contact.GetDefaultAddress();
+        for (int i = 0; i < std::ssize(contact.Addresses()); ++i)
+            if (i != contact.GetDefaultIndex()) cell += "; " + contact.GetAddress(i);
+        return cell;
+    }
+    const auto day = field == Field::Birthday ? contact.GetBirthday() : std::nullopt;
+    if (!day) return contact.GetField(field);
+    const std::string digits = FormatCompactDate(*day);
+    return digits.substr(0, 4) + "-" + digits.substr(4, 2) + "-" + digits.substr(6);
+}
+
+std::string LineOf(const std::function<std::string(const std::pair<std::string_view, int>&)>& cellOf) {
+    std::vector<std::string> cells;
+    for (const auto& column : kColumns) {
+        const std::string cell = cellOf(column);
+        cells.push_back(cell.find_first_of(",;\t\"\r\n") == cell.npos
+                            ? cell
+                            : '"' + ReplaceAll(cell, "\"", "\"\"") + '"');
+    }
+    return Join(cells, ",") + "\r\n";
+}
 
 // Adds the addresses of one cell, which may hold several.
 void AddAddresses(TAddressItem& contact, std::string_view cell) {
@@ -143,6 +206,14 @@ std::vector<CsvRow> ParseCsv(std::string bytes) {
         }
     }
     return rows;
+}
+
+std::string CsvTitleLine() {
+    return LineOf([](const auto& column) { return std::string(column.first); });
+}
+
+std::string CsvLineOf(const TAddressItem& contact) {
+    return LineOf([&](const auto& column) { return CellOf(contact, column.second); });
 }
 
 std::optional<int> FieldOfCsvTitle(std::string_view title) {

@@ -278,6 +278,37 @@ TEST(Ldif, ReadsTheFormsOfOtherPrograms) {
     EXPECT_FALSE(ContactOf(records[1]));
 }
 
+TEST(Csv, ReadsBackWhatItWrites) {
+    TAddressItem contact;
+    for (const auto& [field, text] : {std::pair(Field::FirstName, "Ольга"),
+                                      {Field::LastName, "O\"Neil, jr."},
+                                      {Field::DisplayName, "Ольга \"Olga\""},
+                                      {Field::NamePrefix, "Dr."},
+                                      {Field::Handle, "olga"},
+                                      {Field::HomePhone, "+49 30 1"},
+                                      {Field::HomeStreet, "Main St. 1\r\n2nd floor"},
+                                      {Field::WorkPage, "https://x.org/?a=1;b=2"},
+                                      {Field::Notes, "one\r\n\r\ntwo;\tthree"}})
+        contact.SetField(field, text);
+    contact.AddAddress("second@x.org");
+    contact.AddAddress("first@x.org");
+    contact.SetDefaultIndex(1);
+    contact.SetBirthday(std::chrono::year(1980) / 5 / 1);
+
+    const std::vector<CsvRow> rows = ParseCsv("\xEF\xBB\xBF" + CsvTitleLine() + CsvLineOf(contact));
+    ASSERT_EQ(rows.size(), 2u);
+    std::vector<std::optional<int>> fields;
+    for (const std::string& title : rows[0]) {
+        fields.push_back(FieldOfCsvTitle(title));
+        EXPECT_TRUE(fields.back()) << title;
+    }
+    const TAddressItem read = ContactOfCsvRow(rows[1], fields);
+    EXPECT_EQ(read.GetDefaultAddress(), "first@x.org");
+    EXPECT_EQ(read.Addresses().size(), 2u);
+    for (int field = Field::Handle; field <= Field::NameSuffix; ++field)
+        EXPECT_EQ(read.GetField(field), contact.GetField(field)) << field;
+}
+
 TEST(Csv, FillsTheFieldsOfOtherPrograms) {
     const std::vector<CsvRow> rows = ParseCsv(
         "First,Last,E-mail 1 - Value,Phone 1 - Value,Phone 2 - Value,Mobile Phone,City,Shoe size\n"

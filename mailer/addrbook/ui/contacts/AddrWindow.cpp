@@ -15,6 +15,7 @@
 #include "addrbook/ui/contacts/ContactGrid.h"
 #include "addrbook/ui/contacts/ContactPage.h"
 #include "addrbook/ui/contacts/EntryEditor.h"
+#include "addrbook/ui/contacts/MassMailer.h"
 #include "addrbook/ui/contacts/SearchWindow.h"
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
@@ -69,11 +70,14 @@ const Command<TAddrWindow> TAddrWindow::kCommands[] = {
     {"ContactMove"_id, &TAddrWindow::CopyOrMove, &TAddrWindow::HasContacts},
     {"ContactNew"_id, &TAddrWindow::NewContact, &TAddrWindow::TakesContacts},
     {"ContactUngroup"_id, &TAddrWindow::RemoveFromGroup, &TAddrWindow::HasMembers},
+    {"Copy"_id, &TAddrWindow::Copy, &TAddrWindow::HasContacts},
     {"Export"_id, &TAddrWindow::Export, &TAddrWindow::HasContacts},
     {"GroupDelete"_id, &TAddrWindow::DeleteGroup, &TAddrWindow::HasGroup},
     {"GroupEdit"_id, &TAddrWindow::EditPlace, &TAddrWindow::HasGroup},
     {"GroupNew"_id, &TAddrWindow::NewGroup, &TAddrWindow::TakesContacts},
     {"Import"_id, &TAddrWindow::Import, &TAddrWindow::TakesContacts},
+    {"MassMailing"_id, &TAddrWindow::MailEach, &TAddrWindow::HasRecipients},
+    {"Paste"_id, &TAddrWindow::Paste, &TAddrWindow::TakesContacts},
     {"Print"_id, &TAddrWindow::Print, &TAddrWindow::HasContacts},
     {"QuickSearch"_id, &TAddrWindow::FocusQuickSearch},
     {"Search"_id, &TAddrWindow::Search},
@@ -326,6 +330,10 @@ void TAddrWindow::CopyOrMove(TProperty& command) {
     Transfer(contacts, AskForPlace(context_, this, moves ? AbMoveTo : AbCopyTo, true), moves);
 }
 
+void TAddrWindow::Copy(TProperty&) { CopyToClipboard(this, grid_->GetSelected()); }
+
+void TAddrWindow::Paste(TProperty&) { PasteFromClipboard(this, BookPtr(shown_.book), shown_.group); }
+
 void TAddrWindow::RemoveFromGroup(TProperty&) {
     Succeeded(this, shown_.book->Edit([&](BookEdit& edit) {
         edit.RemoveMembers(shown_.group, IdsOf(grid_->GetSelected()));
@@ -345,12 +353,22 @@ void TAddrWindow::DeleteContacts(TProperty&) {
         context_.Discard(this, contacts);
 }
 
-void TAddrWindow::Write(TProperty& command) {
-    const GroupPtr group = CurrentGroup();
-    const bool toGroup = group && (focusWidget() == tree_ || !HasContacts(command.Id()));
-    context_.WriteTo(toGroup ? std::vector{context_.RecipientOf({shown_.book, group})}
+bool TAddrWindow::MeansGroup() const {
+    return CurrentGroup() && (focusWidget() == tree_ || grid_->Nodes().SelectedCount() == 0);
+}
+
+void TAddrWindow::Write(TProperty&) {
+    const bool toGroup = MeansGroup();
+    context_.WriteTo(toGroup ? std::vector{context_.RecipientOf({shown_.book, CurrentGroup()})}
                              : RecipientsOf(grid_->GetSelected()),
                      toGroup);
+}
+
+void TAddrWindow::MailEach(TProperty&) {
+    TMassMailer(
+        context_, this,
+        MeansGroup() ? Group{shown_.book, CurrentGroup()}.Recipients() : RecipientsOf(grid_->GetSelected()))
+        .Run();
 }
 
 void TAddrWindow::Import(TProperty& format) {

@@ -43,6 +43,8 @@ private:
     void ShowSelection();
     void ShowEditor(TAddressEditor* editor);
     GroupPtr CurrentGroup() const;
+    // Whether a command for recipients means the group in the tree, and not the contacts beside it.
+    bool MeansGroup() const;
     void Transfer(const std::vector<Contact>& contacts, const BookPlace& target, bool moves);
 
     bool HasContacts(NameId) const;
@@ -61,9 +63,12 @@ private:
     void NewContact(TProperty&);
     void EditContact(TProperty&);
     void CopyOrMove(TProperty& command);
+    void Copy(TProperty&);
+    void Paste(TProperty&);
     void RemoveFromGroup(TProperty&);
     void DeleteContacts(TProperty&);
     void Write(TProperty&);
+    void MailEach(TProperty&);
     void Import(TProperty& format);
     void Export(TProperty& format);
     void Print(TProperty&);

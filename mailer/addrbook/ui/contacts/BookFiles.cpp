@@ -1,13 +1,17 @@
 #include "addrbook/ui/contacts/BookFiles.h"
 
 #include <QCheckBox>
+#include <QClipboard>
 #include <QDir>
 #include <QFileInfo>
 #include <QFormLayout>
+#include <QGuiApplication>
 #include <QInputDialog>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMimeData>
 #include <algorithm>
+#include <array>
 
 #include "addrbook/Export.h"
 #include "addrbook/Import.h"
@@ -22,6 +26,8 @@
 #include "core/Log.h"
 #include "core/SwitchParameters.h"
 #include "store/config/Settings.h"
+#include "ui/base/Clipboard.h"
+#include "ui/base/TextNames.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/CommandLine.h"
@@ -38,6 +44,7 @@ using namespace NamedText;
 
 constexpr TextId kFilters[] = {AbVCardFilter, AbLdifFilter, AbCsvFilter};
 constexpr std::size_t kMaxCsvColumns = 256;
+constexpr char kLdifType[] = "text/x-ldif";
 
 // The fields that a column of a table can fill, in the order in which they are offered.
 std::vector<std::pair<int, QString>> ImportableFields() {
@@ -182,15 +189,16 @@ Status ExportFile(QWidget* owner, ContactFormat format, const fs::path& path,
     const Status done = RunWithProgress(owner, AbExportingCaption, [&](const WorkControl& control) -> Status {
         std::string text;
         StringOutput output(text);
-        const Status made = format == ContactFormat::VCard
-                                ? ExportVCards(output, contacts)
+        const Status made = format == ContactFormat::VCard ? ExportVCards(output, contacts)
+                            : format == ContactFormat::Csv
+                                ? ExportCsv(output, contacts)
                                 : StatusOf(leftOut = ExportLdif(output, contacts, groups, keyPassword));
         if (control.stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
         return made ? PlainFiles().Replace(path, text, platform::Previous::Drop) : made;
     });
     if (done && *leftOut > 0) TellUser(FormatText(AbStoresLeftOut, *leftOut));
     // In a vCard file a group would come back as one contact.
-    if (done && format == ContactFormat::VCard && !groups.empty())
+    if (done && format != ContactFormat::Ldif && !groups.empty())
         TellUser(FormatText(AbGroupsLeftOut, groups.size()));
     return done;
 }
@@ -287,7 +295,7 @@ void ChooseAndImport(BookContext& context, QWidget* owner, ContactFormat format,
 void ChooseAndExport(BookContext& context, QWidget* owner, ContactFormat format,
                      const std::vector<Contact>& contacts, const std::vector<Group>& groups) {
     TSaveDialog dialog;
-    dialog.defaultExtension = format == ContactFormat::VCard ? "vcf" : "ldif";
+    dialog.defaultExtension = std::array{"vcf", "ldif", "csv"}[std::size_t(format)];
     dialog.filter = Lng(kFilters[int(format)]);
     dialog.initialDir = ToQt(context.services.settings.Get<"Last address import path">());
     if (!dialog.Execute(owner)) return;
@@ -295,6 +303,35 @@ void ChooseAndExport(BookContext& context, QWidget* owner, ContactFormat format,
     if (password)
         Succeeded(owner,
                   ExportFile(owner, format, dialog.fileName.toStdString(), contacts, groups, *password));
+}
+
+void CopyToClipboard(QWidget* owner, const std::vector<Contact>& contacts) {
+    std::string text;
+    const Status made = RunWithProgress(owner, AbExportingCaption, [&](const WorkControl&) {
+        StringOutput output(text);
+        return StatusOf(ExportLdif(output, contacts));
+    });
+    if (!Succeeded(owner, made)) return;
+    auto* data = new QMimeData;
+    data->setData(kLdifType, QByteArray::fromStdString(text));
+    data->setText(ToQt(Join(RecipientsOf(contacts), ", ")));
+    QGuiApplication::clipboard()->setMimeData(data);
+}
+
+void PasteFromClipboard(QWidget* owner, const BookPtr& book, EntryId group) {
+    const QMimeData* data = ReadClipboard();
+    std::string text = data ? data->data(kLdifType).toStdString() : "";
+    // Other programs offer LDIF as plain text.
+    if (data && text.empty()) text = data->text().toStdString();
+    if (!StartsWithNoCase(Trim(text), "dn:") && !StartsWithNoCase(Trim(text), "version:"))
+        return ShowMessage(owner, Lng(NothingToPaste));
+    const auto report = Import(owner, *book, group, {}, [&](const ImportOptions& options) {
+        const auto file = std::make_shared<MemoryFile>(std::move(text));
+        FileInput input(file);
+        return ImportLdif(input, *book, options);
+    });
+    if (Succeeded(owner, StatusOf(report)) && report->failed + report->failedCertificates > 0)
+        ShowMessage(owner, ToQt(report->ToText()));
 }
 
 bool RunLdifSwitch(BookContext& context, std::string_view line) {

@@ -22,6 +22,11 @@ void ImportFile(QWidget* owner, ContactFormat format, const std::filesystem::pat
 void ChooseAndExport(BookContext& context, QWidget* owner, ContactFormat format,
                      const std::vector<Contact>& contacts, const std::vector<Group>& groups);
 
+// Puts the contacts on the clipboard as LDIF, without private keys, and as text that an address field takes.
+void CopyToClipboard(QWidget* owner, const std::vector<Contact>& contacts);
+// Adds the contacts on the clipboard to the book, and to `group` unless that is kNoEntry.
+void PasteFromClipboard(QWidget* owner, const BookPtr& book, EntryId group);
+
 // Runs "/LDIFIMPORT" or "/LDIFEXPORT", or "/IMPORT" or "/EXPORT" with the key LDIF. Returns false for any
 // other parameter.
 bool RunLdifSwitch(BookContext& context, std::string_view line);

@@ -18,6 +18,7 @@
 #include "addrbook/ui/forms/MessageAddresses.h"
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "core/Log.h"
 #include "message/text/Url.h"
 #include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
@@ -117,12 +118,15 @@ void ContactsFeature::Begin() {
 }
 
 bool ContactsFeature::PrepareExit(bool mayAsk) {
-    if (!mayAsk) return true;
     std::vector<QPointer<TAddressEditor>> editors; // Others may close while one of them asks.
     for (QWidget* window : QApplication::topLevelWidgets())
         if (auto* editor = dynamic_cast<TAddressEditor*>(window)) editors.emplace_back(editor);
-    return std::ranges::all_of(editors, [](TAddressEditor* editor) {
-        return !editor || !editor->isVisible() || editor->QuerySave();
+    return std::ranges::all_of(editors, [mayAsk](TAddressEditor* editor) {
+        if (!editor || !editor->isVisible()) return true;
+        if (mayAsk) return editor->QuerySave();
+        if (const Status saved = editor->SaveSilently(); !saved)
+            TellUser(FormatText(NamedText::AbNotSaved, saved.error().text));
+        return true; // The others are saved too.
     });
 }
 
@@ -284,10 +288,10 @@ bool ContactsFeature::EditVCardFile(QWidget* owner, const std::string& path, con
     TAddressEditor editor(context_, owner);
     editor.SetBaseCaption(Lng(Text::VcardFile, QFileInfo(ToQt(path)).fileName()));
     editor.LoadDetached(file->Contacts().empty() ? fresh : file->Contacts()[0],
-                        [&](const TAddressItem& edited) -> Status {
+                        [&](const TAddressItem& edited, bool mayAsk) -> Status {
                             file->Set(0, edited);
                             const Status saved = file->Save();
-                            if (saved || file->IsComplete()) return saved;
+                            if (saved || file->IsComplete() || !mayAsk) return saved;
                             ShowError(&editor, saved.error());
                             TSaveDialog dialog;
                             dialog.filter = Lng(NamedText::AbVCardFilter);
@@ -309,7 +313,7 @@ void ContactsFeature::EditAccountCard(QWidget* owner, TUser& account, const std:
     TAddressEditor editor(context_, owner);
     editor.SetBaseCaption(Lng(Text::VcardFile, account.GetName()));
     editor.LoadDetached(file->Contacts().empty() ? fresh : file->Contacts()[0],
-                        [&](const TAddressItem& edited) {
+                        [&](const TAddressItem& edited, bool) {
                             file->Set(0, edited);
                             return file->Save();
                         });

@@ -281,7 +281,7 @@ void TAddressEditor::LoadNew(const std::string& name, const std::string& address
     loadedSnapshot_ = Snapshot();
 }
 
-void TAddressEditor::LoadDetached(TAddressItem contact, std::function<Status(const TAddressItem&)> store) {
+void TAddressEditor::LoadDetached(TAddressItem contact, Store store) {
     storeDetached_ = std::move(store);
     LoadEntry(std::move(contact), nullptr);
     for (QWidget* control : std::initializer_list<QWidget*>{bookLine_, charset_, favourite_, addSecondary_})
@@ -438,7 +438,33 @@ bool TAddressEditor::QuerySave() {
                                                   .buttons = Buttons::YesNoCancel,
                                                   .icon = PromptIcon::Question,
                                                   .preset = Answer::Yes});
+    if (answer == Answer::No) declinedSnapshot_ = Snapshot();
     return answer == Answer::Yes ? Save() : answer == Answer::No;
+}
+
+Status TAddressEditor::SaveSilently() {
+    const std::vector<std::string> present = Snapshot();
+    if (present == loadedSnapshot_ || present == declinedSnapshot_) return {};
+    Result<TAddressItem> edited = ContactOfForm();
+    if (!edited) return edited.error();
+    if (storeDetached_) {
+        Status stored = certificates_->StoreOwn();
+        if (stored) stored = storeDetached_(*edited, false);
+        if (stored) loadedSnapshot_ = present;
+        return stored;
+    }
+    const BookPtr target = Stored() ? book_ : TargetBook();
+    const auto contents = target->Contents();
+    if (const EntryId owner = contents->FindByHandle(handle_->text().toStdString());
+        owner != kNoEntry && owner != contact_.id)
+        edited->SetField(Field::Handle, "");
+    const std::string groups = groups_->text().toStdString();
+    bool hasConflicts = false;
+    const auto id = SaveInto(*target, std::move(*edited),
+                             CheckGroupList(*contents, groups) ? groups : loadedGroups_, hasConflicts);
+    if (!id) return id.error();
+    if (const ContactPtr stored = target->Contents()->FindItem(*id)) LoadEntry(*stored, target);
+    return {};
 }
 
 bool TAddressEditor::CheckForm(const TAddressBook& target) {
@@ -463,7 +489,7 @@ bool TAddressEditor::Save() {
     auto edited = ContactOfForm();
     if (!edited) return Succeeded(this, edited.error());
     if (storeDetached_)
-        return Succeeded(this, certificates_->StoreOwn()) && Succeeded(this, storeDetached_(*edited));
+        return Succeeded(this, certificates_->StoreOwn()) && Succeeded(this, storeDetached_(*edited, true));
 
     const BookPtr target = TargetBook();
     if (!CheckForm(*target)) return false;
@@ -477,19 +503,21 @@ bool TAddressEditor::Save() {
         if (answer == Answer::Cancel) return false;
         if (answer == Answer::Yes) original = Stored();
     }
-    const auto id = SaveInto(*target, std::move(*edited));
+    const std::string name = edited->DisplayName();
+    bool hasConflicts = false;
+    const auto id = SaveInto(*target, std::move(*edited), groups_->text().toStdString(), hasConflicts);
     if (!id) {
         const Error& error = id.error();
         return Succeeded(this, Error(error.kind, FormatText(AbNotSaved, error.text), error.detail));
     }
+    if (hasConflicts) ShowMessage(this, Lng(AbEditConflict, name), PromptIcon::Warning);
     if (const ContactPtr stored = target->Contents()->FindItem(*id)) LoadEntry(*stored, target);
     return !original || context_.Discard(this, {original});
 }
 
-Result<EntryId> TAddressEditor::SaveInto(TAddressBook& target, TAddressItem edited) {
-    const std::string groups = groups_->text().toStdString();
+Result<EntryId> TAddressEditor::SaveInto(TAddressBook& target, TAddressItem edited, const std::string& groups,
+                                         bool& hasConflicts) {
     EntryId id = contact_.id;
-    bool hasConflicts = false;
     const Status done = target.Edit([&](BookEdit& edit) -> Status {
         if (&target == book_.get() && edit.Contents().FindItem(id)) {
             const auto updated = edit.Update(contact_, edited);
@@ -509,7 +537,6 @@ Result<EntryId> TAddressEditor::SaveInto(TAddressBook& target, TAddressItem edit
         return StatusOf(added);
     });
     if (!done) return done.error();
-    if (hasConflicts) ShowMessage(this, Lng(AbEditConflict, edited.DisplayName()), PromptIcon::Warning);
     return id;
 }
 

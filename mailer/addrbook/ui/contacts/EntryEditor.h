@@ -29,8 +29,9 @@ public:
     // Starts a new contact. `groups` are handles joined with "+".
     void LoadNew(const std::string& name, const std::string& address, BookPtr book,
                  const std::string& groups = {});
-    // Edits a card that belongs to no book; OK passes it to `store`.
-    void LoadDetached(TAddressItem contact, std::function<Status(const TAddressItem&)> store);
+    // Edits a card that belongs to no book; OK passes it to `store`, which may only ask if `mayAsk` is set.
+    using Store = std::function<Status(const TAddressItem&, bool mayAsk)>;
+    void LoadDetached(TAddressItem contact, Store store);
     // Adds the page of an account's certificates to such a card. OK stores them with the account.
     void ShowOwnCertificates(TUser& account, bool atOnce);
     // Offers contacts that belong to no book, each to be added by a button.
@@ -41,6 +42,9 @@ public:
     Contact Stored() const;
     // Offers to save what the user has entered. Returns false if the editor must stay open.
     bool QuerySave();
+    // Saves it without a question, because the session ends. What would need an answer is stored as a new
+    // contact, so nothing is lost.
+    Status SaveSilently();
 
 protected:
     void reject() override;
@@ -72,7 +76,9 @@ private:
     std::vector<std::string> Snapshot() const;
     bool CheckForm(const TAddressBook& target);
     bool Save();
-    Result<EntryId> SaveInto(TAddressBook& target, TAddressItem edited);
+    // `hasConflicts` is set if another program has changed the same fields.
+    Result<EntryId> SaveInto(TAddressBook& target, TAddressItem edited, const std::string& groups,
+                             bool& hasConflicts);
     void ChooseListed(int index);
 
     BookContext& context_;
@@ -81,8 +87,8 @@ private:
     TAddressItem contact_;
     Result<std::string> loadedPhoto_ = std::string(), loadedCertificates_ = std::string();
     std::string loadedGroups_;
-    std::vector<std::string> loadedSnapshot_;
-    std::function<Status(const TAddressItem&)> storeDetached_;
+    std::vector<std::string> loadedSnapshot_, declinedSnapshot_;
+    Store storeDetached_;
     std::vector<std::pair<TAddressItem, BookPtr>> listed_; // A contact gets an id when it is added.
     int listedIndex_ = -1;
     QString baseCaption_;
