@@ -31,7 +31,6 @@ public:
     bool IsChecked(int index) const { return Nodes().IsChecked(Nodes().RowToNode(index)); }
     void SetChecked(int index, bool checked) { Nodes().SetChecked(Nodes().RowToNode(index), checked); }
     void CheckAll(bool checked);
-    void CheckByList(const std::vector<NodeData>& objects) { Nodes().CheckDataList(objects, true); }
     std::vector<NodeData> GetCheckedObjects() const { return Nodes().GetCheckedList(); }
     bool HasCheckBox(int index) const { return Nodes().HasCheckBox(Nodes().RowToNode(index)); }
     void SetHasCheckBox(int index, bool on) { Nodes().SetHasCheckBox(Nodes().RowToNode(index), on); }

@@ -23,9 +23,23 @@ namespace {
 constexpr int kSearchPause = 2000; // ms, after which typing begins a new word
 constexpr auto kSelectionKeys = Qt::ShiftModifier | Qt::ControlModifier;
 
+bool IsNextMatchKey(const QKeyEvent& event) {
+    return event.key() == Qt::Key_R && event.modifiers() == Qt::ControlModifier;
+}
+
 }
 
 // Keyboard
+
+bool TXTreeView::event(QEvent* event) {
+    // While the user searches by typing, the tree gets this key before the window's shortcuts do.
+    if (event->type() == QEvent::ShortcutOverride && !searchText_.isEmpty() &&
+        IsNextMatchKey(*static_cast<QKeyEvent*>(event))) {
+        event->accept();
+        return true;
+    }
+    return QAbstractScrollArea::event(event);
+}
 
 void TXTreeView::keyPressEvent(QKeyEvent* event) { event->setAccepted(HandleKey(*event)); }
 
@@ -36,6 +50,7 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
     const bool forwards = (event.key() == Qt::Key_Right) != (layoutDirection() == Qt::RightToLeft);
     const bool searching = !searchText_.isEmpty();
     const int page = std::max(1, VisibleRows());
+    if (searching && IsNextMatchKey(event)) return QuickSearch({});
 
     switch (event.key()) {
         case Qt::Key_Up:
@@ -150,11 +165,12 @@ void TXTreeView::MoveSideways(bool forwards, Qt::KeyboardModifiers keys) {
     nodes_->GetParent(node) ? SelectNode(nodes_->GetParent(node)) : ScrollSideways(false, keys);
 }
 
+// Without a new text, finds the next match of the same one.
 bool TXTreeView::QuickSearch(const QString& typed) {
     if (!(options_ & xtoQuickSearch)) return false;
     const QString wanted = searchText_ + typed;
     const int id = columns_->GetColumnKey(0);
-    const TreeNode found = nodes_->SearchRows(GetFocused(), false, false, [&](TreeNode node) {
+    const TreeNode found = nodes_->SearchRows(GetFocused(), false, typed.isEmpty(), [&](TreeNode node) {
         const NodeData data = nodes_->GetData(node);
         const QString text = columns_->GetText(node, data, id);
         return (searchAnywhere_ ? text.contains(wanted, Qt::CaseInsensitive)

@@ -6,6 +6,7 @@
 #include <QLineEdit>
 #include <QMimeData>
 #include <QScrollBar>
+#include <QShortcut>
 #include <QSignalSpy>
 #include <QTest>
 #include <QUrl>
@@ -251,6 +252,25 @@ TEST_F(TreeView, TypingSearches) {
     QTest::keyClick(&view, Qt::Key_Backspace);
     QTest::keyClicks(&view, "E-M");
     EXPECT_EQ(Selected(), "3");
+}
+
+TEST_F(TreeView, CtrlRFindsTheNextMatchOnlyWhileSearching) {
+    Add({"Alpha", "Beta", "About"});
+    view.SetOption(xtoQuickSearch);
+    int replies = 0;
+    const QShortcut reply(QKeySequence("Ctrl+R"), &view);
+    QObject::connect(&reply, &QShortcut::activated, &view, [&] { ++replies; });
+    view.activateWindow();
+    QTRY_VERIFY_WITH_TIMEOUT(view.isActiveWindow(), 5000);
+    const auto press = [&] { QTest::keyClick(view.windowHandle(), Qt::Key_R, Qt::ControlModifier); };
+    press();
+    EXPECT_EQ(replies, 1);
+    QTest::keyClicks(&view, "a");
+    for (const char* next : {"2", "0"}) {
+        press();
+        EXPECT_EQ(Selected(), next);
+    }
+    EXPECT_EQ(replies, 1);
 }
 
 TEST_F(TreeView, TreeOpensByKeyAndButton) {
@@ -509,7 +529,7 @@ TEST(CheckListBox, LinesKeepTextAndTickWhileTheyMove) {
     box.MoveDown(); // already the last
     box.RemoveItem(0);
     EXPECT_EQ(lines(), "bca+*");
-    box.CheckByList({NodeData(std::uint64_t('c'))});
+    box.Nodes().CheckDataList(std::vector{NodeData(std::uint64_t('c'))}, true);
     EXPECT_EQ(lines(), "bc+a*");
     EXPECT_EQ(box.GetCheckedObjects(), std::vector{NodeData(std::uint64_t('c'))});
     box.Clear();

@@ -161,6 +161,7 @@ signals:
     void MenuRequested(QPoint globalPosition, mailer::TreeNode node);
 
 protected:
+    bool event(QEvent* event) override;
     bool viewportEvent(QEvent* event) override;
     void changeEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
