@@ -24,9 +24,6 @@ public:
     TFilterTemplate(const TemplateHelp& help, Ref<TMsgContent> message, RuleValues& values,
                     std::stop_token stop = {});
 
-    // Expands a path: every macro result becomes one name or a part of one.
-    std::string ProcessFileName(std::string_view text) { return Process(text, SafePathElement); }
-
 protected:
     TemplateText ExpandMacro(std::string_view name, TMacroParams& params) override;
 

@@ -295,7 +295,8 @@ TEST_F(Templates, RulesGetSafeFileNames) {
         std::string parameter;
     } rule;
     TFilterTemplate processor(help, Load(kOriginal), rule);
-    EXPECT_EQ(processor.ProcessFileName("/x/%FILTERNAME/%FILTERTAG/%FROMADDR"), "/x/a_b/__/john@x.y");
+    EXPECT_EQ(processor.Process("/x/%FILTERNAME/%FILTERTAG/%FROMADDR", SafePathElement),
+              "/x/a_b/__/john@x.y");
     EXPECT_EQ(processor.Process("%SETUSERPARAM(p,%FILTERRESULTS)%USERPARAMS(p)"), "%OSUBJ");
 }
 

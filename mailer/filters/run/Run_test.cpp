@@ -118,7 +118,7 @@ TEST_F(Rules, WalkSharedRulesThenTheTree) {
 
     Use("", RuleSetKind::Incoming, &office.store.Root());
     EXPECT_FALSE(SortingOffices::IsRuleTakenOver(ann, "s"));
-    SortingOffices(office.store).HasRules(ann);
+    SortingOffices(office.store).FindRuleByUid(ann, "");
     EXPECT_THAT(TakeNotices(),
                 ElementsAre(HasSubstr("\"stray\" does not run"), HasSubstr("\"unread\" does not run")));
 }
@@ -753,7 +753,7 @@ TEST_F(Rules, AreConvertedOnceAndNeverDeleted) {
 
     Harm(file, Damage::Noise);
     const std::string noise = ReadFile(file);
-    rules.offices.HasRules(ann);
+    rules.offices.FindRuleByUid(ann, "");
     EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
     EXPECT_TRUE(std::ranges::any_of(fs::directory_iterator(ann.GetHomeDir()),
                                     [&](const auto& entry) { return ReadFile(entry.path()) == noise; }));

@@ -335,10 +335,6 @@ RuleRef SortingOffices::FindRule(TUser& account, const std::function<bool(const 
     return nullptr;
 }
 
-bool SortingOffices::HasRules(TUser& account) {
-    return FindRule(account, [](const TMessageFilter&) { return true; }) != nullptr;
-}
-
 RuleRef SortingOffices::FindRuleByUid(TUser& account, std::string_view uid) {
     return FindRule(account, [&](const TMessageFilter& rule) { return rule.uid == uid; });
 }

@@ -56,7 +56,6 @@ public:
     // Returns the stored rules that are in no set.
     TMsgFilterList GetOrphans(TUser& account);
 
-    bool HasRules(TUser& account);
     // These return null if the account has no such rule.
     RuleRef FindRuleByUid(TUser& account, std::string_view uid);
     RuleRef GetRuleByShortcut(TUser& account, std::uint16_t key);

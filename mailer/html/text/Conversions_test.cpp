@@ -79,16 +79,13 @@ TEST(TextToHtml, WritesTheHeaderBlock) {
     EXPECT_EQ(BodyOf("a\n\nb", PlainTextForm::Source), "<PRE class=\"RFCheader\">a\r\n<BR>b\r\n</PRE>");
 }
 
-TEST(TextToHtml, WritesTheStyleSheetAndTheMarker) {
+TEST(TextToHtml, WritesTheStyleSheet) {
     PlainTextLook look;
     look.normal = {.face = "A\"</STYLE>", .size = 11, .color = MakeColor(1, 2, 171), .isBold = true};
     EXPECT_TRUE(WriteViewerStyleSheet(look).starts_with(
         "<HTML><HEAD><STYLE type=\"text/css\">P {margin: 0; font-family:\"A/STYLE>\"; font-size: 11pt; "
         "color: #0102AB}\r\nP.norm {font-style: normal;font-weight: bold;text-decoration: none "
         "}\r\nPRE.RFCheader {"));
-    const MarkedHtml marked = TextToHtmlMarked("ä\r\nb \001c", look);
-    EXPECT_EQ(marked.markerOffset, 4u);
-    EXPECT_NE(marked.html.find("b\u00A0c<BR>"), std::string::npos);
 }
 
 TEST(HtmlFragments, EditsSource) {

@@ -4,7 +4,6 @@
 #include <vector>
 
 #include "core/Ascii.h"
-#include "core/Unicode.h"
 #include "html/parser/Entities.h"
 #include "message/text/Links.h"
 #include "message/text/Quoting.h"
@@ -207,17 +206,6 @@ std::string WriteViewerStyleSheet(const PlainTextLook& look) {
 
 std::string PlainTextToHtml(std::string_view text, const PlainTextLook& look, PlainTextForm form) {
     return Writer(look, form).Write(text);
-}
-
-MarkedHtml TextToHtmlMarked(std::string_view source, const PlainTextLook& look) {
-    std::string text = ReplaceAll(ReplaceAll(std::string(source), "\r\n", "\n"), " ", kFixedSpace);
-    MarkedHtml marked;
-    if (const std::size_t marker = text.find('\x01'); marker != kNowhere) {
-        marked.markerOffset = Utf16Of(std::string_view(text).substr(0, marker)).size();
-        text.erase(marker, 1);
-    }
-    marked.html = PlainTextToHtml(text, look);
-    return marked;
 }
 
 }

@@ -50,11 +50,4 @@ std::string WriteViewerStyleSheet(const PlainTextLook& look);
 std::string PlainTextToHtml(std::string_view text, const PlainTextLook& look,
                             PlainTextForm form = PlainTextForm::Body);
 
-struct MarkedHtml {
-    std::string html;
-    std::size_t markerOffset = 0; // In UTF-16 units, with one for each line break; 0 without a marker.
-};
-// Converts a text whose lines must not wrap, and removes and locates its first U+0001.
-MarkedHtml TextToHtmlMarked(std::string_view text, const PlainTextLook& look);
-
 }

@@ -133,7 +133,6 @@ void TDtdScreen::ClearScreen(const QString& defaultFamily, const QColor& pageCol
     fonts_->StartDocument(defaultFamily);
     picturesTimer_.stop();
     pageColor_ = pageColor;
-    documentViewsImages_ = viewsImages_;
     loss_ = Loss::None;
     isLayoutSlow_ = false;
     UpdateScrollBars();
@@ -281,8 +280,7 @@ void TDtdScreen::scrollContentsBy(int, int) {
 const TDtdFont& TDtdScreen::GetFont(const TTextStyleInfo& style) { return fonts_->GetFont(style); }
 
 std::optional<Size> TDtdScreen::PictureSize(std::string_view source) {
-    const TImageAbstract* picture =
-        documentViewsImages_ ? images_->GetPicture(source, imageHandler_) : nullptr;
+    const TImageAbstract* picture = images_->GetPicture(source, imageHandler_);
     if (!picture) return std::nullopt;
     return Size{picture->Size().width(), picture->Size().height()};
 }

@@ -36,8 +36,6 @@ public:
 
     // The handler is called during layout, once for each address. Without one, only placeholders are shown.
     void SetImageRequestHandler(ImageRequestHandler handler) { imageHandler_ = std::move(handler); }
-    // With false, the handler is not called. Takes effect with the next document.
-    void SetViewImages(bool viewsImages) { viewsImages_ = viewsImages; }
     // Call this when the handler has pictures that it did not have before. Shortly after a burst of calls the
     // view asks for all missing pictures again, and keeps the selection, the form values and the top line.
     void PicturesArrived();
@@ -123,7 +121,6 @@ private:
 
     bool isForPrint_;
     ImageRequestHandler imageHandler_;
-    bool viewsImages_ = true, documentViewsImages_ = true;
     int zoom_ = 100;
     int wheelRest_ = 0;
     QColor pageColor_ = Qt::white;

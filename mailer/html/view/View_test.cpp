@@ -308,10 +308,6 @@ TEST_F(View, AsksForPicturesOnceAndAgainWhenTheyArrive) {
     ASSERT_TRUE(Eventually([&] { return HasColor(Pixels(), Qt::red) && HasColor(Pixels(), Qt::cyan); }));
     EXPECT_THAT(asked, ElementsAre(background, "late", "late"));
     EXPECT_THAT(Values(), ElementsAre("t=typed"));
-
-    view.SetViewImages(false);
-    Load(html);
-    EXPECT_EQ(asked.size(), 3u);
 }
 
 TEST_F(View, RefusesAHugePictureWithANotice) {

@@ -133,11 +133,6 @@ std::string Session::DescribeWaiting() const {
     return lines.empty() ? "" : "\n" + FormatText(NamedText::ImapWaitingTasks, Join(lines, ", "));
 }
 
-bool Session::CanDisconnectIdle() const {
-    const Lock lock(mutex_);
-    return !HasTasks(Urgency::Needed);
-}
-
 void Session::OnDisconnect(DisconnectKind kind) {
     if (kind == DisconnectKind::Abort)
         return Log(LogLevel::Information, GetLng(NamedText::LogImapDisconnecting));

@@ -69,7 +69,6 @@ public:
     // TMailConnectionCentreTask
     std::string_view Kind() const override { return kKind; }
     bool IsLasting() const override { return true; }
-    bool CanDisconnectIdle() const override;
     void Run(std::stop_token stop) override;
     void OnDisconnect(DisconnectKind kind) override;
     Conflict ConflictWith(TMailConnectionCentreTask& other) override;

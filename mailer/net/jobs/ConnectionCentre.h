@@ -58,8 +58,6 @@ public:
 
     // A session that stays connected, such as IMAP's, is exempt from the limit of running jobs.
     virtual bool IsLasting() const { return false; }
-    // Whether it could be ended now without leaving anything undone.
-    virtual bool CanDisconnectIdle() const { return false; }
 
     struct Status {
         std::string name;   // "Ann - check mail"

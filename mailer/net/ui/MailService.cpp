@@ -8,6 +8,7 @@
 #include "core/Ascii.h"
 #include "core/startup/StartOptions.h"
 #include "net/Resolver.h"
+#include "net/biometrics/BioApi.h"
 #include "net/ui/AcceptedCertificatesSection.h"
 #include "net/ui/LockedDispatch.h"
 #include "net/ui/ServerQuestions.h"
@@ -89,7 +90,10 @@ MailService::MailService(Services& services)
     });
 }
 
-MailService::~MailService() { SetMessageBoxSounds({}); }
+MailService::~MailService() {
+    SetMessageBoxSounds({});
+    net::UnloadBioApi(); // All jobs have ended.
+}
 
 void MailService::Begin() {
     sounds_.Play("VeloraStartup");
