@@ -420,8 +420,9 @@ void HeaderPane::FillPictureMenu() {
     pictureMenu_->clear();
     const auto offer = [this](TextId caption, TImgDlRule rule) {
         pictureMenu_->addAction(LiteralCaption(Lng(caption, rule.pattern)), this, [this, rule] {
-            environment_.pictures.Downloads().Rules().rules.push_back(rule);
-            environment_.pictures.StoreRules(this);
+            std::vector<TImgDlRule>& rules = environment_.pictures.Downloads().Rules().rules;
+            if (!std::ranges::count(rules, rule)) rules.push_back(rule);
+            environment_.pictures.StoreRules(this, &rule);
         });
     };
     if (const std::string& sender = frame_.Context().sender; !sender.empty())

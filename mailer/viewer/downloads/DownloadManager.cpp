@@ -114,12 +114,34 @@ void TDLManager::RecheckWaiting() {
         std::set<PictureContext> waiting;
         for (const PictureContext& context : contexts) {
             const PictureDecision decision = rules_.Check(url, context);
-            if (decision == PictureDecision::Allow) Enqueue({url, context});
-            if (decision == PictureDecision::Undecided) waiting.insert(context);
+            if (decision == PictureDecision::Allow)
+                Enqueue({url, context});
+            else if (!IsForbiddenByRule(decision, rules_.mode))
+                waiting.insert(context);
         }
         if (!waiting.empty() && !active_.contains(url)) blocked_[url] = std::move(waiting);
     }
     BlockedChanged();
+}
+
+void TDLManager::ApplyRule(const TImgDlRule& rule) {
+    for (const auto& [url, contexts] : BlockedList(blocked_))
+        for (const PictureContext& context : contexts) {
+            const PictureDecision decision = rule.Match(url, context);
+            if (decision == PictureDecision::Undecided) continue;
+            blocked_.erase(url);
+            if (decision == PictureDecision::Allow) Enqueue({.url = url, .context = context, .rule = rule});
+            break;
+        }
+    BlockedChanged();
+}
+
+PictureDecision TDLManager::Check(const Download& download, const std::string& url) {
+    const PictureDecision decision =
+        download.rule ? download.rule->Match(url, download.context) : rules_.Check(url, download.context);
+    // The user's command is stronger than the mode, but not than a rule.
+    const bool isAllowed = download.isByUser && !IsForbiddenByRule(decision, rules_.mode);
+    return isAllowed ? PictureDecision::Allow : decision;
 }
 
 void TDLManager::Enqueue(Download download) {
@@ -134,7 +156,7 @@ void TDLManager::StartQueued() {
         const Download download = std::move(queue_.front());
         queue_.pop_front();
         // The rules may have changed while it waited.
-        if (!download.isByUser && rules_.Check(download.url, download.context) != PictureDecision::Allow) {
+        if (!download.isByUser && Check(download, download.url) != PictureDecision::Allow) {
             active_.erase(download.url);
             Block(download.url, download.context);
             continue;
@@ -158,12 +180,10 @@ Result<std::string> TDLManager::Fetch(const Download& download, bool& wasRedirec
                               .timeLimit = kTimeLimit,
                               .maxRedirects = kMaxRedirects};
     request.mayRedirect = [&](const net::HttpUrl& next) {
-        const auto decision = mainQueue_.Call(
-            [this, url = next.ToText(), context = download.context] { return rules_.Check(url, context); },
-            stop);
-        wasRedirectBlocked = decision == PictureDecision::Undecided && !download.isByUser;
-        return decision == PictureDecision::Allow ||
-               (decision == PictureDecision::Undecided && download.isByUser);
+        const auto decision =
+            mainQueue_.Call([this, url = next.ToText(), download] { return Check(download, url); }, stop);
+        wasRedirectBlocked = decision == PictureDecision::Undecided;
+        return decision == PictureDecision::Allow;
     };
     std::string bytes;
     StringOutput output(bytes);

@@ -44,6 +44,8 @@ public:
     void ClearBlocked();
     // Applies changed rules to the blocked pictures: allowed ones are downloaded, forbidden ones dropped.
     void RecheckWaiting();
+    // Applies one rule to the blocked pictures, whatever the mode and the other rules say.
+    void ApplyRule(const TImgDlRule& rule);
 
     void StopThreads() { threads_.Stop(); }
 
@@ -55,8 +57,10 @@ private:
         std::string url;
         PictureContext context;
         bool isByUser = false;
+        std::optional<TImgDlRule> rule = {}; // The rule that decides alone. If unset, all of them do.
     };
 
+    PictureDecision Check(const Download& download, const std::string& url);
     void Block(const std::string& url, const PictureContext& context);
     void Enqueue(Download download);
     void StartQueued();

@@ -119,6 +119,28 @@ TEST_F(Downloads, OffersNoPictureThatARuleForbids) {
     EXPECT_EQ(downloads->Blocked().size(), 2u);
 }
 
+// "Deny all" ignores stored rules, but a rule that the user makes for the shown message decides about it.
+TEST_F(Downloads, ANewRuleDecidesByItself) {
+    ScriptedServer server(std::vector{Serve("/a.gif", "S: HTTP/1.1 200 OK\nS:\nS- GIF89a")});
+    const std::string own = "http://127.0.0.1:" + std::to_string(server.Port()) + "/a.gif",
+                      other = "http://127.0.0.1:1/b.gif", tracker = "http://track.test/1.gif";
+    const auto downloads = Start();
+    downloads->Rules().mode = Mode::AllDisable;
+    const PictureContext ann{.folder = "", .sender = "ann@x.test", .subject = ""};
+    EXPECT_FALSE(downloads->Request(own, ann));
+    for (const std::string& url : {other, tracker}) EXPECT_FALSE(downloads->Request(url, {}));
+
+    const TImgDlRule rule{.source = Source::Email, .pattern = "ann@x.test"};
+    downloads->Rules().rules.push_back(rule);
+    downloads->RecheckWaiting();
+    EXPECT_EQ(downloads->Blocked().size(), 3u);
+    downloads->ApplyRule(rule);
+    downloads->ApplyRule({.pattern = "track.test", .allow = false});
+    EXPECT_THAT(downloads->BlockedOf({}), ElementsAre(other));
+    EXPECT_TRUE(WaitUntil([&] { return queue_.Drain(), downloads->Cache().Read(own).has_value(); }));
+    EXPECT_EQ(downloads->Rules().mode, Mode::AllDisable);
+}
+
 TEST_F(Downloads, AsksTheRulesAboutARedirect) {
     ScriptedServer server(
         Serve("/a.gif", "S: HTTP/1.1 302 Found\nS: Location: http://127.0.0.1:1/b.gif\nS:"));

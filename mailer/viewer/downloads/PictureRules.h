@@ -37,6 +37,7 @@ struct TImgDlRule {
 
     // `url` must be in the form of HttpUrl::ToText.
     PictureDecision Match(std::string_view url, const PictureContext& context) const;
+    bool operator==(const TImgDlRule&) const = default;
 };
 
 // Decides which remote pictures may be fetched. A new installation fetches none. Main thread only.

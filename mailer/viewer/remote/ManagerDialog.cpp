@@ -276,9 +276,10 @@ void Tfm_DwnldUrlMngr::EditRule(const TImgDlRule& proposal, std::optional<int> i
     for (const auto& [url, contexts] : downloads_.Blocked()) examples.push_back(url);
     TfmDownloadRule dialog(proposal, examples, this);
     if (dialog.exec() != Accepted) return;
-    (index ? Rules()[*index] : Rules().emplace_back()) = dialog.GetRule();
+    const TImgDlRule rule = dialog.GetRule();
+    (index ? Rules()[*index] : Rules().emplace_back()) = rule;
     ShowRules(index.value_or(std::ssize(Rules()) - 1));
-    pictures_.StoreRules(this);
+    pictures_.StoreRules(this, &rule);
 }
 
 void Tfm_DwnldUrlMngr::DeleteRule() {

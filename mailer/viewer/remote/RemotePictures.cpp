@@ -24,8 +24,9 @@ TDLManager& RemotePictures::Downloads() {
     return *downloads_;
 }
 
-void RemotePictures::StoreRules(QWidget* owner) {
+void RemotePictures::StoreRules(QWidget* owner, const TImgDlRule* edited) {
     Downloads().RecheckWaiting();
+    if (edited) Downloads().ApplyRule(*edited);
     if (const Status saved = Downloads().Rules().Save(); !saved) ShowError(owner, saved.error());
 }
 

@@ -28,8 +28,9 @@ public:
     // Returns null if no picture has been asked for yet.
     TDLManager* DownloadsIfStarted() const { return downloads_.get(); }
 
-    // Stores changed rules and applies them to the blocked pictures. A failure is shown to the user.
-    void StoreRules(QWidget* owner);
+    // Stores changed rules and applies them to the blocked pictures. What the user has just decided with the
+    // rule `edited` also holds if the mode ignores rules. A failure is shown to the user.
+    void StoreRules(QWidget* owner, const TImgDlRule* edited = nullptr);
 
     Notifier<> arrived;
     // The blocked pictures or the rules have changed. It is reported from the event loop.
