@@ -5,7 +5,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "core/base/Streams.h"
-#include "net/http/HttpClient.h"
+#include "net/http/HttpJob.h"
 #include "smime/Cms.h"
 #include "smime/TextNames.h"
 #include "smime/TimeStamp.h"
@@ -142,25 +142,25 @@ Result<std::string> SmimeEngine::Sign(std::string_view data, const Texts& sender
     return AddTimeStamp(*signature, AlgorithmOf(kHashes, settings.Get<"S/MIME/Timestamp algorithm">()),
                         [&](std::string query) {
                             return AskTimeStampServer(settings.Get<"S/MIME/Timestamp server URL">(),
-                                                      std::move(query), stop);
+                                                      std::move(query), account, stop);
                         });
 }
 
 Result<std::string> SmimeEngine::AskTimeStampServer(const std::string& url, std::string query,
-                                                    std::stop_token stop) const {
-    std::string answer;
-    StringOutput output(answer);
-    const Status done = net::RunHttpRequest({.url = url,
-                                             .method = "POST",
-                                             .headers = {"Content-Type: application/timestamp-query"},
-                                             .body = std::move(query),
-                                             .maxBodySize = 1 << 20,
-                                             .timeLimit = std::chrono::minutes(1)},
-                                            network_, output, std::move(stop));
-    if (done) return answer;
-    if (done.error().kind == ErrorKind::Cancelled) return done.error();
-    return Error(done.error().kind, FormatText(NamedText::SmNoTimeStamp, url) + "\n" + done.error().text,
-                 done.error().detail);
+                                                    const TUser& account, std::stop_token stop) const {
+    if (!connections_) return Error(FormatText(NamedText::SmNoTimeStamp, url));
+    Result<std::string> answer = net::RunHttpJob(*connections_, context_.clock, network_,
+                                                 {.url = url,
+                                                  .method = "POST",
+                                                  .headers = {"Content-Type: application/timestamp-query"},
+                                                  .body = std::move(query),
+                                                  .account = &account,
+                                                  .maxBodySize = 1 << 20,
+                                                  .timeLimit = std::chrono::minutes(1)},
+                                                 std::move(stop));
+    if (answer || answer.error().kind == ErrorKind::Cancelled) return answer;
+    return Error(answer.error().kind, FormatText(NamedText::SmNoTimeStamp, url) + "\n" + answer.error().text,
+                 answer.error().detail);
 }
 
 Result<std::string> SmimeEngine::ChooseRecipient(const std::string& address, const TUser& account,

@@ -9,6 +9,10 @@
 #include "secure/SecurityObject.h"
 #include "smime/CertificateSources.h"
 
+namespace mailer {
+class ConnectionCentre;
+}
+
 namespace mailer::smime {
 
 // Signs, encrypts, verifies and decrypts with the user's certificates (RFC 8551). Every function may ask the
@@ -22,7 +26,10 @@ public:
 
     CertificateSources& Sources() { return sources_; }
     // Lets signatures be time-stamped if the settings say so. Call it before the engine is used.
-    void SetNetwork(const NetworkAccess& network) { network_ = network; }
+    void SetNetwork(const NetworkAccess& network, ConnectionCentre& connections) {
+        network_ = network;
+        connections_ = &connections;
+    }
 
     // ---- Plain data and CMS as DER
 
@@ -62,12 +69,13 @@ private:
     Result<std::string> EncryptEntity(std::string entity, const secure::PlainMessage& plain,
                                       const TUser& account, std::stop_token stop);
     std::optional<Answer> OpenBody(const Request& request);
-    Result<std::string> AskTimeStampServer(const std::string& url, std::string query,
+    Result<std::string> AskTimeStampServer(const std::string& url, std::string query, const TUser& account,
                                            std::stop_token stop) const;
 
     const secure::SecureContext context_;
     CertificateSources sources_;
     NetworkAccess network_;
+    ConnectionCentre* connections_ = nullptr;
 };
 
 }

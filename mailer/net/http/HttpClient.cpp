@@ -67,6 +67,9 @@ private:
     Error Refusal(const ResponseHeader& header) const {
         return {ErrorKind::Refused, FormatText(NamedText::HttpRefused, url_.host), header.statusLine};
     }
+    void Report(HttpStage stage, std::uint64_t size = 0) const {
+        if (request_.onStage) request_.onStage(stage, size);
+    }
     std::string BareHost() const {
         return url_.host.starts_with('[') ? url_.host.substr(1, url_.host.size() - 2) : url_.host;
     }
@@ -140,6 +143,7 @@ private:
         if (toProxy) lines.push_back("Proxy-Connection: " + persistence);
         if (!body.empty()) lines.push_back("Content-Length: " + std::to_string(body.size()));
         lines.emplace_back();
+        Report(HttpStage::Sending);
         for (const std::string& line : lines)
             if (Status written = connection_->WriteLine(line); !written) return written.error();
         if (Status written = connection_->Write(body); !written) return written.error();
@@ -204,8 +208,10 @@ private:
             if ((!header.contentLength.empty() && !expected) ||
                 (!header.transferEncoding.empty() && !EqualNoCase(header.transferEncoding, "identity")))
                 return Fail(NamedText::HttpMalformed);
+            if (output) Report(HttpStage::Receiving, expected.value_or(0));
             return copy(expected);
         }
+        if (output) Report(HttpStage::Receiving);
         for (;;) {
             Result<std::string_view> line = connection_->ReadLine();
             if (!line) return line.error();

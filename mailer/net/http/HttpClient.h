@@ -13,6 +13,8 @@
 
 namespace mailer::net {
 
+enum class HttpStage { Sending, Receiving };
+
 struct THttpRequest {
     std::string url;
     std::string method = "GET";
@@ -26,6 +28,9 @@ struct THttpRequest {
     int maxRedirects = 10;
     // Called on the requesting thread. If unset, every redirect that keeps TLS is followed.
     std::function<bool(const HttpUrl&)> mayRedirect = {};
+    // Called on the requesting thread when a stage begins. `size` is that of the body to be received, or 0 if
+    // it is unknown.
+    std::function<void(HttpStage stage, std::uint64_t size)> onStage = {};
 };
 
 // Runs one HTTP/1.1 request on the calling thread, through the user's HTTP proxy if there is one, and writes

@@ -1,9 +1,12 @@
 #include <gmock/gmock.h>
 
+#include <future>
+
 #include "core/Ascii.h"
-#include "net/http/HttpClient.h"
+#include "net/http/HttpJob.h"
 #include "net/http/ProxyAuthentication.h"
 #include "store/config/Settings.h"
+#include "support/WaitUntil.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer::net {
@@ -50,6 +53,53 @@ TEST(Http, ReadsOrRefusesAnAnswer) {
                     HasSubstr(expected))
             << answer.substr(0, 80);
     }
+}
+
+TEST(Http, RunsAsAJobOfTheConnectionCentre) {
+    platform::RequestQueue main;
+    platform::FakeClock clock{platform::SystemTime(std::chrono::hours(1))};
+    ConnectionCentre centre(main, clock);
+    bool isOnline = true;
+    centre.SetGate([&](TMailConnectionCentreTask&) { return isOnline; });
+    // Returns the body or the kind of the error. `act` runs once the job is listed.
+    const auto run = [&](const std::string& url, const std::function<void(TMailConnectionCentreTask&)>& act,
+                         std::stop_token stop = {}) {
+        auto answer =
+            std::async(std::launch::async, [&] { return RunHttpJob(centre, clock, {}, {.url = url}, stop); });
+        bool hasActed = false;
+        EXPECT_TRUE(WaitUntil([&] {
+            main.Drain();
+            if (!hasActed && !centre.Jobs().empty()) {
+                hasActed = true;
+                act(*centre.Jobs().front());
+            }
+            return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
+        }));
+        Result<std::string> result = answer.get();
+        EXPECT_TRUE(WaitUntil([&] { return main.Drain(), !centre.HasBusyJobs(); }));
+        for (const auto& job : centre.Jobs()) job->SetKeep(false);
+        clock.Advance(std::chrono::minutes(1));
+        centre.Update();
+        EXPECT_TRUE(centre.Jobs().empty());
+        return result ? *result : result.error().kind == ErrorKind::Cancelled ? "cancelled" : "failed";
+    };
+    const auto abort = [&](TMailConnectionCentreTask& job) { centre.Disconnect(job, DisconnectKind::Abort); };
+    ScriptedServer server(Get("/") + "S: HTTP/1.1 200 OK\nS: Content-Length: 2\nS:\nS- ab");
+    EXPECT_EQ(run(Address(server), [](auto&) {}), "ab");
+    ScriptedServer silent(Get("/") + "SILENCE");
+    EXPECT_EQ(run(Address(silent), abort), "cancelled");
+    EXPECT_EQ(run("http://127.0.0.1:1/", [](auto&) {}), "failed");
+
+    isOnline = false;
+    EXPECT_EQ(run(Address(server), abort), "cancelled");
+    std::stop_source caller;
+    EXPECT_EQ(run(Address(server), [&](auto&) { caller.request_stop(); }, caller.get_token()), "cancelled");
+    const auto failDialling = [](TMailConnectionCentreTask& job) {
+        job.SetStatus([](auto& status) { status.error = "No carrier"; });
+        job.SetKeep(true);
+        job.SetState(JobState::EndedEarly);
+    };
+    EXPECT_EQ(run(Address(server), failDialling), "failed");
 }
 
 TEST(Http, KeepsHeadersAndBodyFromAnotherHost) {

@@ -39,6 +39,7 @@ void TMailConnectionCentreTask::SetState(JobState state) {
         }
     }
     Changed();
+    if (state == JobState::Finished || state == JobState::EndedEarly) OnEnded();
 }
 
 void TMailConnectionCentreTask::SetStatus(const std::function<void(Status&)>& change) {

@@ -52,6 +52,8 @@ public:
     virtual void Run(std::stop_token stop) = 0;
     // Asks the job to end. For Abort, a stop has already been requested.
     virtual void OnDisconnect(DisconnectKind) {}
+    // Called once when the job has ended, also if it never ran, on the thread that ended it.
+    virtual void OnEnded() {}
     // Returns how this new or waiting job relates to another that has not ended. A duplicate is dropped, so
     // it must pass on anything that the other job lacks. Called on the main thread.
     virtual Conflict ConflictWith(TMailConnectionCentreTask&) { return Conflict::None; }

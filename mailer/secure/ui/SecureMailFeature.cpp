@@ -58,7 +58,8 @@ SecureMailFeature::SecureMailFeature(Services& services)
               services.interfaces.Provide(engines_),
               services.interfaces.Provide<addrbook::CertificateTools>(certificates_)} {
     pgp::LoadPgpProgram(services);
-    if (const auto* network = services.interfaces.Find<NetworkAccess>()) mail_.Smime().SetNetwork(*network);
+    if (const auto* network = services.interfaces.Find<NetworkAccess>())
+        mail_.Smime().SetNetwork(*network, services.connections);
     if (auto* sources = services.interfaces.Find<BackupSources>())
         offers_.push_back(sources->Add(
             {.accepts = pgp::IsKeyEntry,
