@@ -65,6 +65,7 @@ private:
             items = BuildCharsetMenuList(settings_.Get<"XLT/Displayed">());
         else
             for (const Charset* charset : AllCharsets()) items.push_back({charset->DisplayText(), charset});
+        std::erase_if(items, [](const CharsetMenuItem& item) { return !item.charset->IsAvailable(); });
         std::ranges::stable_sort(items, {}, &CharsetMenuItem::text);
         const QSignalBlocker quiet(list_);
         list_->clear();
@@ -72,7 +73,6 @@ private:
         for (const auto& [text, charset] : items) {
             auto* row = new QTreeWidgetItem(
                 list_, {QString::fromStdString(text), QString::fromStdString(charset->Name())});
-            row->setDisabled(!charset->IsAvailable());
             listed_.push_back(charset);
             if (charset == chosen_) list_->setCurrentItem(row);
         }

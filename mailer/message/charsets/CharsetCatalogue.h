@@ -13,15 +13,19 @@ struct CharsetRow {
     std::string_view name;
     TextId display;
     std::uint16_t codePage;
-    // The ICU converters for decoding and encoding. `reads` is empty if ICU has none, and kReadsUnlabelled if
-    // senders use the name for any text. `writes` is empty if it equals `reads`.
+    // The ICU converters for decoding and encoding. `reads` may also be one of the special values below, or
+    // be empty if there is no converter. `writes` is empty if it equals `reads`.
     const char* reads;
     const char* writes;
     // Separated by spaces. If two rows share an alias, the later row wins.
     std::string_view aliases;
 };
 
+// Senders use the name for any text.
 inline constexpr std::string_view kReadsUnlabelled = "default";
+// The name of one of the system's converters follows. It may be missing on another system.
+inline constexpr std::string_view kReadsIconv = "iconv:";
+inline constexpr const char* kReadsMacIceland = "mac-iceland";
 
 // clang-format off
 inline constexpr CharsetRow kCharsetRows[] = {
@@ -44,7 +48,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"hz-gb-2312", NamedText::CSet_hzgb2312, 52936, "HZ", "", ""},
     {"x-mac-chinesesimp", NamedText::CSet_xmacchinesesimp, 10008, "", "", ""},
     {"big5", NamedText::CSet_big5, 950, "windows-950", "", "cn-big5 csbig5 x-x-big5 chinbig5"},
-    {"x-Chinese-CNS", NamedText::CSet_xChineseCNS, 20000, "", "", ""},
+    {"x-Chinese-CNS", NamedText::CSet_xChineseCNS, 20000, "iconv:EUC-TW", "", ""},
     {"x-Chinese-Eten", NamedText::CSet_xChineseEten, 20002, "", "", ""},
     {"x-mac-chinesetrad", NamedText::CSet_xmacchinesetrad, 10002, "", "", ""},
     {"cp866", NamedText::CSet_cp866, 866, "ibm-866", "", "ibm866 rus866 ibm-866"},
@@ -54,7 +58,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"maccyrillic", NamedText::CSet_maccyrillic, 10007, "x-mac-cyrillic", "", "x-mac-cyrillic mac-cyrillic"},
     {"windows-1251", NamedText::CSet_windows1251, 1251, "windows-1251", "", "x-cp1251 cp1251 cp-1251 win1251 win-1251"},
     {"x-Europa", NamedText::CSet_xEuropa, 29001, "", "", "Europa"},
-    {"x-IA5-German", NamedText::CSet_xIA5German, 20106, "", "", ""},
+    {"x-IA5-German", NamedText::CSet_xIA5German, 20106, "iconv:DIN_66003", "", ""},
     {"ibm737", NamedText::CSet_ibm737, 737, "ibm-737", "", ""},
     {"iso-8859-7", NamedText::CSet_iso88597, 28597, "iso-8859-7", "", "csISOLatinGreek ECMA-118 ELOT_928 greek greek8 ISO_8859-7 ISO_8859-7:1987 iso-ir-126"},
     {"macgreek", NamedText::CSet_macgreek, 10006, "x-mac-greek", "", "x-mac-greek mac-greek"},
@@ -66,7 +70,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"machebrew", NamedText::CSet_machebrew, 10005, "", "", "x-mac-hebrew mac-hebrew"},
     {"windows-1255", NamedText::CSet_windows1255, 1255, "windows-1255", "", "cp1255 cp-1255"},
     {"x-EBCDIC-Arabic", NamedText::CSet_xEBCDICArabic, 20420, "ibm-420", "", "EBCDIC-Arabic"},
-    {"x-EBCDIC-CyrillicRussian", NamedText::CSet_xEBCDICCyrillicRussian, 20880, "", "", "EBCDIC-CyrillicRussian"},
+    {"x-EBCDIC-CyrillicRussian", NamedText::CSet_xEBCDICCyrillicRussian, 20880, "iconv:IBM880", "", "EBCDIC-CyrillicRussian"},
     {"x-EBCDIC-CyrillicSerbianBulgarian", NamedText::CSet_xEBCDICCyrillicSerbianBulgarian, 21025, "ibm-1025", "", "EBCDIC-CyrillicSerbianBulgarian"},
     {"x-EBCDIC-DenmarkNorway", NamedText::CSet_xEBCDICDenmarkNorway, 20277, "ibm-277", "", "EBCDIC-DenmarkNorway"},
     {"x-ebcdic-denmarknorway-euro", NamedText::CSet_xebcdicdenmarknorwayeuro, 1142, "ibm-1142", "", "ebcdic-denmarknorway-euro"},
@@ -76,7 +80,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"x-EBCDIC-Germany", NamedText::CSet_xEBCDICGermany, 20273, "ibm-273", "", "EBCDIC-Germany"},
     {"x-ebcdic-germany-euro", NamedText::CSet_xebcdicgermanyeuro, 1141, "ibm-1141", "", "ebcdic-germany-euro"},
     {"x-EBCDIC-GreekModern", NamedText::CSet_xEBCDICGreekModern, 875, "ibm-875", "", "EBCDIC-GreekModern"},
-    {"x-EBCDIC-Greek", NamedText::CSet_xEBCDICGreek, 20423, "", "", ""},
+    {"x-EBCDIC-Greek", NamedText::CSet_xEBCDICGreek, 20423, "iconv:IBM423", "", ""},
     {"x-EBCDIC-Hebrew", NamedText::CSet_xEBCDICHebrew, 20424, "ibm-424", "", "EBCDIC-Hebrew"},
     {"x-EBCDIC-Icelandic", NamedText::CSet_xEBCDICIcelandic, 20871, "ibm-871", "", "EBCDIC-Icelandic"},
     {"x-ebcdic-icelandic-euro", NamedText::CSet_xebcdicicelandiceuro, 1149, "ibm-1149", "", "ebcdic-icelandic-euro"},
@@ -88,7 +92,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"x-EBCDIC-JapaneseAndUSCanada", NamedText::CSet_xEBCDICJapaneseAndUSCanada, 50931, "ibm-931", "", "EBCDIC-JapaneseAndUSCanada"},
     {"x-EBCDIC-JapaneseKatakana", NamedText::CSet_xEBCDICJapaneseKatakana, 20290, "ibm-290", "", ""},
     {"x-EBCDIC-KoreanAndKoreanExtended", NamedText::CSet_xEBCDICKoreanAndKoreanExtended, 50933, "ibm-933", "", ""},
-    {"x-EBCDIC-KoreanExtended", NamedText::CSet_xEBCDICKoreanExtended, 20833, "", "", ""},
+    {"x-EBCDIC-KoreanExtended", NamedText::CSet_xEBCDICKoreanExtended, 20833, "iconv:IBM933", "", ""},
     {"CP870", NamedText::CSet_CP870, 870, "ibm-870", "", ""},
     {"x-EBCDIC-SimplifiedChinese", NamedText::CSet_xEBCDICSimplifiedChinese, 50935, "ibm-935", "", "EBCDIC-SimplifiedChinese"},
     {"X-EBCDIC-Spain", NamedText::CSet_XEBCDICSpain, 20284, "ibm-284", "", "EBCDIC-Spain"},
@@ -96,13 +100,13 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"x-EBCDIC-Thai", NamedText::CSet_xEBCDICThai, 20838, "ibm-838", "", ""},
     {"x-EBCDIC-TraditionalChinese", NamedText::CSet_xEBCDICTraditionalChinese, 50937, "ibm-937", "", "EBCDIC-TraditionalChinese"},
     {"CP1026", NamedText::CSet_CP1026, 1026, "ibm-1026", "", ""},
-    {"x-EBCDIC-Turkish", NamedText::CSet_xEBCDICTurkish, 20905, "", "", "EBCDIC-Turkish"},
+    {"x-EBCDIC-Turkish", NamedText::CSet_xEBCDICTurkish, 20905, "iconv:IBM905", "", "EBCDIC-Turkish"},
     {"x-EBCDIC-UK", NamedText::CSet_xEBCDICUK, 20285, "ibm-285", "", "EBCDIC-UK"},
     {"x-ebcdic-uk-euro", NamedText::CSet_xebcdicukeuro, 1146, "ibm-1146", "", "ebcdic-uk-euro"},
     {"ebcdic-cp-us", NamedText::CSet_ebcdiccpus, 37, "ibm-37", "", ""},
     {"x-ebcdic-cp-us-euro", NamedText::CSet_xebcdiccpuseuro, 1140, "ibm-1140", "", "ebcdic-cp-us-euro"},
     {"ibm861", NamedText::CSet_ibm861, 861, "ibm-861", "", ""},
-    {"maciceland", NamedText::CSet_maciceland, 10079, "", "", "x-mac-icelandic mac-icelandic"},
+    {"maciceland", NamedText::CSet_maciceland, 10079, kReadsMacIceland, "", "x-mac-icelandic mac-icelandic"},
     {"x-iscii-as", NamedText::CSet_xisciias, 57006, "x-iscii-as", "", "iscii-as"},
     {"x-iscii-be", NamedText::CSet_xisciibe, 57003, "x-iscii-be", "", "iscii-be"},
     {"x-iscii-de", NamedText::CSet_xisciide, 57002, "x-iscii-de", "", "iscii-de"},
@@ -120,13 +124,13 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"ks_c_5601-1987", NamedText::CSet_ksc56011987, 949, "windows-949", "", "csKSC56011987 euc-kr iso-ir-149 korean ks_c_5601 ks_c_5601_1987 ks_c_5601-1989 KSC_5601 KSC5601"},
     {"euc-kr", NamedText::CSet_euckr, 51949, "windows-949", "euc-kr", "csEUCKR"},
     {"iso-2022-kr", NamedText::CSet_iso2022kr, 50225, "iso-2022-kr", "", "csISO2022KR"},
-    {"Johab", NamedText::CSet_Johab, 1361, "", "", ""},
+    {"Johab", NamedText::CSet_Johab, 1361, "iconv:JOHAB", "", ""},
     {"x-mac-korean", NamedText::CSet_xmackorean, 10003, "", "", ""},
     {"iso-8859-3", NamedText::CSet_iso88593, 28593, "iso-8859-3", "", "csISO Latin3 ISO_8859-3 ISO_8859-3:1988 iso-ir-109 l3"},
     {"iso-8859-15", NamedText::CSet_iso885915, 28605, "iso-8859-15", "", "csISO Latin9 ISO_8859-15 l9 latin-9"},
-    {"x-IA5-Norwegian", NamedText::CSet_xIA5Norwegian, 20108, "", "", ""},
+    {"x-IA5-Norwegian", NamedText::CSet_xIA5Norwegian, 20108, "iconv:NS_4551-1", "", ""},
     {"IBM437", NamedText::CSet_IBM437, 437, "ibm-437", "", "437 cp437 csPC8 CodePage437"},
-    {"x-IA5-Swedish", NamedText::CSet_xIA5Swedish, 20107, "", "", ""},
+    {"x-IA5-Swedish", NamedText::CSet_xIA5Swedish, 20107, "iconv:SEN_850200_B", "", ""},
     {"windows-874", NamedText::CSet_windows874, 874, "windows-874", "", "DOS-874 iso-8859-11 TIS-620 cp874 cp-874"},
     {"ibm857", NamedText::CSet_ibm857, 857, "ibm-857", "", ""},
     {"iso-8859-9", NamedText::CSet_iso88599, 28599, "windows-1254", "iso-8859-9", "csISO Latin5 ISO_8859-9 ISO_8859-9:1989 iso-ir-148 l5"},

@@ -79,6 +79,11 @@ TEST(Charset, ReadsNamesAsSendersMeanThem) {
         {"iso-2022-jp", "\x1B$(D0\"\x1B(B", "丄"},
         {"utf-7", "a+AOQ-", "aä"},
         {"x-Europa", "a\xE4", "a\uFFFD"},
+        {"Johab", "\x90\x61\x88\x61 a\xFF!", "나가 a\uFFFD!"},
+        {"x-Chinese-CNS", "\xC4\xA1\xC4", "一\uFFFD"},
+        {"x-IA5-German", "K|che {[", "Köche äÄ"},
+        {"x-EBCDIC-Turkish", "\xC9\x5B\x42", "Iİâ"},
+        {"x-mac-icelandic", "\xDE\xE0\x8A", "Þýä"},
     };
     for (const auto& c : cases) EXPECT_EQ(CharsetOf(c.name).Decode(c.raw), c.expected) << c.name;
 }
@@ -105,6 +110,10 @@ TEST(Charset, WritesOnlyWhatTheNameAllows) {
     EXPECT_EQ(CharsetOf("gb2312").Encode("メール"), std::nullopt); // "ー" is only a vendor's extension
     EXPECT_EQ(CharsetOf("iso-2022-jp").Encode("テa"), "\x1B$B%F\x1B(Ba");
     EXPECT_EQ(CharsetOf("iso-2022-jp").EncodeLossy("テ😀"), "\x1B$B%F\x1B(B?");
+    EXPECT_EQ(CharsetOf("Johab").EncodeLossy("a😀가b"),
+              "a?\x88\x61"
+              "b");
+    EXPECT_EQ(CharsetOf("Johab").Encode("😀"), std::nullopt);
 }
 
 TEST(CharsetNames, ListCharsetsForMenusAndOtherPrograms) {

@@ -1,10 +1,12 @@
 #include "message/charsets/Converters.h"
 
+#include <iconv.h>
 #include <unicode/ucnv.h>
 #include <unicode/utf16.h>
 
 #include <algorithm>
 #include <array>
+#include <cerrno>
 #include <cstring>
 #include <vector>
 
@@ -33,6 +35,85 @@ ConverterHandle OpenConverter(const char* name) {
     ConverterHandle converter(*name ? ucnv_open(name, &status) : nullptr);
     if (converter) ucnv_setSubstString(converter.get(), u"?", 1, &status);
     return converter;
+}
+
+struct CloseIconv {
+    void operator()(void* converter) const { iconv_close(converter); }
+};
+using IconvHandle = std::unique_ptr<void, CloseIconv>; // iconv_t is a pointer
+
+IconvHandle OpenIconv(const std::string& from, const std::string& to) {
+    void* const converter = iconv_open(to.c_str(), from.c_str());
+    return IconvHandle(converter == reinterpret_cast<void*>(-1) ? nullptr : converter);
+}
+
+// Appends the converted text, with U+FFFD or "?" for what has no counterpart. Returns true if nothing was
+// missing.
+bool ConvertWithIconv(void* converter, std::string& output, std::string_view input, bool isToUtf8) {
+    bool complete = true;
+    iconv(converter, nullptr, nullptr, nullptr, nullptr);
+    while (!input.empty()) {
+        char block[4096];
+        char* out = block;
+        char* in = const_cast<char*>(input.data());
+        std::size_t left = input.size(), space = sizeof block;
+        const std::size_t result = iconv(converter, &in, &left, &out, &space);
+        const int problem = result == static_cast<std::size_t>(-1) ? errno : 0;
+        output.append(block, static_cast<std::size_t>(out - block));
+        input.remove_prefix(input.size() - left);
+        complete = complete && (result == 0 || problem == E2BIG);
+        if (problem == 0 || problem == E2BIG) continue;
+        output += isToUtf8 ? "\uFFFD" : "?";
+        if (isToUtf8)
+            input.remove_prefix(1);
+        else
+            TakeCharacter(input);
+    }
+    char block[64];
+    char* out = block;
+    std::size_t space = sizeof block;
+    iconv(converter, nullptr, nullptr, &out, &space); // returns to the initial state
+    output.append(block, static_cast<std::size_t>(out - block));
+    return complete;
+}
+
+// The characters of the bytes in a charset with one byte for each; U+FFFD where there is none.
+using ByteTable = std::array<char32_t, 256>;
+
+ByteTable TableOf(UConverter* converter) {
+    ByteTable table;
+    for (unsigned byte = 0; byte < table.size(); ++byte) {
+        const char raw = static_cast<char>(byte);
+        char16_t units[4];
+        UErrorCode status = U_ZERO_ERROR;
+        table[byte] = ucnv_toUChars(converter, units, 4, &raw, 1, &status) == 1 ? units[0] : 0xFFFD;
+    }
+    return table;
+}
+
+// Returns nothing if some bytes are only the beginning of a character.
+std::optional<ByteTable> TableOfIconv(void* converter) {
+    ByteTable table;
+    for (unsigned byte = 0; byte < table.size(); ++byte) {
+        char raw = static_cast<char>(byte), utf8[8];
+        char *in = &raw, *out = utf8;
+        std::size_t left = 1, space = sizeof utf8;
+        iconv(converter, nullptr, nullptr, nullptr, nullptr);
+        const std::size_t result = iconv(converter, &in, &left, &out, &space);
+        if (result == static_cast<std::size_t>(-1) && errno == EINVAL) return std::nullopt;
+        std::string_view text(utf8, static_cast<std::size_t>(out - utf8));
+        table[byte] = text.empty() || text.size() > 3 ? 0xFFFD : TakeCharacter(text);
+    }
+    return table;
+}
+
+// Apple's set for Icelandic, which differs from its western one in a few letters. The system's table of that
+// name has other characters there.
+ByteTable IcelandicTable(ByteTable western) {
+    constexpr std::pair<Byte, char32_t> kLetters[] = {{0xA0, U'Ý'}, {0xDC, U'Ð'}, {0xDD, U'ð'},
+                                                      {0xDE, U'Þ'}, {0xDF, U'þ'}, {0xE0, U'ý'}};
+    for (const auto& [byte, letter] : kLetters) western[byte] = letter;
+    return western;
 }
 
 void AppendUtf16(std::string& text, const char16_t* units, std::size_t count) {
@@ -149,19 +230,18 @@ private:
 // One byte for each character: tables made once from ICU's, and no converter to keep for each thread.
 class SingleByte final : public NamedCharset {
 public:
-    SingleByte(std::string name, std::uint32_t codePage, std::optional<TextId> display, UConverter* reads,
-               UConverter* writes)
+    SingleByte(std::string name, std::uint32_t codePage, std::optional<TextId> display,
+               const ByteTable& reads, const ByteTable& writes)
         : NamedCharset(std::move(name), codePage, display) {
         for (unsigned byte = 0; byte < 256; ++byte) {
-            const char32_t character = CharacterOf(reads, static_cast<char>(byte));
+            const char32_t character = reads[byte];
             std::string text;
             AppendUtf8(text, character);
             text.copy(decoded_[byte].bytes, text.size());
             decoded_[byte].size = static_cast<std::uint8_t>(text.size());
             if (byte < 128) keepsAscii_ = keepsAscii_ && character == byte;
             if (byte >= ' ' && byte < 127) compatible_ = compatible_ && character == byte;
-            if (const char32_t written = CharacterOf(writes, static_cast<char>(byte)); written != 0xFFFD)
-                encoded_.push_back({written, static_cast<char>(byte)});
+            if (writes[byte] != 0xFFFD) encoded_.push_back({writes[byte], static_cast<char>(byte)});
         }
         std::sort(encoded_.begin(), encoded_.end());
     }
@@ -192,12 +272,6 @@ private:
         char bytes[3] = {};
         std::uint8_t size = 0;
     };
-
-    static char32_t CharacterOf(UConverter* converter, char byte) {
-        char16_t units[4];
-        UErrorCode status = U_ZERO_ERROR;
-        return ucnv_toUChars(converter, units, 4, &byte, 1, &status) == 1 ? units[0] : 0xFFFD;
-    }
 
     bool EncodeTo(std::string& rawText, std::string_view text) const override {
         bool complete = true;
@@ -360,6 +434,40 @@ private:
     bool compatible_ = true;
 };
 
+// The system's converters for several bytes hold a state, too.
+class SystemMultiByte final : public NamedCharset {
+public:
+    SystemMultiByte(std::string name, std::uint32_t codePage, std::optional<TextId> display,
+                    std::string systemName)
+        : NamedCharset(std::move(name), codePage, display), systemName_(std::move(systemName)) {
+        constexpr std::string_view sample = "Az09 <=?>\r\n";
+        compatible_ = Decode(sample) == sample;
+    }
+
+    bool IsAsciiCompatible() const override { return compatible_; }
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        if (void* converter = OfThisThread(true)) ConvertWithIconv(converter, text, rawText, true);
+    }
+
+private:
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        void* converter = OfThisThread(false);
+        return converter && ConvertWithIconv(converter, rawText, text, false);
+    }
+
+    void* OfThisThread(bool reads) const {
+        thread_local std::vector<std::pair<std::string, IconvHandle>> converters;
+        const std::string key = (reads ? "<" : ">") + systemName_;
+        for (const auto& [known, converter] : converters)
+            if (known == key) return converter.get();
+        IconvHandle made = reads ? OpenIconv(systemName_, "UTF-8") : OpenIconv("UTF-8", systemName_);
+        return converters.emplace_back(key, std::move(made)).second.get();
+    }
+
+    std::string systemName_;
+    bool compatible_ = true;
+};
+
 class Unavailable final : public NamedCharset {
 public:
     using NamedCharset::NamedCharset;
@@ -481,6 +589,18 @@ std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codeP
         const std::uint32_t key = KeywordHash(name);
         return std::make_unique<Unlabelled>(std::move(name), key, codePage, display, true);
     }
+    if (std::string_view(reads).starts_with(kReadsIconv)) {
+        const std::string systemName(reads + kReadsIconv.size());
+        const IconvHandle reader = OpenIconv(systemName, "UTF-8");
+        if (!reader) return std::make_unique<Unavailable>(std::move(name), codePage, display);
+        if (const std::optional<ByteTable> table = TableOfIconv(reader.get()))
+            return std::make_unique<SingleByte>(std::move(name), codePage, display, *table, *table);
+        return std::make_unique<SystemMultiByte>(std::move(name), codePage, display, systemName);
+    }
+    if (std::string_view(reads) == kReadsMacIceland) {
+        const ByteTable table = IcelandicTable(TableOf(OpenConverter("macintosh").get()));
+        return std::make_unique<SingleByte>(std::move(name), codePage, display, table, table);
+    }
     const ConverterHandle reader = OpenConverter(reads), writer = OpenConverter(writes);
     if (!reader || !writer) return std::make_unique<Unavailable>(std::move(name), codePage, display);
     const UConverterType type = ucnv_getType(reader.get());
@@ -488,7 +608,8 @@ std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codeP
     if (type == UCNV_UTF16_LittleEndian || type == UCNV_UTF16_BigEndian)
         return std::make_unique<Utf16>(std::move(name), codePage, display, type == UCNV_UTF16_BigEndian);
     if (ucnv_getMaxCharSize(reader.get()) == 1 && ucnv_getMaxCharSize(writer.get()) == 1)
-        return std::make_unique<SingleByte>(std::move(name), codePage, display, reader.get(), writer.get());
+        return std::make_unique<SingleByte>(std::move(name), codePage, display, TableOf(reader.get()),
+                                            TableOf(writer.get()));
     return std::make_unique<MultiByte>(std::move(name), codePage, display, reads, writes);
 }
 

@@ -37,7 +37,7 @@ public:
         for (const CharsetMenuItem& item : BuildCharsetMenuList(services.settings.Get<"XLT/Displayed">()))
             preferred.insert(item.charset);
         for (const Charset* charset : AllCharsets())
-            if (!charset->IsUserTable())
+            if (!charset->IsUserTable() && charset->IsAvailable())
                 entries_.push_back({{.name = charset->Name(),
                                      .description = charset->DisplayText(),
                                      .decode = {},
