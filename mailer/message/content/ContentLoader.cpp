@@ -137,11 +137,20 @@ private:
         if (content_.isOurs && NamesFile(part)) attachment->origin = Origin::ChosenFile;
         const Ref<TAttach> added = attachment;
         AddWithFiles(std::move(attachment));
-        if (!added->isBodyText || type != "text/plain" || !added->body) return;
+        if (type != "text/plain" || !added->body) return;
+        if (!added->isBodyText && (!added->fileName.empty() || IsOnServer(part))) return;
         std::optional<InlineFiles> inlined = FindInlineFiles(added->body);
         if (!inlined) return;
         added->body = inlined->text;
+        if (!added->isBodyText && IsBlank(*added)) content_.Remove(added.get());
         for (Ref<TAttach>& file : inlined->files) AddWithFiles(std::move(file));
+    }
+
+    static bool IsBlank(const TAttach& text) {
+        const Result<std::unique_ptr<InputStream>> input = text.Open();
+        char start[64];
+        const Result<std::size_t> size = input ? (*input)->Read(start, sizeof start) : input.error();
+        return size && *size < sizeof start && Trim({start, *size}).empty();
     }
 
     // What winmail.dat holds stands in front of it.
@@ -161,6 +170,10 @@ private:
         return MayNameFiles() && part.Headers().Has("X-Content-File");
     }
 
+    bool IsOnServer(const TRFCMessagePart& part) const {
+        return content_.record.Is(MessageFlag::SomeParts) && part.Headers().Has("X-IMAP-Size");
+    }
+
     BodyRef BodyOf(const TRFCMessage& message, const TRFCMessagePart& part) const {
         const HeaderFields fields = part.Headers();
         if (NamesFile(part)) {
@@ -168,8 +181,7 @@ private:
             if (const auto path = help_.files->Find(name, content_.isOurs)) return BodyOfPath(*path);
             if (part.BodySize() == 0) return nullptr;
         }
-        if (content_.record.Is(MessageFlag::SomeParts) && fields.Has("X-IMAP-Size"))
-            return std::make_shared<RemoteBody>(help_.remote, content_, part);
+        if (IsOnServer(part)) return std::make_shared<RemoteBody>(help_.remote, content_, part);
         return BodyOfPart(message, part);
     }
 

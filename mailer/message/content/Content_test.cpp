@@ -168,6 +168,7 @@ TEST(Content, SaysHonestlyWhatNothingHereCanOpen) {
 
 TEST(Content, TakesUuencodedFilesOutOfOldTexts) {
     const std::string file = EncodeTransfer(TransferEncoding::Uuencode, "old", {.fileName = "x.bin"});
+    const std::string bytes(45, 'U'), line = "M" + std::string(60, '5') + "\r\n";
     const struct {
         std::string text;
         std::vector<std::string> shown;
@@ -177,10 +178,28 @@ TEST(Content, TakesUuencodedFilesOutOfOldTexts) {
           "application/octet-stream x.bin: old"}},
         {"One writes\r\nbegin 644 x.bin\r\nand later\r\nend\r\n",
          {"*text/plain Text: One writes\r\nbegin 644 x.bin\r\nand later\r\nend"}},
+        // Without its end, a file ends before the footer of a mailing list.
+        {"BEGIN 644 x.bin\r\n" + line + line + "#;VQD\r\n____________________________________\r\nThe list",
+         {"*text/plain Text: ____________________________________\r\nThe list",
+          "application/octet-stream x.bin: " + bytes + bytes + "old"}},
+        {"begin 644 x.bin\r\n" + line, {"*text/plain Text: ", "application/octet-stream x.bin: " + bytes}},
+        {"begin 644 tests today\r\nALL OF THEM\r\nPlease",
+         {"*text/plain Text: begin 644 tests today\r\nALL OF THEM\r\nPlease"}},
+        {"begin 644 x.bin\r\nend\r\n", {"*text/plain Text: begin 644 x.bin\r\nend"}},
     };
     for (const auto& c : cases)
         EXPECT_EQ(Shown(*TMsgContentLoader().LoadFromMessage(ParseRFCMessage("Subject: x\r\n\r\n" + c.text))),
                   c.shown);
+
+    const std::string boundary = "\r\n--b\r\n\r\n";
+    EXPECT_THAT(Shown(*TMsgContentLoader().LoadFromMessage(
+                    ParseRFCMessage("Content-Type: multipart/mixed; boundary=b\r\n" + boundary + "Hi" +
+                                    boundary + "See\r\n" + file + boundary + file +
+                                    "\r\n--b\r\nContent-Type: text/plain; "
+                                    "name=log.txt\r\n\r\n" +
+                                    file + "\r\n--b--\r\n"))),
+                ElementsAre("*text/plain Text: Hi", HasSubstr(": See"), "application/octet-stream x.bin: old",
+                            "application/octet-stream x.bin: old", HasSubstr("log.txt: begin 644")));
 }
 
 // A file reference in a message from outside leads nowhere.

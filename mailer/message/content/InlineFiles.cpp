@@ -16,7 +16,7 @@ constexpr std::size_t kMaxFiles = 100;
 
 // The name in "begin 644 picture.jpg".
 std::string NameInBeginLine(std::string_view line) {
-    if (!line.starts_with("begin ")) return {};
+    if (!StartsWithNoCase(line, "begin ")) return {};
     line.remove_prefix(6);
     const std::string_view mode = CutToken(line, ' ');
     const bool isMode = mode.size() >= 3 && mode.size() <= 6 &&
@@ -24,12 +24,35 @@ std::string NameInBeginLine(std::string_view line) {
     return isMode ? DecodeHeaderText(Trim(line), nullptr) : std::string();
 }
 
-// The first character says how many bytes the line holds. Blanks at its end may be lost.
+// The first character says how many bytes the line holds.
+std::size_t BytesInLine(std::string_view line) {
+    return line.empty() ? 0 : static_cast<std::size_t>(line[0] - ' ') & 63;
+}
+
+// Blanks at the end of the line may be lost.
 bool IsDataLine(std::string_view line) {
-    const std::size_t bytes = line.empty() ? 0 : static_cast<std::size_t>(line[0] - ' ') & 63;
-    return line.size() <= 1 + (bytes + 2) / 3 * 4 + 2 &&
+    return line.size() <= 1 + (BytesInLine(line) + 2) / 3 * 4 + 2 &&
            std::all_of(line.begin(), line.end(), [](char c) { return c >= ' ' && c <= '`'; });
 }
+
+// A block whose "end" line has not been reached. `block.end` is the end of what can only be data, in case the
+// line is missing: all of its lines are complete, and only the last one is shorter than the first.
+struct OpenBlock {
+    UuencodedBlock block = {};
+    std::size_t bytesInFirst = 0;
+    bool hasLines = false, isOver = false;
+
+    void Take(std::string_view line, std::uint64_t lineEnd) {
+        const std::size_t bytes = BytesInLine(line);
+        const bool isComplete = bytes > 0 && line.size() >= 1 + (bytes * 4 + 2) / 3;
+        hasLines = true;
+        if (isOver || (bytes > 0 && !isComplete)) return;
+        if (bytesInFirst == 0) bytesInFirst = bytes;
+        if (bytesInFirst == 0 || line.empty() || bytes > bytesInFirst) return;
+        isOver = bytes < bytesInFirst;
+        block.end = lineEnd;
+    }
+};
 
 class UuencodedBody final : public BodySource {
 public:
@@ -93,18 +116,26 @@ private:
 std::vector<UuencodedBlock> FindUuencodedBlocks(InputStream& text, std::size_t limit, bool mayBeIndented) {
     std::vector<UuencodedBlock> blocks;
     TTextReader reader(text);
-    UuencodedBlock open;
+    std::optional<OpenBlock> open;
+    const auto close = [&] {
+        if (open && open->block.end > 0 && blocks.size() < limit) blocks.push_back(std::move(open->block));
+        open.reset();
+    };
     std::uint64_t lineBegin = 0;
     for (std::string line; blocks.size() < limit && reader.ReadLine(line); lineBegin = reader.Position()) {
-        if (!open.name.empty() && line == "end") {
-            open.end = reader.Position();
-            blocks.push_back(std::exchange(open, {}));
+        if (open && EqualNoCase(line, "end")) {
+            if (open->hasLines) open->block.end = reader.Position();
+            close();
         } else if (std::string name = NameInBeginLine(mayBeIndented ? Trim(line) : line); !name.empty()) {
-            open = {std::move(name), lineBegin, 0};
-        } else if (!open.name.empty() && !IsDataLine(line)) {
-            open = {};
+            close();
+            open.emplace().block = {std::move(name), lineBegin, 0};
+        } else if (open && IsDataLine(line)) {
+            open->Take(line, reader.Position());
+        } else {
+            close();
         }
     }
+    close();
     return blocks;
 }
 

@@ -13,16 +13,17 @@ struct InlineFiles {
     std::vector<Ref<TAttach>> files;
 };
 
-// The lines from "begin" to "end", with the line end after that.
+// The lines from "begin" to "end", with the line end after that. Without an "end", the block ends with its
+// data.
 struct UuencodedBlock {
     std::string name; // Untrusted.
     std::uint64_t begin = 0, end = 0;
 };
 
-// Returns the first `limit` complete blocks. `mayBeIndented` also accepts spaces before "begin".
+// Returns the first `limit` blocks. `mayBeIndented` also accepts spaces before "begin".
 std::vector<UuencodedBlock> FindUuencodedBlocks(InputStream& text, std::size_t limit, bool mayBeIndented);
 
-// Returns nothing if the text has no complete uuencoded block.
+// Returns nothing if the text has no uuencoded block.
 std::optional<InlineFiles> FindInlineFiles(const BodyRef& text);
 
 }

@@ -53,7 +53,7 @@ Result<DataRef> Decode(const DataRef& text, const UuencodedBlock& block) {
     const auto start =
         text->ReadExactly(block.begin, std::min<std::size_t>(kLongestIndent, block.end - block.begin));
     if (!start) return start.error();
-    const std::uint64_t from = block.begin + std::min(start->find("begin"), start->size());
+    const std::uint64_t from = block.begin + std::min(FindNoCase(*start, "begin"), start->size());
     DecodedInput input(TransferEncoding::Uuencode, std::make_unique<FileInput>(text, from, block.end - from));
     return BufferStream(input);
 }
