@@ -1,5 +1,6 @@
 #include "message/text/Url.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "core/Ascii.h"
@@ -84,12 +85,23 @@ void AddRecipients(std::string& list, std::string_view encoded) {
     if (!recipients.empty()) list += (list.empty() ? "" : ", ") + recipients.ToText();
 }
 
-// "ann@example.org,bob@example.org": a link has no place for names.
+bool HasNames(std::string_view list) {
+    const TRFCAddressList items(list);
+    return std::ranges::any_of(items,
+                               [](const TRFCAddressItem& item) { return !item.GetDisplayName().empty(); });
+}
+
+// "ann@example.org,bob@example.org", which every mail program understands.
 std::string BareAddresses(std::string_view list) {
     std::string text;
     for (const TRFCAddressItem& item : TRFCAddressList(list))
         text += (text.empty() ? "" : ",") + PercentEncode(item.GetAddress(), "?,;&=#\"<>()/");
     return text;
+}
+
+// The addresses as a parameter's value, which also has a place for names.
+std::string AddressValue(std::string_view list) {
+    return HasNames(list) ? PercentEncode(TRFCAddressList(list).ToText(), kInValue) : BareAddresses(list);
 }
 
 std::unique_ptr<TURLContainer> ParseMailTo(std::string_view text) {
@@ -279,12 +291,14 @@ std::string TURLMailTo::GetURL() const {
         if (!encoded.empty())
             fields.append(fields.empty() ? "?" : "&").append(name).append("=").append(encoded);
     };
-    add("cc", BareAddresses(cc));
-    add("bcc", BareAddresses(bcc));
+    const bool hasNames = HasNames(to);
+    if (hasNames) add("to", AddressValue(to));
+    add("cc", AddressValue(cc));
+    add("bcc", AddressValue(bcc));
     add("subject", PercentEncode(subject, kInValue));
     add("in-reply-to", PercentEncode(inReplyTo, kInValue));
     add("body", PercentEncode(ReplaceAll(body, "\n", "\r\n"), kInValue));
-    return "mailto:" + BareAddresses(to) + fields;
+    return "mailto:" + (hasNames ? std::string() : BareAddresses(to)) + fields;
 }
 
 std::string TURLMailTo::GetDisplayText() const {

@@ -51,6 +51,7 @@ TEST(Url, AreWrittenAsTheyAreRead) {
              "0D%0A2",
              "msgid:1%3Fa@x.org?from=%C3%84%20%3Ca@x.org%3E&folder=\\\\Me\\Inbox&subject=a%3Db&date="
              "20050131235958&uid=7",
+             "mailto:?to=%22Lee,%20Ann%22%20%3Ca@x.org%3E,%20b@x.org&cc=%C3%84%20%26%20B%20%3Cc@x.org%3E",
              "mid:1@x.org/part2@x.org",
              "file:///home/me/R%C3%A9sum%C3%A9%20%231.pdf",
              "kvaddr:a@x.org?name=Ann%20%26%20Bob&addrbook=Friends",
@@ -64,6 +65,20 @@ TEST(Url, AreWrittenAsTheyAreRead) {
              "",
          })
         EXPECT_EQ(ParseURL(link)->GetURL(), link);
+}
+
+TEST(Url, ANameAddsNeitherRecipientsNorFields) {
+    TURLMailTo written;
+    for (const char* name : {"Eve <e@y.org>, f", "a\", e@y.org, \"b", "x&bcc=e@y.org#", "Eve (, e@y.org"}) {
+        TRFCAddressItem person{.localPart = "a", .domain = "x.org"};
+        person.SetDisplayName(name);
+        written.to = person.GetFullText();
+        const auto read = Parse<TURLMailTo>(written.GetURL());
+        const TRFCAddressList list(read.to);
+        ASSERT_EQ(list.size(), 1u) << read.to;
+        EXPECT_EQ(list[0].GetDisplayName() + "|" + list[0].GetAddress() + read.bcc,
+                  std::string(name) + "|a@x.org");
+    }
 }
 
 TEST(Url, KnowServersAndMessages) {
