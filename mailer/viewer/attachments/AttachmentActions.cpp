@@ -9,6 +9,7 @@
 #include <QUrl>
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/platform/Process.h"
@@ -69,7 +70,9 @@ bool IsMessageFile(const TAttach& part) {
     return part.IsMessage() || MatchFileMasks(part.fileName, "*.eml,*.msg");
 }
 
-bool IsPictureFile(const TAttach& part) { return MatchFileMasks(part.fileName, "*.jpg,*.jpeg,*.png,*.gif"); }
+bool IsPictureFile(const TAttach& part) {
+    return MatchFileMasks(part.fileName, "*.jpg,*.jpeg,*.png,*.gif,*.wmf,*.emf");
+}
 
 // Whether the file begins with a header that names a sender or subject.
 bool LooksLikeMessage(const fs::path& path) {
@@ -191,8 +194,11 @@ private:
     static Status Print(const fs::path& file) {
         const auto printed = platform::RunProcess("lp", {"--", file.string()});
         if (printed && printed->exitCode == 0) return {};
-        return Error(ErrorKind::Other, FormatText(NamedText::AttachCannotPrint, file.filename().string()),
-                     printed ? printed->errors : printed.error().text);
+        const bool isMissing = !printed && printed.error().kind == ErrorKind::NotFound;
+        return Error(ErrorKind::Other,
+                     FormatText(isMissing ? NamedText::AttachNoPrinting : NamedText::AttachCannotPrint,
+                                file.filename().string()),
+                     printed ? std::string(Trim(printed->errors)) : printed.error().text);
     }
 
     AttachmentActions& actions_;
