@@ -64,7 +64,7 @@ public:
 
     // With true, nothing can be selected and there is no caret.
     void SetNoSelect(bool noSelect);
-    // With false, the navigation keys scroll.
+    // With false, the navigation keys scroll, and select only with Shift.
     void SetCaretEnabled(bool isEnabled);
     // With true, the view handles the copy keys itself. Leave it off if the window has a Copy command.
     void SetCopyShortcut(bool isEnabled) { hasCopyShortcut_ = isEnabled; }

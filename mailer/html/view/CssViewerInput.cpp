@@ -307,8 +307,10 @@ void TCssViewer::keyPressEvent(QKeyEvent* event) {
         const Link& link = Document().links[focusedStop_->link];
         return Activate(MakeHotSpot(Document(), {link.href, link.title, link.range}));
     }
+    // Without a caret the keys scroll, but with Shift they still select from the last clicked place.
+    const bool selects = HasCaret() || (!noSelect_ && modifiers & Qt::ShiftModifier);
     const bool navigates =
-        !(modifiers & Qt::AltModifier) && (HasCaret() && isOwnKey ? MoveCaret(*event) : ScrollByKey(key));
+        !(modifiers & Qt::AltModifier) && (selects && isOwnKey ? MoveCaret(*event) : ScrollByKey(key));
     event->setAccepted(navigates);
 }
 

@@ -226,6 +226,24 @@ TEST_F(View, MovesTheCaret) {
     EXPECT_EQ(QAccessible::queryAccessibleInterface(&view)->textInterface()->text(0, 1), "a");
 }
 
+TEST_F(View, SelectsWithShiftWithoutACaret) {
+    view.SetCaretEnabled(false);
+    Load("first<br>second<br>" + Repeat("line<br>", 100));
+    view.SetSelection(2, 2);
+    Key(Qt::Key_PageDown);
+    EXPECT_GT(view.GetTextUpPos(), 0);
+    EXPECT_EQ(view.GetCaretPosition(), 2);
+    Key(Qt::Key_Right, Qt::ShiftModifier);
+    Key(Qt::Key_End, Qt::ShiftModifier);
+    EXPECT_EQ(view.GetSelText(), "rst");
+    EXPECT_EQ(view.GetTextUpPos(), 0);
+    Key(Qt::Key_Down);
+    EXPECT_EQ(view.GetSelText(), "rst");
+    view.SetNoSelect(true);
+    Key(Qt::Key_Home, Qt::ShiftModifier);
+    EXPECT_EQ(view.GetSelText(), "");
+}
+
 TEST_F(View, ReportsLinks) {
     Load("<a href=xend title=T>first</a> <span class=c>plain</span> <a href=#end>jump</a>" +
          Repeat("<br>", 100) + "<a name=end>end</a>");
