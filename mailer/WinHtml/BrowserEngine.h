@@ -46,6 +46,11 @@ public:
     virtual void ZoomBy(double factor) = 0;
 
     virtual QString GetText() const = 0;
+    // Passes on the text once the document is loaded. `done` is not called if another one replaces it first.
+    virtual void ReadText(std::function<void(const QString& text)> done) = 0;
+    // Selects and shows a part of that text. Spaces and control characters are not counted, because the page
+    // and its text have different numbers of them.
+    virtual void SelectText(int start, int length) = 0;
     virtual QString GetSelectedText() const = 0;
     virtual QString GetSelectedHtml() const = 0;
     virtual void SelectAll() = 0;

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <set>
 
+#include "core/Pcre.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "viewer/parts/TextNames.h"
@@ -25,6 +26,58 @@ std::string BaseOf(const std::string& html) {
     static const QRegularExpression base(R"(<base\s[^<>]*?href\s*=\s*["']?(https?:[^\s"'<>]+))",
                                          QRegularExpression::CaseInsensitiveOption);
     return base.match(QString::fromStdString(html.substr(0, kHeadSize))).captured(1).toStdString();
+}
+
+// A match in the text of a page, as Browser::SelectText counts.
+struct Match {
+    int start, length;
+};
+
+int CountSelectable(std::string_view utf8) {
+    const QString text = QString::fromUtf8(utf8.data(), static_cast<qsizetype>(utf8.size()));
+    return static_cast<int>(
+        std::ranges::count_if(text, [](QChar c) { return c > u' ' && c != QChar::Nbsp; }));
+}
+
+// Returns the end of a block of whole lines. Every call of the matcher validates the rest of its subject, so
+// a long text is searched in blocks.
+std::size_t EndOfBlock(std::string_view text, std::size_t start) {
+    constexpr std::size_t kBlock = 16 * 1024;
+    if (text.size() - start <= kBlock) return text.size();
+    std::size_t end = text.find('\n', start + kBlock);
+    if (end == text.npos || end - start > 4 * kBlock) end = text.find_first_of(" \n", start + kBlock);
+    return end == text.npos ? text.size() : end + 1;
+}
+
+std::vector<Match> FindMatches(const QString& page, const FindQuery& query) {
+    constexpr std::size_t kMaxMatches = 10'000;
+    const QString pattern =
+        query.isRegex ? query.text : "(?<!\\w)" + QRegularExpression::escape(query.text) + "(?!\\w)";
+    TPcre regex(pattern.toStdString(),
+                TPcre::Utf8 | TPcre::MultiLine | TPcre::NotEmpty | (query.matchCase ? 0u : TPcre::Caseless));
+    std::vector<Match> matches;
+    if (!regex.GetStatus()) return matches;
+    const std::string text = page.toStdString();
+    int counted = 0;
+    for (std::size_t start = 0; start < text.size();) {
+        const std::size_t end = EndOfBlock(text, start);
+        const std::string_view block = std::string_view(text).substr(start, end - start);
+        std::size_t offset = 0;
+        while (offset < block.size() && regex.Match(block, offset) > 0) {
+            const std::size_t found = regex.GetMatchPos(0);
+            const std::string_view match = regex.GetMatch(0);
+            if (match.empty() || found < offset) break;
+            counted += CountSelectable(block.substr(offset, found - offset));
+            const int length = CountSelectable(match);
+            if (length > 0) matches.push_back({counted, length});
+            if (matches.size() == kMaxMatches) return matches;
+            counted += length;
+            offset = found + match.size();
+        }
+        counted += CountSelectable(block.substr(offset));
+        start = end;
+    }
+    return matches;
 }
 
 class TMsgWinHTMLViewer final : public TMsgPartViewer, private BrowserEvents {
@@ -74,24 +127,28 @@ public:
 
     bool CanFind() const override { return true; }
 
-    // The engine finds only plain text, so a pattern is replaced by the text of its first match.
+    // The engine finds only plain text. For anything else, the matches are collected here.
     void Find(const FindQuery& query, std::function<void(bool)> done) override {
         EndFind();
         sought_ = query.text;
         matchesCase_ = query.matchCase;
-        if (query.isRegex || query.wholeWords) {
-            QString pattern =
-                query.isRegex ? query.text : "(?<!\\w)" + QRegularExpression::escape(query.text) + "(?!\\w)";
-            if (!query.matchCase) pattern.prepend("(?i)");
-            sought_ = QRegularExpression(pattern, QRegularExpression::UseUnicodePropertiesOption)
-                          .match(browser_->GetText())
-                          .captured();
-        }
         if (sought_.isEmpty()) return done(false);
+        if (query.isRegex || query.wholeWords)
+            return browser_->ReadText([this, query, done](const QString& text) {
+                matches_ = FindMatches(text, query);
+                done(FindAgain(FindStep::First));
+            });
         browser_->Find(sought_, matchesCase_, false, [this, done](bool found) { done(hasMatches_ = found); });
     }
 
     bool FindAgain(FindStep step) override {
+        if (const std::size_t count = matches_.size(); count > 0) {
+            match_ = step == FindStep::First  ? 0
+                     : step == FindStep::Last ? count - 1
+                                              : (match_ + (step == FindStep::Next ? 1 : count - 1)) % count;
+            browser_->SelectText(matches_[match_].start, matches_[match_].length);
+            return true;
+        }
         if (!hasMatches_) return false;
         if (step == FindStep::First || step == FindStep::Last) browser_->Find({}, false, false, {});
         browser_->Find(sought_, matchesCase_, step == FindStep::Last || step == FindStep::Previous, {});
@@ -100,6 +157,7 @@ public:
 
     void EndFind() override {
         hasMatches_ = false;
+        matches_.clear();
         browser_->Find({}, false, false, {});
     }
 
@@ -110,6 +168,7 @@ private:
         missing_.clear();
         link_.clear();
         hasMatches_ = false;
+        matches_.clear();
         browser_->Load(std::move(html));
     }
 
@@ -152,6 +211,8 @@ private:
     std::string base_, link_;
     std::set<std::string> missing_; // the pictures that the document asked for in vain
     QString sought_;
+    std::vector<Match> matches_; // of a pattern or of whole words
+    std::size_t match_ = 0;      // the shown one
     bool hasDocument_ = false, matchesCase_ = false, hasMatches_ = false;
     QTimer pictureTimer_;
     const std::unique_ptr<Browser> browser_;

@@ -134,6 +134,37 @@ TEST_F(BrowserView, FindsSelectsAndScrollsToTheEnd) {
         Soon([&] { return !view->Scroll(MessageView::Scroll::PageDown) && view->GetTextPosition() > 600; }));
 }
 
+// The hidden text, the line breaks and the entities differ between the page and its text.
+TEST_F(BrowserView, StepsThroughTheMatchesOfAPattern) {
+    ASSERT_TRUE(
+        Show("<title>needle1</title>need<b>le5</b> <i style='display:none'>needle2</i>\n\n needle5&nbsp;"
+             "<p>needle6<div style='height: 900px'></div><pre>  needles\n\tthe  needle\n</pre>"));
+    const auto find = [&](const viewer::FindQuery& query) {
+        std::optional<bool> found;
+        view->Find(query, [&](bool result) { found = result; });
+        return Soon([&] { return found.has_value(); }) && *found;
+    };
+    const auto shows = [&](const std::string& text, bool isBelow) {
+        return Soon(
+            [&] { return view->GetSelectedText() == text && (view->GetTextPosition() > 300) == isBelow; });
+    };
+    using enum viewer::FindStep;
+    ASSERT_TRUE(find({.text = "NEEDLE[56]|the\\s+needle", .isRegex = true}));
+    EXPECT_TRUE(shows("needle5", false));
+    for (const auto& [step, text] : {std::pair(Next, "needle5"), {Next, "needle6"}, {Previous, "needle5"}}) {
+        EXPECT_TRUE(view->FindAgain(step));
+        EXPECT_TRUE(shows(text, false)) << text;
+    }
+    EXPECT_TRUE(view->FindAgain(Last));
+    EXPECT_TRUE(shows("the  needle", true));
+    EXPECT_TRUE(view->FindAgain(Next));
+    EXPECT_TRUE(shows("needle5", false));
+    EXPECT_TRUE(find({.text = "needle", .wholeWords = true}));
+    EXPECT_TRUE(shows("needle", true));
+    EXPECT_FALSE(find({.text = "needle(", .isRegex = true}));
+    EXPECT_FALSE(view->FindAgain(Next));
+}
+
 TEST_F(BrowserView, GivesUpOnADocumentThatKeepsTheRendererBusy) {
     std::string html = "<style>";
     for (int i = 0; i < 3'000; ++i) html += "[a" + std::to_string(i) + "] ~ p {color: red}";

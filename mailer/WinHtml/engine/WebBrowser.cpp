@@ -31,10 +31,39 @@ constexpr char kPolicy[] =
     "http: "
     "https:; style-src 'unsafe-inline'; form-action 'none'; base-uri 'none'\">";
 
+constexpr char kTextScript[] = "document.documentElement.innerText";
+
 constexpr char kSelectionScript[] =
     "(() => { const s = getSelection(), d = document.createElement('div');"
     " for (let i = 0; i < s.rangeCount; ++i) d.append(s.getRangeAt(i).cloneContents());"
     " return d.innerHTML; })()";
+
+// Counts the characters of the visible text nodes, from which the text was made.
+constexpr char kSelectTextScript[] = R"((() => {
+    let before = %1, length = %2, start = null;
+    const nodes = document.createTreeWalker(document.documentElement, NodeFilter.SHOW_TEXT);
+    while (nodes.nextNode()) {
+        const node = nodes.currentNode, range = document.createRange();
+        range.selectNodeContents(node);
+        if (!range.getClientRects().length || getComputedStyle(node.parentElement).visibility != 'visible')
+            continue;
+        for (let i = 0; i < node.data.length; ++i) {
+            const code = node.data.charCodeAt(i);
+            if (code <= 32 || code == 160) continue;
+            if (before-- == 0) start = [node, i];
+            if (!start || --length > 0) continue;
+            const selection = getSelection();
+            selection.setBaseAndExtent(start[0], start[1], node, i + 1);
+            start[0].parentElement.scrollIntoView({block: 'nearest', inline: 'nearest', behavior: 'instant'});
+            const box = selection.getRangeAt(0).getBoundingClientRect();
+            const isSeen = box.top >= 0 && box.bottom <= innerHeight && box.left >= 0 && box.right <= innerWidth;
+            if (!isSeen)
+                scrollBy({left: box.left < 0 || box.right > innerWidth ? box.left - innerWidth / 3 : 0,
+                          top: box.top - innerHeight / 3, behavior: 'instant'});
+            return;
+        }
+    }
+})())";
 
 // The policy follows the doctype, which would lose its effect otherwise. Nothing else may precede the policy:
 // a comment could swallow it.
@@ -146,6 +175,10 @@ public:
         view_.setZoomFactor(zoom_ = std::clamp(view_.zoomFactor() * factor, 0.25, 5.0));
     }
     QString GetText() const override { return text_; }
+    void ReadText(std::function<void(const QString&)> done) override;
+    void SelectText(int start, int length) override {
+        if (isLoaded_) Run(QString::fromLatin1(kSelectTextScript).arg(start).arg(length));
+    }
     QString GetSelectedText() const override { return isLoaded_ ? page_.selectedText() : QString(); }
     QString GetSelectedHtml() const override {
         return GetSelectedText().isEmpty() ? QString() : selectedHtml_;
@@ -285,7 +318,7 @@ void TWinWebBrowser::OnLoaded() {
     loadWatch_.stop();
     view_.setZoomFactor(zoom_);
     if (wantedTop_ > 0) SetTop(wantedTop_);
-    Run("document.documentElement.innerText", [this](const QVariant& text) { text_ = text.toString(); });
+    Run(kTextScript, [this](const QVariant& text) { text_ = text.toString(); });
     if (waitingFind_) std::exchange(waitingFind_, {})();
 }
 
@@ -317,6 +350,11 @@ bool TWinWebBrowser::ScrollBy(double right, double down) {
                 .arg(down),
             [this, down](const QVariant& stayed) { isStuck_ = down > 0 && stayed.toBool(); });
     return canMove;
+}
+
+void TWinWebBrowser::ReadText(std::function<void(const QString&)> done) {
+    if (isLoaded_) return Run(kTextScript, [done](const QVariant& text) { done(text.toString()); });
+    waitingFind_ = [=, this] { ReadText(done); };
 }
 
 void TWinWebBrowser::Find(const QString& text, bool matchCase, bool backwards,
