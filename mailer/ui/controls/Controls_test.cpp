@@ -68,6 +68,21 @@ TEST(Pictures, LargeOnesAreMadeSmallAndHugeOnesRefused) {
     EXPECT_EQ(DecodePicture(encode({800, 400}, "JPEG"), {100, 100})->size(), QSize(100, 50));
     EXPECT_EQ(DecodePicture(encode({8, 4}, "PNG"), {100, 100})->size(), QSize(8, 4));
 
+    // Two colours stay these colours.
+    QImage flag(400, 160, QImage::Format_Mono);
+    flag.setColorTable({qRgb(200, 0, 0), qRgb(0, 0, 200)});
+    flag.fill(0);
+    for (const char* format : {"PNG", "BMP"}) {
+        QByteArray bytes;
+        QBuffer buffer(&bytes);
+        flag.save(&buffer, format);
+        const Result<QImage> small = DecodePicture(bytes, {100, 40});
+        ASSERT_TRUE(small) << format;
+        EXPECT_EQ(small->size(), QSize(100, 40));
+        for (const QPoint at : {QPoint(0, 0), QPoint(41, 20), QPoint(98, 39)})
+            EXPECT_EQ(small->pixel(at), qRgb(200, 0, 0)) << format;
+    }
+
     const auto refused = DecodePicture("P6 30000 30000 255\n..."); // a header and nothing behind it
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().kind, ErrorKind::Invalid);
