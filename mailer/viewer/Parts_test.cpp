@@ -69,6 +69,66 @@ TEST(MailPicture, RefusesHugePicturesAndOnesThatCanNameFiles) {
                 HasSubstr("format"));
 }
 
+// The little-endian numbers of a file.
+template <class Number>
+QByteArray BytesOf(const std::vector<Number>& numbers) {
+    return {reinterpret_cast<const char*>(numbers.data()), qsizetype(numbers.size() * sizeof(Number))};
+}
+
+TEST(MailPicture, PaintsWmfPictures) {
+    const auto record = [](const std::vector<std::uint16_t>& fields) {
+        const auto size = std::uint16_t(fields.size() + 2);
+        return BytesOf<std::uint16_t>({size, 0}) + BytesOf(fields);
+    };
+    const QByteArray header = BytesOf<std::uint16_t>({1, 9, 0x300, 0, 0, 2, 0, 0, 0});
+    const QByteArray shapes =
+        record({0x02FC, 0, 0x00FF, 0, 0}) + record({0x02FA, 5, 0, 0, 0, 0}) + record({0x012D, 0}) +
+        record({0x012D, 1}) + record({0x041B, 480, 480, 0, 0}) +
+        // A blue bitmap of one pixel, stretched.
+        record({0x0F43, 0x0020, 0x00CC, 0, 1, 1, 0, 0, 480, 240, 0, 720, 40, 0, 1, 0,      1,
+                0,      1,      24,     0, 0, 0, 0, 0, 0,   0,   0, 0,   0,  0, 0, 0x00FF, 0}) +
+        record({0});
+    const QByteArray placeable = BytesOf<std::uint16_t>({0xCDD7, 0x9AC6, 0, 0, 0, 960, 480, 960, 0, 0, 0});
+    const QByteArray window = record({0x020C, 480, 960});
+    for (const QByteArray& file : {placeable + header + shapes, header + window + shapes}) {
+        const Result<MailPicture> picture = DecodeMailPicture(file);
+        ASSERT_TRUE(picture);
+        const QSize size = picture->pixels.size();
+        EXPECT_EQ(size.width(), 2 * size.height());
+        const auto at = [&](int x) {
+            return picture->pixels.pixel(size.width() * x / 10, size.height() / 3);
+        };
+        EXPECT_EQ(at(2), qRgb(255, 0, 0));
+        EXPECT_EQ(at(6), qRgb(255, 255, 255));
+        EXPECT_EQ(at(9), qRgb(0, 0, 255));
+    }
+    EXPECT_EQ(DecodeMailPicture(placeable + header + shapes)->pixels.size(), QSize(96, 48));
+    EXPECT_FALSE(DecodeMailPicture(placeable + header + record({0})));
+    EXPECT_FALSE(DecodeMailPicture(placeable));
+}
+
+TEST(MailPicture, PaintsEmfPictures) {
+    const auto record = [](std::uint32_t type, const std::vector<std::uint32_t>& fields) {
+        return BytesOf<std::uint32_t>({type, std::uint32_t(4 * fields.size() + 8)}) + BytesOf(fields);
+    };
+    // One inch of a screen with 96 pixels per inch.
+    const QByteArray header = record(
+        1, {0, 0, 95, 47, 0, 0, 2540, 1270, 0x464D4520, 0x10000, 0, 0, 0, 0, 0, 0, 9600, 9600, 2540, 2540});
+    const QByteArray picture = header + record(39, {1, 0, 0x00FF00, 0}) + record(37, {1}) +
+                               record(37, {0x80000008}) + record(59, {}) + record(27, {0, 0}) +
+                               record(54, {48, 0}) + record(54, {48, 48}) + record(54, {0, 48}) +
+                               record(61, {}) + record(60, {}) + record(62, {0, 0, 0, 0}) +
+                               record(30, {48, 0, 72, 48}) + record(43, {0, 0, 96, 48});
+    const Result<MailPicture> painted = DecodeMailPicture(picture + record(14, {0, 0, 20}));
+    ASSERT_TRUE(painted);
+    EXPECT_EQ(painted->pixels.size(), QSize(96, 48));
+    EXPECT_EQ(painted->pixels.pixel(10, 10), qRgb(0, 255, 0));
+    EXPECT_EQ(painted->pixels.pixel(60, 20), qRgb(0, 255, 0));
+    EXPECT_EQ(painted->pixels.pixel(90, 20), qRgb(255, 255, 255));
+    // Only comments, as in files of a newer format.
+    EXPECT_FALSE(DecodeMailPicture(header + record(70, {4, 0x2B464D45}) + record(14, {0, 0, 20})));
+}
+
 TEST(PictureCanvas, FitsLargePicturesAndCentresSmallOnes) {
     PictureCanvas canvas;
     canvas.resize(400, 300);

@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "core/base/Streams.h"
 #include "ui/base/Pictures.h"
+#include "viewer/pictures/MetafileCanvas.h"
 #include "viewer/pictures/TextNames.h"
 
 namespace mailer::viewer {
@@ -24,6 +25,8 @@ constexpr std::string_view kSignatures[] = {"\x89PNG", "\xFF\xD8\xFF", "GIF8", "
 
 Result<MailPicture> DecodeMailPicture(const QByteArray& bytes) {
     const std::string_view start(bytes.constData(), bytes.size());
+    if (std::optional<QImage> painted = PaintMetafile(start))
+        return MailPicture{std::move(*painted), {}, true};
     QBuffer buffer;
     buffer.setData(bytes);
     QImageReader reader(&buffer);

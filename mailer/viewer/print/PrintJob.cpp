@@ -1,5 +1,6 @@
 #include "viewer/print/PrintJob.h"
 
+#include <QBuffer>
 #include <algorithm>
 
 #include "core/Ascii.h"
@@ -91,7 +92,7 @@ public:
             prepared.message->folder = result_.content->folder;
             return Build(prepared.message, 0, depth + 1);
         }
-        if (viewer->control == PartControl::Picture) return Finish(WritePicture(*part));
+        if (viewer->control == PartControl::Picture) return Finish(WritePicture(*part, prepared.picture));
         if (viewer->control != PartControl::Text) return Finish(WriteHtmlPart(prepared.text));
         // A text that is interrupted by attachments goes on in later parts, which the template joins.
         const bool isWholeText = part == parts.front() && part->isBodyText && !part->IsHtml() &&
@@ -192,8 +193,13 @@ private:
         return block + "</DIV>";
     }
 
-    Status WritePicture(TAttach& part) {
+    Status WritePicture(TAttach& part, const MailPicture& picture) {
         part.contentId = kPictureId;
+        if (picture.isPainted) {
+            QBuffer file;
+            picture.pixels.save(&file, "PNG");
+            part.body = BodyOfBytes(file.data().toStdString());
+        }
         result_.html = "<html><BODY><center><IMG SRC=\"cid:" + part.contentId + "\"></BODY>";
         return {};
     }
