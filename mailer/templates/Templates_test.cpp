@@ -101,6 +101,7 @@ TEST_F(Templates, Conditions) {
         {"%IF:a=b:\"%_x='1'\":''[%_x]", "[]"},
         {"%IF:%OSUBJ=\"\":empty:full %IF:a=a:%OFROMFNAME:%OFROMLNAME", "full John"},
         {"%IF:a=b:x:%IF:%OSUBJ=Plans:%UPPER(y):n:.", "Y:."},
+        {"%IF:a=a:%_x='1':%_x='2'[%_x] %IF:%_x=2:%_x='3':%_x='4'[%_x]", "[1] [4]"},
     });
 }
 

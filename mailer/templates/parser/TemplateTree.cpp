@@ -176,7 +176,7 @@ private:
     }
 
     // Reads `value operator value : then : else`. What follows the last value is text again, even if it looks
-    // like an operator.
+    // like an operator. After the first colon, "=" compares nothing and belongs to the macro before it.
     std::vector<Value> ReadCondition(std::size_t depth) {
         std::vector<Value> values;
         ReadOperand(values, depth, true);
@@ -187,7 +187,7 @@ private:
                 rest_ = beforeSpace;
                 break;
             }
-            values.push_back(ReadValue(depth, true));
+            values.push_back(ReadValue(depth));
         }
         return values;
     }
@@ -237,8 +237,8 @@ private:
         return value;
     }
 
-    // Returns the text of a macro call that is used as a value. In a condition, "=" and ":" belong to the
-    // condition and not to the macro.
+    // Returns the text of a macro call that is used as a value. In what a condition compares, "=" belongs to
+    // the condition and not to the macro.
     std::string ReadReference(std::size_t depth, bool isInCondition) {
         const std::string_view start = rest_;
         Skip("%");
