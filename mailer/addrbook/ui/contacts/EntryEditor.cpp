@@ -21,6 +21,7 @@
 #include "core/Log.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
 #include "ui/base/OutsideText.h"
 #include "ui/base/TextMemo.h"
@@ -87,6 +88,7 @@ TAddressEditor::TAddressEditor(BookContext& context, QWidget* owner)
     connect(displayName_, &QLineEdit::textEdited, this,
             [this] { style_->setCurrentIndex(kUserDefinedStyle); });
     connect(displayName_, &QLineEdit::textChanged, this, &TAddressEditor::UpdateCaption);
+    preferences::AddHelpButton(*this, context.services);
     canAccept = [this] { return Save(); };
     watcher_ = context.contactsDeleted.Watch([this](const std::vector<Contact>& deleted) {
         const auto isMine = [this](const Contact& each) {
