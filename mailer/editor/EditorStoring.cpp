@@ -5,7 +5,6 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "editctl/profiles/ViewProfiles.h"
@@ -17,15 +16,15 @@
 #include "editor/draft/Delay.h"
 #include "editor/draft/Originals.h"
 #include "editor/draft/UnsavedMessage.h"
-#include "message/content/AttachmentFiles.h"
+#include "message/content/Attachment.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Confirmations.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
-#include "ui/shell/LastFolder.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Printing.h"
+#include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer::editor {
 
@@ -484,31 +483,35 @@ void EditorStoring::RemoveUnsavedFile() {
         std::filesystem::remove(file, ignored);
 }
 
+// The message list knows how to write messages, so the message goes through a temporary folder.
 void EditorStoring::SaveToFile(TProperty&) {
+    Services& services = editor_.GetServices();
+    auto* attachments = services.interfaces.Find<viewer::AttachmentActions>();
+    auto* saver = services.interfaces.Find<MessageSaver>();
+    if (!attachments || !saver) return;
     editor_.Header().EndEdit();
-    const DraftServices& services = editor_.Context().drafts;
-    TSaveDialog dialog;
-    dialog.filter = Lng(NamedText::EdMessageFiles);
-    dialog.defaultExtension = QStringLiteral("eml");
-    const std::string subject = ReplaceAll(editor_.GetDraft().Get("Subject"), "/", "_");
-    dialog.fileName =
-        QString::fromStdString(CleanFileName((Trim(subject).empty() ? "Message" : subject) + ".eml"));
-    if (!ExecuteInLastFolder<"Last save path">(editor_.GetServices().settings, dialog, &editor_)) return;
-
+    const MakerHelp& help = editor_.Context().drafts.maker;
     AssemblyRequest request{editor_.GetDraft(), editor_.Body().GetContent(), false};
     const Result<Protection> protection =
-        ChooseProtection(request.draft, request.content, services.maker, services.hooks);
+        ChooseProtection(request.draft, request.content, help, editor_.Context().drafts.hooks);
     if (!protection) return ShowError(&editor_, protection.error());
     request.protection = *protection;
+    const TMailFolder* outbox = services.store.Folders(editor_.Account()).Outbox();
     RunInBackground(
-        editor_.GetServices().executor,
-        [&services, request, path = dialog.fileName.toStdString()](std::stop_token stop) -> Status {
-            const Result<AssembledMessage> message = AssembleMessage(request, services.maker, stop);
-            if (!message) return message.error();
-            return SaveAttachmentAs(*MakeRef<TAttach>(BodyOfFile(message->file), Origin::OwnText), path);
-        },
-        [](Status saved) {
-            if (!saved) TellUser(FormatText(NamedText::EdFileNotSaved, saved.error().text));
+        services.executor,
+        [&help, request](std::stop_token stop) { return AssembleMessage(request, help, stop); },
+        [attachments, saver, folder = outbox ? outbox->Number() : 0,
+         editor = QPointer(&editor_)](const Result<AssembledMessage>& message) {
+            if (!editor) return;
+            if (!message) return ShowError(editor, message.error());
+            const viewer::AttachmentRequest file{
+                .message = {},
+                .parts = {MakeRef<TAttach>(BodyOfFile(message->file), Origin::OwnText)},
+                .folder = folder,
+                .owner = editor.data()};
+            attachments->StoreAsMessages(file, [saver, editor](const std::vector<MessageId>& stored) {
+                if (editor) saver->SaveAsFile(stored, editor);
+            });
         });
 }
 

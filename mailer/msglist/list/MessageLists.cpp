@@ -9,6 +9,7 @@
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MemoWindow.h"
 #include "msglist/list/MessageCommands.h"
+#include "msglist/list/SaveMessages.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/tags/TagPicker.h"
 #include "store/config/Settings.h"
@@ -47,7 +48,9 @@ MessageLists::MessageLists(Services& services) : services_(services), holders_(s
     offers_ = {services.interfaces.Provide<MessageLists>(*this),
                services.interfaces.Provide<TMLHolders>(holders_),
                services.interfaces.Provide<MessageNavigator>(*this),
-               services.interfaces.Provide(listWindows_), services.interfaces.Provide<TagWindows>(*this)};
+               services.interfaces.Provide<MessageSaver>(*this),
+               services.interfaces.Provide(listWindows_),
+               services.interfaces.Provide<TagWindows>(*this)};
 
     main_ = new TMessageListFrame(*this, ListRole::MainWindow, services.selection,
                                   services.window.ListCommands());
@@ -171,6 +174,10 @@ void MessageLists::OpenListWindowForHolder(TMLHolders::Holder holder, MessageId 
     else
         window.Frame().Model().GoTo(Move::Next, true);
     window.Open(!message);
+}
+
+void MessageLists::SaveAsFile(const std::vector<MessageId>& messages, QWidget* owner) {
+    SaveMessages(services_, messages, SaveMode::Ask, owner);
 }
 
 void MessageLists::OpenMessage(MessageId message) {

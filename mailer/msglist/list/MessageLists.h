@@ -19,8 +19,9 @@ class TMsgListViewer;
 class TMsgMemoEditor;
 
 // The feature that puts the message list into the main window and knows all other lists. Through
-// Services::interfaces it provides itself, TMLHolders, ListWindows, TagWindows and MessageNavigator.
-class MessageLists final : public Feature, public MessageNavigator, public TagWindows {
+// Services::interfaces it provides itself, TMLHolders, ListWindows, TagWindows, MessageSaver and
+// MessageNavigator.
+class MessageLists final : public Feature, public MessageNavigator, public MessageSaver, public TagWindows {
 public:
     explicit MessageLists(Services& services);
     ~MessageLists() override;
@@ -31,6 +32,8 @@ public:
     void OpenMessage(MessageId message) override;
     void OpenByMessageId(std::string_view messageId) override;
     void OpenMessageFile(const std::filesystem::path& path) override;
+
+    void SaveAsFile(const std::vector<MessageId>& messages, QWidget* owner) override;
 
     bool EditTags(std::string& tags, const QString& caption, QWidget* owner) override;
 

@@ -88,6 +88,16 @@ protected:
     ~QuickReplies() = default;
 };
 
+// Provided by the message list.
+class MessageSaver {
+public:
+    // Asks for a file and one of the types for messages, and writes the messages there.
+    virtual void SaveAsFile(const std::vector<MessageId>& messages, QWidget* owner) = 0;
+
+protected:
+    ~MessageSaver() = default;
+};
+
 // Provided by printing.
 class MessagePrinter {
 public:
