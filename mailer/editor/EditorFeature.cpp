@@ -11,9 +11,13 @@
 #include "editor/SecondaryRecipients.h"
 #include "editor/SendWatcher.h"
 #include "editor/TextNames.h"
+#include "editor/quickreply/QuickReplyPanes.h"
+#include "editor/quickreply/TextNames.h"
 #include "net/ui/MailService.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
+#include "viewer/ViewerEnvironment.h"
 
 namespace mailer::editor {
 
@@ -37,10 +41,13 @@ EditorFeature::EditorFeature(Services& services)
       offers_{services.interfaces.Provide(*this), services.interfaces.Provide(hooks_),
               services.interfaces.Provide<MessageEditors>(*responder_),
               services.interfaces.Provide<QuickReplies>(*responder_)} {
+    if (auto* viewers = services.interfaces.Find<viewer::ViewerEnvironment>())
+        quickReplies_ = std::make_unique<QuickReplyPanes>(services, *viewers);
     deleteTimer_.setSingleShot(true);
     connect(&deleteTimer_, &QTimer::timeout, this, &EditorFeature::DeleteFinished);
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager& session) {
-        if (!PrepareExit(!LiveEditors().empty() && session.allowsInteraction())) session.cancel();
+        const bool hasQuestions = !LiveEditors().empty() || HasUnsentQuickReply();
+        if (!PrepareExit(hasQuestions && session.allowsInteraction())) session.cancel();
     });
 }
 
@@ -75,9 +82,15 @@ std::vector<TMsgEditor*> EditorFeature::LiveEditors() const {
     return editors;
 }
 
+bool EditorFeature::HasUnsentQuickReply() const { return quickReplies_ && quickReplies_->HasUnsent(); }
+
 bool EditorFeature::PrepareExit(bool mayAsk) {
     if (isExiting_ && mayAsk) return false;
     const QScopedValueRollback exiting(isExiting_, true);
+    if (mayAsk && HasUnsentQuickReply() &&
+        !AskToConfirm(&services_.window.Widget(), GetLng(NamedText::QrpUnsent), Buttons::OkCancel,
+                      Answer::Cancel))
+        return false;
     if (mayAsk) return AskBeforeExit();
     SaveAll(LiveEditors(), false);
     return true;

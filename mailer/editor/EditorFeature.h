@@ -12,6 +12,7 @@
 
 namespace mailer::editor {
 
+class QuickReplyPanes;
 class Responder;
 class SendWatcher;
 
@@ -48,6 +49,7 @@ public:
 
 private:
     std::vector<TMsgEditor*> LiveEditors() const;
+    bool HasUnsentQuickReply() const;
     bool AskBeforeExit();
     bool SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk);
     void DeleteFinished();
@@ -62,6 +64,7 @@ private:
     QTimer deleteTimer_;
     bool isExiting_ = false;
     ComposeCommands commands_;
+    std::unique_ptr<QuickReplyPanes> quickReplies_; // null without a viewer
     std::vector<Interfaces::Offer> offers_;
     EventWatcher listWatcher_;
 };

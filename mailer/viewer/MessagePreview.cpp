@@ -24,6 +24,7 @@ MessagePreview::MessagePreview(ViewerEnvironment& environment, Place place, Sele
       frame_(new TMsgViewFrame(environment, place, listCommands, commands)) {
     frame_->installEventFilter(this);
     frame_->selectedMessage = [this] { return wanted_; };
+    frame_->listedFolder = [this] { return selection_.Folder(); };
     restTimer_.setSingleShot(true);
     connect(&restTimer_, &QTimer::timeout, this, &MessagePreview::Load);
     watchers_ = {
@@ -40,13 +41,7 @@ MessageId MessagePreview::ShownMessage() const {
 }
 
 std::string MessagePreview::SelectedText() const {
-    if (!ShownMessage()) return {};
-    // A reply to an unencrypted message would not protect what is selected in its decrypted attachment.
-    const auto isSecret = [](TMsgViewFrame* frame) { return frame->RequestFor({}).isDecrypted; };
-    for (TMsgViewFrame* inner : frame_->Environment().frames)
-        if (frame_->isAncestorOf(inner) && inner->isVisible() && isSecret(inner) && !isSecret(frame_))
-            return {};
-    return frame_->GetSelection().value_or(TMsgTextSelection()).text;
+    return ShownMessage() ? frame_->GetQuotableSelection() : "";
 }
 
 bool MessagePreview::ScrollText(Scroll scroll) {

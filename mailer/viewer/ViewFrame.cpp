@@ -130,12 +130,26 @@ void TMsgViewFrame::BuildControls() {
     lines->setSpacing(0);
     lines->addWidget(header_);
     lines->addWidget(findBar_);
-    lines->addWidget(splitter_, 1);
+    rows_ = new QSplitter(Qt::Vertical);
+    rows_->setChildrenCollapsible(false);
+    rows_->setHandleWidth(1);
+    rows_->addWidget(splitter_);
+    lines->addWidget(rows_, 1);
     pages_ = new QStackedLayout(this);
     pages_->addWidget(banner_);
     pages_->addWidget(message);
     // The content of a message must not move the window's splitters.
     message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+}
+
+void TMsgViewFrame::AddBelow(QWidget& pane) {
+    const int height = std::max(kMinPaneSize, services_.settings.Get<"Viewer/QuickReplyHeight">());
+    rows_->addWidget(&pane);
+    rows_->setStretchFactor(0, 1);
+    rows_->setStretchFactor(1, 0);
+    rows_->setSizes({std::max(height, rows_->height() - height), height});
+    connect(rows_, &QSplitter::splitterMoved, &pane,
+            [this] { services_.settings.Set<"Viewer/QuickReplyHeight">(rows_->sizes().back()); });
 }
 
 QMenu& TMsgViewFrame::Popup(NameId layout) {
@@ -419,6 +433,14 @@ std::optional<TMsgTextSelection> TMsgViewFrame::GetSelection(bool wholeText) con
     return text.empty() ? std::nullopt : std::optional(TMsgTextSelection{std::move(text)});
 }
 
+std::string TMsgViewFrame::GetQuotableSelection() {
+    // A reply to an unencrypted message would not protect what is selected in its decrypted attachment.
+    const auto isSecret = [](TMsgViewFrame* frame) { return frame->RequestFor({}).isDecrypted; };
+    for (TMsgViewFrame* inner : environment_.frames)
+        if (isAncestorOf(inner) && inner->isVisible() && isSecret(inner) && !isSecret(this)) return {};
+    return GetSelection().value_or(TMsgTextSelection()).text;
+}
+
 void TMsgViewFrame::ApplyCharset(const Charset* charset, bool stores) {
     if (!content_) return;
     const Ref<TAttach> part = ActivePart();
@@ -545,11 +567,11 @@ AttachmentRequest TMsgViewFrame::RequestFor(std::vector<Ref<TAttach>> parts) {
 
 bool TMsgViewFrame::MayDeleteAttachments() const {
     const TMailFolder* folder = services_.store.FindFolderByNumber(ShownMessage().folder);
-    return folder && !folder->IsTemporary() && !isDeletionForbidden_;
+    return folder && !folder->IsTemporary() && !isShowOnly_;
 }
 
 void TMsgViewFrame::ShowOnly() {
-    isDeletionForbidden_ = true;
+    isShowOnly_ = true;
     const std::vector<NameId> handled = listCommands_.HandledCommands();
     for (const auto& property : listCommands_.Properties())
         if (std::ranges::count(handled, property->Id()) == 0) property->SetVisible(false);

@@ -22,6 +22,7 @@ class QTabBar;
 
 namespace mailer {
 class EmptyPane;
+class TMailFolder;
 class TPropertyCollection;
 }
 
@@ -71,6 +72,8 @@ public:
     // Returns the message that the user means, which is not shown while the frame is hidden or loading. If it
     // is unset, that is the shown one.
     std::function<MessageId()> selectedMessage;
+    // Returns the folder whose messages the window lists. May be unset.
+    std::function<const TMailFolder*()> listedFolder;
     // Calls `use` with the content of that message, after loading it if necessary.
     void WithContent(std::function<void(const TMsgContent&)> use);
     // Calls `use` with the id of the shown message. An attached one is stored in a temporary folder first.
@@ -87,6 +90,8 @@ public:
     bool NextPart(bool forward);
     // Returns the selected text, or else all of it, for replies and printing.
     std::optional<TMsgTextSelection> GetSelection(bool wholeText = false) const;
+    // Returns the selected text, or nothing if a reply to the shown message would not protect it.
+    std::string GetQuotableSelection();
 
     // Null restores the character set that the message names. With `stores`, a choice for the whole message
     // is also written to its folder.
@@ -99,6 +104,9 @@ public:
     const PlaceSettings& Layout() const { return layout_; }
     // Applies the settings and stores them for the frame's place.
     void SetLayout(const PlaceSettings& layout);
+    Place GetPlace() const { return place_; }
+    // Puts a pane of another feature below the message. The frame owns it, and remembers its height.
+    void AddBelow(QWidget& pane);
     HeaderPane& Header() const { return *header_; }
     FindBar& Finder() const { return *findBar_; }
 
@@ -111,6 +119,7 @@ public:
     // For a dialog that only shows a message: hides what a message list would carry out, and keeps the user
     // from deleting attachments.
     void ShowOnly();
+    bool IsShowOnly() const { return isShowOnly_; }
 
     const PictureContext& Context() const { return context_; }
     std::vector<std::string> BlockedPictures() const;
@@ -166,7 +175,7 @@ private:
     TMsgViewFrame* const outer_;
     PlaceSettings layout_;
     ViewOptions options_;
-    bool isDeletionForbidden_ = false;
+    bool isShowOnly_ = false;
 
     Ref<TMsgContent> content_;
     std::uint32_t folder_ = 0;
@@ -184,7 +193,7 @@ private:
     EmptyPane* banner_;
     HeaderPane* header_;
     FindBar* findBar_;
-    QSplitter* splitter_;
+    QSplitter *splitter_, *rows_;
     QWidget* viewPane_;
     QTabBar* tabBar_;
     AttachmentPane* attachments_;

@@ -4,6 +4,7 @@
 
 #include <QComboBox>
 #include <QDropEvent>
+#include <QFileDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -14,6 +15,7 @@
 #include <fstream>
 
 #include "addrbook/AddressBooks.h"
+#include "core/StoredFiles.h"
 #include "core/platform/Process.h"
 #include "editctl/spelling/ui/SpellCommands.h"
 #include "editor/AttachmentPane.h"
@@ -43,6 +45,7 @@
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/MessageView.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
@@ -793,6 +796,61 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     ASSERT_TRUE(Soon([&] { return !error.empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw,
                 testing::AllOf(HasSubstr("> <img src=/etc/passwd>\r\nFine"), HasSubstr("carl@x.org")));
+}
+
+TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
+    const MessageId first = Receive(kLetter), second = Receive("From: eve@y.org\r\nSubject: No\r\n\r\n");
+    const auto show = [&](MessageId message) {
+        return Soon([&] {
+            services->interfaces.Find<MessageNavigator>()->ShowMessage(message);
+            return services->interfaces.Find<MessageViewers>()->MainView().ShownMessage() == message;
+        });
+    };
+    const auto findPane = [&] { return program->Window().findChild<TFrQreply*>(); };
+    ASSERT_TRUE(show(first));
+    EXPECT_FALSE(findPane()) << "off by default";
+    Folders().Inbox()->Set(FolderProperty::QuickReply, 1);
+    ASSERT_TRUE(Soon([&] { return findPane() && findPane()->isVisible(); }));
+    TFrQreply& pane = *findPane();
+    pane.Driver().GetControl().setFocus();
+    ASSERT_TRUE(Soon([&] { return pane.IsActive(); }));
+    QTest::keyClicks(&pane.Driver().GetControl(), "Fine with me");
+
+    ASSERT_TRUE(show(second));
+    EXPECT_EQ(pane.Driver().GetText().indexOf(u"Fine"), -1);
+    std::string question;
+    AnswerNext("b2", &question);
+    EXPECT_FALSE(services->interfaces.Find<EditorFeature>()->PrepareExit(true));
+    EXPECT_THAT(question, HasSubstr("quick reply"));
+
+    ASSERT_TRUE(show(first));
+    ASSERT_TRUE(Soon([&] { return pane.HasUnsent(); }));
+    std::string error;
+    AnswerNext("b1", &error);
+    pane.findChild<QPushButton*>("bSend")->click();
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
+                                                   HasSubstr("\r\n\r\nFine with me")));
+    Folders().Inbox()->Set(FolderProperty::QuickReply, 2);
+    EXPECT_TRUE(Soon([&] { return !pane.isVisible(); }));
+}
+
+TEST_F(MessageEditor, SavesTheMessageInTheFormatsOfTheList) {
+    TMsgEditor& editor = Compose();
+    const std::filesystem::path file = home / "saved.mbox";
+    WhenOpen([&](QWidget& window) {
+        auto& dialog = dynamic_cast<QFileDialog&>(window);
+        EXPECT_THAT(dialog.nameFilters().join(u'|').toStdString(), HasSubstr("*.mbox"));
+        EXPECT_EQ(QFileInfo(dialog.selectedFiles().value(0)).completeBaseName(), u"Hi");
+        auto* name = dialog.findChild<QLineEdit*>();
+        name->setText(QString::fromStdString(file.string()));
+        QTest::keyClick(name, Qt::Key_Return);
+    });
+    Run(editor, "SaveAs"_id);
+    const auto read = [&] { return PlainFiles().Read(file).ValueOr({}); };
+    ASSERT_TRUE(Soon([&] { return !read().empty(); }));
+    EXPECT_THAT(read(), testing::AllOf(testing::StartsWith("From "), HasSubstr("\nSubject: Hi")));
+    EXPECT_THAT(Outbox(), IsEmpty());
 }
 
 TEST_F(MessageEditor, ManyRepliesOpenOneByOneUntilTheUserCancels) {

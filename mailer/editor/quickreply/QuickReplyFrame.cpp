@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QPushButton>
+#include <algorithm>
 
 #include "core/Texts.h"
 #include "editctl/spelling/ui/SpellCommands.h"
@@ -29,13 +30,20 @@ namespace {
 
 constexpr std::chrono::milliseconds kLeaveDelay{100};
 
+constexpr char kActivePage[] = "background-color: #FFFFFF; color: black";
+constexpr char kHintPage[] = "background-color: #F0F0F0; color: #808080";
+
 // The driver trusts its HTML, so every character of the message is escaped.
-std::string QuotationOf(const QString& text) {
+std::string HtmlOfLines(const QString& text, const std::string& before = {}, const std::string& after = {}) {
     std::string html;
     for (const QString& line : QString(text).remove(u'\r').split(u'\n'))
-        html +=
-            "<font color=#800000><i>&gt; " + html::HtmlEscape(line.toStdString(), true) + "</i></font><br>";
-    return text.isEmpty() ? "" : html + "<br>";
+        html += (html.empty() ? "" : "<br>") + before + html::HtmlEscape(line.toStdString(), true) + after;
+    return html;
+}
+
+std::string QuotationOf(const QString& text) {
+    return text.isEmpty() ? std::string()
+                          : HtmlOfLines(text, "<font color=#800000><i>&gt; ", "</i></font>") + "<br><br>";
 }
 
 }
@@ -85,7 +93,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { FocusChanged(now); });
     leaveTimer_.setSingleShot(true);
     connect(&leaveTimer_, &QTimer::timeout, this, [this] {
-        if (!driver_->IsModified() || driver_->GetText().trimmed().isEmpty()) SetActive(false);
+        if (!HasUnsent()) SetActive(false);
     });
     SetActive(false);
 }
@@ -106,19 +114,40 @@ void TFrQreply::FocusChanged(QWidget* focused) {
 
 void TFrQreply::SetActive(bool active) {
     isActive_ = active;
+    isResumed_ = false;
     leaveTimer_.stop();
     original_ = active && getOriginal_ ? getOriginal_() : Original();
-    const std::string page = active ? "<body style=\"background-color: #FFFFFF; color: black\">" +
-                                          QuotationOf(original_.quotedText)
-                                    : "<body style=\"background-color: #F0F0F0; color: #808080\"><small><i>" +
-                                          html::EscapeMarkup(GetLng(NamedText::QrpHint));
-    driver_->SetContent({{{page + "</body>", "text/html"}}, {}});
-    driver_->SetUnmodified();
-    driver_->SetCaretOffset(active ? driver_->GetText().size() : 0);
+    if (active)
+        LoadPage(kActivePage, QuotationOf(original_.quotedText));
+    else
+        LoadPage(kHintPage, "<small><i>" + html::EscapeMarkup(GetLng(NamedText::QrpHint)));
     send_->setEnabled(active);
     header_->setEnabled(active);
     header_->SetHeaderFieldText("To", {});
     ListRecipients();
+}
+
+void TFrQreply::LoadPage(const std::string& style, const std::string& html) {
+    driver_->SetContent({{{"<body style=\"" + style + "\">" + html + "</body>", "text/html"}}, {}});
+    driver_->SetUnmodified();
+    driver_->SetCaretOffset(isActive_ ? driver_->GetText().size() : 0);
+}
+
+bool TFrQreply::HasUnsent() const {
+    return isActive_ && (isResumed_ || driver_->IsModified()) && !driver_->GetText().trimmed().isEmpty();
+}
+
+TFrQreply::Unsent TFrQreply::TakeUnsent() {
+    Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText()};
+    SetActive(false);
+    return unsent;
+}
+
+void TFrQreply::Resume(const Unsent& unsent) {
+    SetActive(true);
+    LoadPage(kActivePage, HtmlOfLines(unsent.text));
+    isResumed_ = true;
+    recipients_->setCurrentIndex(std::max(0, recipients_->findText(unsent.recipient)));
 }
 
 void TFrQreply::ListRecipients() {

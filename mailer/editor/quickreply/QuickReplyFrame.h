@@ -41,6 +41,20 @@ public:
 
     bool IsActive() const { return isActive_; }
     void SetActive(bool active);
+
+    // A text that has been written and not sent.
+    struct Unsent {
+        MessageId message = {};
+        QString text = {}, recipient = {};
+    };
+    bool HasUnsent() const;
+    // Returns the text and shows the hint again.
+    Unsent TakeUnsent();
+    // Continues with a text for the message that `getOriginal` returns.
+    void Resume(const Unsent& unsent);
+    // Returns the message that is being answered, or none.
+    MessageId Message() const { return original_.id; }
+
     TEditDriver& Driver() const { return *driver_; }
 
 private:
@@ -48,6 +62,8 @@ private:
     void FocusChanged(QWidget* focused);
     void ListRecipients();
     void Reply(bool sends);
+    // Replaces the document by a page with these colours.
+    void LoadPage(const std::string& style, const std::string& html);
 
     Services& services_;
     const std::function<Original()> getOriginal_;
@@ -60,7 +76,7 @@ private:
     const std::unique_ptr<TWAGHandlerBase> completion_;
     QTimer leaveTimer_;
     Original original_;
-    bool isActive_ = false;
+    bool isActive_ = false, isResumed_ = false;
 };
 
 }

@@ -271,6 +271,7 @@ inline constexpr Setting kViewer[] = {
     {"Show Messages List", false},
     {"Show Kludges", false},
     {"UseVeloraHtmlViewer", false},
+    {"QuickReplyHeight", 170},
 };
 
 inline constexpr Setting kFinder[] = {

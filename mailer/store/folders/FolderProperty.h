@@ -9,7 +9,7 @@ namespace mailer {
 
 // Every setting of a folder. The numbers are stored. Further ranges belong to others: 246 to 256 and 328 to
 // 352 to the IMAP client, 270, 275 to 277, 281 and 294 to virtual folders, 701 to 727 to print settings, and
-// from 10000 on the view modes. 219, 241, 280, 295, 325 and 623 are in older folder files; do not reuse them.
+// from 10000 on the view modes. 219, 241, 280, 295 and 325 are in older folder files; do not reuse them.
 namespace FolderProperty {
 
 inline constexpr Property<std::string> Name{213, "Name"};
@@ -73,6 +73,9 @@ inline constexpr Property<bool> AskBeforeConfirmation{205, "AskBeforeConfirmatio
 inline constexpr Property<std::int32_t> SoundMode{227, "SoundMode"};
 inline constexpr Property<std::string> SoundFile{218, "SoundFile"};
 inline constexpr Property<std::int32_t> SoundTimes{233, "SoundTimes"};
+
+// Whether its messages have a pane for a quick reply: 0 as by default, which is no, 1 yes, 2 no.
+inline constexpr Property<std::int32_t> QuickReply{623, "QuickReply"};
 
 // How the folder is shown. ViewSource: 0 its own view modes, 1 its parent's, 3 the account's, 4 the one
 // named.

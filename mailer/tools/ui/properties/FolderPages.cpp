@@ -16,6 +16,7 @@ using namespace rows;
 namespace F = FolderProperty;
 namespace A = AccountProperty;
 
+constexpr TextId kQuickReply[] = {NamedText::FldDefault, NamedText::FldShow, NamedText::FldHide};
 constexpr PageRow kGeneral[] = {
     Plain(PageRow::Text, "eName", NamedText::FldName),
     Plain(PageRow::Text, "eParent", NamedText::FldParent),
@@ -24,6 +25,7 @@ constexpr PageRow kGeneral[] = {
     UnderField(Button("btnEditVM", NamedText::FldEditViewMode)),
     SameLine(Button("btnDistribute", NamedText::FldCopyTo)),
     Plain(PageRow::Combo, "cobDefCharset", NamedText::FldCharset),
+    Combo("cb_ShowQReply", NamedText::FldQuickReply, F::QuickReply, kQuickReply),
     UnderField(Check("cbOKTicker", NamedText::FldTicker, F::ShowInTicker)),
     UnderField(Check("cbUsePrnCtl", NamedText::FldOwnPrinting, F::OwnPrintSettings)),
     Beside("cbUsePrnCtl", Button("bPrintSettings", NamedText::FldPrintSettings)),
