@@ -2,7 +2,6 @@
 
 #include <QCloseEvent>
 #include <QDeadlineTimer>
-#include <QFontDialog>
 #include <QPlainTextEdit>
 #include <QPointer>
 #include <QThread>
@@ -12,7 +11,6 @@
 #include "core/Log.h"
 #include "msglist/list/TextNames.h"
 #include "store/actions/MailActions.h"
-#include "store/config/ColorGroups.h"
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Desktop.h"
@@ -24,6 +22,7 @@
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 #include "ui/widgets/ChoiceButtons.h"
+#include "ui/widgets/FontDialog.h"
 
 namespace mailer::msglist {
 namespace {
@@ -71,13 +70,7 @@ void TMsgMemoEditor::LoadSettings() {
                           static_cast<std::uint8_t>(settings.Get<"Memo Viewer/Font Style">())};
     if (!font.name.isEmpty() && font.size > 0) {
         memo_->setFont(font.AppliedTo(memo_->font()));
-        // Black is what is stored by default; it follows the theme.
-        if (const QColor color = ColorOfStored(settings.Get<"Memo Viewer/Font Color">());
-            color.isValid() && color != Qt::black) {
-            QPalette colors;
-            colors.setColor(QPalette::Text, color);
-            memo_->setPalette(colors);
-        }
+        ShowFontColor();
     }
     commands_->SetBool("StayOnTop"_id, settings.Get<"Memo Viewer/StayOnTop">(), &runner_);
     ApplyStayOnTop();
@@ -94,12 +87,10 @@ void TMsgMemoEditor::LoadSettings() {
 void TMsgMemoEditor::StoreSettings() const {
     Settings& settings = services_.settings;
     if (memo_->testAttribute(Qt::WA_SetFont)) {
-        const QFont font = memo_->font();
-        settings.Set<"Memo Viewer/Font">(font.family().toStdString());
-        settings.Set<"Memo Viewer/Font Size">(font.pointSize());
-        settings.Set<"Memo Viewer/Font Style">(
-            (font.bold() ? FontStyle::Bold : 0) | (font.italic() ? FontStyle::Italic : 0) |
-            (font.underline() ? FontStyle::Underline : 0) | (font.strikeOut() ? FontStyle::StrikeOut : 0));
+        const FontChoice font = FontChoice::Of(memo_->font());
+        settings.Set<"Memo Viewer/Font">(font.name.toStdString());
+        settings.Set<"Memo Viewer/Font Size">(font.size);
+        settings.Set<"Memo Viewer/Font Style">(font.style);
     }
     settings.Set<"Memo Viewer/StayOnTop">(commands_->GetBool("StayOnTop"_id));
     const QRect place = PlaceOfForm(*this);
@@ -220,11 +211,28 @@ void TMsgMemoEditor::Edit(TProperty& event) {
     if (what == "cut"_id) memo_->cut();
     if (what == "copy"_id) memo_->copy();
     if (what == "paste"_id) memo_->paste();
-    if (what != "setfont"_id) return;
-    bool isChosen = false;
-    const QFont font = QFontDialog::getFont(&isChosen, memo_->font(), this);
-    if (!isChosen) return;
+    if (what == "setfont"_id) ChooseMemoFont();
+}
+
+// Returns an invalid colour for the theme's. So does black, which is stored by default.
+QColor TMsgMemoEditor::FontColor() const {
+    const QColor color = ColorOfStored(services_.settings.Get<"Memo Viewer/Font Color">());
+    return color == Qt::black ? QColor() : color;
+}
+
+void TMsgMemoEditor::ShowFontColor() {
+    QPalette colors;
+    if (const QColor color = FontColor(); color.isValid()) colors.setColor(QPalette::Text, color);
+    memo_->setPalette(colors);
+}
+
+void TMsgMemoEditor::ChooseMemoFont() {
+    QFont font = memo_->font();
+    QColor color = FontColor();
+    if (!ChooseFont(this, font, &color)) return;
     memo_->setFont(font);
+    services_.settings.Set<"Memo Viewer/Font Color">(StoredColorOf(color));
+    ShowFontColor();
     StoreSettings();
 }
 

@@ -40,6 +40,9 @@ private:
     void LoadSettings();
     void StoreSettings() const;
     void ApplyStayOnTop();
+    QColor FontColor() const;
+    void ShowFontColor();
+    void ChooseMemoFont();
 
     void Save(TProperty&) { Save(); }
     void Save();

@@ -2,7 +2,6 @@
 
 #include <QActionGroup>
 #include <QDockWidget>
-#include <QFontDialog>
 #include <QMainWindow>
 #include <QMenu>
 #include <QMouseEvent>
@@ -13,7 +12,6 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/ticker/TextNames.h"
 #include "msglist/ticker/TickerDialogs.h"
-#include "store/config/ColorGroups.h"
 #include "store/config/Settings.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
@@ -23,6 +21,7 @@
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Preferences.h"
 #include "ui/widgets/ChoiceButtons.h"
+#include "ui/widgets/FontDialog.h"
 
 namespace mailer::msglist {
 namespace {
@@ -277,15 +276,13 @@ void TMessageTicker::contextMenuEvent(QContextMenuEvent* event) {
 }
 
 void TMessageTicker::ChooseFont() {
-    bool isChosen = false;
-    const QFont font = QFontDialog::getFont(&isChosen, look_.font, &services_.window.Widget());
-    if (!isChosen) return;
+    QFont font = look_.font;
+    if (!mailer::ChooseFont(&services_.window.Widget(), font)) return;
+    const FontChoice choice = FontChoice::Of(font);
     Settings& settings = services_.settings;
-    settings.Set<"Ticker/Font">(font.family().toStdString());
-    settings.Set<"Ticker/Font size">(font.pointSize());
-    settings.Set<"Ticker/Font style">(font.bold() * FontStyle::Bold | font.italic() * FontStyle::Italic |
-                                      font.underline() * FontStyle::Underline |
-                                      font.strikeOut() * FontStyle::StrikeOut);
+    settings.Set<"Ticker/Font">(choice.name.toStdString());
+    settings.Set<"Ticker/Font size">(choice.size);
+    settings.Set<"Ticker/Font style">(choice.style);
 }
 
 }

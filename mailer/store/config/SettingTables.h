@@ -240,10 +240,7 @@ inline constexpr Setting kHeaderPane[] = {
 };
 
 inline constexpr Setting kAddressViewer[] = {
-    {"On Top", false},
-    {"Font", ""},
-    {"Font size", kUnset},
-    {"Font color", kDefaultColor},
+    {"On Top", false}, {"Font", ""}, {"Font size", kUnset}, {"Font color", kDefaultColor}, {"Font style", 0},
 };
 
 inline constexpr Setting kMailDispatcher[] = {

@@ -1,7 +1,6 @@
 #include "ui/widgets/ChoiceButtons.h"
 
 #include <QColorDialog>
-#include <QFontDialog>
 #include <QGridLayout>
 #include <QLocale>
 #include <QPainter>
@@ -11,6 +10,7 @@
 
 #include "store/config/ColorGroups.h"
 #include "ui/base/Lng.h"
+#include "ui/widgets/FontDialog.h"
 #include "ui/widgets/TextNames.h"
 
 namespace mailer {
@@ -112,6 +112,13 @@ void ColorButton::SetDefaultColor(const QColor& color) {
     SetColor(Color());
 }
 
+FontChoice FontChoice::Of(const QFont& font) {
+    const int style = (font.bold() ? FontStyle::Bold : 0) | (font.italic() ? FontStyle::Italic : 0) |
+                      (font.underline() ? FontStyle::Underline : 0) |
+                      (font.strikeOut() ? FontStyle::StrikeOut : 0);
+    return {font.family(), font.pointSize(), std::uint8_t(style)};
+}
+
 QFont FontChoice::AppliedTo(QFont base) const {
     if (!name.isEmpty()) base.setFamilies({name});
     if (size > 0) base.setPointSize(size);
@@ -144,13 +151,9 @@ void FontButton::SetChoice(const FontChoice& choice) {
 
 void FontButton::OpenDialog() {
     const QPointer<FontButton> alive(this);
-    bool accepted = false;
-    const QFont font = QFontDialog::getFont(&accepted, choice_.AppliedTo(window()->font()), window());
-    if (!alive || !accepted) return;
-    const int style = (font.bold() ? FontStyle::Bold : 0) | (font.italic() ? FontStyle::Italic : 0) |
-                      (font.underline() ? FontStyle::Underline : 0) |
-                      (font.strikeOut() ? FontStyle::StrikeOut : 0);
-    SetChoice({font.family(), font.pointSize(), std::uint8_t(style)});
+    QFont font = choice_.AppliedTo(window()->font());
+    if (!ChooseFont(window(), font) || !alive) return;
+    SetChoice(FontChoice::Of(font));
     emit Chosen();
 }
 

@@ -57,6 +57,7 @@ struct FontChoice {
     int size = 0;           // points; 0 or less for the desktop's size
     std::uint8_t style = 0; // FontStyle bits
 
+    static FontChoice Of(const QFont& font);
     // Returns `base` with everything that this choice sets.
     QFont AppliedTo(QFont base) const;
     bool operator==(const FontChoice&) const = default;

@@ -1,7 +1,6 @@
 #include "addrbook/ui/contacts/AddressViewer.h"
 
 #include <QComboBox>
-#include <QFontDialog>
 #include <QLineEdit>
 
 #include "addrbook/ui/contacts/ContactPage.h"
@@ -13,6 +12,8 @@
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/Services.h"
+#include "ui/widgets/ChoiceButtons.h"
+#include "ui/widgets/FontDialog.h"
 
 namespace mailer::addrbook {
 
@@ -87,12 +88,13 @@ void TAddressViewer::ApplySettings() {
     commands_->SetVisible({"AlwaysOnTop"_id}, WindowsMayChoosePlace());
     setWindowFlag(Qt::WindowStaysOnTopHint, isOnTop);
     if (wasVisible) show();
-    if (const std::string name = settings.Get<"Address viewer/Font">(); !name.empty())
-        page_->viewStyle.font.setFamily(ToQt(name));
-    if (const int size = settings.Get<"Address viewer/Font size">(); size >= kSmallestFontSize) {
-        page_->viewStyle.font.setPointSize(size);
-        page_->textColor = ColorOfStored(settings.Get<"Address viewer/Font color">());
-    }
+    const int size = settings.Get<"Address viewer/Font size">();
+    const FontChoice font{ToQt(settings.Get<"Address viewer/Font">()), size >= kSmallestFontSize ? size : 0,
+                          static_cast<std::uint8_t>(settings.Get<"Address viewer/Font style">())};
+    page_->viewStyle.font = font.AppliedTo(page_->viewStyle.font);
+    // Black follows the theme, so that the page stays readable in a dark one.
+    const QColor color = ColorOfStored(settings.Get<"Address viewer/Font color">());
+    page_->textColor = font.size > 0 && color != Qt::black ? color : QColor();
     ShowAddress();
 }
 
@@ -130,11 +132,15 @@ void TAddressViewer::SetOnTop(TProperty& isOn) {
 }
 
 void TAddressViewer::ChangeFont(TProperty&) {
-    bool isChosen = false;
-    const QFont chosen = QFontDialog::getFont(&isChosen, page_->viewStyle.font, this);
-    if (!isChosen) return;
-    context_.services.settings.Set<"Address viewer/Font">(chosen.family().toStdString());
-    context_.services.settings.Set<"Address viewer/Font size">(chosen.pointSize());
+    QFont font = page_->viewStyle.font;
+    QColor color = page_->textColor;
+    if (!ChooseFont(this, font, &color)) return;
+    const FontChoice chosen = FontChoice::Of(font);
+    Settings& settings = context_.services.settings;
+    settings.Set<"Address viewer/Font">(chosen.name.toStdString());
+    settings.Set<"Address viewer/Font size">(chosen.size);
+    settings.Set<"Address viewer/Font style">(chosen.style);
+    settings.Set<"Address viewer/Font color">(StoredColorOf(color));
     ApplySettings();
 }
 

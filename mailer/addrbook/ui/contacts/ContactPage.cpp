@@ -33,6 +33,16 @@ std::string AddressBlock(const TAddressItem& contact, int street) {
     return Join(lines, "\n");
 }
 
+// Returns the style of the font as a sheet. The view itself follows only the family and the size.
+std::string StyleSheetOf(const QFont& font) {
+    std::string sheet = "<STYLE>BODY {";
+    if (font.bold()) sheet += "font-weight: bold;";
+    if (font.italic()) sheet += "font-style: italic;";
+    if (font.underline() || font.strikeOut())
+        sheet += std::string("text-decoration: ") + (font.underline() ? "underline;" : "line-through;");
+    return sheet + "}</STYLE>\r\n";
+}
+
 std::string ValueOf(const TAddressItem& contact, int code) {
     switch (code) {
         case Field::DisplayName:
@@ -85,7 +95,9 @@ void ContactPage::LoadInto(html::TViewerCss& view) {
     if (const QImage image = photos_.Find(contact_); !image.isNull()) image.save(&photo, "BMP");
     view.SetImageRequestHandler([bytes = photo.data().toStdString()](std::string_view) { return bytes; });
     view.SetUserCharSetStr("utf-8");
-    view.LoadFromText(contact_ ? ContactPageHtml(*contact_.item, photo.size() > 0) : "<HTML></HTML>");
+    view.LoadFromText(contact_ ? StyleSheetOf(view.viewStyle.font) +
+                                     ContactPageHtml(*contact_.item, photo.size() > 0)
+                               : "<HTML></HTML>");
 }
 
 void ContactPage::PrintPage() {
