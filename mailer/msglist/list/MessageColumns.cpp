@@ -25,7 +25,7 @@ namespace mailer::msglist {
 namespace {
 
 constexpr std::size_t kMaxLoaded = 500;
-constexpr int kGlyphSize = 16, kGlyphColumnWidth = 24, kMinCountWidth = 10;
+constexpr int kGlyphSize = 16, kGlyphColumnWidth = 24, kMinCountWidth = 10, kTagGap = 2;
 constexpr double kPartialOpacity = 96.0 / 255, kSortColumnTint = 0.05;
 
 constexpr struct ColumnInfo {
@@ -374,10 +374,11 @@ int TMsgListColumns::GetRowHeight(TreeNode node, NodeData) const {
     constexpr int kGroupExtra = 4;
     const ListEntry* entry = model_.EntryAt(node);
     if (!entry) return FontRowHeight() + kGroupExtra;
+    const int tags = FindColumn(ColumnKind::Tags) < 0 ? 0 : QFontMetrics(tagFont_).height() + 2 * kTagGap;
     const TColorGroup& group = GroupFor(Load(*entry).colourGroup);
-    if (!group.useCustomFont && group.GetFontPercent() == 100) return FontRowHeight();
+    if (!group.useCustomFont && group.GetFontPercent() == 100) return std::max(FontRowHeight(), tags);
     const int extra = GetTextHeight(group, View()->font()) - View()->fontMetrics().height();
-    return std::max(kGlyphSize, FontRowHeight() + extra);
+    return std::max({kGlyphSize, FontRowHeight() + extra, tags});
 }
 
 QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) const {
@@ -490,12 +491,12 @@ void TMsgListColumns::DrawGroupRow(QPainter& painter, const TreeCell& cell, cons
 }
 
 void TMsgListColumns::DrawTags(QPainter& painter, const TreeCell& cell, const ListEntry& entry) const {
-    constexpr int kGap = 2, kPadding = 4, kRadius = 3;
+    constexpr int kPadding = 4, kRadius = 3;
     painter.save();
     painter.setRenderHint(QPainter::Antialiasing);
     painter.setFont(tagFont_);
     const QFontMetrics metrics = painter.fontMetrics();
-    QRect chip(cell.rect.left() + kGap, 0, 0, std::min(metrics.height() + kGap, cell.rect.height()));
+    QRect chip(cell.rect.left() + kTagGap, 0, 0, std::min(metrics.height() + kTagGap, cell.rect.height()));
     chip.moveTop(cell.rect.top() + (cell.rect.height() - chip.height()) / 2);
     std::size_t place = 0;
     for (const std::string& name : SplitTagNames(Load(entry).message->Get(MessageField::Tags))) {
@@ -511,7 +512,7 @@ void TMsgListColumns::DrawTags(QPainter& painter, const TreeCell& cell, const Li
         painter.drawRoundedRect(shown, kRadius, kRadius);
         painter.setPen(text.isValid() ? text : cell.color);
         painter.drawText(shown, Qt::AlignCenter, caption);
-        chip.moveLeft(chip.right() + 1 + kGap);
+        chip.moveLeft(chip.right() + 1 + kTagGap);
     }
     painter.restore();
 }
