@@ -139,7 +139,7 @@ void ListView::OfferSaveViewMode(bool mayAsk) {
 
 void ListView::Store(const TDataContainer& mode) {
     if (!origin_) return;
-    stored_ = mode;
+    AssignViewMode(stored_, mode); // The name and the identity are not stored.
     Status status;
     if (TMailFolder* folder = services_.store.FindFolderByNumber(origin_->folder))
         status = SetViewMode(*folder, slot_, mode, services_.config);

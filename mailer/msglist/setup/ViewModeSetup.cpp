@@ -12,6 +12,7 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/model/ViewModes.h"
 #include "msglist/setup/TextNames.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/ConfigDB.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -112,7 +113,9 @@ TViewModeSetup::TViewModeSetup(Services& services, QWidget* owner, const TDataCo
     if (columnsOnly) {
         Add(general_, 1);
     } else {
-        AddNameField(services);
+        // The mode of a folder or of one kind of list has no name.
+        if (!mode_.Get(TViewMode::kIdent).empty() && !mode_.Get(TViewMode::kOfListKind))
+            AddNameField(services);
         auto* pages = new QTabWidget;
         pages->setObjectName("pcVM");
         pages->addTab(general_, Lng(NamedText::SetupPageGeneral));
@@ -125,6 +128,7 @@ TViewModeSetup::TViewModeSetup(Services& services, QWidget* owner, const TDataCo
     sortBy_.setMaxVisibleItems(20);
     sortBy_.setSizeAdjustPolicy(QComboBox::AdjustToContents);
     LoadLevel();
+    preferences::AddHelpButton(*this, services);
 
     connect(&general_->Get<QComboBox>("cobThreadBy"), &QComboBox::currentIndexChanged, this,
             [this](int index) {
