@@ -38,6 +38,20 @@ constexpr auto kThemeGlyphs = MakeNameTable<ThemeGlyph>({
     {"ovrOutboxDraft", {"edit_entry", Qt::BottomRightCorner}},
 });
 
+// The theme has no icons of their own for these states, so the icon gets a mark.
+constexpr ThemeGlyph kUnreadMark{"mail_unread", Qt::TopLeftCorner, GlyphTone::Accent};
+constexpr ThemeGlyph kUnsentMark{"go_up", Qt::TopLeftCorner, GlyphTone::Accent};
+constexpr auto kStateMarks = MakeNameTable<ThemeGlyph>({
+    {"AccountNewMsgs", kUnreadMark},
+    {"RecentClosed", kUnreadMark},
+    {"RecentOpened", kUnreadMark},
+    {"RecentOutboxClosed", kUnreadMark},
+    {"RecentOutboxOpened", kUnreadMark},
+    {"UnreadTrash", kUnreadMark},
+    {"UnsentClosed", kUnsentMark},
+    {"UnsentOpened", kUnsentMark},
+});
+
 std::string_view MainIcon(const FolderItemState& state, bool expanded) {
     if (state.standard == StandardFolder::Trash)
         return state.unread > 0 ? "UnreadTrash" : state.isImap ? "ImapTrash" : "TRASH";
@@ -88,6 +102,8 @@ QIcon IconOf(const FolderItemLook& look) {
         else
             icon = Glyph(glyph.name, glyph.tone);
     }
+    if (const auto mark = kStateMarks.Find(look.icon); mark && !isSkinned)
+        overlays.push_back({Glyph(mark->name, mark->tone), mark->corner});
     return GlyphWithOverlays(icon, std::move(overlays), look.faded ? kFadedOpacity : 1);
 }
 

@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QDialog>
 #include <QDialogButtonBox>
+#include <QKeyEvent>
 #include <QPointer>
 #include <QPushButton>
 #include <QVBoxLayout>
@@ -34,6 +35,16 @@ public:
     FolderChoice Choice() const;
     void accept() override {
         if (CanAccept()) QDialog::accept();
+    }
+
+protected:
+    // Where one folder is chosen, Enter chooses it. The tree would open or close a folder that has others
+    // below.
+    bool eventFilter(QObject*, QEvent* event) override {
+        const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+        if (checkMode_ || (key != Qt::Key_Return && key != Qt::Key_Enter)) return false;
+        accept();
+        return true;
     }
 
 private:
@@ -70,6 +81,7 @@ TFolderSelector::TFolderSelector(QWidget* owner, MailStore& store, const FolderR
     connect(tree_, &TXTreeView::ItemActivated, this, [this] {
         if (!checkMode_) accept();
     });
+    tree_->installEventFilter(this);
     tree_->setFocus();
     resize(kFirstSize);
     LoadFormSizes(*this, kFormName);

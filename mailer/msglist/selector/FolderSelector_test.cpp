@@ -35,6 +35,15 @@ TEST_F(FolderSelector, ChecksEveryOkAndTurnsAnAccountIntoItsInbox) {
     EXPECT_FALSE(Run({.initial = &common}, [](WindowHand hand, FolderView&) { hand.Click("bCancel"); }));
 }
 
+TEST_F(FolderSelector, EnterChoosesAFolderThatHasOthersBelow) {
+    TMailFolder& work = Folder("Work");
+    Folder("Work\\Deep");
+    const auto choice = Run({.initial = &work, .flags = sfRequireFolder},
+                            [](WindowHand, FolderView& tree) { QTest::keyClick(&tree, Qt::Key_Return); });
+    ASSERT_TRUE(choice);
+    EXPECT_EQ(choice->folder, &work);
+}
+
 TEST_F(FolderSelector, ReturnsCheckedFolders) {
     TMailFolder &deep = Folder("Work\\Deep"), *inbox = Folders().Inbox();
     const auto press = [](const char* button) {
