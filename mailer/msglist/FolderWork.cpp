@@ -89,16 +89,28 @@ void FolderWork::Start(std::string_view job, TMailFolder& folder, bool subfolder
     services_.jobs.Run(std::move(*actions), finish, progress.Updater());
 }
 
-void FolderWork::Tell(const FolderJobResult& result) {
-    const std::string report = Join(result.report, "\n");
-    if (result.problems > 0 && !report.empty())
-        ShowMessage(owner_, QString::fromStdString(report), PromptIcon::Warning);
-    tell_(report);
+// The status bar shows the totals over all folders. Problems need a window.
+void FolderWork::Tell(std::string_view job, const FolderJobResult& result) {
+    using namespace FolderJob;
+    if (result.problems > 0 && !result.report.empty())
+        ShowMessage(owner_, QString::fromStdString(Join(result.report, "\n")), PromptIcon::Warning);
+    std::vector<std::string> sentences;
+    if (result.removed > 0 && (job == kPurge || job == kPurgeCompress))
+        sentences.push_back(FormatText(NamedText::FolderWorkPurged, result.removed));
+    if (result.removed > 0 && job == kUndupe)
+        sentences.push_back(FormatText(NamedText::FolderWorkDuplicates, result.removed));
+    if (result.bytesGained > 0)
+        sentences.push_back(FormatText(NamedText::FolderWorkReleased,
+                                       std::max(1.0, static_cast<double>(result.bytesGained) / 1024)));
+    const bool isQuiet = result.problems > 0 || result.stopped || job == kEmpty || job == kEmptyCompress ||
+                         job == kMarkAllRead;
+    if (sentences.empty() && !isQuiet) sentences.push_back(GetLng(NamedText::FolderWorkNothing));
+    if (!sentences.empty()) tell_(Join(sentences, ". "));
 }
 
 void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders) {
     Start(job, folder, subfolders, {.confirmPurge = AskBeforePurge(services_.prompts)},
-          [this](const FolderJobResult& result) { Tell(result); });
+          [this, job](const FolderJobResult& result) { Tell(job, result); });
 }
 
 void FolderWork::MarkRead(TMailFolder& folder) {
@@ -140,7 +152,8 @@ void FolderWork::RemoveDuplicates(TMailFolder& folder) {
     Start(FolderJob::kUndupe, folder, false, {.onlyCounts = true},
           [this, number = folder.Number()](const FolderJobResult& result) {
               TMailFolder* searched = services_.store.FindFolderByNumber(number);
-              if (!searched || result.duplicates == 0 || result.stopped) return Tell(result);
+              if (!searched || result.duplicates == 0 || result.stopped)
+                  return Tell(FolderJob::kUndupe, result);
               const TMailFolder* target = searched->GetDeleteTarget(searched->PurgesByAlternative()).folder;
               const std::string count =
                   MessageCountText(static_cast<std::int64_t>(result.duplicates)).toStdString();
@@ -169,7 +182,8 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
     };
     Start(FolderJob::kScanFilter, folder, true, settings,
           [this, content, done, number = folder.Number()](const FolderJobResult& result) {
-              if (result.problems > 0 || result.stopped) return Tell(result); // The content is unknown.
+              if (result.problems > 0 || result.stopped) // The content is unknown.
+                  return Tell(FolderJob::kScanFilter, result);
               if (TMailFolder* counted = services_.store.FindFolderByNumber(number)) done(*counted, *content);
           });
 }

@@ -31,7 +31,7 @@ public:
     FolderWork(Services services, QWidget& owner, std::function<void(const std::string&)> tell)
         : services_(services), owner_(&owner), tell_(std::move(tell)) {}
 
-    // A job by its name, such as "compress".
+    // Runs one of the jobs named in the namespace FolderJob.
     void Run(std::string_view job, TMailFolder& folder, bool subfolders = false);
     void MarkRead(TMailFolder& folder);
     void Empty(TMailFolder& folder);
@@ -45,7 +45,7 @@ private:
     using Done = std::function<void(const FolderJobResult&)>;
     void Start(std::string_view job, TMailFolder& folder, bool subfolders, const FolderJobSettings& settings,
                Done done);
-    void Tell(const FolderJobResult& result);
+    void Tell(std::string_view job, const FolderJobResult& result);
     // Messages of the folder and those below it.
     struct Content {
         int messages = 0, parked = 0;

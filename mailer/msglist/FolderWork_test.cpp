@@ -56,6 +56,20 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
     until([&] { return !store.FindFolder("\\\\Ann\\Old"); });
     EXPECT_EQ(trash->Handle()->OpenBase()->GetCounters()->live, 1);
 
+    {
+        TMailFolder* folder = fill("Twice");
+        const NewMessage twice = NewMessage::FromBytes("Message-ID: <1@x>\r\nSubject: s\r\n\r\n.");
+        ASSERT_TRUE(folder->Handle()->OpenBase()->AddMessages({{twice, twice}}));
+        told.clear();
+        work.RemoveDuplicates(*folder);
+        until([&] { return !told.empty(); });
+        EXPECT_EQ(told, "1 duplicate message deleted");
+        told.clear();
+        work.RemoveDuplicates(*folder);
+        until([&] { return !told.empty(); });
+        EXPECT_EQ(told, "Looks like no folder processing is necessary");
+    }
+
     // Cancel in the progress window stops a job, here while it waits for its turn.
     {
         TMailFolder* folder = fill("Cancelled");
