@@ -441,14 +441,21 @@ TEST_F(SchedulerTest, ScheduledFolderWorkTouchesOnlyTheChosenFolders) {
     EXPECT_THAT(TRefilterAction::FindFolders(services_->store, *refilter), ElementsAre(&nested));
     struct Watcher : QObject {
         bool eventFilter(QObject* watched, QEvent* event) override {
-            wasShown |= event->type() == QEvent::Show && watched->objectName() == u"ReFiltProgress";
+            wasShown |= event->type() == QEvent::Show && watched->objectName() == QLatin1String(window);
             return false;
         }
+        const char* window = nullptr;
         bool wasShown = false;
     } progress; // the window may be gone before anybody looks for it
     qApp->installEventFilter(&progress);
-    EXPECT_TRUE(Execute(*refilter));
-    EXPECT_TRUE(Soon([&] { return progress.wasShown && !FindWindow("ReFiltProgress"); }));
+    for (const auto& [type, window] : {std::pair(TRefilterAction::ProgressBar, "ReFiltProgress"),
+                                       {TRefilterAction::Details, "MsgHunter"}}) {
+        refilter->Set(TRefilterAction::kLogType, type);
+        progress.window = window;
+        progress.wasShown = false;
+        EXPECT_TRUE(Execute(*refilter));
+        EXPECT_TRUE(Soon([&] { return progress.wasShown && !FindWindow(progress.window); })) << window;
+    }
 }
 
 TEST_F(SchedulerTest, EveryActionKeepsItsSettingsThroughItsDialog) {

@@ -53,7 +53,8 @@ public:
     static constexpr Property<std::string> kCaptionText{10,
                                                         "CaptionText"}; // name of a text, of built-in modes
     static constexpr Property<std::int32_t> kListKind{11, "ListKind"};
-    static constexpr Property<bool> kOfListKind{12, "OfListKind"}; // belongs to one kind of list alone
+    static constexpr Property<bool> kOfListKind{12, "OfListKind"};       // belongs to one kind of list alone
+    static constexpr Property<bool> kFolderOffered{13, "FolderOffered"}; // see FinderWindows.cpp
 
     static constexpr Property<std::int32_t> SortKey(int threading) {
         return {static_cast<std::uint32_t>(1001 + 1000 * threading), "SortKey"};

@@ -222,6 +222,14 @@ public:
 
     void reject() override { thread_ ? thread_->Stop() : OkCancelDialog::reject(); }
 
+    // Shows the window and starts the work. The window deletes itself when the work is done.
+    void RunUnattended(TMsgHunterThread::Work work) {
+        isUnattended_ = true;
+        setAttribute(Qt::WA_ShowWithoutActivating);
+        Begin(std::move(work));
+        show();
+    }
+
 private:
     static QString CaptionOf(const RefilterRequest& request) {
         if (request.isTest) return Lng(NamedText::RefilterTestCaption);
@@ -257,6 +265,10 @@ private:
         for (const MessageId message : messages)
             if (Ref<FolderHandle> folder = services_.store.FindHandle(message.folder))
                 work.messages.push_back({std::move(folder), message.number});
+        Begin(std::move(work));
+    }
+
+    void Begin(TMsgHunterThread::Work work) {
         start_->hide();
         process_->show();
         OkButton().setEnabled(false);
@@ -275,6 +287,10 @@ private:
         if (!state.isFinished) return;
         timer_.stop();
         thread_.reset();
+        if (isUnattended_) {
+            hide();
+            return deleteLater();
+        }
         bar_->hide();
         process_->SetShown("lRefComplete", true);
         OkButton().setText(Lng(NamedText::RefilterClose));
@@ -287,6 +303,7 @@ private:
     std::vector<std::uint32_t> folders_;
     const std::vector<MessageId> selected_;
     const bool isTest_;
+    bool isUnattended_ = false;
     SettingsPage *const start_, *const process_;
     QProgressBar* const bar_ = new QProgressBar;
     QPlainTextEdit* const log_ = new QPlainTextEdit;
@@ -344,14 +361,19 @@ private:
 }
 
 QWidget* StartRefilter(Services& services, const std::vector<TMailFolder*>& folders, const RuleSets& sets,
-                       std::vector<std::string> ruleIds, bool showsProgress) {
+                       std::vector<std::string> ruleIds, RefilterWindow kind) {
     TMsgHunterThread::Work work{.request = {{}, filters::RunMode::Manual}, .ruleIds = std::move(ruleIds)};
     for (const auto& set : kSets)
         if (sets.*set.choice) work.request.kinds.push_back(set.kind);
     for (const TMailFolder* folder : folders)
         if (!folder->IsVirtual()) work.folders.push_back(folder->Handle());
+    if (kind == RefilterWindow::WithLog) {
+        auto* window = new TMsgHunter(services, nullptr, {.folders = folders, .sets = sets});
+        window->RunUnattended(std::move(work));
+        return window;
+    }
     auto* window = new TReFiltProgress(services, std::move(work));
-    if (showsProgress) window->show();
+    if (kind == RefilterWindow::ProgressBar) window->show();
     return window;
 }
 

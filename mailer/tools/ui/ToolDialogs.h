@@ -28,11 +28,12 @@ bool EditMaintenancePlan(Services& services, QWidget* owner, MaintenancePlan& pl
 // Starts the work and returns its window, which deletes itself. Deleting it earlier stops the work.
 QWidget* StartMaintenance(Services& services, const MaintenancePlan& plan);
 
-// Starts re-filtering with the rule sets, or else with the rules that have these ids. Returns the progress
-// window, which deletes itself at the end. Deleting it earlier stops the work.
+enum class RefilterWindow { Hidden, ProgressBar, WithLog };
+// Starts re-filtering with the rule sets, or else with the rules that have these ids. Returns the window,
+// which deletes itself at the end. Deleting it earlier stops the work.
 QWidget* StartRefilter(Services& services, const std::vector<TMailFolder*>& folders,
                        const FolderWindows::RuleSets& sets, std::vector<std::string> ruleIds,
-                       bool showsProgress);
+                       RefilterWindow kind);
 
 struct RefilterRequest {
     std::vector<TMailFolder*> folders;

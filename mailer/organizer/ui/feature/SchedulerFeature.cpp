@@ -244,12 +244,17 @@ void SchedulerFeature::Refilter(const std::vector<TMailFolder*>& folders, const 
     std::vector<std::string> rules;
     for (const std::string_view id : Split(chosen, ';'))
         if (!id.empty()) rules.emplace_back(id);
+    const std::int32_t logType = settings.Get(A::kLogType);
+    using enum tools::RefilterWindow;
     context_.Adopt(tools::StartRefilter(services_, folders,
                                         {.incoming = set == A::Incoming,
                                          .outgoing = set == A::Outgoing,
                                          .read = set == A::Read,
                                          .replied = set == A::Replied},
-                                        std::move(rules), settings.Get(A::kLogType) == A::ProgressBar));
+                                        std::move(rules),
+                                        logType == A::Details       ? WithLog
+                                        : logType == A::ProgressBar ? ProgressBar
+                                                                    : Hidden));
 }
 
 void SchedulerFeature::Send(TUser& account, std::vector<MessageNumber> numbers) {

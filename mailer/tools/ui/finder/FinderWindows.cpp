@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Log.h"
 #include "msglist/model/ViewModes.h"
 #include "store/config/ConfigDB.h"
 #include "tools/ui/finder/MessageFinder.h"
@@ -16,16 +17,15 @@ namespace {
 // Results come from many folders, so unless the user has chosen other columns, the list shows the folder in
 // place of the second date.
 void OfferFolderColumn(TConfigDB& config) {
-    const auto isOfResults = [](const TViewMode* mode) {
-        return mode->Get(TViewMode::kOfListKind) &&
-               mode->Get(TViewMode::kListKind) == static_cast<std::int32_t>(ListKind::SearchResults);
-    };
-    if (std::ranges::any_of(config.All<TViewMode>(), isOfResults)) return;
     TViewMode& mode = config.GetListKindViewMode(ListKind::SearchResults);
-    if (!isOfResults(&mode)) return;
+    if (!mode.Get(TViewMode::kOfListKind) || mode.Get(TViewMode::kFolderOffered)) return;
+    mode.Set(TViewMode::kFolderOffered, true); // From now on, a missing column is the user's choice.
     using msglist::ColumnKind::Created, msglist::ColumnKind::Folder;
     for (int i = 0; i < msglist::kThreadingCount; ++i) {
         msglist::ViewLevel level = GetLevel(mode, msglist::Threading(i));
+        const msglist::ViewLevel usual = GetLevel(config.DefaultViewMode(), msglist::Threading(i));
+        constexpr auto kKind = &msglist::ViewColumn::kind;
+        if (!std::ranges::equal(level.columns, usual.columns, {}, kKind, kKind)) continue;
         const auto date = std::ranges::find(level.columns, Created, &msglist::ViewColumn::kind);
         if (date == level.columns.end() ||
             std::ranges::count(level.columns, Folder, &msglist::ViewColumn::kind) > 0)
@@ -33,6 +33,7 @@ void OfferFolderColumn(TConfigDB& config) {
         *date = {.kind = Folder, .width = std::max(date->width, msglist::DefaultLayoutWidth(Folder))};
         SetLevel(mode, msglist::Threading(i), level);
     }
+    if (const Status written = config.Write(mode); !written) LogError("Finder", written.error().text);
 }
 
 }

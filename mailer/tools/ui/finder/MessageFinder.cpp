@@ -147,7 +147,7 @@ QWidget* TMessageFinder::BuildResultsPage() {
     splitter_->setChildrenCollapsible(false);
     splitter_->addWidget(list->parentWidget());
     if (auto* viewers = services_.interfaces.Find<MessageViewers>()) {
-        viewer_ = viewers->CreateView(selection_, *listCommands_, *viewerCommands_);
+        viewer_ = viewers->CreateView(ViewerPlace::Finder, selection_, *listCommands_, *viewerCommands_);
         splitter_->addWidget(&viewer_->Widget());
         splitter_->setSizes({260, 300});
         frame_->SetViewer(*viewer_, *viewerCommands_);
