@@ -15,6 +15,10 @@ namespace {
 // Longer than the interval at which a held key repeats.
 constexpr std::chrono::milliseconds kRest(70);
 
+bool IsLastViewedIn(const TMailFolder& folder, MessageId message) {
+    return folder.Get(FolderProperty::FocusedNumber) == message.number + 1;
+}
+
 }
 
 MessagePreview::MessagePreview(ViewerEnvironment& environment, Place place, Selection& selection,
@@ -51,8 +55,7 @@ bool MessagePreview::ScrollText(Scroll scroll) {
 void MessagePreview::FollowSelection() {
     const MessageId focused = selection_.FocusedMessage();
     if (!frame_ || focused == wanted_) return;
-    if (ShownMessage() && focused.folder != wanted_.folder && frame_->ActiveViewer())
-        positions_[wanted_.folder] = {wanted_, frame_->ActiveViewer()->GetTextPosition()};
+    if (focused.folder != wanted_.folder) KeepPosition();
     wanted_ = focused;
     const bool isMoving = sinceMove_.isValid() && sinceMove_.elapsed() < kRest.count();
     if (!focused || !isMoving) {
@@ -70,10 +73,24 @@ void MessagePreview::Load() {
 }
 
 void MessagePreview::MessageShown() {
-    const auto left = positions_.extract(wanted_.folder);
-    if (left && left.mapped().first == wanted_ && left.mapped().second > 0 && frame_->ActiveViewer())
-        frame_->ActiveViewer()->SetTextPosition(left.mapped().second);
+    // A search folder remembers a message of its own.
+    const TMailFolder* selected = selection_.Folder();
+    const std::uint32_t keeper = selected && selected->IsVirtual() ? selected->Number() : wanted_.folder;
+    const bool isEntered = std::exchange(keeper_, keeper) != keeper;
+    TMailFolder* folder = isEntered ? services_.store.FindFolderByNumber(keeper) : nullptr;
+    if (const int position = folder ? folder->Get(FolderProperty::ReadingPosition) : -1; position > 0) {
+        if (IsLastViewedIn(*folder, wanted_) && frame_->ActiveViewer())
+            frame_->ActiveViewer()->SetTextPosition(position);
+        folder->Set(FolderProperty::ReadingPosition, -1); // From now on it would be out of date.
+    }
     if (ShownMessage()) shown.Notify(wanted_);
+}
+
+void MessagePreview::KeepPosition() {
+    TMailFolder* folder = services_.store.FindFolderByNumber(std::exchange(keeper_, 0));
+    if (!frame_ || !folder || frame_->ShownMessage() != wanted_ || !IsLastViewedIn(*folder, wanted_)) return;
+    folder->Set(FolderProperty::ReadingPosition,
+                frame_->ActiveViewer() ? frame_->ActiveViewer()->GetTextPosition() : -1);
 }
 
 // The header follows the message's tags. A message that was partly on its server is loaded again when more of

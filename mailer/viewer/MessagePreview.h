@@ -3,7 +3,6 @@
 #include <QElapsedTimer>
 #include <QPointer>
 #include <QTimer>
-#include <map>
 
 #include "ui/shell/MessageView.h"
 #include "viewer/ViewFrame.h"
@@ -35,6 +34,8 @@ public:
     std::string SelectedText() const override;
     bool ScrollText(Scroll scroll) override;
     void ShowOnly() override { frame_->ShowOnly(); }
+    // Stores the reading position of the message with its folder, from where the next visit restores it.
+    void KeepPosition();
     bool NextPart(bool forward) override { return ShownMessage() && frame_->NextPart(forward); }
 
 protected:
@@ -52,8 +53,7 @@ private:
     MessageId wanted_;
     QElapsedTimer sinceMove_;
     QTimer restTimer_;
-    // Where the user stopped reading in each folder that was left.
-    std::map<std::uint32_t, std::pair<MessageId, int>> positions_;
+    std::uint32_t keeper_ = 0; // the folder that remembers the shown message and the position in it
     std::vector<EventWatcher> watchers_;
 };
 

@@ -55,12 +55,16 @@ struct Access {
 template <SettingName place, SettingName headerBlock>
 constexpr Access kAccess{Load<place, headerBlock>, Save<place, headerBlock>};
 
-// In the order of Place.
+// In the order of Place. A dialog has the default layout and stores no other.
 constexpr Access kPlaces[] = {
     kAccess<"Headers/MainForm", "Show Kludges">,
     kAccess<"Headers/FolderView", "Viewer/Show Kludges">,
     kAccess<"Headers/Finder", "Finder/Show Kludges">,
     kAccess<"Headers/Inplace", "Viewer/Show Kludges">,
+    {[](const Settings&) {
+         return PlaceSettings{.headerNames = std::string(kSetting<"Headers/FolderView">.defaultValue)};
+     },
+     [](Settings&, const PlaceSettings&) {}},
 };
 
 }

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "ui/shell/MessageView.h"
 #include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer {
@@ -10,8 +11,7 @@ class Settings;
 
 namespace mailer::viewer {
 
-// The kinds of windows that remember a viewer layout of their own.
-enum class Place { MainForm, FolderView, Finder, Inplace };
+using Place = ViewerPlace;
 
 // The numbers of both are stored.
 enum class AttachViewMode { Pane, Button, Hidden };

@@ -424,8 +424,10 @@ bool TMsgViewFrame::NextPart(bool forward) {
     if (auto* attached = dynamic_cast<TMsgInViewer*>(active_);
         attached && attached->Frame().NextPart(forward))
         return true;
-    const std::size_t next = forward ? current_ + 1 : current_ - 1;
-    return next < tabs_.size() && SelectPart(*tabs_[next].part);
+    if (tabs_.size() < 2) return false;
+    const bool wraps = current_ == (forward ? tabs_.size() - 1 : 0);
+    const std::size_t next = (current_ + (forward ? 1 : tabs_.size() - 1)) % tabs_.size();
+    return SelectPart(*tabs_[next].part) && !wraps;
 }
 
 std::optional<TMsgTextSelection> TMsgViewFrame::GetSelection(bool wholeText) const {

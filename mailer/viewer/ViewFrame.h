@@ -86,7 +86,8 @@ public:
     TMsgPartViewer* ActiveViewer() const { return active_; }
     // Returns false if the part has no tab.
     bool SelectPart(const TAttach& part);
-    // Moves to the neighbouring tab, first within an attached message. Returns false if there is none.
+    // Moves to the next or previous tab, first within an attached message. After the last tab comes the
+    // first, which returns false.
     bool NextPart(bool forward);
     // Returns the selected text, or else all of it, for replies and printing.
     std::optional<TMsgTextSelection> GetSelection(bool wholeText = false) const;

@@ -83,14 +83,16 @@ void ViewerFeature::ShowReplacement(MessageId replacement) {
 }
 
 void ViewerFeature::StopThreads() {
+    mainView_->KeepPosition();
     if (TDLManager* downloads = environment_->pictures.DownloadsIfStarted()) downloads->StopThreads();
 }
 
-std::unique_ptr<MessageView> ViewerFeature::CreateView(Selection& selection,
+MessageView& ViewerFeature::MainView() { return *mainView_; }
+
+std::unique_ptr<MessageView> ViewerFeature::CreateView(ViewerPlace place, Selection& selection,
                                                        TPropertyCollection& listCommands,
                                                        TPropertyCollection& viewerCommands) {
-    return std::make_unique<MessagePreview>(*environment_, Place::FolderView, selection, listCommands,
-                                            viewerCommands);
+    return std::make_unique<MessagePreview>(*environment_, place, selection, listCommands, viewerCommands);
 }
 
 std::vector<DynamicItem> ViewerFeature::Items(NameId) {

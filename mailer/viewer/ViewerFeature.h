@@ -10,6 +10,7 @@
 
 namespace mailer::viewer {
 
+class MessagePreview;
 class ViewerEnvironment;
 
 // Puts the viewer into the main window, and provides MessageViewers, ViewerEnvironment, RemotePictures,
@@ -22,15 +23,16 @@ public:
     void StopThreads() override;
 
 private:
-    MessageView& MainView() override { return *mainView_; }
-    std::unique_ptr<MessageView> CreateView(Selection& selection, TPropertyCollection& listCommands,
+    MessageView& MainView() override;
+    std::unique_ptr<MessageView> CreateView(ViewerPlace place, Selection& selection,
+                                            TPropertyCollection& listCommands,
                                             TPropertyCollection& viewerCommands) override;
     std::vector<DynamicItem> Items(NameId query) override;
     void ShowReplacement(MessageId replacement);
 
     Services& services_;
     const std::unique_ptr<ViewerEnvironment> environment_;
-    std::unique_ptr<MessageView> mainView_;
+    std::unique_ptr<MessagePreview> mainView_;
     std::vector<Interfaces::Offer> offers_;
     EventWatcher replacedWatcher_, focusWatcher_;
 };

@@ -168,6 +168,45 @@ TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
     EXPECT_THAT(services_->store.History(*account_)->GetHistory("SearchText"), ElementsAre("SATUR"));
 }
 
+TEST(ReadingPosition, SurvivesARestart) {
+    const TestFolder home;
+    int position = 0;
+    for (const bool isRestart : {false, true}) {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        Services& services = program.Run().GetServices();
+        services.settings.Set<"Viewer/UseVeloraHtmlViewer">(true);
+        TMsgViewFrame& frame = *services.interfaces.Find<ViewerEnvironment>()->frames.front();
+        if (!isRestart) {
+            TMailFolder* inbox = services.store.Folders(**services.store.AddAccount("Bob")).Inbox();
+            std::string text = kHeader + std::string("\r\n");
+            for (int line = 0; line < 400; ++line) text += "line " + std::to_string(line) + "\r\n";
+            const auto number = inbox->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(text));
+            ASSERT_TRUE(Eventually([&] {
+                services.interfaces.Find<MessageNavigator>()->ShowMessage({inbox->Number(), *number});
+                return frame.ShownMessage().number == *number;
+            }));
+            frame.ActiveViewer()->SetTextPosition(1500);
+            position = frame.ActiveViewer()->GetTextPosition();
+            EXPECT_GT(position, 0);
+        } else {
+            ASSERT_TRUE(Eventually([&] { return bool(frame.ShownMessage()); }));
+            EXPECT_TRUE(Eventually([&] { return frame.ActiveViewer()->GetTextPosition() == position; }))
+                << frame.ActiveViewer()->GetTextPosition();
+        }
+        program.Choose("MenuFile", "Exit");
+    }
+}
+
+TEST_F(Viewer, SteppingThroughThePartsComesRoundToTheFirst) {
+    Show(Mixed({"\r\none", "Content-Type: text/html\r\n\r\n<p>two"}));
+    ASSERT_TRUE(Shows("one"));
+    EXPECT_TRUE(frame_->NextPart(true));
+    ASSERT_TRUE(Shows("two"));
+    EXPECT_FALSE(frame_->NextPart(true));
+    EXPECT_TRUE(Shows("one"));
+}
+
 TEST_F(Viewer, DropsOvertakenLoads) {
     std::vector<MessageId> shown;
     const EventWatcher watcher = frame_->messageShown.Watch([&] { shown.push_back(frame_->ShownMessage()); });

@@ -310,7 +310,7 @@ private:
         if (!preview_) {
             listCommands_ = services_.controller.Manager().CreateInstance("MsgCtl"_id);
             viewerCommands_ = services_.controller.Manager().CreateInstance("ViewFrame"_id);
-            preview_ = std::make_unique<viewer::TMsgViewFrame>(*environment, viewer::Place::FolderView,
+            preview_ = std::make_unique<viewer::TMsgViewFrame>(*environment, viewer::Place::Dialog,
                                                                *listCommands_, *viewerCommands_);
             preview_->ShowOnly();
             pages_->widget(kPreviewPage)->layout()->setContentsMargins({});

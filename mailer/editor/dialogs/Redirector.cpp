@@ -83,7 +83,7 @@ TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp
     if (auto* viewers = services.interfaces.Find<MessageViewers>()) {
         listCommands_ = services.controller.Manager().CreateInstance("MsgCtl"_id);
         viewerCommands_ = services.controller.Manager().CreateInstance("ViewFrame"_id);
-        viewer_ = viewers->CreateView(selection_, *listCommands_, *viewerCommands_);
+        viewer_ = viewers->CreateView(ViewerPlace::Dialog, selection_, *listCommands_, *viewerCommands_);
         viewer_->ShowOnly();
         layout->addWidget(&viewer_->Widget(), 1);
     } else {

@@ -101,7 +101,7 @@ TMsgListViewer::TMsgListViewer(MessageLists& lists)
     splitter_->addWidget(listPane_);
     setCentralWidget(splitter_);
     if (auto* viewers = services_.interfaces.Find<MessageViewers>()) {
-        viewer_ = viewers->CreateView(selection_, *listCommands_, *viewerCommands_);
+        viewer_ = viewers->CreateView(ViewerPlace::FolderView, selection_, *listCommands_, *viewerCommands_);
         splitter_->addWidget(&viewer_->Widget());
         splitter_->setStretchFactor(1, 1);
         frame_->SetViewer(*viewer_, *viewerCommands_);

@@ -9,7 +9,7 @@ namespace mailer {
 
 // Every setting of a folder. The numbers are stored. Further ranges belong to others: 246 to 256 and 328 to
 // 352 to the IMAP client, 270, 275 to 277, 281 and 294 to virtual folders, 701 to 727 to print settings, and
-// from 10000 on the view modes. 219, 241, 280, 295 and 325 are in older folder files; do not reuse them.
+// from 10000 on the view modes. 219, 241, 280 and 295 are in older folder files; do not reuse them.
 namespace FolderProperty {
 
 inline constexpr Property<std::string> Name{213, "Name"};
@@ -86,6 +86,8 @@ inline constexpr Property<bool> OwnPrintSettings{237, "OwnPrintSettings"};
 // The message that had the focus last: its number plus one and its Message-ID.
 inline constexpr Property<std::int32_t> FocusedNumber{274, "FocusedNumber"};
 inline constexpr Property<std::string> FocusedMessageId{278, "FocusedMessageId"};
+// Where the user stopped reading that message, as the viewer counts; -1 without a viewer.
+inline constexpr Property<std::int32_t> ReadingPosition{325, "ReadingPosition", -1};
 
 inline constexpr Property<std::string> ImapName{245, "ImapName"}; // on the server
 

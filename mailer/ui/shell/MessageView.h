@@ -14,6 +14,9 @@ class Selection;
 class TMsgContent;
 class TPropertyCollection;
 
+// The kinds of windows that show messages. Each remembers a layout of the viewer, except dialogs.
+enum class ViewerPlace { MainForm, FolderView, Finder, Inplace, Dialog };
+
 // A message viewer as the list beside it sees it. It follows the focused message of its window's Selection.
 // Main thread only.
 class MessageView {
@@ -31,7 +34,7 @@ public:
     virtual std::string SelectedText() const = 0;
     // Returns false if the text is already at that end.
     virtual bool ScrollText(Scroll scroll) = 0;
-    // Shows the neighbouring part tab. Returns false if there is none.
+    // Shows the next or previous part tab. After the last one comes the first, which returns false.
     virtual bool NextPart(bool /*forward*/) { return false; }
     // For a dialog without a message list: nothing in the viewer acts on the stored message any more.
     virtual void ShowOnly() {}
@@ -46,7 +49,8 @@ public:
     virtual MessageView& MainView() = 0;
     // Creates a viewer for another window, with that window's selection and its instances of "MsgCtl" and
     // "ViewFrame", which outlive the viewer. The caller puts the widget into a layout; the viewer deletes it.
-    virtual std::unique_ptr<MessageView> CreateView(Selection& selection, TPropertyCollection& listCommands,
+    virtual std::unique_ptr<MessageView> CreateView(ViewerPlace place, Selection& selection,
+                                                    TPropertyCollection& listCommands,
                                                     TPropertyCollection& viewerCommands) = 0;
 
 protected:

@@ -77,6 +77,9 @@ public:
         return view.HScroll() != before;
     }
 
+    int GetTextPosition() const override { return control_.View().TopLine(); }
+    void SetTextPosition(int line) override { control_.View().SetTopLine(line); }
+
     bool CanFind() const override { return true; }
 
     void Find(const FindQuery& query, std::function<void(bool)> done) override {
@@ -120,7 +123,7 @@ private:
     std::string text_;
     std::size_t taken_ = 0; // of text_, by the control
     QTimer pieceTimer_;
-    TPlainEdW control_;
+    mutable TPlainEdW control_; // View() is not const.
     std::optional<std::uint32_t> profile_;
     bool hasMatches_ = false;
 };
