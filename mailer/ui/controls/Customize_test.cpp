@@ -39,12 +39,14 @@ property layout Menu type crc32("menubar") caption "Menu" {
 }
 property layout Bar type crc32("toolbar") caption "Bar" { use Window item Open item Down }
 property layout Popup type crc32("popupmenu") caption "List" { use Window item Open <hr> }
+property layout Loose type crc32("popupmenu") caption "Loose" { use Window item Open item Size }
 property layout Empty type crc32("popupmenu") caption "Empty" {}
 layout collection Window caption "Window" {
     crc32("menubar") Menu linked to "TopDock"
     crc32("toolbar") Bar linked to "TopDock"
     crc32("popupmenu") Popup linked to "list"
     crc32("popupmenu") Empty linked to "list2"
+    crc32("popupmenu") Loose linked to "nowhere"
 }
 )";
 
@@ -273,6 +275,8 @@ TEST_F(Customising, TheNavigatorFindsRunsAndOpensCommands) {
         return memo.toPlainText().toStdString();
     };
     EXPECT_EQ(search("READS"), "Main Menu -> File -> Open Reads a file\nList -> Open Reads a file");
+    // Of a menu that belongs to no control, only what the others lack is listed.
+    EXPECT_EQ(search("large"), "Loose -> Large ");
     EXPECT_EQ(search("down"), "Main Menu -> File -> Move -> Down ");
     fired_.clear();
     hand.Click("Bt_Do");

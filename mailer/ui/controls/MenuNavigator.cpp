@@ -29,6 +29,12 @@ constexpr QLatin1String kSeparator("-> ");
 
 QString CaptionOf(const QAction& action) { return WithoutAccelerator(action.text().section(u'\t', 0, 0)); }
 
+// Returns what identifies a command or submenu in all menus. Dynamic entries have no name.
+QString NameOf(const QAction& action) {
+    const QString name = action.menu() ? action.menu()->objectName() : action.objectName();
+    return name.isEmpty() ? CaptionOf(action) : name;
+}
+
 // Dynamic entries are replaced when their menu opens, so they are found again by their caption.
 QAction* FindEntry(const QWidget* menu, QAction* known, const QString& caption) {
     if (known && known->isVisible()) return known;
@@ -130,26 +136,37 @@ void TSearchForm::CollectMenus() {
         nodes_.push_back({.caption = Lng(Text::MainMenu), .menu = layouts->MenuBar()});
         CollectEntries(*layouts->MenuBar(), int(nodes_.size()) - 1);
     }
-    for (const WindowLayouts* layouts : parts) {
-        for (const auto& [id, popup] : layouts->Popups()) {
-            if (!popup.control || popup.menu->title().isEmpty()) continue;
-            emit popup.menu->aboutToShow();
-            nodes_.push_back({.caption = WithoutAccelerator(popup.menu->title()),
-                              .menu = popup.menu,
-                              .control = popup.control});
-            CollectEntries(*popup.menu, int(nodes_.size()) - 1);
+    // A menu that belongs to no control repeats much of the others, so it adds only what they lack.
+    for (const bool hasControl : {true, false}) {
+        for (WindowLayouts* layouts : parts) {
+            for (const auto& [id, popup] : layouts->Popups()) {
+                if (bool(popup.control) != hasControl || popup.menu->title().isEmpty()) continue;
+                std::set<QString> known;
+                if (!hasControl)
+                    for (const Node& node : nodes_)
+                        if (node.action) known.insert(NameOf(*node.action));
+                emit popup.menu->aboutToShow();
+                const std::size_t root = nodes_.size();
+                nodes_.push_back({.caption = WithoutAccelerator(popup.menu->title()),
+                                  .menu = popup.menu,
+                                  .control = hasControl ? popup.control.data() : layouts->Window()});
+                CollectEntries(*popup.menu, int(root), known);
+                if (!hasControl && nodes_.size() == root + 1) nodes_.pop_back();
+            }
         }
     }
 }
 
-void TSearchForm::CollectEntries(const QWidget& menu, int parent) {
+void TSearchForm::CollectEntries(const QWidget& menu, int parent, const std::set<QString>& known) {
     for (QAction* action : menu.actions()) {
         if (!action->isVisible() || action->isSeparator() || action->text().isEmpty()) continue;
+        if (known.contains(NameOf(*action))) continue;
         nodes_.push_back({CaptionOf(*action), action->statusTip().simplified(), parent, action});
         if (!action->menu() || !action->isEnabled()) continue;
         const int node = int(nodes_.size()) - 1;
         emit action->menu()->aboutToShow(); // Fills dynamic entries and hides empty submenus.
-        CollectEntries(*action->menu(), node);
+        CollectEntries(*action->menu(), node, known);
+        if (!known.empty() && int(nodes_.size()) == node + 1) nodes_.pop_back();
     }
 }
 
@@ -164,6 +181,8 @@ QTreeWidgetItem* TSearchForm::TreeItemOf(int node, std::vector<QTreeWidgetItem*>
     if (!items[node]) {
         items[node] = new QTreeWidgetItem(TreeItemOf(nodes_[node].parent, items), {nodes_[node].caption});
         items[node]->setData(0, Qt::UserRole, node);
+        if (!IsEnabled(nodes_[node]))
+            items[node]->setForeground(0, GetThemeColour(ThemeColour::MutedText, palette()));
     }
     return items[node];
 }
@@ -190,13 +209,24 @@ void TSearchForm::Search() {
     for (QPushButton* button : {navigate_, execute_}) button->setEnabled(!matches_.empty());
 }
 
+// Marks the chosen line, and shows commands that cannot run now in grey.
 void TSearchForm::HighlightLine() {
+    QList<QTextEdit::ExtraSelection> selections;
     QTextEdit::ExtraSelection line{memo_->textCursor(), {}};
     line.cursor.clearSelection();
     line.format.setProperty(QTextFormat::FullWidthSelection, !matches_.empty());
     line.format.setBackground(
         BlendColors(palette().color(QPalette::Base), palette().color(QPalette::Highlight), 0.3));
-    memo_->setExtraSelections({line});
+    selections += line;
+    for (int match = 0; match < std::ssize(matches_); ++match) {
+        const QTextBlock block = memo_->document()->findBlockByNumber(match);
+        if (!block.isValid() || IsEnabled(nodes_[matches_[match]])) continue;
+        QTextEdit::ExtraSelection disabled{QTextCursor(block), {}};
+        disabled.cursor.select(QTextCursor::BlockUnderCursor);
+        disabled.format.setForeground(GetThemeColour(ThemeColour::MutedText, palette()));
+        selections += disabled;
+    }
+    memo_->setExtraSelections(selections);
 }
 
 std::vector<TSearchForm::Node> TSearchForm::ChosenPath() const {

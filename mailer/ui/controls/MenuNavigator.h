@@ -3,6 +3,7 @@
 #include <QDialog>
 #include <QPointer>
 #include <QTimer>
+#include <set>
 #include <vector>
 
 #include "ui/definitions/Identifiers.h"
@@ -38,12 +39,15 @@ private:
         QString caption, hint = {};
         int parent = -1;
         QPointer<QAction> action = {};
-        QPointer<QWidget> menu = {}, control = {}; // of a root; only a popup menu has a control
+        // Of a root. A popup menu opens at the control, which is the window if it belongs to none.
+        QPointer<QWidget> menu = {}, control = {};
     };
 
     void BuildControls();
     void CollectMenus();
-    void CollectEntries(const QWidget& menu, int parent);
+    // Leaves out the entries with known names.
+    void CollectEntries(const QWidget& menu, int parent, const std::set<QString>& known = {});
+    static bool IsEnabled(const Node& node) { return !node.action || node.action->isEnabled(); }
     void Search();
     QString PathOf(int node) const;
     QTreeWidgetItem* TreeItemOf(int node, std::vector<QTreeWidgetItem*>& items);
