@@ -14,6 +14,7 @@
 #include "app/TextNames.h"
 #include "app/desktop/TrayFeature.h"
 #include "core/Product.h"
+#include "msglist/FolderFeature.h"
 #include "net/jobs/Resting.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/EmptyPane.h"
@@ -79,7 +80,7 @@ TMailerForm::TMailerForm(Application& application)
 
     connect(statusBar_, &MainStatusBar::ProtectionClicked, this,
             [this] { commands_->FindProperty("ChangeMasterPassword"_id)->Fire(); });
-    connect(statusBar_, &MainStatusBar::AccountClicked, this, [this] { ShowFolderMenu(QCursor::pos()); });
+    connect(statusBar_, &MainStatusBar::AccountClicked, this, [this] { ShowAccountMenu(QCursor::pos()); });
     connect(statusBar_, &MainStatusBar::FilterClicked, this, [this] {
         if (QMenu* popup = application_.Controller().PopupMenu(this, "MailerForm_FilterPopup"_id))
             popup->popup(QCursor::pos());
@@ -90,6 +91,10 @@ TMailerForm::TMailerForm(Application& application)
         problems_.clear();
         ShowProblems();
         ShowMessage(this, text, PromptIcon::Warning);
+    });
+    connect(statusBar_, &MainStatusBar::WholeLogWanted, this, [this] {
+        TProperty* log = listCommands_->FindProperty("AccountViewLog"_id);
+        if (log->IsEnabled()) log->Fire();
     });
     selectionWatcher_ = application_.GetSelection().stateChanged.Watch([this] { ShowSelection(); });
     ShowSelection();
@@ -150,11 +155,10 @@ void TMailerForm::ShowLastLogLine() {
 
 void TMailerForm::ShowRecentLog() { statusBar_->PopUpLog(RecentLog()); }
 
-void TMailerForm::ShowFolderMenu(QPoint place) {
-    const TMailFolder* folder = application_.GetSelection().Folder();
-    if (!folder) return;
-    const NameId menu = folder->IsRoot() ? "MailerForm_AccountPopup"_id : "MailerForm_FolderPopup"_id;
-    if (QMenu* popup = application_.Controller().PopupMenu(this, menu)) popup->popup(place);
+void TMailerForm::ShowAccountMenu(QPoint place) {
+    const Ref<TUser> account = application_.GetSelection().Account();
+    QMenu* popup = account ? application_.Controller().PopupMenu(this, AccountMenuOf(*account)) : nullptr;
+    if (popup) popup->popup(place);
 }
 
 void TMailerForm::Activate() {

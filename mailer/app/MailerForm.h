@@ -87,7 +87,7 @@ private:
     void ShowLastLogLine();
     void ShowRecentLog();
     void ShowProblems();
-    void ShowFolderMenu(QPoint place);
+    void ShowAccountMenu(QPoint place);
     void RestorePlace();
 
     Application& application_;

@@ -9,6 +9,7 @@
 #include <QWidgetAction>
 
 #include "app/TextNames.h"
+#include "resources/definitions/TextNames.h"
 #include "store/config/AccountLog.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
@@ -130,7 +131,7 @@ void MainStatusBar::ShowLogLine(const LogLine& line) {
 }
 
 void MainStatusBar::PopUpLog(const std::vector<LogLine>& lines) {
-    if (lines.empty()) return;
+    if (lines.empty()) return emit WholeLogWanted();
     auto* popup = new QMenu(this);
     popup->setAttribute(Qt::WA_DeleteOnClose);
     auto* list = new QListWidget;
@@ -145,6 +146,13 @@ void MainStatusBar::PopUpLog(const std::vector<LogLine>& lines) {
     auto* holder = new QWidgetAction(popup);
     holder->setDefaultWidget(list);
     popup->addAction(holder);
+    popup->addSeparator();
+    popup->addAction(Glyph("viewlog"), Lng(NamedText::MAccountLog), this, &MainStatusBar::WholeLogWanted)
+        ->setObjectName(QStringLiteral("AccountViewLog"));
+    connect(list, &QListWidget::itemActivated, this, [this, popup] {
+        popup->close();
+        emit WholeLogWanted();
+    });
     popup->popup(log_->mapToGlobal(QPoint(0, -popup->sizeHint().height())));
     list->setCurrentRow(list->count() - 1);
     list->setFocus();

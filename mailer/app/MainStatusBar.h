@@ -26,7 +26,7 @@ public:
     // Removes this activity, unless something else has replaced it.
     void EndActivity(const QString& text);
     void ShowLogLine(const LogLine& line);
-    // Opens a list of the lines above the log element.
+    // Opens a list of the lines, and an entry for the whole log, above the log element.
     void PopUpLog(const std::vector<LogLine>& lines);
     // Progress takes precedence over other texts. A total of 0 shows a busy indicator.
     void ShowProgress(std::uint64_t done, std::uint64_t total);
@@ -40,6 +40,7 @@ public:
 signals:
     void AccountClicked(); // requests the account's menu
     void LogClicked();
+    void WholeLogWanted(); // requests the window with the account's log
     void FilterClicked();
     void ProtectionClicked();
 

@@ -45,9 +45,15 @@ constexpr struct {
                         {"FolderPurgeCompact"_id, FolderJob::kPurgeCompress},
                         {"FolderKillDupes"_id, FolderJob::kUndupe}};
 
-NameId MenuFor(const TMailFolder& folder) {
-    if (!folder.IsRoot()) return "MailerForm_FolderPopup"_id;
-    switch (folder.Account().GetProtocol()) {
+// The Trash takes no new folders.
+TMailFolder& ParentForNew(TMailFolder& place) {
+    return place.GetStandardFolder() == StandardFolder::Trash ? *place.Parent() : place;
+}
+
+}
+
+NameId AccountMenuOf(const TUser& account) {
+    switch (account.GetProtocol()) {
         case MailProtocol::Pop3:
             return "MailerForm_PopPopup"_id;
         case MailProtocol::Imap:
@@ -55,13 +61,6 @@ NameId MenuFor(const TMailFolder& folder) {
         default:
             return "MailerForm_AccountPopup"_id;
     }
-}
-
-// The Trash takes no new folders.
-TMailFolder& ParentForNew(TMailFolder& place) {
-    return place.GetStandardFolder() == StandardFolder::Trash ? *place.Parent() : place;
-}
-
 }
 
 const Command<FolderFeature> FolderFeature::kCommands[] = {
@@ -210,8 +209,8 @@ void FolderFeature::UpdateCommands() {
 void FolderFeature::ShowMenu(QPoint place) {
     const TMailFolder* folder = SettledRow();
     if (!folder) return;
-    if (QMenu* popup = services_.controller.PopupMenu(&services_.window.Widget(), MenuFor(*folder)))
-        popup->popup(place);
+    const NameId menu = folder->IsRoot() ? AccountMenuOf(folder->Account()) : "MailerForm_FolderPopup"_id;
+    if (QMenu* popup = services_.controller.PopupMenu(&services_.window.Widget(), menu)) popup->popup(place);
 }
 
 TMailFolder* FolderFeature::SettledRow() const {

@@ -12,6 +12,10 @@ class FolderTabCommands;
 class FolderWork;
 class TFoldersFrame;
 class TMailFolder;
+class TUser;
+
+// Returns the main window's popup menu for an account, which depends on its protocol.
+NameId AccountMenuOf(const TUser& account);
 
 // The main window's folder pane and the commands for folders.
 class FolderFeature final : public Feature {
