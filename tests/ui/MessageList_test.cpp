@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QClipboard>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
@@ -27,6 +29,7 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/DraggedMessages.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
@@ -183,12 +186,14 @@ TEST_F(MessageList, InANarrowListDatesLoseTheirTimeAndComeBack) {
 TEST_F(MessageList, TypingFindsAndEnterFilters) {
     AddNumbered(30);
     QTest::keyClicks(&frame->Tree(), "n");
-    auto& box = program.Find<QLineEdit>("eSearch");
+    auto& box = program.Find<QComboBox>("eSearch");
     QTest::keyClicks(&box, "O. 2");
     ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(29); }));
     QTest::keyClick(&box, Qt::Key_Return);
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 11u);
     EXPECT_EQ(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
+    EXPECT_EQ(box.itemText(0), "nO. 2"); // the history, which has no entry for each key
+    EXPECT_EQ(box.count(), 1);
 
     frame->SelectMessage(Id(5)); // The filter hides it.
     EXPECT_EQ(frame->CurrentMessage(), Id(5));
@@ -219,6 +224,73 @@ TEST_F(MessageList, TaggingChangesOnlyTheDifference) {
     }));
     ASSERT_TRUE(Soon([&] { return tagsOf(1).size() == 3; }));
     EXPECT_THAT(tagsOf(2), ElementsAre("two", "to do", "later"));
+}
+
+TEST_F(MessageList, ManyMessagesAreTaggedAndLinkedOnAWorker) {
+    std::vector messages(300, NewMessage::FromBytes("Subject: s\r\n\r\n."));
+    messages.front().tags = "first";
+    messages.back().tags = "last";
+    Add(messages);
+    frame->Tree().Nodes().SelectAll();
+    frame->Tree().FocusItemNow();
+    QStringList tags;
+    WhenOpen("MsgTagger", [&](QWidget& dialog) {
+        const auto* list = dialog.findChild<QListWidget*>("lTags");
+        for (int row = 0; row < list->count(); ++row) tags += list->item(row)->text();
+        dialog.close();
+    });
+    frame->Fire("MoreTags"_id);
+    ASSERT_TRUE(Soon([&] { return !tags.isEmpty(); }));
+    tags.sort();
+    EXPECT_EQ(tags, (QStringList{"first", "last"}));
+
+    // What the user copies meanwhile stays.
+    QClipboard& clipboard = *QApplication::clipboard();
+    for (const bool isOvertaken : {true, false}) {
+        clipboard.setText("old");
+        frame->Actions().CopyLinks();
+        if (isOvertaken) clipboard.setText("mine");
+        ASSERT_TRUE(Soon([&] { return clipboard.text() != u"old"; }));
+        EXPECT_TRUE(Soon([&] { return frame->findChildren<TProgressForm*>().isEmpty(); }));
+        EXPECT_EQ(clipboard.text().count("msgid:", Qt::CaseInsensitive), isOvertaken ? 0 : 300);
+    }
+}
+
+TEST_F(MessageList, ShowsOnlyMessagesLikeTheFocusedOne) {
+    Add({NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 1\r\n\r\n."),
+         NewMessage::FromBytes("From: Bob <b@x.org>\r\nSubject: 2\r\n\r\n."),
+         NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 3\r\n\r\n.")});
+    frame->SelectMessage(Id(3));
+    frame->Fire("ShowMessagesLike"_id, ColumnKind::From);
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
+    frame->Fire("CancelDisplayFilter"_id);
+    EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 3; }));
+}
+
+TEST_F(MessageList, TheFirstUnreadMessageIsThatOfTheFirstFolder) {
+    const auto fill = [&](const char* path) {
+        TMailFolder& folder = **services->store.MakeFolder(path, *account);
+        EXPECT_TRUE(folder.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: s\r\n\r\n.")));
+        return &folder;
+    };
+    const auto questionOf = [&](NameId direction) {
+        std::string text;
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) text += label->text().toStdString();
+            box.close();
+        });
+        frame->Fire("MLVMoveToUnread"_id, direction);
+        return text;
+    };
+    EXPECT_THAT(questionOf("first"_id), HasSubstr("no unread messages found"));
+    fill("A");
+    TMailFolder* middle = *services->store.MakeFolder("M", *account);
+    fill("Z");
+    services->selection.SelectFolder(middle);
+    ASSERT_TRUE(Soon([&] { return services->store.Folders(*account).Root().GetSubfolderCounts().unread == 2; }));
+    for (const auto& [direction, folder] :
+         {std::pair("first"_id, "> A\""), {"next"_id, "> Z\""}, {"prev"_id, "> A\""}, {"last"_id, "> Z\""}})
+        EXPECT_THAT(questionOf(direction), HasSubstr(folder));
 }
 
 TEST_F(MessageList, AMemoIsSavedInAnyScript) {

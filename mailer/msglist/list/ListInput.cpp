@@ -210,14 +210,7 @@ bool ListInput::MousePress(QWidget& receiver, const QMouseEvent& event) {
     const ListEntry* entry = frame_.Model().EntryAt(hit.node);
     if (!entry || hit.part != TreePart::Text) return false;
     const int column = tree_.Columns().GetColumnKey(hit.column);
-    if (event.modifiers() & Qt::AltModifier) {
-        const Ref<TMailMessage> sample = frame_.ReadMessage(IdOf(entry->Key()));
-        const auto filter = sample ? TXTMLFilter::FromMessage(column, *sample) : std::nullopt;
-        if (!filter) return false;
-        tree_.SelectNode(hit.node);
-        frame_.Model().SetQuickFilter(*filter);
-        return true;
-    }
+    if (event.modifiers() & Qt::AltModifier) return frame_.ShowOnlyLike(IdOf(entry->Key()), column);
     if (column != ColumnKind::Flag && column != ColumnKind::Parked) return false;
     frame_.Actions().ToggleFlag(*entry,
                                 column == ColumnKind::Flag ? MessageFlag::Flagged : MessageFlag::Parked);

@@ -16,6 +16,7 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/SaveMessages.h"
 #include "msglist/list/TextNames.h"
+#include "msglist/list/VisitMessages.h"
 #include "msglist/model/MessageLink.h"
 #include "msglist/selector/FolderSelector.h"
 #include "net/transfer/OutgoingMessage.h"
@@ -541,17 +542,17 @@ void MessageCommands::ToggleTags(TProperty& tags) {
 
 void MessageCommands::EditTags(TProperty&) {
     const Messages messages = Selected();
-    TTagList before(services_.tags);
-    for (const auto& [number, numbers] : ByFolder(messages)) {
-        const Ref<FolderHandle> folder = services_.store.FindHandle(number);
-        if (!folder) continue;
-        FolderBase base = folder->OpenBase();
-        for (const MessageNumber each : numbers)
-            if (const auto message = base->GetMessage(each))
-                before.Merge(TTagList(services_.tags, (*message)->Get(MessageField::Tags)));
-    }
-    if (std::string text = before.GetText(); frame_.Lists().EditTags(text, {}, &frame_))
-        ChangeTags(messages, before, TTagList(services_.tags, text));
+    const auto before = MakeRef<TTagList>(services_.tags);
+    VisitMessages(
+        services_, frame_, messages,
+        [before, &tags = services_.tags](MessageId, const TMailMessage& message) {
+            before->Merge(TTagList(tags, message.Get(MessageField::Tags)));
+        },
+        [this, messages, before](bool isComplete) {
+            std::string text = before->GetText();
+            if (isComplete && frame_.Lists().EditTags(text, {}, &frame_))
+                ChangeTags(messages, *before, TTagList(services_.tags, text));
+        });
 }
 
 void MessageCommands::ToggleMemo(TProperty& isShown) { frame_.Lists().ShowMemoWindow(isShown.GetBool()); }
@@ -852,14 +853,29 @@ void MessageCommands::MailListAction(TProperty& command) {
 }
 
 void MessageCommands::CopyLinks() {
-    std::string lines;
-    for (const MessageId id : frame_.Model().GetSelectedRows()) {
-        const Ref<TMailMessage> message = frame_.ReadMessage(id);
-        const TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
-        if (!message || !folder) continue;
-        lines += MakeMessageLink(*message, *folder).GetURL() + "\r\n";
-    }
-    if (!lines.empty()) QApplication::clipboard()->setText(QString::fromStdString(lines));
+    const Messages messages = frame_.Model().GetSelectedRows();
+    std::map<std::uint32_t, std::string> paths;
+    for (const MessageId id : messages)
+        if (const auto [path, isNew] = paths.try_emplace(id.folder); isNew)
+            if (const TMailFolder* folder = services_.store.FindFolderByNumber(id.folder))
+                path->second = folder->GetPath();
+    const auto lines = std::make_shared<std::string>();
+    // What is copied meanwhile, here or in another program, stays on the clipboard.
+    QObject::disconnect(clipboardChange_);
+    const auto isOvertaken = std::make_shared<bool>(false);
+    clipboardChange_ = QObject::connect(QApplication::clipboard(), &QClipboard::dataChanged, &frame_,
+                                        [isOvertaken] { *isOvertaken = true; });
+    VisitMessages(
+        services_, frame_, messages,
+        [lines, paths](MessageId id, const TMailMessage& message) {
+            *lines += MakeMessageLink(message, paths.at(id.folder)).GetURL() + "\r\n";
+        },
+        [this, lines, isOvertaken, run = ++linkCopies_](bool isComplete) {
+            if (run != linkCopies_) return;
+            QObject::disconnect(clipboardChange_);
+            if (isComplete && !*isOvertaken && !lines->empty())
+                QApplication::clipboard()->setText(QString::fromStdString(*lines));
+        });
 }
 
 bool MessageCommands::RunHotkeyRule(std::uint16_t key) {

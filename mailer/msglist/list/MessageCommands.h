@@ -92,6 +92,8 @@ private:
     std::map<NameId, std::string> listLinks_; // of that message, by command
     CommandRunner<MessageCommands> runner_;
     PresentCaptions captions_;
+    int linkCopies_ = 0;                      // Only the last run of CopyLinks uses the clipboard.
+    QMetaObject::Connection clipboardChange_; // while it runs
     std::vector<EventWatcher> watchers_;
 };
 

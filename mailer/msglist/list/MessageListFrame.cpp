@@ -327,10 +327,19 @@ Ref<TMailMessage> TMessageListFrame::ReadMessage(MessageId message) const {
     return folder ? folder->OpenBase()->GetMessage(message.number).ValueOr({}) : nullptr;
 }
 
+bool TMessageListFrame::ShowOnlyLike(MessageId message, int column) {
+    const Ref<TMailMessage> sample = ReadMessage(message);
+    const auto filter = sample ? TXTMLFilter::FromMessage(column, *sample) : std::nullopt;
+    if (!filter) return false;
+    if (const TreeNode node = model_->NodeOf(KeyOf(message))) tree_->SelectNode(node);
+    model_->SetQuickFilter(*filter);
+    return true;
+}
+
 void TMessageListFrame::MoveToUnread(Move move) {
     if (model_->GoTo(move)) return;
     if (onNoUnread)
-        onNoUnread(move == Move::PreviousUnread || move == Move::LastUnread);
+        onNoUnread(move);
     else
         QApplication::beep();
 }

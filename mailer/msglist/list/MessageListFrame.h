@@ -52,7 +52,7 @@ public:
     void Redisplay();
 
     // Called when there is no unread message in that direction. By default the frame beeps.
-    std::function<void(bool backwards)> onNoUnread;
+    std::function<void(Move)> onNoUnread;
     // The counts, the selection or the current message has changed.
     Notifier<> stateChanged;
 
@@ -86,6 +86,8 @@ public:
     void ShowInformation();
     bool BrowsesDeleted() const { return browsesDeleted_; }
     void SetBrowseDeleted(bool isOn);
+    // Adds a filter for messages that are like this one in the column. Returns false if there is none for it.
+    bool ShowOnlyLike(MessageId message, int column);
     void MoveToUnread(Move move);
     // Runs a command of the collection, if it is offered.
     void Fire(NameId command, std::int64_t value = 0) const;

@@ -14,6 +14,7 @@
 #include "msglist/tags/TagPicker.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Lng.h"
 #include "ui/definitions/Properties.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/CommandFolder.h"
@@ -58,7 +59,7 @@ MessageLists::MessageLists(Services& services) : services_(services), holders_(s
     if (auto* viewers = services.interfaces.Find<MessageViewers>())
         main_->SetViewer(viewers->MainView(), services.window.ViewerCommands());
     folderCommands_ = std::make_unique<FolderViewCommands>(*main_, services.window.Commands());
-    main_->onNoUnread = [this](bool backwards) { GoToUnreadFolder(backwards); };
+    main_->onNoUnread = [this](Move move) { GoToUnreadFolder(move); };
     mainWatcher_ = main_->stateChanged.Watch([this] { ShowCounters(); });
 }
 
@@ -216,7 +217,9 @@ bool MessageLists::EditTags(std::string& tags, const QString& caption, QWidget* 
     return true;
 }
 
-void MessageLists::GoToUnreadFolder(bool backwards) {
+// Searches the folder tree: for the first and the last unread message from that end, otherwise onwards from
+// the selected folder.
+void MessageLists::GoToUnreadFolder(Move move) {
     const auto mode = UnreadMove(services_.settings.Get<"UnreadMoveMode">());
     const TMailFolder* current = services_.selection.Folder();
     if (mode == UnreadMove::Stay) return;
@@ -228,15 +231,17 @@ void MessageLists::GoToUnreadFolder(bool backwards) {
         AppendWithSubfolders(
             account ? services_.store.Folders(**account).Root() : *std::get<TMailFolder*>(top), folders);
     }
+    const bool backwards = move == Move::PreviousUnread || move == Move::LastUnread;
     if (backwards) std::ranges::reverse(folders);
-    std::ranges::rotate(folders, std::ranges::find(folders, current));
+    if (move == Move::NextUnread || move == Move::PreviousUnread)
+        std::ranges::rotate(folders, std::ranges::find(folders, current));
     const bool isAnywhere = services_.settings.Get<"SearchUnreadAnywhere">();
     const auto next = std::ranges::find_if(folders, [&](const TMailFolder* folder) {
-        const StandardFolder kind = folder->GetStandardFolder();
         return folder != current && folder->GetCounts().unread > 0 && folder->Account().IsAccessible() &&
-               kind != StandardFolder::Trash && kind != StandardFolder::Junk &&
                (isAnywhere || &folder->Account() == &current->Account());
     });
+    if (next == folders.end() && mode == UnreadMove::Confirm)
+        return mailer::ShowMessage(main_, Lng(NamedText::ListNoUnreadAnywhere), PromptIcon::Error);
     if (next == folders.end() || mode == UnreadMove::BeepAndMove) QApplication::beep();
     if (next == folders.end()) return;
 

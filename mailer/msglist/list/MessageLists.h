@@ -17,6 +17,7 @@ class FolderViewCommands;
 class TMessageListFrame;
 class TMsgListViewer;
 class TMsgMemoEditor;
+enum class Move;
 
 // The feature that puts the message list into the main window and knows all other lists. Through
 // Services::interfaces it provides itself, TMLHolders, ListWindows, TagWindows, MessageSaver and
@@ -72,7 +73,7 @@ public:
 private:
     TMsgListViewer& CreateWindow();
     void ShowCounters();
-    void GoToUnreadFolder(bool backwards);
+    void GoToUnreadFolder(Move move);
 
     Services& services_;
     TMLHolders holders_;

@@ -9,9 +9,13 @@
 #include "core/Unicode.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/TextNames.h"
+#include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
 #include "ui/tree/XTreeView.h"
+#include "ui/widgets/HistoryCombo.h"
 
 namespace mailer::msglist {
 namespace {
@@ -33,13 +37,15 @@ const Command<QuickSearch> QuickSearch::kCommands[] = {
 QuickSearch::QuickSearch(TMessageListFrame& frame)
     : frame_(frame),
       panel_(new QWidget(&frame)),
-      edit_(new QLineEdit(panel_)),
+      edit_(new HistoryCombo(panel_)),
       runner_(*this, frame.Commands(), kCommands) {
     edit_->setObjectName(QStringLiteral("eSearch"));
-    edit_->setPlaceholderText(Lng(NamedText::ListQuickSearch));
+    edit_->lineEdit()->setPlaceholderText(Lng(NamedText::ListQuickSearch));
     edit_->setAccessibleName(Lng(NamedText::ListQuickSearch));
     edit_->setToolTip(Lng(NamedText::ListQuickSearchScope));
-    edit_->setClearButtonEnabled(true);
+    edit_->lineEdit()->setClearButtonEnabled(true);
+    edit_->lineEdit()->setContextMenuPolicy(Qt::NoContextMenu); // The box itself has a menu.
+    edit_->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     edit_->setMinimumWidth(edit_->fontMetrics().averageCharWidth() * 12);
     edit_->setMaximumWidth(edit_->fontMetrics().averageCharWidth() * 48);
     new QHBoxLayout(panel_);
@@ -48,13 +54,21 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
     typingTimer_.setSingleShot(true);
     typingTimer_.callOnTimeout([this] { RunQuickSearch(0); });
     sliceTimer_.callOnTimeout([this] { SearchSlice(); });
-    QObject::connect(edit_, &QLineEdit::textChanged, &typingTimer_, [this](const QString& text) {
+    QObject::connect(edit_, &QComboBox::editTextChanged, &typingTimer_, [this](const QString& text) {
         frame_.Commands().SetText("QuickSearch"_id, text.toStdString(), &runner_);
         if (!text.isEmpty()) return typingTimer_.start(kTypingPause);
         RunQuickSearch(0);
         if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().CloseTab();
     });
     listWatcher_ = frame.stateChanged.Watch([this] { ShowFirstHit(); });
+    folderWatcher_ = frame.GetSelection().folderChanged.Watch([this] { OfferHistory(); });
+    OfferHistory();
+}
+
+void QuickSearch::OfferHistory() {
+    MailStore& store = frame_.GetServices().store;
+    const Ref<TUser> account = frame_.GetSelection().Account();
+    edit_->FillCombo(store.History(account ? *account : store.Root()), "QuickSearch");
 }
 
 void QuickSearch::Open(const QString& typed) {
@@ -64,11 +78,11 @@ void QuickSearch::Open(const QString& typed) {
         panel_->show();
     }
     edit_->setFocus();
-    edit_->setText(typed);
+    edit_->setEditText(typed);
 }
 
 void QuickSearch::Reset() {
-    edit_->clear();
+    edit_->clearEditText();
     if (edit_->hasFocus()) Hide();
 }
 
@@ -78,7 +92,8 @@ void QuickSearch::Hide() {
 }
 
 bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifiers modifiers) {
-    if (receiver != edit_) return false;
+    // With Alt, the arrows open the history.
+    if (receiver != edit_ || modifiers & Qt::AltModifier) return false;
     if (key == Qt::Key_Return || key == Qt::Key_Enter)
         frame_.Fire("QSearchFilter"_id);
     else if (key == Qt::Key_Down || key == Qt::Key_Up)
@@ -93,7 +108,7 @@ bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifi
 void QuickSearch::RunQuickSearch(int step) {
     typingTimer_.stop();
     sliceTimer_.stop();
-    folded_ = FoldCase(edit_->text().toStdString());
+    folded_ = FoldCase(edit_->currentText().toStdString());
     if (folded_.empty()) return ShowOutcome(true);
     const TXTVNodes& nodes = frame_.Tree().Nodes();
     backwards_ = step < 0;
@@ -135,14 +150,15 @@ void QuickSearch::ShowOutcome(bool isFound) {
                            LiteralToolTip(Lng(NamedText::ListQuickSearchFailed)), edit_);
 }
 
-void QuickSearch::TakeText(TProperty& text) { edit_->setText(QString::fromStdString(text.GetText())); }
+void QuickSearch::TakeText(TProperty& text) { edit_->setEditText(QString::fromStdString(text.GetText())); }
 
 void QuickSearch::Step(TProperty& command) { RunQuickSearch(command.Id() == "QSearchNext"_id ? 1 : -1); }
 
 void QuickSearch::Filter(TProperty&) {
     typingTimer_.stop();
-    awaitsFilter_ = !edit_->text().isEmpty();
-    frame_.Tabs().SelectSearch(edit_->text().toStdString());
+    edit_->AddFromCombo();
+    awaitsFilter_ = !edit_->currentText().isEmpty();
+    frame_.Tabs().SelectSearch(edit_->currentText().toStdString());
     ShowFirstHit();
 }
 
@@ -156,10 +172,11 @@ void QuickSearch::ShowFirstHit() {
 }
 
 void QuickSearch::Edit(TProperty& command) {
-    if (command.Id() == "QSearchCut"_id) edit_->cut();
-    if (command.Id() == "QSearchCopy"_id) edit_->copy();
-    if (command.Id() == "QSearchPaste"_id) edit_->paste();
-    if (command.Id() == "QSearchSelectAll"_id) edit_->selectAll();
+    QLineEdit& text = *edit_->lineEdit();
+    if (command.Id() == "QSearchCut"_id) text.cut();
+    if (command.Id() == "QSearchCopy"_id) text.copy();
+    if (command.Id() == "QSearchPaste"_id) text.paste();
+    if (command.Id() == "QSearchSelectAll"_id) text.selectAll();
     if (command.Id() == "HideQSearch"_id) Hide();
 }
 

@@ -3,7 +3,9 @@
 #include "msglist/list/MessageListFrame.h"
 #include "ui/controls/CommandTable.h"
 
-class QLineEdit;
+namespace mailer {
+class HistoryCombo;
+}
 
 namespace mailer::msglist {
 
@@ -29,6 +31,8 @@ private:
     // After a search has become a filter, selects its first hit as soon as the list is complete.
     void ShowFirstHit();
     void Hide();
+    // Offers the texts of the selected account.
+    void OfferHistory();
 
     void TakeText(TProperty& text);
     void Step(TProperty& command);
@@ -38,10 +42,10 @@ private:
 
     TMessageListFrame& frame_;
     QWidget* panel_;
-    QLineEdit* edit_;
+    HistoryCombo* edit_;
     QTimer typingTimer_, sliceTimer_;
     bool hasFailed_ = false, awaitsFilter_ = false;
-    EventWatcher listWatcher_;
+    EventWatcher listWatcher_, folderWatcher_;
 
     // The search that is running.
     std::string folded_;

@@ -52,6 +52,7 @@ const Command<ViewCommands> ViewCommands::kCommands[] = {
     {"SaveQSTab"_id, &ViewCommands::TabCommand, &ViewCommands::SuitsTab},
     {"SaveViewMode"_id, &ViewCommands::SaveMode, &ViewCommands::HasList},
     {"SelectAllMessages"_id, &ViewCommands::SelectAll, &ViewCommands::HasRows},
+    {"ShowMessagesLike"_id, &ViewCommands::ShowLike, &ViewCommands::HasMessage},
     {"SmartSpace"_id, &ViewCommands::SmartSpace},
     {"ViewDateGroups"_id, &ViewCommands::GroupByDate, &ViewCommands::HasList},
     {"ViewMLVColumns"_id, &ViewCommands::EditColumns, &ViewCommands::HasList},
@@ -123,6 +124,7 @@ TViewMode* ViewCommands::ModeAt(PropertyValue index) const {
 }
 
 bool ViewCommands::HasRows(NameId) const { return frame_.Model().GetAcceptedCount() > 0; }
+bool ViewCommands::HasMessage(NameId) const { return bool(frame_.CurrentMessage()); }
 bool ViewCommands::HasList(NameId) const { return frame_.Model().Holder() != nullptr; }
 
 bool ViewCommands::IsFiltered(NameId) const {
@@ -158,6 +160,10 @@ void ViewCommands::Filter(TProperty& command) {
     const TXTMessages::Fill fill(frame_.Model());
     frame_.Model().RemoveFilterModes({FilterMode::Command});
     frame_.Model().SetQuickFilter(TXTMLFilter::OfGroup(static_cast<int>(group)));
+}
+
+void ViewCommands::ShowLike(TProperty& column) {
+    frame_.ShowOnlyLike(frame_.CurrentMessage(), static_cast<int>(column.GetInt()));
 }
 
 void ViewCommands::FilterByCondition(TProperty&) {

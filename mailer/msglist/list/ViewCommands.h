@@ -22,6 +22,7 @@ private:
     void Thread(TProperty& kind);
     void GroupByDate(TProperty& isOn);
     void Filter(TProperty& command);
+    void ShowLike(TProperty& column);
     void FilterByCondition(TProperty&);
     void EditColumns(TProperty&);
     void ChooseMode(TProperty& command);
@@ -35,6 +36,7 @@ private:
     void SmartSpace(TProperty&);
 
     bool HasRows(NameId) const;
+    bool HasMessage(NameId) const;
     bool HasList(NameId) const;
     bool IsFiltered(NameId) const;
     bool SuitsTab(NameId command) const;

@@ -1,6 +1,7 @@
 #include "ui/base/TextMemo.h"
 
 #include <QApplication>
+#include <QComboBox>
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMimeData>
@@ -33,6 +34,8 @@ public:
 };
 
 bool IsTextField(const QObject& object) {
+    // An editable combo box has the focus itself and passes the keys on to its field.
+    if (const auto* combo = qobject_cast<const QComboBox*>(&object)) return combo->isEditable();
     return qobject_cast<const QLineEdit*>(&object) || qobject_cast<const QPlainTextEdit*>(&object) ||
            qobject_cast<const QTextEdit*>(&object);
 }

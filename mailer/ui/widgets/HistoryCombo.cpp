@@ -2,6 +2,7 @@
 
 #include <QAbstractItemView>
 #include <QKeyEvent>
+#include <QWheelEvent>
 #include <algorithm>
 
 namespace mailer {
@@ -36,6 +37,9 @@ void HistoryCombo::ShowEntries() {
     setCurrentIndex(-1);
     setEditText(typed);
 }
+
+// Scrolling past the field must not replace its text.
+void HistoryCombo::wheelEvent(QWheelEvent* event) { event->ignore(); }
 
 bool HistoryCombo::eventFilter(QObject* watched, QEvent* event) {
     if (watched != view() || event->type() != QEvent::KeyPress || !history_) return false;

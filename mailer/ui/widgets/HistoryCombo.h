@@ -24,6 +24,7 @@ public:
     void AddFromCombo();
 
 protected:
+    void wheelEvent(QWheelEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
