@@ -39,8 +39,8 @@ constexpr auto kThemeGlyphs = MakeNameTable<ThemeGlyph>({
 });
 
 // The theme has no icons of their own for these states, so the icon gets a mark.
-constexpr ThemeGlyph kUnreadMark{"mail_unread", Qt::TopLeftCorner, GlyphTone::Accent};
-constexpr ThemeGlyph kUnsentMark{"go_up", Qt::TopLeftCorner, GlyphTone::Accent};
+constexpr ThemeGlyph kUnreadMark{"starred_symbolic", Qt::TopLeftCorner, GlyphTone::Accent};
+constexpr ThemeGlyph kUnsentMark{"media_eject", Qt::TopLeftCorner, GlyphTone::Accent};
 constexpr auto kStateMarks = MakeNameTable<ThemeGlyph>({
     {"AccountNewMsgs", kUnreadMark},
     {"RecentClosed", kUnreadMark},
