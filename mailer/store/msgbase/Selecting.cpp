@@ -115,7 +115,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         if (updater) updater->Notify(Progress::Advance, 1);
         std::string withSubject = candidate.key + candidate.subject;
         if (const auto mark = TextMark(base, candidate.number)) {
-            candidate.key += '\2' + *mark;
+            candidate.key = withSubject + '\2' + *mark;
             keysBySubject.emplace(std::move(withSubject), candidate.key);
         } else if (candidate.hasId) {
             candidate.key = std::move(withSubject);
