@@ -220,8 +220,9 @@ Status Client::Open() {
 
 Result<Reply> Client::SendLogin(const net::Login& login) {
     const auto refuse = [this](TextId reason) { return Break({ErrorKind::Invalid, GetLng(reason)}); };
+    using Method = net::LoginMethod;
     const Method method = options_.method;
-    if (method == Method::CramMd5Token || method == Method::Rpa || method == Method::MutualCramGost)
+    if (method == Method::TokenCramMd5 || method == Method::Rpa || method == Method::MutualCramGost)
         return refuse(NamedText::ImapBadAuthMechanism);
     const std::string name = method == Method::CramMd5 ? "CRAM-MD5"
                              : method == Method::Ntlm  ? "NTLM"

@@ -7,6 +7,7 @@
 #include "imap/protocol/Response.h"
 #include "net/Connection.h"
 #include "net/auth/Login.h"
+#include "net/auth/Sasl.h"
 
 namespace mailer::imap {
 
@@ -19,13 +20,10 @@ public:
     // Sees the untagged responses of a command. An error breaks the connection.
     using Handler = std::function<Status(const Response&)>;
 
-    // The values of the account's authentication method that IMAP treats specially.
-    enum class Method { CramMd5 = 2, CramMd5Token = 3, Ntlm = 4, Rpa = 5, MutualCramGost = 6 };
-
     struct Options {
         net::ConnectionOptions connection;
         net::Security security = net::Security::Tls;
-        Method method = {}; // Any other value selects the LOGIN command.
+        net::LoginMethod method = {};
         int ntlmLevel = 3;
         // Sees every untagged response, before the command's own handler.
         Handler observer = {};

@@ -150,7 +150,7 @@ TEST(Client, LoginConversations) {
                             .authorityFile = authority.File(),
                             .log = net::ProtocolLog::Open(folder.Path() / "log")},
                            each.security,
-                           Client::Method(each.method)});
+                           net::LoginMethod(each.method)});
             Status status = client.Open();
             if (status) status = client.LogIn({"ann", each.password});
             EXPECT_THAT(status ? "logged in" : status.error().text,

@@ -25,7 +25,7 @@ constexpr int kMaxRefusals = 3;
 Client::Options Session::MakeOptions(int number, std::stop_token stop) {
     Client::Options options{ConnectTo(account_->Get(MailServer), account_->GetReceivePort(), {}, stop),
                             SecurityOf(account_->Get(ReceiveConnection)),
-                            Client::Method(account_->Get(AuthMethod)), account_->Get(NtlmLevel)};
+                            net::LoginMethod(account_->Get(AuthMethod)), account_->Get(NtlmLevel)};
     const NetworkAccess& network = context_.network;
     if (!network.files) return options;
     if (auto file = net::ProtocolLogFile(*network.files, account_->GetHomeDir(), "IMAP",
@@ -71,7 +71,7 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
 mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     Client::Options options = MakeOptions(worker.number, stop);
     const bool hidesPassword =
-        options.method == Client::Method::CramMd5 || options.method == Client::Method::Ntlm;
+        options.method == net::LoginMethod::CramMd5 || options.method == net::LoginMethod::Ntlm;
     if (options.security == net::Security::Plain && !hidesPassword && !account_->Get(PlainLoginAllowed))
         return Error(ErrorKind::Invalid, GetLng(NamedText::NetPlainLoginRefused));
     // The password that one server has accepted must not go to another.

@@ -128,9 +128,11 @@ std::unique_ptr<SaslExchange> BeginSasl(SaslMethod method, const Login& login, i
             return std::make_unique<CramMd5Exchange>(login);
         case SaslMethod::Rpa:
             return std::make_unique<RpaExchange>(login);
-        default:
-            return std::make_unique<NtlmExchange>(login, ntlmLevel);
+        case SaslMethod::Msn:
+        case SaslMethod::Ntlm:
+            break;
     }
+    return std::make_unique<NtlmExchange>(login, ntlmLevel);
 }
 
 Result<SaslCarrier::Reply> RunSasl(std::string_view command, SaslExchange& exchange, SaslCarrier& carrier) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cstdint>
 #include <memory>
 #include <optional>
 #include <string>
@@ -10,6 +11,18 @@
 #include "net/auth/NtlmClient.h"
 
 namespace mailer::net {
+
+// How an account logs in to receive mail. The numbers are stored. A protocol treats those that it does not
+// know as Password.
+enum class LoginMethod : std::int32_t {
+    Password = 0,
+    Apop = 1, // POP3 only
+    CramMd5 = 2,
+    TokenCramMd5 = 3, // Needs a hardware token, which is not supported.
+    Ntlm = 4,
+    Rpa = 5,            // POP3 only
+    MutualCramGost = 6, // not supported
+};
 
 enum class SaslMethod { Login, Plain, Msn, Ntlm, CramMd5, Rpa };
 

@@ -283,21 +283,23 @@ Status TPopSession::LogIn() {
 
 Result<TPopSession::Reply> TPopSession::TryLogin(const Login& login) {
     switch (options_.method) {
-        case Pop3Method::Apop:
+        case LoginMethod::Apop:
             return LogInApop(login);
-        case Pop3Method::CramMd5:
+        case LoginMethod::CramMd5:
             return LogInSasl(SaslMethod::CramMd5, login);
-        case Pop3Method::TokenCramMd5:
+        case LoginMethod::TokenCramMd5:
             return Error(ErrorKind::Refused, GetLng(NamedText::LogNoToken));
-        case Pop3Method::Ntlm: {
+        case LoginMethod::Ntlm: {
             const auto method = ChooseNtlm();
             return method ? LogInSasl(*method, login) : method.error();
         }
-        case Pop3Method::Rpa:
+        case LoginMethod::Rpa:
             return LogInSasl(SaslMethod::Rpa, login);
-        default:
-            return LogInPlain(login);
+        case LoginMethod::Password:
+        case LoginMethod::MutualCramGost:
+            break;
     }
+    return LogInPlain(login);
 }
 
 Result<TPopSession::Reply> TPopSession::LogInApop(const Login& login) {

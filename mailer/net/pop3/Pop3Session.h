@@ -21,20 +21,10 @@ namespace mailer::net {
 
 struct BioLogin;
 
-// The login method. The numbers are stored.
-enum class Pop3Method : std::int32_t {
-    UserPass = 0,
-    Apop = 1,
-    CramMd5 = 2,
-    TokenCramMd5 = 3, // Needs a hardware token, which is not supported.
-    Ntlm = 4,
-    Rpa = 5,
-};
-
 struct Pop3Options {
     ConnectionOptions connection; // Its `tls` is ignored in favour of `security`.
     Security security = Security::Plain;
-    Pop3Method method = Pop3Method::UserPass;
+    LoginMethod method = LoginMethod::Password;
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
     std::shared_ptr<const BioLogin> biometrics = {}; // If set, it takes the place of the password.

@@ -14,7 +14,7 @@ namespace {
 using namespace std::chrono_literals;
 using testing::ScriptedServer;
 
-Pop3Options To(const ScriptedServer& server, Pop3Method method = Pop3Method::UserPass) {
+Pop3Options To(const ScriptedServer& server, LoginMethod method = LoginMethod::Password) {
     Pop3Options options;
     options.connection.host = "127.0.0.1";
     options.connection.port = server.Port();
@@ -143,27 +143,27 @@ TEST(Pop3, LogsInAsTheAccountWants) {
     const std::string capa = "C: CAPA\nS: -ERR\n",
                       stamp = "S: +OK <1896.697170952@dbc.mtview.ca.us>\n" + capa;
     const struct {
-        Pop3Method method;
+        LoginMethod method;
         std::string script;
         const char* problem;
     } cases[] = {
-        {Pop3Method::UserPass, stamp + "C: USER ann\nS: +OK\nC: PASS tanstaaf\nS: +OK", ""},
-        {Pop3Method::UserPass, stamp + "C: USER ann\nS: -ERR who?",
+        {LoginMethod::Password, stamp + "C: USER ann\nS: +OK\nC: PASS tanstaaf\nS: +OK", ""},
+        {LoginMethod::Password, stamp + "C: USER ann\nS: -ERR who?",
          "The server has refused the user name or the password. Server reports error. The response is: -ERR "
          "who?"},
-        {Pop3Method::Apop, stamp + "C: APOP ann c4c9334bac560ecc979e58001b3e22fb\nS: +OK", ""},
-        {Pop3Method::Apop, "S: +OK no stamp\n" + capa, "The server does not offer APOP authentication"},
-        {Pop3Method::CramMd5,
+        {LoginMethod::Apop, stamp + "C: APOP ann c4c9334bac560ecc979e58001b3e22fb\nS: +OK", ""},
+        {LoginMethod::Apop, "S: +OK no stamp\n" + capa, "The server does not offer APOP authentication"},
+        {LoginMethod::CramMd5,
          stamp + "C: AUTH CRAM-MD5\nS: + PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2U+\nC: YW5u*\nS: +OK", ""},
-        {Pop3Method::Ntlm,
+        {LoginMethod::Ntlm,
          stamp + "C: AUTH\nS: +OK\nS: MSN\nS: .\nC: AUTH MSN\nS: +\nC: TlRMTVNTUAAB*\nS: -ERR",
          "The server has refused the user name or the password. Server reports error. The response is: -ERR"},
-        {Pop3Method::Ntlm, stamp + "C: AUTH\nS: +OK\nS: LOGIN\nS: .",
+        {LoginMethod::Ntlm, stamp + "C: AUTH\nS: +OK\nS: LOGIN\nS: .",
          "NTLM/MSN authentication is not supported by the server"},
-        {Pop3Method::UserPass, stamp + "C: USER ann\nS: +OK\nC: PASS tanstaaf\nS: -ERR [IN-USE] tanstaaf",
+        {LoginMethod::Password, stamp + "C: USER ann\nS: +OK\nC: PASS tanstaaf\nS: -ERR [IN-USE] tanstaaf",
          "Server reports error. The response is: -ERR [IN-USE] ********"},
-        {Pop3Method::Rpa, stamp + "C: AUTH RPA\nS: -ERR", "The server does not support RPA authentication"},
-        {Pop3Method::TokenCramMd5, stamp, "There is no hardware token that could answer the server"},
+        {LoginMethod::Rpa, stamp + "C: AUTH RPA\nS: -ERR", "The server does not support RPA authentication"},
+        {LoginMethod::TokenCramMd5, stamp, "There is no hardware token that could answer the server"},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.script);
@@ -253,7 +253,7 @@ TEST(Pop3, LimitsWhatItHoldsInMemory) {
     ScriptedServer server(
         {"S: +OK\nC: CAPA\nS: +OK\n" + megabyte, start + "C: AUTH\nS: +OK\n" + megabyte,
          start + "C: USER ann\nS: +OK\nC: PASS *\nS: +OK\nC: TOP 1 0\nS: +OK\n" + megabyte + "SILENCE"});
-    for (const Pop3Method method : {Pop3Method::UserPass, Pop3Method::Ntlm}) {
+    for (const LoginMethod method : {LoginMethod::Password, LoginMethod::Ntlm}) {
         const Status opened = TPopSession(To(server, method)).Open();
         ASSERT_FALSE(opened);
         EXPECT_EQ(opened.error().kind, ErrorKind::Invalid);

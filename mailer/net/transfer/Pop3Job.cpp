@@ -311,7 +311,7 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     const std::int32_t port = account_->Get(
         options.security == net::Security::Tls ? AccountProperty::Pop3TlsPort : AccountProperty::Pop3Port);
     options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), port, "POP", std::move(stop));
-    options.method = static_cast<net::Pop3Method>(account_->Get(AccountProperty::AuthMethod));
+    options.method = static_cast<net::LoginMethod>(account_->Get(AccountProperty::AuthMethod));
     options.login = MailboxLogin();
     if (account_->Get(AccountProperty::ReceiveBioLogin)) {
         const bool keeps = account_->Get(AccountProperty::ReceiveBioCache);
@@ -335,9 +335,9 @@ void Pop3Job::Run(std::stop_token stop) {
     const auto refuse = [&](TextId reason) { LogAndFail(Error(ErrorKind::Refused, GetLng(reason))); };
     if (account_->Get(AccountProperty::ReceiveBioLogin) && !net::LoadBioApi())
         return refuse(NamedText::LogNoBiometrics);
-    const int method = account_->Get(AccountProperty::AuthMethod);
-    const bool showsPassword = method < static_cast<int>(net::Pop3Method::Apop) ||
-                               method > static_cast<int>(net::Pop3Method::Rpa); // unknown ones too
+    const auto method = net::LoginMethod(account_->Get(AccountProperty::AuthMethod));
+    const bool showsPassword =
+        method < net::LoginMethod::Apop || method > net::LoginMethod::Rpa; // unknown ones too
     if (SecurityOf(account_->Get(AccountProperty::ReceiveConnection)) == net::Security::Plain &&
         showsPassword && !account_->Get(AccountProperty::PlainLoginAllowed))
         return refuse(NamedText::NetPlainLoginRefused);

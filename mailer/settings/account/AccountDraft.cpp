@@ -6,6 +6,7 @@
 #include "core/IniFile.h"
 #include "core/Texts.h"
 #include "imap/folders/ImapFolder.h"
+#include "net/auth/Sasl.h"
 #include "settings/account/TextNames.h"
 #include "store/accounts/ServerLists.h"
 
@@ -77,7 +78,8 @@ Status AccountDraft::CheckHome(const fs::path& target) const {
 
 // Applies the rules that involve more than one control.
 void AccountDraft::Normalize() {
-    const bool hasNoPassword = settings.Get(AskPassword) || settings.Get(AuthMethod) == 3;
+    const bool hasNoPassword =
+        settings.Get(AskPassword) || settings.Get(AuthMethod) == std::int32_t(net::LoginMethod::TokenCramMd5);
     if (hasNoPassword) Set(Password, {});
     if (!account->IsRoot() && (IsChanged(Password) || settings.Get(Password).empty()))
         Set(NewPasswordPending, true);

@@ -10,6 +10,7 @@
 #include <QTreeWidget>
 
 #include "filters/ui/conditions/ConditionFrame.h"
+#include "net/auth/Sasl.h"
 #include "net/biometrics/BioApi.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
@@ -30,13 +31,13 @@ constexpr TextId kNtlmKinds[] = {NamedText::AcctNtlmv2OnlyRecommended, NamedText
 constexpr std::int32_t kNtlmLevels[] = {3, 2, 0};
 
 constexpr PageRow kReceiveAuth[] = {
-    Radio("rbRegular", NamedText::AcctRegular, AuthMethod, 0),
-    Radio("rbAPOP", NamedText::AcctMd5ApopChallenge, AuthMethod, 1),
-    Radio("rbCRAM", NamedText::AcctMd5Cram, AuthMethod, 2),
-    Radio("rbIKEY", NamedText::AcctTokenMd5, AuthMethod, 3),
-    Radio("rbMSN", NamedText::AcctMsnNtlm, AuthMethod, 4),
+    Radio("rbRegular", NamedText::AcctRegular, AuthMethod, int(net::LoginMethod::Password)),
+    Radio("rbAPOP", NamedText::AcctMd5ApopChallenge, AuthMethod, int(net::LoginMethod::Apop)),
+    Radio("rbCRAM", NamedText::AcctMd5Cram, AuthMethod, int(net::LoginMethod::CramMd5)),
+    Radio("rbIKEY", NamedText::AcctTokenMd5, AuthMethod, int(net::LoginMethod::TokenCramMd5)),
+    Radio("rbMSN", NamedText::AcctMsnNtlm, AuthMethod, int(net::LoginMethod::Ntlm)),
     Beside("rbMSN", Combo("cbNtlmLevel", {}, NtlmLevel, kNtlmKinds, kNtlmLevels)),
-    Radio("rbRPA", NamedText::AcctCompuserveRpa, AuthMethod, 5),
+    Radio("rbRPA", NamedText::AcctCompuserveRpa, AuthMethod, int(net::LoginMethod::Rpa)),
     Heading("lPassword", NamedText::AcctPasswordHeading),
     Check("cbPromptPwd", NamedText::AcctDoNotStore, AskPassword),
     Under("cbPromptPwd", Check("cbCache", NamedText::AcctCacheFor, CachePassword)),

@@ -10,6 +10,7 @@
 
 #include "backup/exchange/MapiSession.h"
 #include "editor/dialogs/DelayDialog.h"
+#include "net/auth/Sasl.h"
 #include "net/ui/dialup/DialUpControls.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
@@ -139,7 +140,7 @@ private:
 };
 
 PageHooks SetUpTransport(PageContext& context, SettingsPage& page) {
-    constexpr std::int32_t kTokenMethod = 3;
+    constexpr auto kTokenMethod = std::int32_t(net::LoginMethod::TokenCramMd5);
     AccountDraft& draft = context.draft;
     TDataContainer& settings = draft.settings;
     SetUpProtocol(context, page);
