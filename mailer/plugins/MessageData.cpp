@@ -18,7 +18,7 @@ namespace mailer::plugins {
 namespace {
 
 constexpr Int kFirstHandle = 1000, kLargest = std::numeric_limits<Int>::max();
-constexpr std::uint32_t kSenderText = 70, kSubjectText = 72, kSenderField = 79;
+constexpr std::uint32_t kSenderField = 79;
 
 std::string WideBytes(std::string_view text) {
     const std::u16string wide = Utf16Of(text);
@@ -66,11 +66,11 @@ private:
             case kvx::kItemWideFileNames:
                 return WideBytes(names());
             case kvx::kItemSender:
-                return GetMessageRecord(message_, kSenderText);
+                return GetMessageRecord(message_, RecordNumber::Author);
             case kvx::kItemSubject:
-                return GetMessageRecord(message_, kSubjectText);
+                return GetMessageRecord(message_, RecordNumber::Subject);
             case kvx::kItemWideSubject:
-                return WideBytes(GetMessageRecord(message_, kSubjectText));
+                return WideBytes(GetMessageRecord(message_, RecordNumber::Subject));
             case kvx::kItemWideSenderField:
                 return WideBytes(DecodeHeaderText(GetMessageRecord(message_, kSenderField),
                                                   FindCharset(message_.Root().Charset())));

@@ -63,11 +63,11 @@ private:
     }
 
     void Report(const TRFCMessage& message, Int score, std::string_view sound, TextId outcome) const {
-        constexpr std::uint32_t kSender = 70, kSubject = 72, kRecipient = 73;
         if (antiSpam_.playSound) antiSpam_.playSound(sound);
         const std::string name =
-            FormatText(Text::MessageFromToWithSubjectLog, GetMessageRecord(message, kSender),
-                       GetMessageRecord(message, kRecipient), GetMessageRecord(message, kSubject));
+            FormatText(Text::MessageFromToWithSubjectLog, GetMessageRecord(message, RecordNumber::Author),
+                       GetMessageRecord(message, RecordNumber::FirstRecipient),
+                       GetMessageRecord(message, RecordNumber::Subject));
         filters::LogForRules(
             *account_, LogLevel::Information,
             templates::FoldLineBreaks(FormatText(Text::Scored, name, score) + GetLng(outcome)));

@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "core/platform/File.h"
 #include "crypto/TemporaryFile.h"
+#include "message/rfc822/HeaderDate.h"
 #include "msglist/list/MessageExport.h"
 #include "store/actions/MailActions.h"
 #include "ui/shell/Services.h"
@@ -21,19 +22,16 @@ using platform::OpenMode;
 
 // Returns the "From " line that starts a message in a Unix mailbox.
 std::string SeparatorLine(const TMailMessage& message) {
-    constexpr std::string_view kDays = "SunMonTueWedThuFriSat",
-                               kMonths = "JanFebMarAprMayJunJulAugSepOctNovDec";
     std::string sender(message.Get(MessageField::ReplyToAddress));
     if (sender.empty()) sender = message.Get(MessageField::SenderAddress);
     if (sender.empty()) sender = "MAILER-DAEMON";
     std::ranges::replace_if(sender, IsSpace, '_');
     const LocalTime local = ToLocal(TimeOf(message.record.received));
     const std::chrono::hh_mm_ss time(local.sinceMidnight);
-    return FormatPattern(
-        "From %s %s %s %2d %2.2d:%2.2d:%2.2d %4.4d\n",
-        {sender, kDays.substr(std::chrono::weekday(local.date).c_encoding() * 3, 3),
-         kMonths.substr((unsigned(local.date.month()) - 1) * 3, 3), unsigned(local.date.day()),
-         time.hours().count(), time.minutes().count(), time.seconds().count(), int(local.date.year())});
+    return FormatPattern("From %s %s %s %2d %2.2d:%2.2d:%2.2d %4.4d\n",
+                         {sender, DayName(std::chrono::weekday(local.date)), MonthName(local.date.month()),
+                          unsigned(local.date.day()), time.hours().count(), time.minutes().count(),
+                          time.seconds().count(), int(local.date.year())});
 }
 
 class Export {

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/Ascii.h"
+#include "message/rfc822/HeaderDate.h"
 
 namespace mailer::editor {
 
@@ -11,15 +12,12 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr std::string_view kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                        "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-
 std::optional<year_month_day> ParseDate(std::string_view token) {
     const auto pieces = Split(token, '-');
     if (pieces.size() != 3) return {};
-    const auto name = std::ranges::find_if(kMonths, [&](auto each) { return EqualNoCase(each, pieces[1]); });
-    const year_month_day date(year(ParseInteger<std::int16_t>(pieces[2]).value_or(-32768)),
-                              month(static_cast<unsigned>(name - kMonths) + 1),
+    unsigned number = 1;
+    while (number <= 12 && !EqualNoCase(MonthName(month(number)), pieces[1])) ++number;
+    const year_month_day date(year(ParseInteger<std::int16_t>(pieces[2]).value_or(-32768)), month(number),
                               day(ParseInteger<std::uint8_t>(pieces[0]).value_or(0)));
     return date.ok() ? std::optional(date) : std::nullopt;
 }
@@ -70,9 +68,8 @@ local_seconds DelayToDateTime(std::string_view text, local_seconds now) {
 std::string FormatDelay(const Delay& delay) {
     std::vector<std::string> tokens;
     if (const auto& date = delay.date)
-        tokens.push_back(std::to_string(unsigned(date->day())) + "-" +
-                         std::string(kMonths[unsigned(date->month()) - 1]) + "-" +
-                         std::to_string(int(date->year())));
+        tokens.push_back(std::to_string(unsigned(date->day())) + "-" + std::string(MonthName(date->month())) +
+                         "-" + std::to_string(int(date->year())));
     if (delay.time)
         tokens.push_back(TwoDigits(delay.time->count() / 60) + ":" + TwoDigits(delay.time->count() % 60));
     if (!delay.date && delay.days > 0) tokens.push_back(std::to_string(delay.days) + "d");

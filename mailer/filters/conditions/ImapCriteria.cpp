@@ -1,9 +1,9 @@
 #include "filters/conditions/ImapCriteria.h"
 
 #include <algorithm>
-#include <cstdio>
 
 #include "core/Ascii.h"
+#include "message/rfc822/HeaderDate.h"
 
 namespace mailer::filters {
 
@@ -69,14 +69,7 @@ std::string ImapValueArg(std::string_view text) {
 }
 
 std::string ImapDateArg(std::chrono::sys_days day, char padding) {
-    constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
-    const std::chrono::year_month_day date(day);
-    char text[32];
-    std::snprintf(text, sizeof text, "\"%2u-%s-%04d\"", unsigned(date.day()),
-                  kMonths[unsigned(date.month()) - 1], int(date.year()));
-    if (text[1] == ' ') text[1] = padding;
-    return text;
+    return '"' + FormatImapDate(day, padding) + '"';
 }
 
 }

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/Ascii.h"
+#include "message/rfc822/HeaderDate.h"
 
 namespace mailer::imap {
 
@@ -49,16 +50,12 @@ TImapRfcCommand& TImapRfcCommand::Criteria(std::string_view text) {
 }
 
 std::string UnixUtcTimeToImapDateTime(std::chrono::sys_seconds time) {
-    constexpr const char* kMonths[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
-                                       "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     const auto day = std::chrono::floor<std::chrono::days>(time);
-    const std::chrono::year_month_day date(day);
     const auto seconds = static_cast<int>((time - day).count());
-    char text[64];
-    std::snprintf(text, sizeof text, "%2u-%s-%04d %02d:%02d:%02d +0000", static_cast<unsigned>(date.day()),
-                  kMonths[static_cast<unsigned>(date.month()) - 1], static_cast<int>(date.year()),
-                  seconds / 3600, seconds / 60 % 60, seconds % 60);
-    return text;
+    char text[32];
+    std::snprintf(text, sizeof text, " %02d:%02d:%02d +0000", seconds / 3600, seconds / 60 % 60,
+                  seconds % 60);
+    return FormatImapDate(day) + text;
 }
 
 }

@@ -15,8 +15,6 @@ namespace {
 
 using namespace std::chrono;
 
-constexpr std::string_view kDays = "SunMonTueWedThuFriSat", kMonths = "JanFebMarAprMayJunJulAugSepOctNovDec";
-
 constexpr auto kMonthNames = MakeNameTable<int>({
     {"jan", 1},  {"january", 1},  {"feb", 2},    {"february", 2},  {"mar", 3},  {"march", 3},
     {"apr", 4},  {"april", 4},    {"may", 5},    {"jun", 6},       {"june", 6}, {"jul", 7},
@@ -174,6 +172,25 @@ std::optional<year_month_day> DateOf(const Fields& fields) {
 
 }
 
+std::string_view MonthName(month month) {
+    constexpr std::string_view kNames = "JanFebMarAprMayJunJulAugSepOctNovDec";
+    return kNames.substr(3 * (unsigned(month) - 1), 3);
+}
+
+std::string_view DayName(weekday day) {
+    constexpr std::string_view kNames = "SunMonTueWedThuFriSat";
+    return kNames.substr(3 * day.c_encoding(), 3);
+}
+
+std::string FormatImapDate(sys_days day, char padding) {
+    const year_month_day date(day);
+    char text[32];
+    std::snprintf(text, sizeof text, "%2u-%.3s-%04d", unsigned(date.day()), MonthName(date.month()).data(),
+                  int(date.year()));
+    if (text[0] == ' ') text[0] = padding;
+    return text;
+}
+
 std::optional<HeaderDate> ParseRFCDate(std::string_view text) {
     Fields fields;
     DateReader reader(text.substr(0, 1000));
@@ -208,9 +225,9 @@ std::string FormatDate(const HeaderDate& date, bool iso) {
                       number(time.minutes()), number(time.seconds()), sign, zone / 60, zone % 60);
     else
         std::snprintf(text, sizeof text, "%.3s, %u %.3s %04d %02d:%02d:%02d %c%02d%02d",
-                      kDays.data() + 3 * weekday(midnight).c_encoding(), unsigned(day.day()),
-                      kMonths.data() + 3 * (unsigned(day.month()) - 1), int(day.year()), number(time.hours()),
-                      number(time.minutes()), number(time.seconds()), sign, zone / 60, zone % 60);
+                      DayName(midnight).data(), unsigned(day.day()), MonthName(day.month()).data(),
+                      int(day.year()), number(time.hours()), number(time.minutes()), number(time.seconds()),
+                      sign, zone / 60, zone % 60);
     return text;
 }
 

@@ -176,13 +176,13 @@ std::string GetMessageRecord(const TRFCMessage& message, std::uint32_t number) {
             return {};
         case 14:
             return std::to_string(fields.Priority());
-        case 70:
+        case RecordNumber::Author:
             return AllOf(fields, kSenders).empty() ? "" : fields.Author().GetFullText(charset);
-        case 71:
+        case RecordNumber::Recipients:
             return AllOf(fields, kRecipients).ToText(charset);
-        case 72:
+        case RecordNumber::Subject:
             return DecodeHeaderText(fields.Raw("Subject"), charset);
-        case 73:
+        case RecordNumber::FirstRecipient:
             return FirstRecipient(AllOf(fields, kRecipients), charset);
     }
     const MessageRecord* record = FindRecord(kMessageRecords, number);

@@ -11,9 +11,13 @@
 // Header values by the numbers that plug-ins use, and summaries for lists.
 namespace mailer {
 
+// The decoded values among the numbers below.
+namespace RecordNumber {
+inline constexpr std::uint32_t Author = 70, Recipients = 71, Subject = 72, FirstRecipient = 73;
+}
+
 // Returns an unfolded, undecoded header value: 1 is the subject, 5 the message id, 74 to 80 the address
-// fields. 70 to 73 are decoded: author, all recipients, subject, first recipient. An unknown number returns
-// an empty string.
+// fields. Those of RecordNumber are decoded. An unknown number returns an empty string.
 std::string GetMessageRecord(const TRFCMessage& message, std::uint32_t number);
 // Returns a value of one part: 8 and 9 are its type and subtype in upper case, 18 its charset, 21 and 22 its
 // names.

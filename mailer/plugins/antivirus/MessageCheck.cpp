@@ -20,8 +20,6 @@ namespace {
 constexpr std::size_t kMaxBlocks = 1000; // uuencoded files in one text
 constexpr int kMaxReparsing = 4;         // levels of containers that the parser left closed
 
-constexpr std::uint32_t kSenderText = 70, kSubjectText = 72, kRecipientText = 73;
-
 Verdict CheckData(const Checkers& checkers, const DataRef& data, const std::string& name) {
     if (data->Size().ValueOr(1) == 0) return {};
     Verdict verdict;
@@ -312,9 +310,9 @@ Result<CuredMessage> AVCureMessageStream(const Checkers& checkers, const TRFCMes
 }
 
 std::string DescribeInfection(const TRFCMessage& message, const Verdict& verdict) {
-    return FormatText(Text::MessageFromToWithSubject, GetMessageRecord(message, kSenderText),
-                      GetMessageRecord(message, kRecipientText),
-                      Trim(GetMessageRecord(message, kSubjectText)), verdict.report);
+    return FormatText(Text::MessageFromToWithSubject, GetMessageRecord(message, RecordNumber::Author),
+                      GetMessageRecord(message, RecordNumber::FirstRecipient),
+                      Trim(GetMessageRecord(message, RecordNumber::Subject)), verdict.report);
 }
 
 std::string DescribeFailure(const Verdict& verdict) {
