@@ -62,7 +62,13 @@ TEST_F(FoldersFrame, CountsTakeWidthThatTheNamesCanSpare) {
     show(1508, 1);
     EXPECT_TRUE(QTest::qWaitFor([&] { return fits(usual); }, 60'000));
     show(123'456, 123'456);
-    QTest::qWait(600); // longer than the delay after which the columns would grow
+    Common("New"); // A new folder refreshes the tree at once, and the columns with it.
+    EXPECT_TRUE(QTest::qWaitFor(
+        [&] {
+            test.mainQueue.Drain();
+            return Rows(frame).find("New") != std::string::npos;
+        },
+        60'000));
     EXPECT_GE(frame.Tree().DisplayWidth(0), columns.DefaultWidth(FolderColumn::Name));
 }
 

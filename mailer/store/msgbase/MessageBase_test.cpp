@@ -20,6 +20,7 @@
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
 #include "support/TestData.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -502,7 +503,13 @@ TEST_F(MessageBaseTest, InstancesTakeTurns) {
 
     Result<MessageNumber> added = 0;
     std::thread writer([&] { added = own.AddMessage(Mail{"two@x"}.New()); });
-    std::this_thread::sleep_for(std::chrono::milliseconds(50));
+    const auto openLocks = [&] {
+        return std::ranges::count_if(fs::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
+            std::error_code closedMeanwhile;
+            return fs::read_symlink(entry.path(), closedMeanwhile) == folder / "MESSAGES.LCK";
+        });
+    };
+    ASSERT_TRUE(WaitUntil([&] { return openLocks() == 2; }));              // The writer waits for the lock.
     fs::last_write_time(own.DataFile(), fs::file_time_type::clock::now()); // as if the other one wrote
     EXPECT_EQ(*own.Count(), 1); // does not wait for the writer, who waits for the lock
     {

@@ -254,10 +254,10 @@ TEST_F(Controls, AMovedBarIsThereAfterARestart) {
     {
         const auto window = Show();
         auto* bar = window->findChild<QToolBar*>(QStringLiteral("MailerForm_Main"));
-        QTest::qWait(600); // until the places of a new window are known
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(window.get()));
         window->addToolBar(Qt::LeftToolBarArea, bar);
         window->findChild<QToolBar*>(QStringLiteral("MailerForm_Tools"))->show();
-        QTest::qWait(600);
+        window->close(); // It records the places of its bars.
     }
     TPropertyManager later;
     ASSERT_TRUE(later.CompileBuiltIn("kvmain.def", ReadBuiltInSource));
