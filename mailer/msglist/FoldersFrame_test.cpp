@@ -62,11 +62,10 @@ TEST_F(FoldersFrame, CountsTakeWidthThatTheNamesCanSpare) {
     show(1508, 1);
     EXPECT_TRUE(QTest::qWaitFor([&] { return fits(usual); }, 60'000));
     show(123'456, 123'456);
-    Common("New"); // A new folder refreshes the tree at once, and the columns with it.
-    EXPECT_TRUE(QTest::qWaitFor(
+    // The columns grow when the view's timer has run.
+    ASSERT_TRUE(QTest::qWaitFor(
         [&] {
-            test.mainQueue.Drain();
-            return Rows(frame).find("New") != std::string::npos;
+            return std::ranges::none_of(frame.Tree().findChildren<QTimer*>(), &QTimer::isActive);
         },
         60'000));
     EXPECT_GE(frame.Tree().DisplayWidth(0), columns.DefaultWidth(FolderColumn::Name));

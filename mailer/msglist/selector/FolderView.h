@@ -66,7 +66,7 @@ private:
     bool isTree_ = false;
     TreeOptions options_;
     std::unordered_map<std::uint32_t, TreeNode> rows_; // by folder number; entries may be stale
-    QTimer fitTimer_;
+    QTimer fitTimer_{this};
     EventWatcher watcher_;
 };
 
