@@ -28,40 +28,10 @@ constexpr std::size_t kMaxLoaded = 500;
 constexpr int kGlyphSize = 16, kGlyphColumnWidth = 24, kMinCountWidth = 10, kTagGap = 2;
 constexpr double kPartialOpacity = 96.0 / 255, kSortColumnTint = 0.05;
 
-constexpr struct ColumnInfo {
-    int kind;
-    TextId caption;
-    std::string_view glyph = {}; // in the header, in place of the caption
-} kColumns[] = {
-    {ColumnKind::Status, NamedText::ListStatusColumn, "mlvHdrMessage"},
-    {ColumnKind::From, Text::FromHeaderCaption},
-    {ColumnKind::To, Text::ToHeaderCaption},
-    {ColumnKind::Subject, Text::SubjectHeaderCaption},
-    {ColumnKind::Created, Text::Created},
-    {ColumnKind::Received, Text::Received},
-    {ColumnKind::Parked, NamedText::ListParkedColumn, "mlvHdrPark"},
-    {ColumnKind::Attachments, NamedText::ListAttachmentsColumn, "mlvHdrAttach"},
-    {ColumnKind::Size, Text::Size},
-    {ColumnKind::Total, Text::TotalMessages},
-    {ColumnKind::Unread, Text::UnreadMessages},
-    {ColumnKind::Priority, Text::Priority, "mlvHdrPriority"},
-    {ColumnKind::Folder, Text::Folder},
-    {ColumnKind::Flag, NamedText::ListFlagColumn, "mlvHdrFlag"},
-    {ColumnKind::ColourGroup, Text::ColourGroup},
-    {ColumnKind::Memo, Text::MemoColumn},
-    {ColumnKind::MessageId, Text::MessageID},
-    {ColumnKind::FromAddress, Text::FromEmail},
-    {ColumnKind::ToAddress, Text::ToEmail},
-    {ColumnKind::Modified, Text::ModifiedColumn},
-    {ColumnKind::Tags, Text::Tags},
-};
-
-const ColumnInfo* InfoOf(int column) {
-    const ColumnInfo* info = std::ranges::find(kColumns, column, &ColumnInfo::kind);
-    return info == std::end(kColumns) ? nullptr : info;
+bool IsGlyphColumn(int column) {
+    const ColumnInfo* info = FindColumnInfo(column);
+    return info && !info->glyph.empty();
 }
-
-bool IsGlyphColumn(int column) { return InfoOf(column) && !InfoOf(column)->glyph.empty(); }
 bool IsNumberColumn(int column) {
     return column == ColumnKind::Size || column == ColumnKind::Total || column == ColumnKind::Unread;
 }
@@ -206,12 +176,13 @@ AttachmentDisplay TMsgListColumns::GetAttachmentDisplay() const {
 }
 
 QString TMsgListColumns::GetCaption(int column) const {
-    return InfoOf(column) ? Lng(InfoOf(column)->caption) : QString();
+    const ColumnInfo* info = FindColumnInfo(column);
+    return info && info->caption ? Lng(info->caption) : QString();
 }
 
 QIcon TMsgListColumns::GetCaptionGlyph(int column) const {
     if (!IsGlyphColumn(column)) return {};
-    return Glyph(column == ColumnKind::Parked && isOutbox_ ? "mlvHdrDraft" : InfoOf(column)->glyph,
+    return Glyph(column == ColumnKind::Parked && isOutbox_ ? "mlvHdrDraft" : FindColumnInfo(column)->glyph,
                  GlyphTone::Grey);
 }
 
@@ -296,7 +267,7 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column, bool 
             return DateText(entry.modified, isNarrowDate);
         case ColumnKind::Parked:
             if (entry.Is(MessageFlag::Delayed) && IsInOutbox(entry)) return Lng(Text::PostponedSending);
-            return entry.Is(MessageFlag::Parked) ? GetCaption(column) : QString();
+            return entry.Is(MessageFlag::Parked) ? Lng(NamedText::ListKept) : QString();
         case ColumnKind::Flag:
             return entry.Is(MessageFlag::Flagged) ? Lng(Text::FlaggedLowerCase) : QString();
         case ColumnKind::Priority:

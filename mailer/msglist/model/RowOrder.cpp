@@ -13,10 +13,8 @@ namespace {
 constexpr std::int64_t kUnknown = INT64_MIN;
 
 bool IsTextColumn(int column, AttachmentDisplay attachments) {
-    using namespace ColumnKind;
-    constexpr int kColumns[] = {From, To, Subject, Folder, Memo, MessageId, FromAddress, ToAddress};
-    return std::ranges::count(kColumns, column) ||
-           (column == Attachments && attachments == AttachmentDisplay::Names);
+    return GetSorting(column) == SortedBy::Text ||
+           (column == ColumnKind::Attachments && attachments == AttachmentDisplay::Names);
 }
 
 int Sign(std::int64_t a, std::int64_t b) { return a < b ? -1 : a > b; }

@@ -33,10 +33,6 @@ constexpr int kRecordLevels = 5, kRecordSlots = 16, kSlotSize = 7, kLevelSize = 
 constexpr int kMinRecordColumns = 2, kMaxRecordColumns = 15;
 
 using namespace ColumnKind;
-constexpr int kByImportance[] = {Subject,  From,   Received,    Status,   To,          Created,   Attachments,
-                                 Flag,     Parked, Size,        Unread,   Total,       Folder,    Tags,
-                                 Priority, Memo,   ColourGroup, Modified, FromAddress, ToAddress, MessageId};
-
 void AppendInteger(std::string& record, int value) {
     for (int shift = 0; shift < 32; shift += 8) record += static_cast<char>(value >> shift);
 }
@@ -44,7 +40,7 @@ void AppendInteger(std::string& record, int value) {
 void FitIntoRecord(std::vector<ViewColumn>& columns) {
     while (std::ssize(columns) > kMaxRecordColumns)
         columns.erase(std::ranges::max_element(
-            columns, {}, [](const ViewColumn& each) { return std::ranges::find(kByImportance, each.kind); }));
+            columns, {}, [](const ViewColumn& each) { return FindColumnInfo(each.kind)->importance; }));
 }
 
 std::optional<TDataContainer> ReadRecord(std::string_view record) {
@@ -74,8 +70,8 @@ std::optional<TDataContainer> ReadRecord(std::string_view record) {
 }
 
 int DefaultLayoutWidth(int kind) {
-    constexpr int kWidths[] = {0, 26, 100, 100, 150, 80, 80, 24, 24, 70, 40, 40, 24, 150, 24, 40, 150, 150};
-    return kind >= 0 && kind < std::ssize(kWidths) ? kWidths[kind] : 0;
+    const ColumnInfo* info = FindColumnInfo(kind);
+    return info ? info->width : 0;
 }
 
 ViewLevel DefaultLevel(Threading threading) {

@@ -27,34 +27,6 @@ namespace mailer::msglist {
 
 namespace {
 
-constexpr struct ColumnInfo {
-    int kind;
-    TextId name;
-    int width = 100;
-} kColumns[] = {
-    {ColumnKind::Status, Text::MessageFlags, 28},
-    {ColumnKind::From, Text::FromHeaderCaption},
-    {ColumnKind::To, Text::ToHeaderCaption},
-    {ColumnKind::Subject, Text::SubjectHeaderCaption},
-    {ColumnKind::Created, Text::Created},
-    {ColumnKind::Received, Text::Received},
-    {ColumnKind::Parked, Text::Parking, 22},
-    {ColumnKind::Attachments, Text::Attachments, 22},
-    {ColumnKind::Size, Text::Size},
-    {ColumnKind::Total, Text::TotalMessages, 70},
-    {ColumnKind::Unread, Text::UnreadMessages, 70},
-    {ColumnKind::Priority, Text::Priority},
-    {ColumnKind::Folder, Text::Folder, 200},
-    {ColumnKind::Flag, Text::Flagging, 22},
-    {ColumnKind::ColourGroup, Text::ColourGroup},
-    {ColumnKind::Memo, Text::MemoColumn},
-    {ColumnKind::MessageId, Text::MessageID},
-    {ColumnKind::FromAddress, Text::FromEmail},
-    {ColumnKind::ToAddress, Text::ToEmail},
-    {ColumnKind::Modified, Text::ModifiedColumn},
-    {ColumnKind::Tags, Text::Tags},
-};
-
 constexpr TextId kThreadings[] = {NamedText::ModeThreadNone,      NamedText::ModeThreadReferences,
                                   NamedText::ModeThreadSubject,   NamedText::ModeThreadSender,
                                   NamedText::ModeThreadRecipient, NamedText::ModeThreadBoth};
@@ -181,12 +153,12 @@ void TViewModeSetup::LoadLevel() {
     sortBy_.clear();
     details_.clear();
     const auto add = [this](const ViewColumn& column, bool isShown) {
-        const auto* info = std::ranges::find(kColumns, column.kind, &ColumnInfo::kind);
-        if (info != std::end(kColumns) && details_.emplace(column.kind, column).second)
-            columns_.AddItem(Lng(info->name), NodeData(static_cast<std::uint64_t>(column.kind)), isShown);
+        const ColumnInfo* info = FindColumnInfo(column.kind);
+        if (info && info->caption && details_.emplace(column.kind, column).second)
+            columns_.AddItem(Lng(info->caption), NodeData(static_cast<std::uint64_t>(column.kind)), isShown);
     };
     for (const ViewColumn& column : level.columns) add(column, true);
-    for (const ColumnInfo& info : kColumns) add({info.kind, info.width}, false);
+    for (const ColumnInfo& info : kListColumns) add({info.kind, info.width}, false);
     UpdateSortChoices();
     sortBy_.setCurrentIndex(sortBy_.findData(std::abs(level.sortKeys.front())));
     descending_.setChecked(level.sortKeys.front() < 0);
