@@ -3,15 +3,17 @@
 #include <map>
 #include <memory>
 #include <typeindex>
+#include <typeinfo>
 
 namespace mailer {
 
 // Lets features find each other by type. Main thread only.
 //
 //     offer_ = services.interfaces.Provide<MessageEditors>(*this);             // in the provider
-//     if (auto* editors = services.interfaces.Find<MessageEditors>()) ...      // in a caller
+//     services.interfaces.Get<MailService>().Send(...)                         // in a caller
+//     if (auto* checkers = services.interfaces.Find<VirusChecks>()) ...        // if it may be missing
 //
-// A pointer from Find may be kept only by a feature that is listed after the provider in app/Features.cpp.
+// A reference or pointer may be kept only by a feature that is listed after the provider in app/Features.cpp.
 class Interfaces {
 public:
     // Keeps an implementation registered until it is destroyed.
@@ -31,7 +33,16 @@ public:
         return found == offers_.end() ? nullptr : static_cast<Interface*>(found->second.lock().get());
     }
 
+    // The same for an interface that cannot be missing. If it is, the program ends and names it.
+    template <class Interface>
+    Interface& Get() const {
+        if (Interface* found = Find<Interface>()) return *found;
+        EndWithout(typeid(Interface));
+    }
+
 private:
+    [[noreturn]] static void EndWithout(const std::type_info& interface);
+
     std::map<std::type_index, std::weak_ptr<void>> offers_;
 };
 
