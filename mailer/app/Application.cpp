@@ -220,7 +220,7 @@ Status Application::Start() { return steps_.Start(); }
 void Application::Stop() { steps_.Stop(); }
 
 void Application::Begin() {
-    auto& backups = *services_->interfaces.Find<backup::BackupFeature>();
+    auto& backups = services_->interfaces.Get<backup::BackupFeature>();
     if (store_->Accounts().All().empty()) backups.RestoreAtFirstStart();
     // A script may create the first account, so the wizard must not wait for an answer.
     const bool addsAccount = std::ranges::any_of(

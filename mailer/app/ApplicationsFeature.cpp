@@ -36,7 +36,7 @@ private:
 }
 
 ApplicationsFeature::ApplicationsFeature(Services& services)
-    : offer_(services.interfaces.Find<Preferences>()->AddSection(PreferencePage::Applications, [&services] {
+    : offer_(services.interfaces.Get<Preferences>().AddSection(PreferencePage::Applications, [&services] {
           return std::make_unique<ApplicationsPage>(services);
       })) {}
 

@@ -28,7 +28,7 @@ namespace mailer {
 namespace {
 
 constexpr QSize kSmallest(200, 150);
-constexpr int kWideScreen = 1024; // has room for the folders beside list and message
+constexpr int kWideScreen = 1024; // has space for the folders beside list and message
 constexpr int kWideWay = 2;
 constexpr int kMargin = 20; // of a first window to the edges of the screen
 constexpr QSize kLargestFirst(1480, 940);

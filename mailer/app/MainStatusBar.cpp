@@ -26,7 +26,7 @@ QToolButton* MakeButton(const char* name, const QString& hint) {
     button->setIconSize({16, 16});
     button->setToolButtonStyle(Qt::ToolButtonTextBesideIcon);
     button->setToolTip(hint);
-    button->hide(); // while it has nothing to say
+    button->hide(); // while it is empty
     return button;
 }
 
@@ -104,7 +104,7 @@ void MainStatusBar::ShowText() {
     const bool isProblem = !problem_.isEmpty() && progress_->isHidden();
     const QString& text = isProblem ? problem_ : activity_;
     log_->setIcon(isProblem ? Glyph("logError") : icon_);
-    // Servers have their say in it, so no mark-up counts.
+    // It can contain text from servers, so it is shown as plain text.
     log_->setToolTip(
         text.isEmpty() ? text
                        : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()));

@@ -65,8 +65,8 @@ int Extent(const QSize& size, Qt::Orientation along) {
     return along == Qt::Horizontal ? size.width() : size.height();
 }
 
-// Two sizes that fill `total`: `kept` keeps its own if it leaves the other one room, otherwise both are
-// scaled.
+// Two sizes that fill `total`: `kept` keeps its own if that leaves space for the other one, otherwise both
+// are scaled.
 std::array<int, 2> Fit(std::array<int, 2> sizes, int total, std::optional<int> kept) {
     if (kept && sizes[*kept] > total * 3 / 4) kept.reset();
     const int sum = std::max(1, sizes[0] + sizes[1]);

@@ -8,7 +8,7 @@
 namespace mailer {
 
 // Shows the engine's questions, but hands plain messages to `report` first. A script would wait for ever for
-// the OK of a box that nobody sees.
+// the OK of a box that is not seen.
 class UnattendedPrompts final : public UserPrompts {
 public:
     // `report` is called by the main thread. It returns false if the message should be shown.

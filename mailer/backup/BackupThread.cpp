@@ -313,7 +313,7 @@ Status TBackupThread::WriteFolder(const TUser& account, Folder& folder) {
     std::int32_t expected = isCounted ? folder.handle->GetCounts().total : 0;
     FolderBase source = folder.handle->OpenBase();
     auto counters = source->GetCounters();
-    // The counts are behind while messages are being moved away.
+    // The counts are outdated while messages are being moved away.
     if (counters && expected > counters->live) {
         const FolderTurn turn({folder.handle->FolderNumber()});
         if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();

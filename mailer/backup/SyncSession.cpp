@@ -164,7 +164,7 @@ bool SyncSession::ReadPartner() {
     if (step > SyncStep::Step3Done ||
         (step != SyncStep::None && !choices.FromBytes(bytes.substr(kHeaderSize))))
         return true;
-    // A partner that was killed leaves its signal behind.
+    // A partner that was killed leaves its signal file.
     readsOfStep_ = step == partnerSignal_.step ? readsOfStep_ + 1 : 0;
     if (readsOfStep_ > kMaxWaits) return false;
     partnerSignal_.step = step;

@@ -10,7 +10,7 @@ namespace mailer {
 
 namespace {
 
-// A value that a plain line would not keep as it is stands in quotes, with its line ends, quotes and
+// A value that a plain line would change is written in quotes, with its line ends, quotes and
 // backslashes escaped.
 std::string Quote(const std::string& value) {
     const bool plain =

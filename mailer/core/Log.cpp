@@ -23,7 +23,7 @@ namespace mailer {
 
 namespace {
 
-// An old log makes room for a new one, so that a fault that repeats can't fill the disk.
+// A full log is replaced, so that a repeated fault can't fill the disk.
 constexpr std::uint64_t kMaxLogSize = 8 << 20;
 
 struct Log {
@@ -103,7 +103,7 @@ void LogError(std::string_view source, std::string_view location, const std::exc
             if (c == '\n' || c == '\r') c = ' ';
         AppendLine(LinePrefix() + text + "\n");
     } catch (const std::exception&) {
-        // Nothing is left to say it with.
+        // The failure cannot be reported either.
     }
 }
 

@@ -128,12 +128,12 @@ TEST(StoredObjects, DamageCostsOnlyTheObjectThatItTouches) {
     load({"one", "three"}, 0); // it is whole again
     damage("one");
     load({"three"}, 1);
-    // What was lost first still stands in its own copy.
+    // The version that was lost first is still in its own copy.
     EXPECT_NE(files.Read(folder / "a.cdb.damaged")->find("t?o"), std::string::npos);
     EXPECT_NE(files.Read(folder / "a.cdb.damaged-2")->find("o?e"), std::string::npos);
 }
 
-// A disk without room for another file.
+// A disk without space for another file.
 class FullDisk final : public StoredFiles {
 public:
     bool Enciphered() const override { return false; }
@@ -172,7 +172,7 @@ TEST(StoredObjects, AFullDiskHidesNothingAndForgetsNothing) {
         EXPECT_EQ(items.Names(), (Names{"one", "two", "three"}));
     }
 
-    // The previous file can't take the place of one that was put aside, until there is room again.
+    // The previous file can't take the place of one that was put aside, until there is space again.
     ASSERT_TRUE(files.Replace(folder / "b.cdb", whole));
     ASSERT_TRUE(files.Replace(folder / "b.cdb", std::string(500, 'x')));
     EXPECT_FALSE(Items(full, folder / "b.cdb").Load());

@@ -56,7 +56,7 @@ TDCStorageAbstract::TDCStorageAbstract(StoredFiles& files, std::filesystem::path
     : files_(files), path_(std::move(path)) {}
 TDCStorageAbstract::~TDCStorageAbstract() = default;
 
-// Gives the position behind the last record that makes sense. Damage before that hides only the records that
+// Returns the position after the last valid record. Damage before that hides only the records that
 // it touches.
 std::uint64_t TDCStorageAbstract::Replay(std::string_view bytes, bool& damaged) {
     std::size_t at = kHeader, end = at;
@@ -104,7 +104,7 @@ bool TDCStorageAbstract::KeepDamaged() const {
         kept = path_.string() + ".damaged-" + std::to_string(i);
     if (!std::filesystem::copy_file(path_, kept, error)) {
         LogError("DCStorage", kept.filename().string() + ": " + error.message());
-        std::filesystem::remove(kept, error); // the half of it that found room
+        std::filesystem::remove(kept, error); // the incomplete copy
         return false;
     }
     TellUser(FormatText(NamedText::FilePartlyRead, path_.filename().string(), kept.string()));
@@ -134,7 +134,7 @@ Status TDCStorageAbstract::Load() {
         bool damaged = false;
         end_ = bytes->size() < kHeader ? 0 : Replay(*bytes, damaged);
         // Without a copy of what can't be read now, the file stays as it is. It is read all the same when it
-        // can't be written anew: the next record goes to end_.
+        // can't be rewritten: the next record goes to end_.
         if (damaged ? KeepDamaged() : end_ < bytes->size()) // or the torn end of the last write
             if (auto rewritten = Rewrite(); !rewritten) LogError("DCStorage", rewritten.error().text);
         for (const auto& [id, object] : objects_) loaded.push_back(object.get());
@@ -163,7 +163,7 @@ Status TDCStorageAbstract::Append(std::string_view records) {
         end_ += records.size();
         return {};
     }
-    // A half-written record must not stand before the next one.
+    // A half-written record must not precede the next one.
     if (!file_->Resize(end_)) file_.reset();
     return written;
 }

@@ -235,7 +235,7 @@ Result<std::size_t> EncipheredFile::ReadAt(std::uint64_t offset, char* data, std
         const auto got = file_->ReadAt(kHeaderSize + unit * kUnit, target, cells);
         if (!got) return got.error();
         if (*got < cells) {
-            // Somebody else has cut the file since it was last looked at.
+            // Another process has shortened the file since it was last checked.
             const auto now = Size();
             if (now && *now < *length) return ReadAt(offset, data, size);
         }
@@ -261,7 +261,7 @@ Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, 
         return file_->WriteAt(kHeaderSize + first, {enciphered.get(), bytes.size()});
     }
 
-    // The cells as they will be, behind room for those of the first unit that stay as they are.
+    // The new cells, after space for those cells of the first unit that do not change.
     std::string buffer(skip + static_cast<std::size_t>(last - first), '\0');
     const auto keep = [&](std::uint64_t cell) -> Status {
         if (cell >= oldSize) return {};
@@ -278,7 +278,7 @@ Status EncipheredFile::WriteRange(std::uint64_t offset, std::string_view bytes, 
         return Error(GetLng(NamedText::EncipheringFailed));
 
     if (end <= oldSize) return file_->WriteAt(kHeaderSize + first, std::string_view(buffer).substr(skip));
-    buffer.append(static_cast<std::size_t>(end % kCell), '\0'); // says how much of the last cell counts
+    buffer.append(static_cast<std::size_t>(end % kCell), '\0'); // encodes how much of the last cell is used
     if (auto written = file_->WriteAt(kHeaderSize + first, std::string_view(buffer).substr(skip)); !written)
         return written;
     return SizeOnDisk(end) < SizeOnDisk(oldSize) ? file_->Resize(SizeOnDisk(end)) : Status();

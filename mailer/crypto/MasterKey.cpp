@@ -158,7 +158,7 @@ Status PasswordToken::Store(const MasterKey& key, std::string_view password, Cos
     token.wrapped = Encipher(*wrapper, key.bytes_);
     Wipe(*wrapper);
     const std::string bytes = ToBytes(token);
-    // One after the other: at any moment a whole copy is there. None of an old password stays behind.
+    // One after the other: at any moment a whole copy is there. No copy with an old password remains.
     for (const auto& path : {second_, first_})
         if (auto stored = PlainFiles().Replace(path, bytes, platform::Previous::Drop); !stored) return stored;
     return {};

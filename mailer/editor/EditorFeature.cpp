@@ -33,9 +33,9 @@ constexpr std::chrono::seconds kDeleteRetry{1};
 EditorFeature::EditorFeature(Services& services)
     : services_(services),
       sending_(std::make_unique<SendWatcher>(services)),
-      drafts_{services.store, services.actions, services.interfaces.Find<templates::TemplateHelp>()->maker,
+      drafts_{services.store, services.actions, services.interfaces.Get<templates::TemplateHelp>().maker,
               hooks_, std::bind_front(&SendWatcher::Send, sending_.get())},
-      context_{services, *services.interfaces.Find<templates::TemplateHelp>(), drafts_},
+      context_{services, services.interfaces.Get<templates::TemplateHelp>(), drafts_},
       responder_(std::make_unique<Responder>(*this)),
       commands_(services, *responder_, services.selection, services.window.ListCommands()),
       offers_{services.interfaces.Provide(*this), services.interfaces.Provide(hooks_),

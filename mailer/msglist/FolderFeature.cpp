@@ -136,8 +136,8 @@ FolderFeature::~FolderFeature() {
 void FolderFeature::Begin() {
     if (!MayManageFolders()) return SetNewFolderDialog({});
     SetNewFolderDialog([this](QWidget* owner, TMailFolder& place) {
-        return services_.interfaces.Find<FolderWindows>()->CreateFolder(owner, ParentForNew(place),
-                                                                        FolderWindows::FolderKind::Ordinary);
+        return services_.interfaces.Get<FolderWindows>().CreateFolder(owner, ParentForNew(place),
+                                                                      FolderWindows::FolderKind::Ordinary);
     });
 }
 

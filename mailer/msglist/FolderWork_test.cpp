@@ -12,7 +12,7 @@
 namespace mailer {
 namespace {
 
-// Somebody who says yes to everything, and remembers what was asked.
+// Answers yes to every question, and remembers it.
 class Yes final : public UserPrompts {
 public:
     Answer Ask(const Prompt& prompt, bool&) override {

@@ -29,7 +29,7 @@ public:
         begin_ += std::min(count, end_ - begin_);
         if (begin_ == end_) begin_ = end_ = 0;
     }
-    // Room for at least a block, behind the bytes.
+    // Space for at least one block after the bytes.
     std::pair<char*, std::size_t> Room() {
         if (data_.size() - end_ < kBlock / 2 && begin_ > 0) {
             std::memmove(data_.data(), data_.data() + begin_, end_ - begin_);
@@ -191,7 +191,7 @@ Result<bool> Connection::Impl::Fill() {
     return false;
 }
 
-// While the server does not take what is sent, what it says is taken in: it may be waiting for just that.
+// If the server stops reading, its own output is read meanwhile, because it may be waiting for that.
 Status Connection::Impl::Flush() {
     if (!failure) return failure;
     while (outputSent < output.size()) {
@@ -246,7 +246,7 @@ std::string Connection::Impl::MakeLocalName() {
     address.length = sizeof address.bytes;
     if (::getsockname(socket.Get(), reinterpret_cast<sockaddr*>(&address.bytes), &address.length) != 0)
         return "localhost";
-    // A name server that says nothing must not hold up the mail.
+    // A name server that does not answer must not delay the mail.
     const std::string name = NameOfAddress(address, waiter, std::min(options.silence, milliseconds(2000)));
     if (IsHostName(name)) return name;
     std::string text = address.ToText();

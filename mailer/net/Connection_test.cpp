@@ -117,7 +117,7 @@ TEST(Connection, WaitsForAServerThatSpeaksUnasked) {
     EXPECT_EQ(LineFrom(connection), "* 1 EXISTS");
 }
 
-// Both sides send more than the system holds for them: whoever only sends waits for ever.
+// Both sides send more than the system holds for them: a side that only sends waits for ever.
 TEST(Connection, ListensWhileItSends) {
     const std::string some(800'000, 'x'), more(4'000'000, 'y');
     ScriptedServer server("S- " + some + "\nC- " + std::to_string(more.size()) + "\nS: done\nSILENCE");
@@ -286,7 +286,7 @@ TEST(Connect, GoesOnToTheNextAddress) {
     ScriptedServer server({"SILENCE", "SILENCE", "SILENCE"});
     Waiter waiter;
     const auto at = [&](std::uint16_t port) { return Resolve("127.0.0.1", port, waiter, 1s)->front(); };
-    // Nobody accepts there and its queue is full, so that a further connection hears nothing at all.
+    // Connections are not accepted and the queue is full, so another one gets no answer at all.
     const platform::FileDescriptor silent(::socket(AF_INET, SOCK_STREAM, 0));
     Address mute = at(0);
     ASSERT_EQ(::bind(silent.Get(), mute.Get(), mute.length), 0);

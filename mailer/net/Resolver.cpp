@@ -29,14 +29,14 @@ void LogLookup(const std::string& text) {
     if (logLookups) LogError("ip_resolver", text);
 }
 
-// Runs the lookup on a thread that nobody joins; what it shares with the waiting one is freed by the last of
+// Runs the lookup on a detached thread; what it shares with the waiting one is freed by the last of
 // the two.
 template <class Answer>
 Result<Answer> RunLookup(std::function<Answer()> lookup, Waiter& waiter, milliseconds limit) {
     struct State {
         State() : done(::eventfd(0, EFD_CLOEXEC)) {}
         ~State() { ::close(done); }
-        const int done; // readable once the answer stands
+        const int done; // readable once the answer is complete
         Answer answer;
     };
     const auto state = std::make_shared<State>();

@@ -396,7 +396,7 @@ std::vector<Signature> Gpg::SignaturesOf(const Result<GpgReport>& report) {
             signature.check = Verdict::Unchecked;
             continue;
         }
-        // The user id that gpg has named may be one that nobody has certified.
+        // The user id that gpg has named may not be certified.
         const auto certified = std::ranges::find(key->userIds, true, &UserId::isCertified);
         if (certified != key->userIds.end()) signature.signer = certified->text;
         for (const UserId& id : key->userIds) {

@@ -127,7 +127,7 @@ void PgpDecoder::ScanText(TMsgContent& content, TAttach& part, std::size_t& budg
         } else {
             std::optional<std::string> covered;
             object = SecurityObject::Signed(Method::OpenPgp, gpg_->VerifyClearSigned(block.text, covered));
-            // The armour has room for unsigned text, so only what gpg has checked is shown.
+            // The armour can contain unsigned text, so only what gpg has checked is shown.
             isAll = isAll && covered && part.contentType == "text/plain";
             if (isAll) part.body = BodyOfBytes(*covered);
             for (const ArmourBlock& inner : covered ? FindArmourBlocks(*covered) : std::vector<ArmourBlock>())

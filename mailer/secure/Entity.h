@@ -30,7 +30,7 @@ struct PlainMessage {
     BodyRef entity;                   // The content fields and the body, with CR LF line ends.
     std::vector<std::string> senders; // The most suitable address for signing comes first.
     std::vector<Recipient> recipients;
-    bool isAutomatic = false; // Nobody is there to accept a doubtful key.
+    bool isAutomatic = false; // The user cannot be asked to accept a doubtful key.
 };
 
 // Writes the Content-Type field and the body of a multipart with these two parts. `type` has all parameters

@@ -243,7 +243,7 @@ void TAccountWizard::BuildFrame() {
     resize(620, 460);
 }
 
-// Texts that wrap may need more room than the page had before.
+// Texts that wrap may need more space than the page had before.
 bool TAccountWizard::event(QEvent* event) {
     const bool done = QDialog::event(event);
     if (event->type() == QEvent::LayoutRequest || event->type() == QEvent::Show)

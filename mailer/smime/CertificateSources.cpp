@@ -234,7 +234,7 @@ Certificates CertificateSources::RootAuthorities() { return CertificatesIn(BookK
 Certificates CertificateSources::Roots() {
     Certificates roots = RootAuthorities();
     const std::vector<Ref<const TUser>> accounts = AccountsFrom(nullptr);
-    // A restored backup may bring a certificate that names somebody else, so that forged mail looks signed.
+    // A restored backup may contain a certificate in another person's name, so that forged mail looks signed.
     const auto isOwn = [&](const std::string& address) {
         return std::ranges::any_of(accounts, [&](const Ref<const TUser>& account) {
             return EqualNoCase(account->Get(AccountProperty::FromAddress), address);

@@ -71,7 +71,7 @@ struct TemplateState {
     int editorKind = 0;
     std::string event, pageNumber, totalPages, memo, trackingNumber;
     HintOptions hint;
-    // The first error that stands in the result instead of a text, such as a missing file.
+    // The first error that the result contains instead of a text, such as a missing file.
     std::string problem;
 
     std::map<std::string, TemplateText, LessNoCase> variables;

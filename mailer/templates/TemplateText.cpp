@@ -59,7 +59,7 @@ std::string TemplateText::ToHtml() const {
         }
         const std::vector<std::string_view> lines = SplitLines(text);
         for (std::size_t i = 0; i < lines.size(); ++i) {
-            // The macro may stand in an attribute value between apostrophes.
+            // The macro may be in an attribute value between apostrophes.
             result += ReplaceAll(html::HtmlEscape(lines[i], i > 0), "'", "&#39;");
             if (i + 1 < lines.size() || text.ends_with('\n') || text.ends_with('\r')) result += "<br>";
         }

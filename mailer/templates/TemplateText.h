@@ -59,7 +59,7 @@ private:
     std::vector<Span> spans_;
 };
 
-// Returns text that can stand in a path as one name or a part of one: it has no separator, wildcard or
+// Returns text that can be used in a path as one name or a part of one: it has no separator, wildcard or
 // control character, and does not start with a full stop.
 std::string SafePathElement(std::string_view text);
 

@@ -105,7 +105,7 @@ void THotKeyList::Begin() {
         QWidget* active = QApplication::activeWindow();
         active && active->objectName() == QLatin1String("AddrWindow") ? void(active->close()) : show();
     });
-    SetHandler(MainWindow, [this] { services_.interfaces.Find<TrayFeature>()->ToggleWindow(); });
+    SetHandler(MainWindow, [this] { services_.interfaces.Get<TrayFeature>().ToggleWindow(); });
     settingsWatcher_ = services_.settingsChanged.Watch([this] { FollowSettings(); });
     if (connection_) qApp->installNativeEventFilter(this);
 }

@@ -186,7 +186,7 @@ void CreateWelcomeMessage(Services& services, TUser& account) {
     maker.SetHeader("Reply-To", "");
     maker.SetHeader("To", SenderOf(account));
     // A language file may use macros there.
-    const auto& help = *services.interfaces.Find<templates::TemplateHelp>();
+    const auto& help = services.interfaces.Get<templates::TemplateHelp>();
     maker.SetHeader("Subject", templates::ExpandDefaultText("dlWelcomeMessageSubject", help));
     maker.Add(
         std::make_unique<TMsgMakerTextPart>(templates::ExpandDefaultText("dlWelcomeMessageBody", help)));

@@ -93,7 +93,7 @@ Status SingleInstance::Listen(std::function<void(std::vector<std::string>)> rece
     if (!MakeAddress(socketFile_, address))
         return Error("There is no private place for the socket of the command line");
     listener_ = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0);
-    ::unlink(socketFile_.c_str()); // left by a program that was ended by force; the lock is ours
+    ::unlink(socketFile_.c_str()); // left by a program that was killed; this one holds the lock
     if (listener_ < 0 ||
         ::bind(listener_, reinterpret_cast<const sockaddr*>(&address), sizeof address) != 0 ||
         ::listen(listener_, 16) != 0 || ::pipe2(wake_, O_CLOEXEC) != 0) {

@@ -50,7 +50,7 @@ Status RunCardFileSwitch(Services& services, CommandLine& line, const SwitchItem
         command.done = [completion](const Status& outcome) { completion->Set(outcome); };
         line.Continue([completion](std::stop_token stop) { return completion->Wait(std::move(stop)); });
     }
-    services.interfaces.Find<cardfile::FormSubmissions>()->QueueCardFileSubmission(std::move(command));
+    services.interfaces.Get<cardfile::FormSubmissions>().QueueCardFileSubmission(std::move(command));
     return {};
 }
 

@@ -73,7 +73,7 @@ Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& i
     if (const Status unlocked = UnlockWithItems(*account, items); !unlocked) return unlocked;
 
     const auto maker =
-        std::make_shared<TCmdLineMailMaker>(*services.interfaces.Find<templates::TemplateHelp>());
+        std::make_shared<TCmdLineMailMaker>(services.interfaces.Get<templates::TemplateHelp>());
     maker->account = account;
     // A folder of the same name in another account must not supply the sender.
     const TMailFolder* folder = target.folder;

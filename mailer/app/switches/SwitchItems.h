@@ -54,7 +54,7 @@ struct SwitchTarget {
     TMailFolder* folder = nullptr;
 };
 SwitchTarget FindTarget(MailStore& store, const SwitchItems& items);
-// Returns the sentences that say which of USER and FOLDER name nothing.
+// Returns the sentences that name the values of USER and FOLDER that were not found.
 std::vector<std::string> DescribeMissingTarget(const SwitchItems& items, const SwitchTarget& target);
 
 // Unlocks the account with the item PASSWORD or PWDFILE, if it is locked.

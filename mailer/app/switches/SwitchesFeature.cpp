@@ -90,7 +90,7 @@ Status RefilterFolder(Services& services, CommandLine&, const SwitchItems& items
     sets.read &= !items.Has({"NOREAD", "NORD"});
     sets.replied &= !items.Has({"NOREPLIED", "NORP"});
     if (hasAny())
-        services.interfaces.Find<FolderWindows>()->Refilter(&services.window.Widget(), {*folder}, sets);
+        services.interfaces.Get<FolderWindows>().Refilter(&services.window.Widget(), {*folder}, sets);
     return {};
 }
 
@@ -130,7 +130,7 @@ constexpr Switch kSwitches[] = {
 }
 
 bool SwitchesFeature::RunSwitch(std::string_view text) {
-    CommandLine& line = *services_.interfaces.Find<CommandLine>();
+    CommandLine& line = services_.interfaces.Get<CommandLine>();
     for (const Switch& each : kSwitches) {
         if (!StartsWithNoCase(text, each.name)) continue;
         const Status done = each.run(services_, line, text.substr(each.textStart.value_or(each.name.size())));

@@ -114,12 +114,12 @@ std::vector<Ref<TUser>> TBackupCentre::CheckedAccounts() const {
 
 JobContext TBackupCentre::MakeContext() {
     const Interfaces& interfaces = services_.interfaces;
-    std::vector<BackupSource> sources = interfaces.Find<BackupSources>()->All();
+    std::vector<BackupSource> sources = interfaces.Get<BackupSources>().All();
     std::ranges::move(StandardSources(services_.store, services_.workplace, services_.config, services_.tags,
-                                      *interfaces.Find<addrbook::TMailHistory>()),
+                                      interfaces.Get<addrbook::TMailHistory>()),
                       std::back_inserter(sources));
-    return {services_.store, *interfaces.Find<addrbook::AddressBooks>(), services_.prompts,
-            std::move(sources), [this](const std::string& text) { return AskMasterPassword(this, text); }};
+    return {services_.store, interfaces.Get<addrbook::AddressBooks>(), services_.prompts, std::move(sources),
+            [this](const std::string& text) { return AskMasterPassword(this, text); }};
 }
 
 void TBackupCentre::accept() {

@@ -54,7 +54,7 @@ fs::path FindInstallArchive(const fs::path& dataFolder) {
     return {};
 }
 
-// Returns what the user has to know about a job that nobody watched.
+// Returns what the user has to know about an unattended job.
 Status StatusOf(const JobResult& result, TextId failed, TextId withErrors) {
     if (result.error && result.error->kind == ErrorKind::Cancelled) return {};
     if (result.error) return Error(result.error->kind, GetLng(failed) + "\n\n" + result.error->text);
@@ -127,7 +127,7 @@ void BackupFeature::Begin() {
     if (const AutoBackupSettings present = AutoBackupSettings::Load(services_);
         present.enabled && present.hasEvent)
         return;
-    // It is not modal, so that it cannot hold up a start that nobody watches.
+    // It is not modal, so that it cannot delay an unattended start.
     query_ = CreateAutoBackupQuery(services_, &services_.window.Widget());
     query_->setModal(false);
     query_->show();
@@ -136,7 +136,7 @@ void BackupFeature::Begin() {
 bool BackupFeature::RunSwitch(std::string_view line) {
     if (!StartsWithNoCase(line, kRestoreSwitch)) return false;
     if (std::exchange(hasRestoredAtStart_, false)) return true;
-    auto& commandLine = *services_.interfaces.Find<CommandLine>();
+    auto& commandLine = services_.interfaces.Get<CommandLine>();
     const Status restored = RestoreAfterQuestion(commandLine.ResolvePath(line.substr(kRestoreSwitch.size())));
     if (!restored) commandLine.Fail(restored.error());
     return true;

@@ -55,7 +55,7 @@ constexpr std::pair<std::uint32_t, unsigned> kContents[] = {{Key::HasAccounts, O
 }
 
 std::vector<addrbook::BookPtr> OfferedBooks(Services& services) {
-    auto books = services.interfaces.Find<addrbook::AddressBooks>()->Books();
+    auto books = services.interfaces.Get<addrbook::AddressBooks>().Books();
     std::ranges::stable_sort(books, {},
                              [](const addrbook::BookPtr& book) { return book->Contents()->properties.kind; });
     return books;

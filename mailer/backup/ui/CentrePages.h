@@ -23,7 +23,7 @@ namespace mailer::backup {
 // Returns the books in the order in which they are offered: those of certificate authorities come last.
 std::vector<addrbook::BookPtr> OfferedBooks(Services& services);
 
-// The check boxes that say what a job includes.
+// The check boxes for what a job includes.
 class OptionBoxes final : public QWidget {
 public:
     enum class Use { Backup, Restore, Sync };

@@ -98,7 +98,7 @@ public:
 
     // Returns the card file's message, or shows why there is none.
     std::optional<std::string> Render(const TCardFile& card) {
-        const MakerHelp& engines = services_.interfaces.Find<templates::TemplateHelp>()->maker;
+        const MakerHelp& engines = services_.interfaces.Get<templates::TemplateHelp>().maker;
         std::optional<std::string> text;
         const Status done = RunWithProgress(this, NamedText::CfSaving, [&](const WorkControl& work) {
             const Result<std::string> rendered = account_ ? card.RenderText(*account_, engines, work.stop)

@@ -67,7 +67,7 @@ public:
                       Submission& submission)
         : OkCancelDialog(owner, "CardFileSubmiter", Lng(NamedText::CfSubmitCaption)),
           services_(services),
-          help_(*services.interfaces.Find<templates::TemplateHelp>()),
+          help_(services.interfaces.Get<templates::TemplateHelp>()),
           card_(loaded.card),
           submission_(submission) {
         Content().addLayout(MakeTopPanel());
@@ -378,7 +378,7 @@ Status ShowCardFileSubmitter(Services& services, QWidget* owner, const TSubmitCa
     const Result<LoadedCardFile> loaded =
         OpenCardFile(services, owner, link.Get(LinkProperty::Text), account);
     if (!loaded) return loaded.error();
-    Submission submission(loaded->card, *services.interfaces.Find<templates::TemplateHelp>(), account);
+    Submission submission(loaded->card, services.interfaces.Get<templates::TemplateHelp>(), account);
     if (!command.dataFile.empty())
         if (Status read = submission.LoadDataFile(command.dataFile); !read) return read;
     if (std::error_code ignored; command.deletesDataFile) std::filesystem::remove(command.dataFile, ignored);

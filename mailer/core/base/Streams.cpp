@@ -134,7 +134,7 @@ bool TTextReader::ReadLine(std::string& line) {
         }
         searched = open ? end : rest.size();
         if (Fill()) continue;
-        if (open) continue; // the end is known now, so the CR is taken as it stands
+        if (open) continue; // the end is known now, so the CR is taken literally
         if (buffer_.size() == at_ || !status_) return false;
         line = std::string_view(buffer_).substr(at_);
         position_ += line.size();

@@ -154,7 +154,7 @@ Status SyncFolder(const fs::path& folder) {
     const int result = ::fsync(handle);
     const int reason = errno;
     ::close(handle);
-    // Some file systems keep no folders to sync; they say EINVAL.
+    // Some file systems cannot sync a directory and return EINVAL.
     if (result != 0 && reason != EINVAL)
         return SystemError(FormatText(NamedText::SystemCannotSyncFolder, folder.string()), reason);
     return {};

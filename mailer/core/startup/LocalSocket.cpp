@@ -18,7 +18,7 @@ namespace {
 
 constexpr timeval kSocketPatience{5, 0};
 
-// A folder for sockets that belongs to this user alone; empty when somebody else got there first.
+// A folder for sockets that belongs to this user alone; empty if another user has created it first.
 fs::path SocketFolder() {
     const char* runtime = std::getenv("XDG_RUNTIME_DIR");
     const fs::path folder = runtime && *runtime ? fs::path(runtime) / "velora"

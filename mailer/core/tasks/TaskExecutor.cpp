@@ -6,7 +6,7 @@ namespace mailer {
 
 namespace {
 
-// Passes everything on, and says stop also when the run was cancelled.
+// Passes everything on, and also requests a stop when the run was cancelled.
 class RunUpdater final : public TTaskUpdater {
 public:
     RunUpdater(Ref<TTaskUpdater> target, std::stop_token stop)
@@ -42,8 +42,8 @@ std::shared_ptr<TaskRun> TaskExecutor::Execute(Tasks tasks, Ref<TTaskUpdater> up
                                                std::function<void()> done) {
     auto run = std::make_shared<TaskRun>();
     const auto finish = [this, done = std::move(done)](const std::shared_ptr<TaskRun>& ended) {
-        // Posted first, so that whoever waited for the end finds the call in the queue; it waits for the
-        // mark.
+        // Posted first, so that a caller that waited for the end finds the call in the queue; it waits for
+        // the mark.
         if (done)
             mainQueue_.Post([ended, done] {
                 ended->Wait();

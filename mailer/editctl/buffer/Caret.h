@@ -33,7 +33,7 @@ public:
     TMETextCaret(const TStdTextProcessor& text, IEditTextDisplayProcessor& display, CaretListener& listener)
         : TEditTextNotificator(text), display_(display), listener_(listener) {}
 
-    // Whether the caret may stand beyond the end of a line, and below the last line.
+    // Whether the caret may be beyond the end of a line, and below the last line.
     void SetVirtualSpace(bool on);
     void SetVirtualLines(bool on);
     bool HasVirtualSpace() const { return virtualSpace_; }
@@ -42,7 +42,7 @@ public:
     void SetMultipleSelections(bool on) { multiple_ = on; }
 
     TextPos Position() const { return position_; }
-    // Returns the nearest position at which the caret may stand.
+    // Returns the nearest position at which the caret may be.
     TextPos Allowed(TextPos position) const;
     void SetPosition(TextPos position) { MoveTo(position, MoveMode::Keep); }
     void MoveTo(TextPos position, MoveMode mode);

@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-// Questions about one line of UTF-16 text. A column may lie beyond the end of the line.
+// Queries about one line of UTF-16 text. A column may be beyond the end of the line.
 namespace mailer::editctl {
 
 // Return the neighbouring column, stepping over one whole visible character (an emoji sequence, a letter with

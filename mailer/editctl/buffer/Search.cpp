@@ -145,7 +145,7 @@ bool TextSearch::GoTo(FindStep step, bool includeCaret) {
     const std::optional<std::size_t> shown = std::exchange(current_, std::nullopt);
     highlightsChanged_();
     if (matches_.empty()) return false;
-    // The caret cannot stand inside a visible character, but a match may start there.
+    // The caret cannot be inside a visible character, but a match may start there.
     TextPos from = caret_.Position();
     if (!includeCaret && shown && caret_.Allowed(matches_[*shown].start) == from)
         from = matches_[*shown].start;

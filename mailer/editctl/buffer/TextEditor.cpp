@@ -321,7 +321,7 @@ void TextEditor::CaretMoved() {
     host_.CaretMoved();
 }
 
-// Trimming becomes part of the step that edited the line, so undoing that step finds the text it left behind.
+// Trimming becomes part of the step that edited the line, so undoing that step finds the text as it left it.
 void TextEditor::TrimLineLeft() {
     const int line = *std::exchange(editedLine_, std::nullopt);
     if (readOnly_ || !caret_.HasVirtualSpace() || options_.Has(EditOption::KeepTrailingSpaces)) return;

@@ -74,7 +74,7 @@ public:
     void ReplaceText(TextSpan span, std::u16string_view text);
 
     // These use the query of Search(), and return whether it has a match. ReplaceAll asks about the matches
-    // that lie against the direction, and reports how many it replaced.
+    // that are against the direction, and reports how many it replaced.
     Result<bool> ReplaceMatchAtCaret(std::u16string_view replacement, bool backwards);
     Result<bool> ReplaceAll(std::u16string_view replacement, int direction);
 

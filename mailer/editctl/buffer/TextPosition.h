@@ -6,7 +6,7 @@
 
 namespace mailer::editctl {
 
-// A place in the text. Both numbers count from 0, columns in UTF-16 units. A position may lie beyond the end
+// A place in the text. Both numbers count from 0, columns in UTF-16 units. A position may be beyond the end
 // of its line (virtual space) or below the last line (a virtual line).
 struct TextPos {
     int line = 0;

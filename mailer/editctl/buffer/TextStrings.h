@@ -70,7 +70,7 @@ public:
         return Exists(line) ? lines_[line].text : std::u16string_view();
     }
 
-    // Replaces a span that lies inside the text. `text` must be normalised and must not refer to these lines.
+    // Replaces a span inside the text. `text` must be normalised and must not refer to these lines.
     TextChange Replace(TextSpan span, std::u16string_view text);
 
     // Also answers for virtual lines.

@@ -1,4 +1,4 @@
-// The commands behind single keys: typing, Tab, Enter and the ways to delete.
+// The commands of single keys: typing, Tab, Enter and the ways to delete.
 
 #include <ranges>
 

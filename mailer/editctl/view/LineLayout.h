@@ -17,7 +17,7 @@ struct LayoutRules {
 // One line of text, shaped for the screen. Coordinates are relative to its top left corner.
 //
 // A very long line is cut into segments, which are shaped only when they are looked at and have an estimated
-// size until then. They stand side by side, or below each other when the line is wrapped.
+// size until then. They are side by side, or below each other if the line is wrapped.
 class LineLayout {
 public:
     struct Highlight {

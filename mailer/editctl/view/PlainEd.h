@@ -55,7 +55,7 @@ public:
     // switch its detections before setting the text.
     TWEmailTextStrings& UseEmailText();
     void SetStyleProvider(std::shared_ptr<const TStdStyleProvider> provider);
-    // Asks the provider again, after the settings behind it have changed.
+    // Asks the provider again, after its settings have changed.
     void ResetStyles();
     // Breaks long lines at the width of the window. This is for reading: it also makes the control read-only.
     void SetWordWrap(bool on);
@@ -135,7 +135,7 @@ signals:
     void SelectionChanged();
     void SelectionTypeChanged();
     void OverwriteModeChanged();
-    // The link is outside text, as it stands in the line; it may lack a scheme.
+    // The link is outside text, exactly as in the line; it may lack a scheme.
     void LinkClicked(const QString& link);
     // Shift+Tab, or Tab in a read-only control. While nothing is connected, these keys move the focus.
     void TabPressed(bool rightShift);

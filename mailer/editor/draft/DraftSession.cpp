@@ -168,7 +168,7 @@ void DraftSession::SendingEnded(SendFailure failure) {
         isQueued_ = false;
         return Enter(State::Sent);
     }
-    // The memo says why the message was parked, and who has received it.
+    // The memo contains why the message was parked, and who has received it.
     isQueued_ = !message->record.Is(MessageFlag::Parked);
     const std::string memo(message->Get(MessageField::Memo));
     // Without a failure of its own, it was delivered but could not be moved.

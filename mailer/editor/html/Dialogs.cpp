@@ -31,7 +31,7 @@ class FormDialog : public OkCancelDialog {
 public:
     FormDialog(QWidget* owner, const char* name, TextId title) : OkCancelDialog(owner, name, Lng(title)) {
         Content().addLayout(form_);
-        // The title stands between an icon and three buttons.
+        // The title is between an icon and three buttons.
         constexpr int kBesideTitle = 130;
         Content().addStrut(fontMetrics().horizontalAdvance(windowTitle()) * 5 / 4 + kBesideTitle);
     }

@@ -16,10 +16,10 @@ namespace mailer::filters {
 namespace {
 
 RuleServices MakeRuleServices(Services& services, ScreenSaver& screenSaver) {
-    const templates::TemplateHelp& help = *services.interfaces.Find<templates::TemplateHelp>();
+    const templates::TemplateHelp& help = services.interfaces.Get<templates::TemplateHelp>();
     RuleServices made{services.actions, services.tags, help, MakeSourceContext(services.store, help.books)};
     made.conditions.isScreenSaverActive = [&screenSaver] { return screenSaver.IsActive(); };
-    EventSounds& sounds = services.interfaces.Find<MailService>()->Sounds();
+    EventSounds& sounds = services.interfaces.Get<MailService>().Sounds();
     made.playSound = [&sounds](const std::filesystem::path& file) { sounds.PlayFile(file); };
     made.playSystemSound = [&sounds](SystemSound sound) { sounds.Play(sound); };
     made.beep = [&queue = services.mainQueue, isPosted = std::make_shared<std::atomic<bool>>()] {
@@ -41,9 +41,9 @@ FiltersFeature::FiltersFeature(Services& services)
       offices_(services.store),
       ruleServices_(MakeRuleServices(services, screenSaver_)),
       runner_(offices_, ruleServices_),
-      books_(services.interfaces.Find<templates::TemplateHelp>()->books) {
+      books_(services.interfaces.Get<templates::TemplateHelp>().books) {
     runner_.Register(services.actions);
-    services.interfaces.Find<MailService>()->SetRules(runner_);
+    services.interfaces.Get<MailService>().SetRules(runner_);
     offers_ = {services.interfaces.Provide(offices_), services.interfaces.Provide(runner_),
                services.interfaces.Provide(ruleServices_),
                services.interfaces.Provide(ruleServices_.conditions)};

@@ -57,7 +57,7 @@ bool RemoveImportant(std::string_view& value) {
     return true;
 }
 
-// Gradients are not drawn. Their first colour stands in, so that text made for them stays readable.
+// Gradients are not drawn. Their first colour is used instead, so that text made for them stays readable.
 std::string_view FirstColorOfGradient(std::string_view value) {
     if (!StartsWithNoCase(value, "linear-gradient(") && !StartsWithNoCase(value, "radial-gradient("))
         return {};

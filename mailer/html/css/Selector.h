@@ -13,7 +13,7 @@ namespace mailer::html {
 // One selector of a rule, such as "div.note > a[href]". It refers to the text that it was parsed from.
 class Selector {
 public:
-    // A match gives up after this many ancestors.
+    // Matching stops after this many ancestors.
     static constexpr int kMaxAncestorSteps = 50;
     static constexpr std::size_t kMaxLength = 1'000;
 

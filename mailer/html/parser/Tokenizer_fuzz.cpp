@@ -29,7 +29,7 @@ std::string Tokenize(std::string_view html, std::size_t sliceSize) {
 
 }
 
-// Any bytes give balanced tokens with valid text, and the same ones however they are sliced.
+// Any bytes produce balanced tokens with valid text, and the same ones however they are sliced.
 extern "C" int LLVMFuzzerTestOneInput(const unsigned char* data, std::size_t size) {
     const std::string_view html(reinterpret_cast<const char*>(data), size);
     if (Tokenize(html, size) != Tokenize(html, 1 + size % 7)) __builtin_trap();

@@ -7,7 +7,7 @@
 namespace mailer::html {
 namespace {
 
-// Writes the tokens as "p[a=1](text)"; raw content stands in braces.
+// Writes the tokens as "p[a=1](text)"; raw content is in braces.
 std::string Outline(std::string_view html, std::size_t sliceSize = std::string_view::npos) {
     TDTDparsing parser;
     for (; !html.empty(); html.remove_prefix(std::min(sliceSize, html.size())))

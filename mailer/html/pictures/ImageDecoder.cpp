@@ -162,7 +162,7 @@ struct TImageDecoder::State {
             timer.stop();
     }
 
-    // The repaint that follows asks for the next frame, so a picture that is out of view stands still.
+    // The repaint that follows asks for the next frame, so a picture that is out of view stops.
     void Tick() {
         std::vector<std::shared_ptr<TImageAbstract>> due;
         for (const auto& picture : LoadedPictures()) {

@@ -16,7 +16,7 @@ constexpr std::size_t kNone = std::string_view::npos;
 
 struct BodyPlace {
     std::optional<Markup> startTag;
-    std::size_t begin = 0, end = 0; // The content lies between these positions.
+    std::size_t begin = 0, end = 0; // The content is between these positions.
 };
 
 // A quoted message may bring its own BODY, so the content runs from the first start tag to the last end tag.

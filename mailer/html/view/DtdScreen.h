@@ -62,7 +62,7 @@ public:
     // next layout.
     const FormatDocument& Document() const;
 
-    // Returns what the bar above the document says about content that is missing or simplified, or "".
+    // Returns the text of the bar above the document about missing or simplified content, or "".
     std::string Notice() const;
 
     // See FormEvents.h. Set the handlers before loading.

@@ -13,7 +13,7 @@ class Charset;
 
 namespace mailer::html {
 
-// What a document looks like where it says nothing itself.
+// The look of a document where it has no styles of its own.
 struct ViewStyle {
     QFont font; // Only the family and the size count.
     QFont preFont{
@@ -72,7 +72,7 @@ public:
     // Loading. Each call replaces the document. Small documents are complete when it returns; others continue
     // between events. Either way, LoadFinished is emitted, unless another load or ClearDocument comes first.
 
-    // Longer input is cut, and a notice says so.
+    // Longer input is cut, with a notice.
     static constexpr std::size_t kMaxDocumentBytes = 64 * 1024 * 1024;
 
     void LoadFromText(std::string rawHtml);

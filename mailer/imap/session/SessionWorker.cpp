@@ -224,7 +224,7 @@ void Session::NoteChanges(Worker& worker, TImapThread& connection) {
     if (connection.TakeOutOfStep() && connection.Selected()) owner_->OnOutOfStep(connection.Selected());
 }
 
-// Returns when there is work, when `limit` is over, or when the machine has slept: the steady clock stands
+// Returns when there is work, when `limit` is over, or when the machine has slept: the steady clock stops
 // still during sleep, while the calendar goes on.
 mailer::Status Session::Listen(Worker& worker, TImapThread& connection, SessionTiming::Duration limit) {
     const auto offset = [this] {

@@ -28,7 +28,7 @@ using Trigger = TUser::ConnectTrigger;
 ImapContext MakeContext(Services& services, FetchRegistry& fetching,
                         decltype(ImapContext::offerServerFolders) offerServerFolders,
                         decltype(ImapContext::tellUnsubscribed) tellUnsubscribed) {
-    auto& offices = *services.interfaces.Find<filters::SortingOffices>();
+    auto& offices = services.interfaces.Get<filters::SortingOffices>();
     const auto ruleFlags = [&offices, &queue = services.mainQueue](const FolderHandle& handle,
                                                                    std::stop_token stop) {
         const auto ask = [&offices, number = handle.FolderNumber()] {
@@ -38,7 +38,7 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
         };
         return queue.Call(ask, stop).value_or(std::nullopt);
     };
-    return {services.interfaces.Find<MailService>()->Context(),
+    return {services.interfaces.Get<MailService>().Context(),
             services.connections,
             &fetching,
             {},
@@ -62,13 +62,13 @@ ImapFeature::ImapFeature(Services& services)
       service_(MakeContext(services, fetching_, std::bind_front(&ImapFeature::OfferServerFolders, this),
                            std::bind_front(&ImapFeature::TellUnsubscribed, this)),
                services.store, services.actions, services.jobs,
-               services.interfaces.Find<MailService>()->Checkers()),
+               services.interfaces.Get<MailService>().Checkers()),
       remoteParts_(service_.GetRemoteParts()),
       runner_(*this, services.window.Commands(), kCommands) {
     Interfaces& interfaces = services.interfaces;
     offers_ = {interfaces.Provide(service_), interfaces.Provide(fetching_), interfaces.Provide(remoteParts_),
                interfaces.Provide<ServerMailboxes>(*this), interfaces.Provide<JobDetails>(*this)};
-    interfaces.Find<filters::RuleServices>()->makeServerFolder =
+    interfaces.Get<filters::RuleServices>().makeServerFolder =
         std::bind_front(&ImapService::EnsureFolderForPath, &service_);
     SetServerFolderCommands(this);
     watchers_.push_back(services.selection.stateChanged.Watch([this] { UpdateCommands(); }));
@@ -112,7 +112,7 @@ Ref<TUser> ImapFeature::UnlockedAccount() const {
 
 void ImapFeature::ConnectOnDemand(TUser& account, Trigger trigger) {
     if (TProtocolHandler* checker =
-            services_.interfaces.Find<MailService>()->Checkers().GetMailChecker(account))
+            services_.interfaces.Get<MailService>().Checkers().GetMailChecker(account))
         checker->ConnectOnDemand(trigger);
 }
 
@@ -135,7 +135,7 @@ bool ImapFeature::Check(const Status& outcome) const {
 // The main window reports a failed connection itself.
 void ImapFeature::Connect(TProperty&) {
     const Ref<TUser> account = UnlockedAccount();
-    if (account && services_.interfaces.Find<MailService>()->Checkers().CheckMail(*account, true))
+    if (account && services_.interfaces.Get<MailService>().Checkers().CheckMail(*account, true))
         service_.Run(*account, MakeUpdateSubscriptionTask());
 }
 

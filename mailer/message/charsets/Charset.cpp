@@ -142,7 +142,7 @@ public:
         const std::lock_guard lock(mutex_);
         return users_;
     }
-    // The old ones stay alive: somebody may be reading through them.
+    // The old ones stay alive, because they may be in use.
     void SetUsers(std::vector<UserCharset> tables) {
         std::vector<std::unique_ptr<const Charset>> made;
         std::vector<std::uint32_t> numbers;

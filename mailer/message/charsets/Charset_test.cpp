@@ -165,7 +165,7 @@ TEST(Charset, TakesTheUsersTables) {
     EXPECT_FALSE(FindCharset("x-silent"));
     SetUserCharsets({});
     EXPECT_FALSE(FindCharset("x-mine"));
-    EXPECT_EQ(charset->Decode("\xC0"), "а"); // whoever reads through it goes on
+    EXPECT_EQ(charset->Decode("\xC0"), "а"); // it can still be used
 }
 
 TEST(LegacyCharset, FollowsTheLanguageUnlessOneIsChosen) {

@@ -31,7 +31,7 @@ bool IsPlainText(std::string_view text) {
     return plain;
 }
 
-// One line: a fold and the blanks around it are one blank, tabs and NULs are blanks.
+// On one line: a fold and the spaces around it become one space, tabs and NULs become spaces.
 std::string Unfold(std::string_view rawValue) {
     rawValue = Trim(rawValue);
     std::string line;
@@ -212,7 +212,7 @@ private:
     std::string bytes_;
 };
 
-// Characters that stand for themselves in a Q word. In a phrase the standard leaves few of them.
+// Characters that a Q word contains unencoded. In a phrase the standard leaves few of them.
 bool IsSafeInQ(char c, HeaderUse use) {
     if (use == HeaderUse::Phrase)
         return IsDigit(c) || IsAsciiLetter(c) || std::string_view("!*+-/").find(c) != std::string_view::npos;
@@ -311,7 +311,7 @@ private:
     std::string prefix_;
 };
 
-// Whether a text can stand in a header as it is: it reads back as itself, and can be folded.
+// Whether a header can contain the text unencoded: it reads back unchanged, and can be folded.
 bool NeedsNoWords(std::string_view text) {
     constexpr std::size_t kMaxUnbroken = 900;
     std::size_t unbroken = 0;

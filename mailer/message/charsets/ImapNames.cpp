@@ -50,7 +50,7 @@ std::string ImapUTF7Decode(std::string_view rawName) {
             name += Utf8OfUtf16Bytes(*units, true);
         } else {
             name += '&';
-            continue; // the text behind it stays
+            continue; // the text after it stays
         }
         rawName.remove_prefix(end == std::string_view::npos ? rawName.size() : end + 1);
     }

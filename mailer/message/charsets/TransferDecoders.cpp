@@ -28,7 +28,7 @@ public:
 };
 
 // The values of Base64 digits, once plain and once for each place in a group of four, already where its bits
-// lie in the three bytes: so a group is four look-ups and one store.
+// are in the three bytes, so a group is four look-ups and one store.
 constexpr std::uint8_t kNoDigit = 64;
 constexpr std::uint32_t kStray = std::endian::native == std::endian::little ? 1u << 24 : 1u;
 
@@ -217,7 +217,7 @@ public:
     }
 
     std::size_t Finish(char* bytes) override {
-        // An "=" with nothing but blanks behind it joins the last line with nothing.
+        // An "=" that only spaces follow joins the last line with nothing.
         const bool soft = held_.find_first_not_of(" \t\r", 1) == std::string::npos;
         return soft ? 0 : static_cast<std::size_t>(Copy(held_, bytes) - bytes);
     }
@@ -245,7 +245,7 @@ private:
                 held_.assign(in, end);
                 break;
             }
-            if (length == 0) *out++ = *in++; // an "=" that somebody forgot to encode
+            if (length == 0) *out++ = *in++; // an "=" that was not encoded
             in += length;
         }
         return out;

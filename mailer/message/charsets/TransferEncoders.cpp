@@ -75,7 +75,7 @@ private:
     OutputStream& target_;
     std::size_t lineBytes_;
     std::string rest_; // less than a line
-    bool any_ = false; // a line stands before, its end not written yet
+    bool any_ = false; // a line precedes, and its end is not written yet
 };
 
 class Base64Encoder final : public LineEncoder {
@@ -208,7 +208,7 @@ private:
         line_[length_++] = digits[static_cast<unsigned char>(c) >> 4];
         line_[length_++] = digits[c & 15];
     }
-    // Blanks at the end of a line get lost on the way.
+    // Spaces at the end of a line get lost on the way.
     void ProtectLastBlank(std::string& text) {
         if (length_ == 0 || line_[length_ - 1] != ' ') return;
         --length_;
@@ -216,7 +216,7 @@ private:
     }
 
     void SoftBreak(std::string& text) {
-        // A full line has no room for its "=": the last item goes to the next one.
+        // A full line has no space for its "=", so the last item goes to the next one.
         char item[3];
         const std::size_t size = length_ == kMaxLine ? length_ - lastItem_ : 0;
         std::memcpy(item, line_ + length_ - size, size);

@@ -173,7 +173,7 @@ private:
     mutable std::shared_ptr<const ByteFile> decoded_;
 };
 
-// Half of the digits of a reckoned size say nothing.
+// An estimated size is shown with fewer digits.
 std::uint64_t RoundReckoned(std::uint64_t size) {
     std::uint64_t unit = 1;
     for (std::uint64_t rest = size; rest > 10; rest /= 100) unit *= 10;

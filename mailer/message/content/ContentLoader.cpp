@@ -27,7 +27,7 @@ constexpr int kMaxSecureParts = 10;
 // Compressed parts are held in memory. Once they have grown by this much, no further part is opened.
 constexpr std::uint64_t kMaxSecureGrowth = 64 << 20;
 
-// A part whose body is still on the server. The message tells its size there: "2048/1".
+// A part whose body is still on the server. The message contains its size there: "2048/1".
 class RemoteBody final : public BodySource {
 public:
     RemoteBody(std::shared_ptr<const RemoteParts> parts, const TMsgContent& content,
@@ -62,7 +62,7 @@ private:
     std::uint64_t size_ = 0;
 };
 
-// The plain text of an HTML body, made when somebody reads it.
+// The plain text of an HTML body, made when it is first read.
 class HtmlAsText final : public BodySource {
 public:
     explicit HtmlAsText(Ref<TAttach> html) : html_(std::move(html)) {}
@@ -122,7 +122,7 @@ private:
         const bool hadText = hasText_;
         for (TRFCMessagePart child = part.GetPart(0); child; child = child.NextPart()) Walk(message, child);
         if (!isAlternative) return;
-        // All versions of the text are the text when none stands before them.
+        // All versions of the text are the text if no other text precedes them.
         for (std::size_t i = first; i < content_.Parts().size(); ++i) {
             TAttach& member = *content_.Parts()[i];
             member.isAlternative = true;
@@ -153,7 +153,7 @@ private:
         return size && *size < sizeof start && Trim({start, *size}).empty();
     }
 
-    // What winmail.dat holds stands in front of it.
+    // The contents of winmail.dat precede it.
     void AddWithFiles(Ref<TAttach> attachment) {
         if (IsTnef(*attachment))
             for (Ref<TAttach>& file : FilesInTnef(attachment->body, kMaxTnefFiles - tnefFiles_)) {
@@ -299,7 +299,7 @@ private:
     std::size_t tnefFiles_ = 0;
     std::uint64_t secureGrowth_ = 0;
     int secureDepth_ = 0, secureParts_ = 0;
-    bool isWhole_ = true; // Only protection lies between the present part and the root.
+    bool isWhole_ = true; // Only protection is between the present part and the root.
     bool hasText_ = false;
 };
 

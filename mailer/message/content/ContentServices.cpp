@@ -121,7 +121,7 @@ Result<Ref<TAttach>> ContentOfURL(const TURLContainer& url, const MailStore& sto
         const TMailFolder* folder = store.FindFolder(link->folder);
         const Result<StoredBody> body = folder->Handle()->OpenBase()->FindBody((*message)->record.number);
         if (!body) return body.error();
-        // What somebody else wrote stays his, however it is attached.
+        // Text by another author keeps that author, however it is attached.
         Ref<TAttach> attachment =
             MakeRef<TAttach>(BodyOfFile(body->file, body->offset, body->size), Origin::Received);
         attachment->fileName = (*message)->Subject() + ".eml";

@@ -87,7 +87,7 @@ TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
     setenv("XDG_RUNTIME_DIR", runtime.Path().c_str(), 1);
     const auto modeOf = [](const fs::path& path) { return static_cast<int>(fs::status(path).permissions()); };
 
-    // Left behind by a run that was killed, and one in use by another instance.
+    // Left by a run that was killed, and one in use by another instance.
     fs::create_directory(runtime / "velora-opened-dead");
     std::ofstream(runtime / "velora-opened-dead/.lock");
     std::ofstream(runtime / "velora-opened-dead/letter.txt") << "secret";

@@ -69,7 +69,7 @@ private:
     BodyRef raw_;
 };
 
-// Several bodies, one behind the other.
+// Several bodies, one after the other.
 class JoinedBody final : public BodySource {
 public:
     explicit JoinedBody(std::vector<BodyRef> pieces) : pieces_(std::move(pieces)) {}

@@ -10,7 +10,7 @@ namespace {
 
 TransferEncoding ChooseEncoding(const TAttach& part, const BodyScan& scan,
                                 const PartWriter::Options& options) {
-    if (part.IsMessage()) // nothing else may stand around a message
+    if (part.IsMessage()) // a message must not have another encoding
         return scan.Detected() == TransferEncoding::SevenBit ? TransferEncoding::SevenBit
                                                              : TransferEncoding::EightBit;
     if (options.encoding && (*options.encoding == TransferEncoding::Base64 ||

@@ -7,7 +7,7 @@
 #include "message/content/Integrity.h"
 #include "message/content/MsgContent.h"
 
-// What the security objects of a content say about the message as a whole.
+// What the security objects of a content mean for the message as a whole.
 namespace mailer {
 
 // A decrypted copy has the marker at the end of its subject, and this field: "OpenPGP" or "S/MIME", followed
@@ -44,7 +44,7 @@ void InsertDecrypted(TMsgContent& content, const Ref<TMailSecurityObject>& objec
 // Returns the worst integrity of the decryptions that produced the part. An intact signature inside the
 // encryption makes up for a missing check.
 Integrity IntegrityOf(const TAttach& part);
-// Gives the parts of a stored decrypted copy the integrity that its header records.
+// Sets the integrity of the parts of a stored decrypted copy from its header.
 void RestoreIntegrity(const TMsgContent& content);
 
 }

@@ -14,7 +14,7 @@ namespace {
 constexpr std::uint32_t kSignature = 0x223E9F78;
 constexpr std::size_t kMaxText = 4096;
 
-// Attributes: the low half is the number, the high half says what the data is.
+// Attributes: the low half is the number, the high half the type of the data.
 enum Attribute : std::uint32_t {
     OemCodePage = 0x00069007,
     NewAttachment = 0x00069002,
@@ -288,7 +288,7 @@ private:
         return text.substr(0, text.find('\0'));
     }
 
-    // The longest name says most, and one in Unicode more than any other.
+    // The longest name is the most complete, and a Unicode name is preferred.
     void TakeName(std::string_view bytes, bool isWide) {
         const std::string name(Trim(ToText(bytes, isWide)));
         if (name.empty() || (file_.hasWideName && !isWide)) return;

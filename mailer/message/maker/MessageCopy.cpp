@@ -12,7 +12,7 @@ namespace mailer {
 
 namespace {
 
-// Whether servers let the bytes through as they are, behind a LineEndWriter.
+// Whether servers leave the bytes unchanged after a LineEndWriter.
 class TravelScan final : public OutputStream {
 public:
     Status Write(std::string_view bytes) override {
@@ -48,7 +48,7 @@ bool IsIdentity(TransferEncoding encoding) {
            encoding == TransferEncoding::Binary;
 }
 
-// Of no concern to whoever gets the copy.
+// These fields mean nothing to the recipient of the copy.
 bool IsPrivateField(std::string_view name) { return IsLocalField(name) || EqualNoCase(name, "Bcc"); }
 
 bool HasPrivateFields(const TRFCMessagePart& part) {
@@ -166,7 +166,7 @@ Status MessageCopy::WriteBodyOf(const TRFCMessagePart& part, OutputStream& outpu
             CopyStream(*part.Body(), isText ? static_cast<OutputStream&>(lines) : *encoder);
         return copied ? encoder->Finish() : Status(copied.error());
     }
-    // What stands between the parts goes with the one behind it, the boundary line above all.
+    // What is between the parts goes with the following one, above all the boundary line.
     std::uint64_t at = part.BodyOffset();
     for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart()) {
         if (!dropped_.contains(below.Index())) {

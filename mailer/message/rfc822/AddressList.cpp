@@ -15,16 +15,16 @@ namespace {
 
 using Tokens = std::span<const TRFCToken>;
 
-// The tokens as they stand in a header, without the comments. A phrase keeps the blanks between its words.
+// The tokens in header form, without the comments. A phrase keeps the spaces between its words.
 std::string JoinTokens(Tokens tokens, bool isPhrase = false) {
     std::string text;
     for (const TRFCToken& token : tokens) {
-        // An encoded word has no place in an address; the specials in it would take that apart.
+        // An address cannot contain an encoded word, whose special characters would split it.
         const bool isForeign =
             !isPhrase && token.kind == TRFCToken::Atom && token.text.find("=?") != std::string::npos;
-        // Half of a character would take the bracket.
+        // An incomplete character would swallow the bracket.
         if (token.kind == TRFCToken::DomainLiteral && !text.empty() && text.back() < 0) text += ' ';
-        // Nor has an angle bracket that belongs to nothing.
+        // Nor can it contain a single angle bracket.
         if (isForeign)
             text += '"' + QuoteSpecials(token.text) + '"';
         else if (token.kind != TRFCToken::Comment && !token.Is('<') && !token.Is('>'))
@@ -225,7 +225,7 @@ std::size_t TRFCAddressList::ParseEntries(std::span<const TRFCToken> tokens, boo
                 if (const std::size_t route = RouteSize(tokens.subspan(i + 1))) i += route + 1;
             }
             if (tokens[i].Is('>')) inBrackets = false;
-            if (tokens[i].Is(':') && !inBrackets) start = i + 1; // behind the name of a group
+            if (tokens[i].Is(':') && !inBrackets) start = i + 1; // after the name of a group
             if (!tokens[i].Is(',') && !tokens[i].Is(';')) continue;
         }
         TRFCAddressItem item = ReadEntry(tokens.subspan(start, i - start));

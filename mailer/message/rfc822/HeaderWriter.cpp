@@ -14,7 +14,7 @@ namespace mailer {
 namespace {
 
 constexpr std::size_t kLine = 76;
-// Servers take 998 bytes; what can't be broken at a blank is cut before that.
+// Servers accept 998 bytes; text without spaces is cut before that.
 constexpr std::size_t kLongestLine = 990;
 
 bool IsAscii(std::string_view text) {
@@ -23,7 +23,7 @@ bool IsAscii(std::string_view text) {
 
 // Where the first line of the text ends.
 std::size_t LineSize(std::string_view text) {
-    // The name stands with the beginning of its value, and no line is made of blanks alone.
+    // The name is on one line with the start of its value, and no line has only spaces.
     const std::size_t colon = std::min(text.find(':'), text.size());
     std::size_t first = text.starts_with(' ') ? 1 : colon + 2;
     first = text.find_first_not_of(' ', std::min(first, text.size()));

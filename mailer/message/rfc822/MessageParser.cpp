@@ -55,7 +55,7 @@ public:
         return {};
     }
 
-    // What is readable from `offset` on.
+    // Returns the bytes in memory from `offset` on.
     std::string_view From(std::uint64_t offset) const {
         return offset < start_ || offset > start_ + filled_
                    ? std::string_view()
@@ -112,7 +112,7 @@ public:
 
 private:
     static constexpr std::uint32_t kNoPart = UINT32_MAX;
-    // What may stand behind a boundary on its line: two hyphens, blanks and the line end.
+    // What may follow a boundary on its line: two hyphens, spaces and the line end.
     static constexpr std::size_t kBoundaryTail = 256;
     static constexpr std::size_t kMaxCharsetName = 100;
 
@@ -129,11 +129,11 @@ private:
     struct Delimiter {
         std::size_t level;
         bool closing;
-        std::uint64_t textEnd; // of what stands before it
+        std::uint64_t textEnd; // of the text before it
     };
 
     // Reads the header of the part that begins at at_. When the part is a message, its root is a part too,
-    // and so on; at_ comes to stand at the text.
+    // and so on. Leaves at_ at the text.
     Status OpenPart(std::uint32_t parent) {
         for (;; parent = open_) {
             const std::size_t depth = message_.parts.empty() ? 0 : message_.parts[parent].depth + 1u;
@@ -168,7 +168,7 @@ private:
             boundaries_.push_back({std::move(boundary), open_, type.Value() == "multipart/digest"});
         } else if (type.Value() == "message/rfc822" || type.Value() == "message/global" ||
                    type.Value() == "message/news" || (part.inDigest && type.Value().empty())) {
-            // Only a body that stands as it is can be parsed in its place.
+            // Only a body without a transfer encoding can be parsed in place.
             const TransferEncoding encoding = TransferEncodingOf(fields.Raw("Content-Transfer-Encoding"));
             if (encoding <= TransferEncoding::Binary) part.kind = PartKind::Message;
         }
@@ -208,7 +208,7 @@ private:
         part.fieldCount = static_cast<std::uint32_t>(header_.Positions().size());
     }
 
-    // Goes to the end of a header block that is too long to be kept whole.
+    // Moves to the end of a header block that is too long to be kept whole.
     Status SkipHeaderRest() {
         for (bool lineBegins = false;;) {
             if (Status status = window_.Show(at_, 2); !status) return status;
@@ -256,7 +256,7 @@ private:
         return std::nullopt;
     }
 
-    // Goes behind the next boundary line of an open multipart.
+    // Moves past the next boundary line of an open multipart.
     Result<std::optional<Delimiter>> NextDelimiter() {
         const std::size_t reach = BoundaryReach();
         for (const std::uint64_t textStart = at_;;) {
@@ -286,7 +286,7 @@ private:
         }
     }
 
-    // Without the line end that belongs to the boundary line behind it.
+    // Without the line end that belongs to the boundary line after it.
     static std::size_t TextEnd(std::string_view text) {
         if (text.ends_with("\r\n")) return text.size() - 2;
         return text.empty() ? 0 : text.size() - 1;

@@ -3,7 +3,7 @@
 #include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Message.h"
 
-// Any bytes are a message whose parts lie inside each other, and everything about them can be asked.
+// Any bytes are a message with properly nested parts, and every query about them works.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace mailer;
     const std::string bytes(reinterpret_cast<const char*>(data), size);

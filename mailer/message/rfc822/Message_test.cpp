@@ -41,7 +41,7 @@ TEST(Message, FindsItsParts) {
          "multipart/mixed(text/plain[--b-\n x--b])"},
         {"Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: text/html\n--b\n--b\n\ntwo\n--b--",
          "multipart/mixed(text/html[]text/plain[two])"},
-        // An outer boundary ends what lies inside.
+        // An outer boundary ends everything inside.
         {"Content-Type: multipart/mixed; boundary=b\n\n--b\nContent-Type: multipart/related; boundary=bb\n\n"
          "--bb\n\none\n--b\n\ntwo\n--b--",
          "multipart/mixed(multipart/related(text/plain[one])text/plain[two])"},
@@ -69,7 +69,7 @@ TEST(Message, FindsItsParts) {
     };
     for (const auto& c : cases) {
         EXPECT_EQ(Outline(ParseRFCMessage(c.message).Root()), c.outline) << c.message;
-        // The other line ends give the same parts.
+        // Other line ends produce the same parts.
         for (const char* lineEnd : {"\r\n", "\r"}) {
             const std::string outline = Outline(ParseRFCMessage(ReplaceAll(c.message, "\n", lineEnd)).Root());
             EXPECT_EQ(ReplaceAll(outline, lineEnd, "\n"), c.outline) << c.message;

@@ -377,7 +377,7 @@ private:
     std::vector<NamedFile> files_;
     TSubstList substitutes_;
     const std::size_t resentFields_;
-    const bool trustsFiles_; // what is redirected may be somebody else's message
+    const bool trustsFiles_; // a redirected message may have been written by another program
     const Charset& charset_;
     const bool isSigned_;
     const bool replacesBody_; // The root's body comes from a file or is encoded.

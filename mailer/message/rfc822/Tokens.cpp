@@ -41,7 +41,7 @@ std::size_t EncodedWordSize(std::string_view text) {
     return 0;
 }
 
-// Collects a delimited token; `at` comes to stand behind its closing delimiter.
+// Collects a delimited token, and moves `at` past its closing delimiter.
 std::string TakeDelimited(std::string_view raw, std::size_t& at, char open, char close) {
     std::string text;
     for (std::size_t depth = 1; ++at < raw.size();) {
@@ -75,7 +75,7 @@ std::vector<TRFCToken> TokenizeRFC822(std::string_view raw) {
 void TokenizeRFC822(std::string_view raw, std::size_t& at, std::size_t count,
                     std::vector<TRFCToken>& tokens) {
     const std::size_t limit = tokens.size() + count;
-    // The white space behind the last one belongs to it.
+    // The white space after the last token belongs to it.
     while (at < raw.size() && (tokens.size() < limit || IsSpace(raw[at]))) {
         const char c = raw[at];
         if (IsSpace(c) || c == '\0') {
@@ -123,7 +123,7 @@ std::string QuoteSpecials(std::string_view text, QuoteFor place) {
                                    : place == QuoteFor::Comment    ? "()\\"
                                                                    : "[]\\";
     std::string quoted;
-    bool takesBackslash = false; // half of a character stands before this one
+    bool takesBackslash = false; // an incomplete character precedes this one
     for (std::size_t i = 0, size; i < text.size(); i += size) {
         const char c = text[i];
         size = place == QuoteFor::DomainLiteral ? 1 : CharacterSize(text.substr(i));

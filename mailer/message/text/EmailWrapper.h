@@ -14,7 +14,7 @@ public:
     enum class Alignment { Left, Right, Centre, Justify };
 
     // A caret or the end of a selection, which stays with its word. The column counts the code units of the
-    // line and may lie beyond its end.
+    // line and may be beyond its end.
     struct Point {
         std::size_t line = 0, column = 0;
         // Fills the new line with spaces up to the point, which keeps a space that was just typed.

@@ -360,7 +360,7 @@ void TURLPOPProtocol::ParseServer(std::string_view text) {
         if (StartsWithNoCase(login, "AUTH=")) mechanism = ToUpperAscii(PercentDecode(login.substr(5)));
         if (mechanism.starts_with('+')) mechanism.erase(0, 1);
     }
-    // The colons of an IPv6 address stand in brackets.
+    // The colons of an IPv6 address are in brackets.
     const std::size_t colon =
         server.find(':', server.starts_with('[') ? std::min(server.find(']'), server.size()) : 0);
     host = PercentDecode(server.substr(0, colon));

@@ -7,7 +7,7 @@
 #include "message/text/CodePoints.h"
 
 // Character classes and word boundaries (Unicode Standard Annex #29, from ICU). Positions are offsets from 0
-// in the code units of the given text; results never lie inside a grapheme cluster. Any thread may call.
+// in the code units of the given text; results are never inside a grapheme cluster. Any thread may call.
 namespace mailer {
 
 enum class WordBreakClass { Format, Katakana, ALetter, MidLetter, MidNum, Numeric, ExtendNumLet, Other };

@@ -58,7 +58,7 @@ void AccountCommand(Services& services, const HintLink& link, QWidget* owner) {
 void FolderCommand(Services& services, const HintLink& link, QWidget*) {
     const TMailFolder* folder = FindLinkedFolder(services.store, link.argument);
     if (!folder || !folder->Account().IsAccessible()) return;
-    auto& lists = *services.interfaces.Find<MessageLists>();
+    auto& lists = services.interfaces.Get<MessageLists>();
     if (link.Does("refresh")) return lists.Holders().RefreshFolder(folder->Number());
     const std::optional<MainCommand> command = kFolderCommands.Find(ToUpperAscii(link.action));
     if (!command) return;
@@ -69,7 +69,7 @@ void FolderCommand(Services& services, const HintLink& link, QWidget*) {
 
 void UseAttachment(Services& services, const Ref<FolderHandle>& folder, MessageNumber number,
                    const HintLink& link, QWidget* owner) {
-    auto& viewers = *services.interfaces.Find<viewer::ViewerEnvironment>();
+    auto& viewers = services.interfaces.Get<viewer::ViewerEnvironment>();
     const auto load = [=, loader = TMsgContentLoader(ContentOptions::ForViewer(services.settings),
                                                      viewers.HelpFor(&folder->Account()))] {
         return loader.LoadFromFolder(*folder, number);
@@ -116,7 +116,7 @@ void AddressCommand(Services& services, const HintLink& link, QWidget* owner) {
 }
 
 void DownloadCommand(Services& services, const HintLink& link, QWidget* owner) {
-    auto& pictures = *services.interfaces.Find<viewer::RemotePictures>();
+    auto& pictures = services.interfaces.Get<viewer::RemotePictures>();
     if (link.Does("open")) viewer::Tfm_DwnldUrlMngr(pictures, owner).exec();
     if (link.Does("loadimages")) pictures.Downloads().AllowAll();
     if (link.Does("clearimages")) pictures.Downloads().ClearBlocked();
@@ -134,7 +134,7 @@ void OpenDirectory(Services&, const HintLink& link, QWidget*) {
 }
 
 void MainListCommand(Services& services, const HintLink& link, QWidget*) {
-    RunListCommand(services.interfaces.Find<MessageLists>()->MainFrame(), link);
+    RunListCommand(services.interfaces.Get<MessageLists>().MainFrame(), link);
 }
 
 constexpr auto kCommands = MakeNameTable<void (*)(Services&, const HintLink&, QWidget*)>({

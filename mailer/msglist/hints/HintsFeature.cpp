@@ -43,10 +43,10 @@ int HeaderColumnAt(TXTreeView& tree, QPoint point) {
 HintsFeature::HintsFeature(Services& services)
     : services_(services),
       pages_(std::make_shared<html::HintPages>(services.dataFolder, services.settings,
-                                               *services.interfaces.Find<templates::TemplateHelp>())),
+                                               services.interfaces.Get<templates::TemplateHelp>())),
       hints_(*pages_, services.settings),
       messages_(services, pages_) {
-    auto& help = *services.interfaces.Find<templates::TemplateHelp>();
+    auto& help = services.interfaces.Get<templates::TemplateHelp>();
     help.readHintPage = [pages = pages_](std::string_view name) {
         return pages->Files().ReadHintTemplateText(name);
     };
@@ -73,10 +73,10 @@ HintsFeature::~HintsFeature() = default;
 
 void HintsFeature::Begin() {
     ServeFolderTree();
-    auto& lists = *services_.interfaces.Find<MessageLists>();
+    auto& lists = services_.interfaces.Get<MessageLists>();
     ServeList(lists.MainFrame());
     watchers_.push_back(lists.frameCreated.Watch([this](TMessageListFrame& frame) { ServeList(frame); }));
-    auto& viewers = *services_.interfaces.Find<viewer::ViewerEnvironment>();
+    auto& viewers = services_.interfaces.Get<viewer::ViewerEnvironment>();
     for (viewer::TMsgViewFrame* frame : viewers.frames) ServeViewer(*frame);
     watchers_.push_back(
         viewers.frameCreated.Watch([this](viewer::TMsgViewFrame& frame) { ServeViewer(frame); }));

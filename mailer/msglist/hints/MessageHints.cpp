@@ -97,7 +97,7 @@ void MessageHints::GetPage(const Ref<TMailMessage>& message, std::vector<std::st
                            std::string contactAddress) {
     const Ref<FolderHandle> folder = message ? services_.store.FindHandle(message->folder) : nullptr;
     if (!folder || !folder->Account().IsAccessible()) return receive(std::nullopt);
-    auto& viewers = *services_.interfaces.Find<viewer::ViewerEnvironment>();
+    auto& viewers = services_.interfaces.Get<viewer::ViewerEnvironment>();
     const auto make = [pages = pages_, message = message->Clone(), folder, names, contactAddress,
                        loader = TMsgContentLoader(ContentOptions::PlainText(),
                                                   viewers.HelpFor(&folder->Account()))]() -> Page {

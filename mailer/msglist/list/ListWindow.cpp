@@ -111,7 +111,7 @@ TMsgListViewer::TMsgListViewer(MessageLists& lists)
 
     runner_ = std::make_unique<CommandRunner<TMsgListViewer>>(*this, *commands_, kCommands);
     folderCommands_ = std::make_unique<FolderViewCommands>(*frame_, *commands_);
-    services_.interfaces.Find<ListWindows>()->opening.Notify(shared_);
+    services_.interfaces.Get<ListWindows>().opening.Notify(shared_);
     BorrowCommands();
     services_.controller.ApplyLayoutCollection("NewMessageListViewer"_id, this,
                                                {commands_.get(), listCommands_.get(), viewerCommands_.get()});

@@ -196,7 +196,7 @@ void TMessageListFrame::Redisplay() {
     tree_->Recalc();
 }
 
-// Timers stand still while the computer sleeps, so this one never runs for long.
+// Timers do not run while the computer sleeps, so this one never runs for long.
 void TMessageListFrame::ScheduleMidnight() {
     const auto now = services_.clock.NowSeconds();
     const auto next = NextMidnight(now);

@@ -307,7 +307,7 @@ void TXTMessages::MessagesChanged(TMsgListHolder& holder, const ListChange& chan
     if (rows_) Synchronise(keys);
 }
 
-// Makes the rows of these messages what the holder now says.
+// Updates the rows of these messages from the holder.
 void TXTMessages::Synchronise(const std::vector<MessageKey>& keys) {
     bool isInPlace = true;
     Entries candidates;

@@ -98,7 +98,7 @@ constexpr bool UsesReferences(Threading kind) {
     return kind == Threading::References || kind == Threading::ReferencesAndSubject;
 }
 
-// What the attachment column has room for, which is also what it sorts by.
+// What fits into the attachment column, which is also what it sorts by.
 enum class AttachmentDisplay { Icon, Count, Names };
 
 }

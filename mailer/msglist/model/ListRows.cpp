@@ -55,7 +55,7 @@ ListRows::ListRows(ListShape shape, Entries entries, TextOrders orders)
     if (dateKey != keys.end() && (!TextColumn() || dateKey == keys.begin()))
         dateIndex_ = DateIndex(std::abs(*dateKey));
 
-    // With room to spare, so that new mail does not move all rows.
+    // With spare capacity, so that new mail does not move all rows.
     rows_.reserve(entries.size() + entries.size() / 4 + DateGroups::kCount + 1);
     index_.reserve(rows_.capacity());
     rows_.emplace_back();

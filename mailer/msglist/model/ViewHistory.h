@@ -16,7 +16,7 @@ public:
     // position is changes nothing.
     void AddViewed(const TMailMessage& message);
 
-    // Null before and behind the ends, and when there is none.
+    // Null beyond the ends, and if the history is empty.
     const TMailMessage* Current() const {
         return position_ < messages_.size() ? messages_[position_].get() : nullptr;
     }

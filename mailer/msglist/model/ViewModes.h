@@ -64,7 +64,7 @@ void SaveViewMode(const ViewState& state, TDataContainer& mode);
 
 inline constexpr std::size_t kViewRecordSize = 602, kLegacyViewRecordSize = 521;
 
-// A record has room for 15 columns in a level; the least important ones are left out.
+// A record holds 15 columns in a level; the least important ones are left out.
 std::string ViewModeToRecord(const TDataContainer& mode);
 // Returns the default mode for anything but a valid record.
 TDataContainer ViewModeFromRecord(std::string_view record);

@@ -34,7 +34,7 @@ void TickerFeature::FollowSettings() {
     const int mode = services_.settings.Get<"Ticker/ShowMode">();
     services_.window.Commands().SetInt("TickerMode"_id, mode, &runner_);
     if (!ticker_ && static_cast<TickerMode>(mode) != TickerMode::Never)
-        ticker_ = std::make_unique<TMessageTicker>(*services_.interfaces.Find<MessageLists>());
+        ticker_ = std::make_unique<TMessageTicker>(services_.interfaces.Get<MessageLists>());
 }
 
 void TickerFeature::SetMode(TProperty& mode) {

@@ -24,7 +24,7 @@ std::string Framed(std::string_view body) {
     return token.append(body);
 }
 
-// Numbers stand with their high byte first, which is why ByteReader does not serve.
+// Numbers are big-endian, so ByteReader cannot read them.
 class TokenReader {
 public:
     explicit TokenReader(std::string_view token) : rest_(token) {

@@ -97,7 +97,7 @@ TEST(ConnectionCentre, ShutdownEndsRunningAndWaitingJobs) {
         c.main.Drain();
     }
     EXPECT_TRUE(running->HasEnded() && waiting->HasEnded());
-    EXPECT_EQ(running.use_count(), 1); // nobody holds it any more
+    EXPECT_EQ(running.use_count(), 1); // no reference is left
     running->SetStatus([](auto& status) { status.text = "late"; });
 }
 

@@ -60,7 +60,7 @@ TEST_F(MailRoundsTest, ChecksEachAccountWhenItsPeriodIsOver) {
     std::string course;
     for (int i = 0; i < 5; ++i) {
         const auto wait = *rounds.NextDue() - test.clock.Steady();
-        test.clock.Set(test.clock.Now() - 1h); // somebody sets the clock back, again and again
+        test.clock.Set(test.clock.Now() - 1h); // the clock is set back again and again
         test.clock.Advance(std::chrono::ceil<std::chrono::milliseconds>(wait));
         rounds.CheckDue();
         course += std::to_string(std::chrono::round<std::chrono::seconds>(wait).count()) + " " + Checked();

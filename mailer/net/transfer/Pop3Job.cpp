@@ -179,7 +179,7 @@ public:
 
     MessageStorer& Storer() { return storer_; }
 
-    std::optional<Error> refusal; // The first message that the server would not give.
+    std::optional<Error> refusal; // The first message that the server refused to send.
     int lastHandled = 0;
     std::set<std::string> deleted;
     std::map<std::string, std::string> digests; // Of the fetched messages that may be deleted, by id.

@@ -84,8 +84,7 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
     ASSERT_TRUE(inbox->AddMessage(NewMessage::FromBytes("Subject: m3\r\n\r\ntext\r\n")));
     const std::string four = Listing("S: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\n", 4);
-    const std::string again =
-        "C: RETR 4\nS: +OK\nS: Subject: m3\nS:\nS: text\nS: .\n"; // somebody sent it twice
+    const std::string again = "C: RETR 4\nS: +OK\nS: Subject: m3\nS:\nS: text\nS: .\n"; // it was sent twice
     EXPECT_EQ(office.Fetch(kLogin + four + Message(3) + again + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3", "m3"}));
 }

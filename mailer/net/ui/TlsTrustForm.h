@@ -14,7 +14,7 @@ enum class TrustChoice {
     RootAdded,    // in the certificate viewer
 };
 
-// Asks whether to connect to a server whose certificate nobody vouches for. Without an answer within `limit`
+// Asks whether to connect to a server whose certificate is not trusted. Without an answer within `limit`
 // the connection is refused, unless the user has opened the certificate. It is also refused, without a
 // question, while another modal window is open that does not have the property kWaitsForServer. Main thread
 // only.

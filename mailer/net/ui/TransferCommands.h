@@ -34,7 +34,7 @@ private:
     void GetMailFor(TUser& account);
     void SendMailFor(TUser& account);
     void ShowMonitor() const;
-    // Says that nothing is queued, and what else the Outboxes hold.
+    // Reports that nothing is queued, and what else is in the Outboxes.
     void ShowNothingToSend(const std::vector<Ref<TUser>>& accounts) const;
     QWidget* Owner() const;
 

@@ -64,7 +64,8 @@ public:
 
     // Waits for the checkers to be loaded.
     Verdict CheckMessage(const TRFCMessage& message, const CheckOptions& options = {}) const;
-    // Writes the verdict to the account's log. `examined` says what was checked; `finding` describes a virus.
+    // Writes the verdict to the account's log. `examined` names what was checked; `finding` describes a
+    // virus.
     Status HandleVirusCheckResult(const TUser& account, const Verdict& verdict, const std::string& examined,
                                   const std::string& finding) const;
     void Log(const TUser& account, LogLevel level, std::string text) const;

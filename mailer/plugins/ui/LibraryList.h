@@ -21,7 +21,7 @@ struct LibraryRow {
 };
 void ShowLibraries(preferences::ItemList& list, const std::vector<LibraryRow>& rows, int selected);
 
-// Greys the list while its libraries are not loaded, and says why.
+// Greys the list while its libraries are not loaded, and shows why.
 void ShowAsLoading(preferences::ItemList& list);
 
 // Asks for libraries, and returns the full paths of those that exist.

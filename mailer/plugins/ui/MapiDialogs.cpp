@@ -68,9 +68,9 @@ void OpenEditor(Services& services, const Ref<TUser>& account, const mapi::NewMa
                       {"BCC", mail.addresses[mapi::Recipient::Bcc]},
                       {"Subject", mail.subject}};
     QPointer<editor::TMsgEditor> window;
-    const EventWatcher opened = services.interfaces.Find<editor::EditorFeature>()->editorOpened.Watch(
+    const EventWatcher opened = services.interfaces.Get<editor::EditorFeature>().editorOpened.Watch(
         [&](editor::TMsgEditor& editor) { window = &editor; });
-    services.interfaces.Find<MessageEditors>()->Compose(request);
+    services.interfaces.Get<MessageEditors>().Compose(request);
     if (!window) return outcome->Set(false);
     window->ChangeDraft([&](editor::Draft& draft) {
         for (const Ref<TAttach>& attachment : mail.attachments) draft.Attach({attachment});
@@ -123,7 +123,7 @@ void MapiDialogs::ShowContact(const addrbook::Contact& contact, bool isReadOnly,
     Show(
         [contact, isReadOnly](Services& services, QWidget* owner) {
             const QPointer dialog =
-                new addrbook::TAddressEditor(*services.interfaces.Find<addrbook::BookContext>(), owner);
+                new addrbook::TAddressEditor(services.interfaces.Get<addrbook::BookContext>(), owner);
             dialog->LoadEntry(*contact.item, contact.book);
             dialog->OkButton().setEnabled(!isReadOnly);
             dialog->OkButton().setVisible(!isReadOnly);
@@ -138,7 +138,7 @@ std::optional<mapi::AddressLists> MapiDialogs::EditAddresses(const mapi::Address
                                                              std::stop_token stop) {
     return Show(
         [lists = given](Services& services, QWidget* owner) mutable {
-            const bool isChosen = services.interfaces.Find<AddressPicker>()->SelectAddresses(
+            const bool isChosen = services.interfaces.Get<AddressPicker>().SelectAddresses(
                 owner, services.selection.Account().get(), std::span(lists).subspan(mapi::Recipient::To));
             return isChosen ? std::optional(lists) : std::nullopt;
         },
@@ -155,7 +155,7 @@ bool MapiDialogs::Compose(const Ref<TUser>& account, const mapi::NewMail& mail, 
 void MapiDialogs::SendQueued(const Ref<TUser>& account, MessageNumber number) {
     services_.mainQueue.Post([&services = services_, account, number] {
         if (services.store.Accounts().FindByNumber(account->Number()))
-            services.interfaces.Find<MailService>()->Transfer().Send(*account, {number});
+            services.interfaces.Get<MailService>().Transfer().Send(*account, {number});
     });
 }
 

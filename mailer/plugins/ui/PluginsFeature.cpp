@@ -79,7 +79,7 @@ const Command<PluginsFeature> PluginsFeature::kCommands[] = {
 
 PluginsFeature::PluginsFeature(Services& services)
     : services_(services),
-      help_(*services.interfaces.Find<templates::TemplateHelp>()),
+      help_(services.interfaces.Get<templates::TemplateHelp>()),
       environment_(help_),
       windows_(services, environment_),
       plugins_(services.store.Context()),
@@ -92,7 +92,7 @@ PluginsFeature::PluginsFeature(Services& services)
       runner_(*this, services.window.Commands(), {kCommands, 1}),
       mainList_(new ListCommands(*this, services.window.Widget(), services.selection,
                                  services.window.ListCommands())) {
-    watchers_.push_back(services.interfaces.Find<ListWindows>()->opening.Watch([this](ListWindow& list) {
+    watchers_.push_back(services.interfaces.Get<ListWindows>().opening.Watch([this](ListWindow& list) {
         list.attached.push_back(
             std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
     }));
@@ -121,25 +121,25 @@ PluginsFeature::PluginsFeature(Services& services)
 PluginsFeature::~PluginsFeature() {
     help_.expandPluginMacro = {};
     help_.virusScanner = nullptr;
-    services_.interfaces.Find<filters::RuleServices>()->plugins = nullptr;
+    services_.interfaces.Get<filters::RuleServices>().plugins = nullptr;
     plugins_.Unload(); // They may use the bridge while they finish.
 }
 
 void PluginsFeature::InstallHooks() {
-    MailService& mail = *services_.interfaces.Find<MailService>();
+    MailService& mail = services_.interfaces.Get<MailService>();
     antiSpam_.playSound =
         antiVirus_.playSound = [&mail](std::string_view event) { mail.Sounds().Play(event); };
     antiVirus_.RegisterStoreHook(services_.actions.Arrivals());
     antiSpam_.RegisterStoreHook(services_.actions.Arrivals());
-    mail.Context().checkForViruses = services_.interfaces.Find<editor::EditorHooks>()->checkForViruses =
+    mail.Context().checkForViruses = services_.interfaces.Get<editor::EditorHooks>().checkForViruses =
         std::bind_front(&AntiVirus::CheckOutgoing, &antiVirus_);
-    services_.interfaces.Find<viewer::AttachmentActions>()->virusCheck =
+    services_.interfaces.Get<viewer::AttachmentActions>().virusCheck =
         [this](const std::filesystem::path& file, bool isOpening, const TUser* account) {
             return antiVirus_.CheckAttachment(file, isOpening, account ? *account : services_.store.Root());
         };
     help_.virusScanner = &antiVirus_;
     help_.expandPluginMacro = std::bind_front(ExpandPluginMacro, std::cref(plugins_));
-    filters::RuleServices& rules = *services_.interfaces.Find<filters::RuleServices>();
+    filters::RuleServices& rules = services_.interfaces.Get<filters::RuleServices>();
     rules.plugins = &events_;
     environment_.makeServerFolder = [&rules](const TUser& account, const std::string& path) {
         return rules.makeServerFolder ? rules.makeServerFolder(account, path, {}) : Result(path);

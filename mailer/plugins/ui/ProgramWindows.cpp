@@ -56,7 +56,7 @@ ProgramWindows::ProgramWindows(Services& services, Environment& environment)
     : menus(environment, services.controller),
       services_(services),
       environment_(environment),
-      smime_(*services.interfaces.Find<smime::SmimeEngine>()) {
+      smime_(services.interfaces.Get<smime::SmimeEngine>()) {
     environment.runBlocking = RunBlocking;
 }
 
@@ -77,7 +77,7 @@ std::vector<MessagePlace> ProgramWindows::GetSelectedMessages() {
 }
 
 bool ProgramWindows::PickAddresses(const TUser* account, std::span<std::string> lists, std::size_t first) {
-    return services_.interfaces.Find<AddressPicker>()->SelectAddresses(ActiveOwner(), account, lists, first);
+    return services_.interfaces.Get<AddressPicker>().SelectAddresses(ActiveOwner(), account, lists, first);
 }
 
 bool ProgramWindows::LoadGlyphs(const std::string& skin) {

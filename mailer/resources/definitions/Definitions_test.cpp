@@ -24,7 +24,7 @@ protected:
         ASSERT_TRUE(loaded);
     }
 
-    // Calls the function for every node of a menu, with the names of the menus it lies in.
+    // Calls the function for every node of a menu, with the names of the menus that contain it.
     template <class Visit>
     void ForEachNode(const std::vector<LayoutNode>& nodes, const std::string& path, Visit visit) {
         for (const LayoutNode& node : nodes) {

@@ -48,9 +48,9 @@ const Command<SecureMailFeature> SecureMailFeature::kCommands[] = {
 SecureMailFeature::SecureMailFeature(Services& services)
     : services_(services),
       questions_(services.mainQueue, services.clock),
-      mail_({services.settings, services.clock, *services.interfaces.Find<addrbook::AddressBooks>(),
-             questions_},
-            services.store.Accounts()),
+      mail_(
+          {services.settings, services.clock, services.interfaces.Get<addrbook::AddressBooks>(), questions_},
+          services.store.Accounts()),
       rules_(mail_, questions_),
       certificates_(services, mail_),
       runner_(*this, services.window.Commands(), kCommands),
@@ -80,30 +80,29 @@ SecureMailFeature::~SecureMailFeature() {
 
 void SecureMailFeature::ServeEngines() {
     const Interfaces& interfaces = services_.interfaces;
-    auto& templates = *interfaces.Find<templates::TemplateHelp>();
+    auto& templates = interfaces.Get<templates::TemplateHelp>();
     templates.maker.smime = &mail_.Smime();
     templates.maker.openPgp = &mail_.PgpMime();
     templates.exportPgpKey = [this](std::string_view userId) {
         return pgp::ExportKeyForTemplate(mail_.Gpg(), userId);
     };
-    interfaces.Find<editor::EditorHooks>()->inlineOpenPgp = &mail_.PgpInline();
+    interfaces.Get<editor::EditorHooks>().inlineOpenPgp = &mail_.PgpInline();
 
-    auto& rules = *interfaces.Find<filters::RuleServices>();
+    auto& rules = interfaces.Get<filters::RuleServices>();
     rules.secureMail = &rules_;
     rules.conditions.security = std::make_shared<SearchDecoder>(mail_.Decoder(), questions_);
 }
 
 // The Outbox demands of a queued message what the editor would have done for its recipients.
 void SecureMailFeature::ServeSending() {
-    MailService& service = *services_.interfaces.Find<MailService>();
+    MailService& service = services_.interfaces.Get<MailService>();
     service.Context().getSecurityDemands =
-        [&hooks = *services_.interfaces.Find<editor::EditorHooks>()](std::string_view address) {
+        [&hooks = services_.interfaces.Get<editor::EditorHooks>()](std::string_view address) {
             return hooks.getRecipientSecurity ? hooks.getRecipientSecurity(address) : 0u;
         };
     service.Context().needsProtection = [&services = services_](std::uint32_t folder, MessageNumber number) {
         services.mainQueue.Post([&services, message = MessageId{folder, number}] {
-            services.interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::Edit, {message},
-                                                                {});
+            services.interfaces.Get<MessageEditors>().Respond(MessageEditors::Response::Edit, {message}, {});
             TellUser(GetLng(Text::ThisMessageMustBeSigned));
         });
     };
@@ -123,13 +122,13 @@ void SecureMailFeature::ServeWindows() {
                 commands->FillMenu(object, menu);
     };
 
-    auto& viewers = *services_.interfaces.Find<viewer::ViewerEnvironment>();
+    auto& viewers = services_.interfaces.Get<viewer::ViewerEnvironment>();
     const auto serveFrame = [this](viewer::TMsgViewFrame& frame) {
         Attach(new FrameCommands(frame, mail_, certificates_));
     };
     for (viewer::TMsgViewFrame* frame : viewers.frames) serveFrame(*frame);
     watchers_.push_back(viewers.frameCreated.Watch(serveFrame));
-    watchers_.push_back(services_.interfaces.Find<editor::EditorFeature>()->editorOpened.Watch(
+    watchers_.push_back(services_.interfaces.Get<editor::EditorFeature>().editorOpened.Watch(
         [this](editor::TMsgEditor& editor) {
             Attach(new pgp::InlineCommands(editor, mail_.Gpg(), mail_.PgpInline()));
         }));

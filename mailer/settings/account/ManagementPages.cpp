@@ -158,7 +158,7 @@ PageHooks SetUpImap(PageContext& context, SettingsPage& page) {
     QObject::connect(&page.Get<QAbstractButton>("cbIMAPAutoDisconnect"), &QAbstractButton::toggled, &page,
                      [&time = page.Get<QSpinBox>("eIMAPdcTime"),
                       &unit = page.Get<QComboBox>("cbIMAPdcInterval")](bool on) {
-                         // Nobody has chosen a time yet.
+                         // No time has been chosen yet.
                          if (!on || time.value() > 1 || unit.currentIndex() > 0) return;
                          time.setValue(10);
                          unit.setCurrentIndex(1); // minutes

@@ -274,7 +274,7 @@ void TUserDialog::StorePages() {
     }
 }
 
-// A page that was never shown holds no change, so it cannot stand in the way of correcting another one.
+// A page that was never shown holds no change, so it cannot prevent the correction of another one.
 bool TUserDialog::CheckPages() {
     QTreeWidgetItem* const shown = tree_->currentItem();
     for (Entry& entry : entries_) {

@@ -43,7 +43,7 @@ void TMailFolderAction::AddGain(std::uint64_t bytes) {
     constexpr double kMegabyte = 1 << 20;
     const double megabytes = static_cast<double>(bytes) / kMegabyte;
     result.bytesGained += static_cast<std::int64_t>(bytes);
-    // Two decimals have no room for a small gain.
+    // Two decimals cannot show a small gain.
     result.report.push_back(
         megabytes < 0.01 ? FormatText(NamedText::FolderCompressedALittle, FolderName(), FormatByteSize(bytes))
                          : FormatText(Text::FolderCompressedMBytesOf, FolderName(), megabytes));

@@ -40,7 +40,7 @@ public:
     bool mayQueue = false;
 
     // Asks the user before something that cannot be taken back, on the action's thread. Set it for what the
-    // user does. Without it, nobody is there to ask, and the answer is no.
+    // user does. Without it, the user cannot be asked, and the answer is no.
     std::function<bool(const std::string& question)> askUser;
 
     // Runs the action on the calling thread, after earlier actions on its folders. Not for the main thread.

@@ -26,7 +26,7 @@ struct BackupEntry {
 inline constexpr std::string_view kImportWorkFolder = "import.work";
 
 // Keeps settings in a restored file from acting outside the program before the user has agreed, because the
-// archive may come from somebody else.
+// archive may come from outside.
 struct RestoreGuard {
     std::string_view entry; // the plain name of the file, in the data folder or in an account's
     // Gets the content as a data file. It switches off whatever there starts a program, loads a library or

@@ -25,7 +25,7 @@ struct Config {
     }
 };
 
-// Gives prepared answers and remembers what was asked.
+// Returns prepared answers and remembers the questions.
 class Answers final : public UserPrompts {
 public:
     using UserPrompts::Ask;

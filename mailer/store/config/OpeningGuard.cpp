@@ -98,7 +98,7 @@ OpenDecision CheckOpenAttachment(std::string_view fileName, std::string_view con
     const std::string blocked = settings.Get<"ProtectDisableOpen">();
     const bool isProgram = MatchFileMasks(name, kProgramNames) || IsProgramType(contentType) ||
                            IsProgramType(ContentTypeOfFileName(name)) || IsProgramContent(start);
-    // Who has emptied the list wants to open everything.
+    // An empty list means that the user wants to open everything.
     if (!Trim(blocked).empty() && (isProgram || MatchFileMasks(name, blocked))) {
         prompts.Ask(
             {warning, GetLng(NamedText::OpenBlocked), Buttons::Ok, PromptIcon::Error, Answer::Ok, {}});

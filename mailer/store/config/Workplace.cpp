@@ -44,7 +44,7 @@ std::vector<UserCharset> ReadCharsets(TConfigStorageIni& storage, const std::str
         charset.decode = ReadMap(storage, "Table");
         charset.encode = ReadMap(storage, "Reverse Table");
         if (charset.description.empty()) continue;
-        // Older versions left the previous definition behind when a table was renamed.
+        // Older versions kept the previous definition when a table was renamed.
         std::erase_if(charsets, [&](const UserCharset& earlier) { return EqualNoCase(earlier.name, name); });
         charsets.push_back(std::move(charset));
     }

@@ -9,7 +9,7 @@ namespace mailer {
 
 namespace {
 
-// With more than this, a list is faster loaded anew.
+// Above this number, loading the list again is faster.
 constexpr std::size_t kMaxMessages = 10'000;
 
 void Append(std::vector<MessageNumber>& to, const std::vector<MessageNumber>& from) {

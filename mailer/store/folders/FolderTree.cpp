@@ -482,7 +482,7 @@ DeleteTarget FolderTree::GetDeleteTarget(bool alternative) {
     return TrashTarget();
 }
 
-// Where its message base lies; empty for folders without one.
+// Where its message base is; empty for folders without one.
 fs::path FolderTree::BaseDir(const TMailFolder& folder) const {
     if (!folder.HasMessageBase()) return {};
     const std::string chosen = folder.Get(BaseFolder);

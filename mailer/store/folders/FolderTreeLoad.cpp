@@ -83,7 +83,7 @@ void FolderTree::Link(const Folders& folders) {
     for (TMailFolder* folder : folders) {
         if (folder == root_) continue;
         const auto parent = byId.find(static_cast<std::uint32_t>(folder->Get(Parent)));
-        // When the root folder itself was lost, the top folders are those whose parent nobody knows.
+        // When the root folder itself was lost, the top folders are those with an unknown parent.
         folder->parent_ = parent != byId.end() ? parent->second : rootIsNew ? root_ : nullptr;
         if (folder->parent_) folder->parent_->subfolders_.push_back(folder);
     }
@@ -94,7 +94,7 @@ void FolderTree::Link(const Folders& folders) {
         });
 }
 
-// Folders whose parent is gone, or that lie below themselves.
+// Folders whose parent is gone, or that are below themselves.
 void FolderTree::FindLostFolders(const Folders& folders) {
     std::set<const TMailFolder*> reached;
     const auto reach = [&](const TMailFolder& top, auto& self) -> void {
@@ -173,7 +173,7 @@ void FolderTree::MakeStandardFolders() {
     }
 }
 
-// The dated copies are younger than the one that the storage keeps when it writes its file anew.
+// The dated copies are newer than the one that the storage keeps when it rewrites its file.
 void FolderTree::DropPrevious() const {
     std::error_code ignored;
     fs::remove(platform::PreviousName(storage_->Path()), ignored);

@@ -116,7 +116,7 @@ TEST(MailStore, ALifeEndedByForceGoesOn) {
     store.Close();
     EXPECT_EQ(TakeNotices(), Strings());
 
-    // Nothing lies about that no folder and no setting needs.
+    // No file is left that no folder and no setting needs.
     std::set<std::string> bases;
     for (const auto& account : store.Accounts().All())
         for (const TMailFolder* folder : store.Folders(*account).All())

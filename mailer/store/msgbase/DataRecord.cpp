@@ -184,7 +184,7 @@ Result<std::optional<FoundRecord>> FindDataRecord(const ByteFile& file, std::uin
         }
         // Go on to the next occurrence of the magic number.
         for (++from;;) {
-            block.resize(block.empty() ? 4096 : kBlock); // mostly a few zeros lie between two records
+            block.resize(block.empty() ? 4096 : kBlock); // mostly a few zeros separate two records
             const auto got = file.ReadAt(from, block.data(), block.size());
             if (!got) return got.error();
             if (*got < kRecordHeaderSize) return std::optional<FoundRecord>();

@@ -4,7 +4,7 @@
 
 #include "store/msgbase/DataRecord.h"
 
-// Any bytes may stand in the files of a base.
+// The files of a base may contain any bytes.
 extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size) {
     using namespace mailer;
     const std::string bytes(reinterpret_cast<const char*>(data), size);

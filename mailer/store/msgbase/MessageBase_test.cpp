@@ -148,7 +148,7 @@ TEST_F(MessageBaseTest, WritesTheDescribedBytes) {
     ByteReader entry(std::string_view(index).substr(4932));
     const std::uint64_t texts = entry.U64();
     EXPECT_GE(texts, 37700u);
-    EXPECT_EQ(entry.U64(), 8u); // behind the header of the data file
+    EXPECT_EQ(entry.U64(), 8u); // after the header of the data file
     EXPECT_EQ(entry.U64(), 0u);
     EXPECT_EQ(entry.U32(), 1u);
     EXPECT_EQ(entry.U32(), 0x08000040u);
@@ -216,7 +216,7 @@ TEST_F(MessageBaseTest, TakesNoNoiseForMessages) {
     fs::create_directory(folder / "copy");
     for (const char* name : {"x.KVB", "x.KVN"}) fs::copy_file(folder / name, folder / "copy" / name);
     std::string noise(IndexFile::kRecordSize, '~');
-    noise[30] = '\x7F'; // says that there is no text
+    noise[30] = '\x7F'; // marks a missing text
     const std::uint64_t second = IndexFile::kHeaderSize + 16 + 8 * IndexFile::kDirectoryCapacity + 64;
     ASSERT_TRUE((*plain.Open(folder / "copy/x.KVN", platform::OpenMode::Write))->WriteAt(second, noise));
 

@@ -187,7 +187,7 @@ TEST_F(SurvivalTest, SummariesSurviveAPowerCut) {
     }
 }
 
-// Works on a base until it is killed, and says on the pipe what was reported to it.
+// Works on a base until it is killed, and writes to the pipe what was reported to it.
 [[noreturn]] void WorkUntilKilled(StoredFiles& files, const fs::path& data, int pipe, int firstId) {
     const auto say = [pipe](char what, int a, int b = 0) {
         char line[64];

@@ -141,7 +141,7 @@ bool IsInTimeRange(std::string_view range, std::chrono::minutes sinceMidnight) {
     for (std::size_t i = 0; i < range.size() && count < numbers.size();) {
         const auto parsed = std::from_chars(range.data() + i, range.data() + range.size(), numbers[count]);
         if (parsed.ec == std::errc()) ++count;
-        i = static_cast<std::size_t>(parsed.ptr - range.data()) + 1; // behind the ":" or "-"
+        i = static_cast<std::size_t>(parsed.ptr - range.data()) + 1; // after the ":" or "-"
     }
     if (count < numbers.size()) return true;
     const int start = numbers[0] * 60 + numbers[1], end = numbers[2] * 60 + numbers[3];

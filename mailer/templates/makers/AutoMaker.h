@@ -50,7 +50,8 @@ public:
     // These are data, not template text.
     std::string to, cc, bcc;
     bool recipientsEnteredByUser = false; // Only then are their LIST and FILE entries expanded on sending.
-    bool needsRecipients = false; // A message that its template addresses to nobody either is not stored.
+    bool needsRecipients =
+        false; // Without it, a message for which the template names no recipient either is not stored.
     std::string subject, event;
     std::vector<Ref<TAttach>> attachments;
     std::vector<std::string> urlAttachments; // links that the user chose; see ContentOfURL

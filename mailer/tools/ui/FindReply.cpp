@@ -24,7 +24,7 @@ void Search(Services& services, QWidget& owner, std::string_view job, const std:
                        progress](const FolderJobResult& result) {
         progress.Finish();
         if (result.found)
-            return services.interfaces.Find<MessageNavigator>()->OpenMessage(
+            return services.interfaces.Get<MessageNavigator>().OpenMessage(
                 {result.found->folder, result.found->number});
         if (!owner || result.stopped) return;
         const auto choice = SelectFolders(owner, services.store,

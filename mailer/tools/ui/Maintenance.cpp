@@ -303,7 +303,7 @@ private:
             jobs.push_back(choices & kCompact ? FolderJob::kPurgeCompress : FolderJob::kPurge);
         else if (choices & kCompact)
             jobs.push_back(FolderJob::kCompress);
-        // Nobody can answer questions of an unattended run.
+        // An unattended run cannot ask questions.
         for (const std::string_view job : jobs)
             for (const TMailFolder* folder : folders)
                 if (folder->HasMessageBase())

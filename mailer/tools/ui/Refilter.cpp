@@ -257,7 +257,7 @@ private:
                 if (folder && !folder->IsVirtual()) work.folders.push_back(folder->Handle());
                 if (!folder || !folder->IsVirtual()) continue;
                 if (const auto holder =
-                        services_.interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*folder))
+                        services_.interfaces.Get<msglist::TMLHolders>().AcquireFolderHolder(*folder))
                     for (const auto& entry : holder->GetEntries())
                         messages.push_back(
                             {msglist::FolderOf(entry->Key()), msglist::NumberOf(entry->Key())});
@@ -272,7 +272,7 @@ private:
         start_->hide();
         process_->show();
         OkButton().setEnabled(false);
-        thread_.emplace(*services_.interfaces.Find<filters::RuleRunner>(), services_.clock, std::move(work));
+        thread_.emplace(services_.interfaces.Get<filters::RuleRunner>(), services_.clock, std::move(work));
         timer_.start(std::chrono::milliseconds(100));
         ShowState();
     }
@@ -317,7 +317,7 @@ public:
     TReFiltProgress(Services& services, TMsgHunterThread::Work work)
         : OkCancelDialog(nullptr, "ReFiltProgress", Lng(NamedText::RefilterProgress)),
           page_(new SettingsPage("Page", kProgress, services.secrets)),
-          thread_(*services.interfaces.Find<filters::RuleRunner>(), services.clock, std::move(work)) {
+          thread_(services.interfaces.Get<filters::RuleRunner>(), services.clock, std::move(work)) {
         setWindowFlag(Qt::WindowStaysOnTopHint);
         setAttribute(Qt::WA_ShowWithoutActivating);
         Add(page_);

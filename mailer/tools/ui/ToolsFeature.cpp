@@ -73,15 +73,15 @@ const Command<ToolsFeature> ToolsFeature::kCommands[] = {
 
 ToolsFeature::ToolsFeature(Services& services)
     : services_(services),
-      virtualFolders_(*services.interfaces.Find<msglist::TMLHolders>(),
-                      *services.interfaces.Find<filters::SourceContext>(), services.jobs, services.actions,
+      virtualFolders_(services.interfaces.Get<msglist::TMLHolders>(),
+                      services.interfaces.Get<filters::SourceContext>(), services.jobs, services.actions,
                       MakeServerSearch()),
       finders_(services, MakeServerSearch(), std::bind_front(&ToolsFeature::SaveSearch, this)),
       runner_(*this, services.window.Commands(), kCommands),
       mainList_(new ListCommands(*this, services.window.Widget(), services.selection,
                                  services.window.ListCommands())) {
     watchers_.push_back(services.selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); }));
-    watchers_.push_back(services.interfaces.Find<ListWindows>()->opening.Watch([this](ListWindow& list) {
+    watchers_.push_back(services.interfaces.Get<ListWindows>().opening.Watch([this](ListWindow& list) {
         list.attached.push_back(
             std::make_shared<ListCommands>(*this, list.widget, list.selection, list.listCommands));
     }));

@@ -79,7 +79,7 @@ TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {
 TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
     const TestFolder folder;
     std::filesystem::create_directory(folder / "BMPS");
-    // Four cells of 16 pixels in each of two rows, behind a border that is cropped. Cell n has the blue value
+    // Four cells of 16 pixels in each of two rows, inside a border that is cropped. Cell n has the blue value
     // n.
     QImage strip(68, 36, QImage::Format_RGB32);
     for (int y = 0; y < strip.height(); ++y)

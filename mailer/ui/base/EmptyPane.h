@@ -8,7 +8,7 @@ class QStackedLayout;
 
 namespace mailer {
 
-// A part of a window that says what belongs there, until it has content.
+// A part of a window that describes what belongs there, until it has content.
 class EmptyPane final : public QFrame {
 public:
     // Both are looked up by name: a glyph and a text for people.

@@ -116,7 +116,7 @@ QImage TXMLGlyphParser::LoadPicture(const QString& name) const {
     for (const QString& folder : pictureFolders_) {
         const std::filesystem::path place = folder.toStdString(),
                                     path = place / QString(name).replace(u'\\', u'/').toStdString();
-        // A skin comes from somebody else, so it must not name files elsewhere.
+        // A skin comes from outside, so it must not name files elsewhere.
         if (!LiesIn(place, path)) continue;
         QFile file(QString::fromStdString(path.string()));
         if (!file.open(QIODevice::ReadOnly)) continue;

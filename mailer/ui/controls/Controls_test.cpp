@@ -50,7 +50,7 @@ TEST(Accelerators, GiveEachEntryALetterOfItsOwn) {
         {{"..."}, {"..."}},
         {{"ab", "a"}, {"a&b", "&a"}},      // the second has no other letter
         {{"&a", "&a"}, {"&a", "&a"}},      // neither has: they share it
-        {{"&Find", "F"}, {"Fi&nd", "&F"}}, // its own mark gives way when that serves more entries
+        {{"&Find", "F"}, {"Fi&nd", "&F"}}, // its own accelerator is given up if that helps more entries
     };
     for (const auto& c : cases)
         EXPECT_EQ(AssignAccelerators(c.captions), c.expected) << c.captions[0].toStdString();
@@ -83,7 +83,7 @@ TEST(Pictures, LargeOnesAreMadeSmallAndHugeOnesRefused) {
             EXPECT_EQ(small->pixel(at), qRgb(200, 0, 0)) << format;
     }
 
-    const auto refused = DecodePicture("P6 30000 30000 255\n..."); // a header and nothing behind it
+    const auto refused = DecodePicture("P6 30000 30000 255\n..."); // a header and nothing after it
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().kind, ErrorKind::Invalid);
     EXPECT_FALSE(DecodePicture(encode({80, 40}, "JPEG").left(100)));

@@ -12,7 +12,7 @@ namespace mailer {
 // The keyword hash of a name; 0 means none.
 using NameId = std::uint32_t;
 
-// The spellings behind the ids, for messages and for writing definitions back.
+// The spellings of the ids, for messages and for writing definitions back.
 class TIdentCache {
 public:
     // Names that differ only in letter case have one id, and the first spelling is kept.

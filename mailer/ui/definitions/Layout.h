@@ -7,7 +7,7 @@
 
 #include "ui/definitions/Identifiers.h"
 
-// What the definitions say about menus, toolbars and shortcuts: plain values, which the windows read and the
+// The definitions of menus, toolbars and shortcuts: plain values, which the windows read and the
 // user's changes edit.
 namespace mailer {
 
@@ -24,7 +24,7 @@ struct GuiText {
 
 // How something is shown. Captions carry "&" before their accelerator.
 struct TGuiTag {
-    static constexpr NameId kNoImage = 1; // says that there is none, where 0 says nothing
+    static constexpr NameId kNoImage = 1; // explicitly none, while 0 is unset
 
     GuiText caption, menuCaption, hint;
     NameId image = 0;
@@ -81,10 +81,10 @@ inline constexpr NameId Shortcuts = "shortcuts"_id;
 inline constexpr NameId GlobalShortcuts = "global_shortcuts"_id;
 }
 
-// The places of a node and of the nodes it lies in, outermost first.
+// The places of a node and of the nodes that contain it, outermost first.
 using NodePath = std::vector<std::size_t>;
 
-// Where a node is, told so that the place is found again after the layout changed around it.
+// Where a node is, in a form that finds the place again after the layout has changed around it.
 struct AddressStep {
     enum class Kind { Item, Mark, First, Last };
     Kind kind = Kind::Item;

@@ -9,7 +9,7 @@ namespace {
 
 using Kind = DefinitionToken::Kind;
 
-// Containers in containers; nobody opens menus that deep.
+// Nested containers. Real menus are never as deep as this.
 constexpr int kMaxDepth = 100;
 
 struct SyntaxError {};
@@ -357,7 +357,7 @@ private:
         }
         return false;
     }
-    // False when no layout element stands here.
+    // False if there is no layout element here.
     bool LayoutElement(std::vector<LayoutNode>& nodes, int depth) {
         if (depth > kMaxDepth) Fail();
         LayoutNode node;
@@ -519,7 +519,7 @@ private:
             LayoutCollection();
         } else if (Skip("user")) {
             Option();
-        } else if (Skip("select")) { // outside a collection nobody can refer to it
+        } else if (Skip("select")) { // outside a collection it cannot be referred to
             Expect({"value", "set"});
             Name();
             ValueList();

@@ -5,8 +5,8 @@
 
 namespace mailer {
 
-// Where a bar stands: "dock;position;row;small glyphs;hidden;floating;left;top", each of which may be empty.
-// Of a popup menu only the first field counts: the control that it belongs to.
+// The place of a bar: "dock;position;row;small glyphs;hidden;floating;left;top", each of which may be empty.
+// For a popup menu only the first field is used: the control that it belongs to.
 struct BarPlacement {
     std::string dock; // the control's name; none: floating
     int position = 0;

@@ -194,8 +194,8 @@ void TProperty::SetVisible(bool visible) {
     if (std::exchange(isVisible_, visible) != visible) StateChanged(StateChange::Visible);
 }
 
-// A change that a client makes while it is being told of one goes in silently: everybody reads the value
-// itself, and nobody is told in circles.
+// A change that a client makes while it is notified of another is silent: all clients read the value
+// itself, and there is no endless notification.
 void TProperty::Changed(NameId subValue, const IPropertyClient* except) {
     if (updating_ > 0) return;
     ++updating_;

@@ -111,7 +111,7 @@ public:
     PropertyValue LastSelectionChange() const { return lastSelectionChange_; }
     bool IsUnset(NameId subValue = 0) const;
 
-    // A client that sets a value itself passes itself as `except` and is not told of it.
+    // A client that sets a value passes itself as `except`, so that it is not notified.
     void SetBool(bool value, NameId subValue = 0, const IPropertyClient* except = nullptr);
     void SetInt(PropertyValue value, NameId subValue = 0, const IPropertyClient* except = nullptr);
     void SetText(std::string_view value, NameId subValue = 0, const IPropertyClient* except = nullptr);
@@ -130,7 +130,7 @@ public:
     std::vector<DynamicItem> Choices() const;
     bool DrawsOn(NameId query) const;
 
-    // Between these nobody hears of changes.
+    // Between these calls, changes are not reported.
     void BeginUpdate() { ++updating_; }
     void EndUpdate() { --updating_; }
     void Changed(NameId subValue = 0, const IPropertyClient* except = nullptr);
@@ -171,7 +171,7 @@ public:
     std::vector<NameId> HandledCommands() const;
     void AddDynamicProvider(NameId query, IDynamicItemProvider* provider);
     void RemoveDynamicProvider(NameId query);
-    // Tells those who show values of the query that there are others now.
+    // Notifies the clients that show values of the query that these have changed.
     void RefreshDynamic(NameId query);
 
     bool GetBool(NameId id) const;

@@ -9,7 +9,7 @@
 
 namespace mailer {
 
-// What a layout node stands for, with everything that it inherits.
+// The meaning of a layout node, with everything that it inherits.
 struct BoundItem {
     NameId name = 0;        // of the item itself
     ItemReference property; // no item: a plain submenu or a control
@@ -46,7 +46,7 @@ public:
     TPropertyManager() = default;
     TPropertyManager(const TPropertyManager&) = delete;
 
-    // Both change nothing when the source has a syntax error. What else is wrong stands in Messages().
+    // Both change nothing if the source has a syntax error. Other problems are listed in Messages().
     Status CompileBuiltIn(std::string_view rootName, const SourceReader& readSource);
     // The user's own text, in place of everything that an earlier one brought. It may add collections, but
     // not replace any. `readInclude` returns the sources that it includes.

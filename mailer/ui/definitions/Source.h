@@ -94,7 +94,7 @@ using SourceReader = std::function<std::optional<std::string>(std::string_view n
 
 // Reads a source with everything that it includes. The names go into `names`. A syntax error anywhere returns
 // an error, and nothing else; what can be passed over (a missing include, a stray character) becomes a line
-// in `messages`. Both say source, line and what is wrong.
+// in `messages`. Both contain the source, the line and what is wrong.
 Result<std::vector<DefinitionStatement>> ParseDefinitions(std::string_view rootName,
                                                           const SourceReader& readSource, TIdentCache& names,
                                                           std::vector<std::string>& messages);

@@ -155,7 +155,8 @@ private:
             case LayoutStep::Kind::Move:
                 return Line(1, "move " + std::to_string(step.distance));
             case LayoutStep::Kind::Update:
-                if (step.node.attributes == ItemAttributes()) return; // nothing to say is no statement
+                if (step.node.attributes == ItemAttributes())
+                    return; // without attributes there is nothing to write
                 Line(1, "update");
                 return Attributes(step.node.attributes, 2);
         }

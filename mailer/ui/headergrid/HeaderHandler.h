@@ -11,7 +11,7 @@ namespace mailer {
 struct TXHeaderField;
 class TXTRichTextEditor;
 
-// The buttons that can stand beside a field. AddressBook also makes the field's caption a link.
+// The buttons that a field can have. AddressBook also makes the field's caption a link.
 enum class HeaderButton { History = 0, AddToAddressBook = 1, AddressBook = 2, Tags = 4 };
 
 struct DropDownEntry {

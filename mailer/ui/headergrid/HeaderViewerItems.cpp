@@ -183,7 +183,7 @@ bool TXTHeaderViewerItems::MoveFocus(bool forwards) {
     return true;
 }
 
-// The rows are not in the window's tab order, because they come and go. The grid stands in for them.
+// The rows are not in the window's tab order, because they come and go. The grid takes their place.
 void TXTHeaderViewerItems::PassFocus(bool forwards) {
     if (isSignalConnected(QMetaMethod::fromSignal(&TXTHeaderViewerItems::FocusPassed))) {
         emit FocusPassed(forwards);

@@ -8,7 +8,7 @@
 namespace mailer {
 
 // A plain list of lines to tick, which the user may also put in order. Lines are counted from 0; a number
-// that names no line is harmless. ItemChecked and CheckClicked tell of ticks, FocusedItemChanged, with the
+// that names no line is harmless. ItemChecked and CheckClicked report ticks, FocusedItemChanged, with the
 // line's object, of another line.
 class TXTVCheckListBox : public TXTreeView {
     Q_OBJECT

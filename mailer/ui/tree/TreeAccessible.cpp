@@ -80,7 +80,7 @@ public:
         const std::uint64_t key = std::uint64_t(std::uint32_t(node)) << 32 | std::uint32_t(columns[column]);
         if (const auto found = cells_.find(key); found != cells_.end())
             return QAccessible::accessibleInterface(found->second);
-        // Later, since whoever asks may stand in a cell.
+        // Later, because the caller may be one of the cells.
         if (cells_.size() == kMaxCells) QTimer::singleShot(0, &View(), [this] { ForgetCells(); });
         auto* cell = new CellAccessible(const_cast<TreeAccessible&>(*this), node, columns[column]);
         cells_.emplace(key, QAccessible::registerAccessibleInterface(cell));

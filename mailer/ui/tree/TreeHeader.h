@@ -29,7 +29,7 @@ private:
 
     QRect CellRect(int column) const;
     int ColumnAt(int x) const;    // -1 when there is none
-    int BorderAt(int x) const;    // the column whose trailing border lies there, or -1
+    int BorderAt(int x) const;    // the column whose trailing border is there, or -1
     int InsertionAt(int x) const; // the position between columns that a dragged caption goes to
     int FromLeading(int x) const;
     int NeighbourToResize() const;

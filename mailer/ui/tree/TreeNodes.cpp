@@ -99,7 +99,7 @@ TreeNode TXTVNodes::RowToNode(int row) const {
 int TXTVNodes::NodeToRow(TreeNode node) const {
     if (!IsValidNode(node)) return -1;
     const auto& rows = Rows();
-    const auto row = static_cast<std::size_t>(nodes_[node].row); // -1 lies past the end
+    const auto row = static_cast<std::size_t>(nodes_[node].row); // -1 becomes an index past the end
     return row < rows.size() && rows[row] == node ? nodes_[node].row : -1;
 }
 
@@ -169,7 +169,7 @@ TreeNode TXTVNodes::AddChild(TreeNode parent, NodeData data) {
     return node;
 }
 
-// With some room to spare, so that the next node does not move them all.
+// With spare capacity, so that the next node does not move them all.
 void TXTVNodes::Reserve(std::size_t nodes) {
     if (nodes >= nodes_.capacity()) nodes_.reserve(nodes + nodes / 8 + 1);
 }

@@ -51,7 +51,7 @@ public:
 //
 // A node costs 40 bytes and no allocation; adding and deleting take the same time however many there are. The
 // list of shown rows is rebuilt when a row is first requested after a change, so that many changes in one
-// TreeUpdate cost one pass. A number that names no node is harmless: questions give nothing, changes do
+// TreeUpdate cost one pass. A number that names no node is harmless: queries return nothing, changes do
 // nothing. Used on the main thread only.
 class TXTVNodes {
 public:
@@ -76,7 +76,7 @@ public:
         Child,   // last child of the target
         Sibling, // takes the target's place, which moves towards where the node came from
     };
-    // False when the node would lie under itself.
+    // False if the node would be below itself.
     bool MoveNode(TreeNode node, TreeNode target, MoveAs as);
     // Puts the node, with everything under it, before a child of `parent`, or last if that is kNoNode. The
     // parent must not be under the node.

@@ -90,7 +90,7 @@ public:
     void SetOptions(TXTVOptions options);
     void SetOption(TXTVOption option, bool on = true) { SetOptions(options_.setFlag(option, on)); }
     void SetShowHeader(bool on);
-    void SetCheckboxes(bool on);      // reserves the space; each node says if it has one
+    void SetCheckboxes(bool on);      // reserves the space; each node decides whether it has one
     void SetMaxAutoLevel(int levels); // the first column grows by at most this many indents; 5 at first
     void SetRowShading(int percent);  // tints every second row with the selection's colour; 0 is off
     void SetShowSelectionAsFocused(

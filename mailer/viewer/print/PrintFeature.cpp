@@ -64,9 +64,9 @@ QPalette PaperPalette() {
 
 TMsgPrinter::TMsgPrinter(Services& services)
     : services_(services),
-      viewers_(*services.interfaces.Find<ViewerEnvironment>()),
+      viewers_(services.interfaces.Get<ViewerEnvironment>()),
       global_(services.files, services.dataFolder),
-      context_{*services.interfaces.Find<templates::TemplateHelp>()},
+      context_{services.interfaces.Get<templates::TemplateHelp>()},
       queue_(context_, services.mainQueue, services.window.Widget()) {
     context_.readCachedPicture = [this](const std::string& address, std::stop_token stop) {
         const auto read = [&pictures = viewers_.pictures, address] {
@@ -83,15 +83,15 @@ TMsgPrinter::TMsgPrinter(Services& services)
             {.accepts = [](std::string_view name) { return EqualNoCase(name, DataFiles::Print.plain); },
              .restore = [this](const BackupEntry& entry) { return global_.Restore(entry.bytes); }}));
 
-    services.interfaces.Find<filters::RuleServices>()->printer = this;
-    services.interfaces.Find<filters::SortingOffices>()->TextContext().getPrintTemplate = [this] {
+    services.interfaces.Get<filters::RuleServices>().printer = this;
+    services.interfaces.Get<filters::SortingOffices>().TextContext().getPrintTemplate = [this] {
         return global_.Get().GetTemplate();
     };
 }
 
 TMsgPrinter::~TMsgPrinter() {
-    services_.interfaces.Find<filters::RuleServices>()->printer = nullptr;
-    services_.interfaces.Find<filters::SortingOffices>()->TextContext().getPrintTemplate = nullptr;
+    services_.interfaces.Get<filters::RuleServices>().printer = nullptr;
+    services_.interfaces.Get<filters::SortingOffices>().TextContext().getPrintTemplate = nullptr;
 }
 
 bool TMsgPrinter::PrepareExit(bool) {

@@ -33,7 +33,7 @@ public:
     // message cannot forge one.
     const TTextToImageDescr* FindByAddress(std::string_view address) const;
 
-    // Replaces smileys that stand alone in the text of the document's body by pictures.
+    // Replaces separate smileys in the text of the document's body by pictures.
     std::string ReplaceInHtml(std::string_view html) const;
 
 private:

@@ -42,7 +42,7 @@ bool IsBirthdayOn(const TAddressItem& contact, year_month_day day) {
 BirthdayCheck::BirthdayCheck(BookContext& context) : context_(context) {
     midnight_.setSingleShot(true);
     midnight_.callOnTimeout([this] { Check(); });
-    // Timers stand still while the computer sleeps.
+    // Timers do not run while the computer sleeps.
     connect(qApp, &QApplication::applicationStateChanged, this, &BirthdayCheck::Check);
     Check();
 }

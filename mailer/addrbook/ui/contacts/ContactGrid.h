@@ -38,7 +38,7 @@ public:
     void LoadLayout(FormIntegers& stored);
     void SaveLayout(FormIntegers& stored) const;
 
-    // What a grid without entries says. Takes effect with the next entries.
+    // The text of a grid without entries. Takes effect with the next entries.
     TextId emptyText = NamedText::AbNoContacts;
 
 protected:

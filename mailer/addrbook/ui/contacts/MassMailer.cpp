@@ -161,7 +161,7 @@ void TMassMailer::ShowPreview() {
     OkButton().setEnabled(quick && Account() && !persons_.empty());
     if (!quick || row >= persons_.size())
         return preview_->setPlainText(quick ? QString() : Lng(AbMassNoTemplates));
-    templates::TPreviewTemplate processor(*context_.services.interfaces.Find<templates::TemplateHelp>(),
+    templates::TPreviewTemplate processor(context_.services.interfaces.Get<templates::TemplateHelp>(),
                                           Account(), nullptr, templates::TPreviewTemplate::Mode::NewMessage);
     processor.SetHeader("To", persons_[row]);
     processor.SetHeader("Subject", subject_->text().toStdString());
@@ -206,7 +206,7 @@ bool TMassMailer::MakeMessages() {
     const TQTemplate* quick = FindTemplate(ChosenKey());
     const Ref<TUser> account = Account();
     if (!quick || !account) return false;
-    const auto& help = *context_.services.interfaces.Find<templates::TemplateHelp>();
+    const auto& help = context_.services.interfaces.Get<templates::TemplateHelp>();
     const std::string text = quick->Get(TQTemplate::kText), subject = subject_->text().toStdString();
     std::size_t made = 0;
     const Status done = RunWithProgress(this, AbMassMailing, [&](const WorkControl& control) -> Status {

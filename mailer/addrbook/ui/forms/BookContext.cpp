@@ -26,7 +26,7 @@ bool NamesBook(const TUser* account) {
 
 BookContext::BookContext(Services& itsServices)
     : services(itsServices),
-      books(*services.interfaces.Find<AddressBooks>()),
+      books(services.interfaces.Get<AddressBooks>()),
       self_(std::make_shared<BookContext*>(this)) {
     watch_ = books.Changes().Watch([&queue = services.mainQueue, self = std::weak_ptr(self_),
                                     isPosted = std::make_shared<std::atomic<bool>>()] {

@@ -85,8 +85,8 @@ const Command<HistoryFeature> HistoryFeature::kCommands[] = {
 
 HistoryFeature::HistoryFeature(Services& services)
     : services_(services),
-      context_(*services.interfaces.Find<BookContext>()),
-      history_(*services.interfaces.Find<TMailHistory>()),
+      context_(services.interfaces.Get<BookContext>()),
+      history_(services.interfaces.Get<TMailHistory>()),
       list_(context_, history_),
       runner_(new CommandRunner<HistoryFeature>(*this, services.window.Commands(), kCommands)),
       mainCommands_(new ListCommands(*this, *Owner(), services.selection, services.window.ListCommands())),
@@ -224,7 +224,7 @@ void HistoryFeature::ShowMessages(bool scans) {
 
 void HistoryFeature::FollowScan() {
     if (scanned_.empty()) return;
-    const auto holder = services_.interfaces.Find<msglist::MessageLists>()->MainFrame().Model().Holder();
+    const auto holder = services_.interfaces.Get<msglist::MessageLists>().MainFrame().Model().Holder();
     if (!holder || holder->IsFilled()) history_.EndScanAddress(std::exchange(scanned_, {}));
 }
 

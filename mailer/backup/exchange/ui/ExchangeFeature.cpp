@@ -34,7 +34,7 @@ private:
 }
 
 ExchangeFeature::ExchangeFeature(Services& services) {
-    MailService& mail = *services.interfaces.Find<MailService>();
+    MailService& mail = services.interfaces.Get<MailService>();
     const TransferContext& context = mail.Context();
     mail.Checkers().Register(MailProtocol::Exchange, [&](Ref<TUser> account) {
         return std::make_unique<TUserXChangeMailChecker>(std::move(account), services, context);

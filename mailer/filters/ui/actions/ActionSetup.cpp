@@ -166,7 +166,7 @@ void TActionSetup::FillChoices() {
                          group.handle == TColorGroup::kDefaultHandle ? 0 : static_cast<int>(group.GetKey()));
     if (auto* box = Find<QComboBox>("rgRemind"))
         for (const std::string& caption :
-             services_.interfaces.Find<SchedulerActionWindows>()->GetReminderCaptions())
+             services_.interfaces.Get<SchedulerActionWindows>().GetReminderCaptions())
             box->addItem(QString::fromStdString(caption));
 }
 
@@ -236,13 +236,13 @@ void TActionSetup::ConnectButtons() {
             text = *edited;
     });
     OnClick("bCustomize", [this] {
-        services_.interfaces.Find<SchedulerActionWindows>()->EditReminderLink(
+        services_.interfaces.Get<SchedulerActionWindows>().EditReminderLink(
             this, *account_, std::get<ReminderSettings>(settings_));
     });
     OnClick("cbTestSound", [this] {
         if (!IsChecked("rbWAV")) return QApplication::beep();
         if (Validate())
-            services_.interfaces.Find<MailService>()->Sounds().PlayFile(
+            services_.interfaces.Get<MailService>().Sounds().PlayFile(
                 Find<QLineEdit>("eSound")->text().toStdString(), EventSounds::Importance::MustPlay);
     });
     // A file in the RFC 822 format holds one message, so nothing can be appended to it.
@@ -334,7 +334,7 @@ bool HasSettingsDialog(Services& services, ActionType type) {
 bool EditAction(Services& services, QWidget* owner, TUser& account, TFilterAction& action) {
     if (!HasSettingsDialog(services, action.type)) return false;
     if (action.type == ActionType::CreateEvent)
-        return services.interfaces.Find<SchedulerActionWindows>()->EditEvent(
+        return services.interfaces.Get<SchedulerActionWindows>().EditEvent(
             owner, account, std::get<EventSettings>(action.settings));
     if (IsTagAction(action.type)) {
         auto* windows = services.interfaces.Find<TagWindows>();
@@ -342,7 +342,7 @@ bool EditAction(Services& services, QWidget* owner, TUser& account, TFilterActio
                                             Lng(KindOf(action.type).caption), owner);
     }
     // An empty print template stands for the global one, which is what the dialog shows.
-    const auto& getPrintTemplate = services.interfaces.Find<SortingOffices>()->TextContext().getPrintTemplate;
+    const auto& getPrintTemplate = services.interfaces.Get<SortingOffices>().TextContext().getPrintTemplate;
     const std::string globalTemplate = getPrintTemplate ? getPrintTemplate() : std::string();
     ActionSettings shown = action.settings;
     if (auto* print = std::get_if<PrintSettings>(&shown); print && print->templateText.empty())

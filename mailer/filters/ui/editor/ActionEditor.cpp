@@ -62,7 +62,7 @@ void TChangesController::Redo() {
 
 TActionEditor::TActionEditor(Services& services)
     : services_(services),
-      offices_(*services.interfaces.Find<SortingOffices>()),
+      offices_(services.interfaces.Get<SortingOffices>()),
       collection_(services.controller.Manager().CreateInstance("SortingOffice_V3"_id)),
       runner_(*this, *collection_, CommandTable()) {
     setObjectName("ActionEditor");

@@ -242,7 +242,7 @@ Result<std::shared_ptr<TMessageFilter>> TFilterCreator::MakeRule(RuleSetKind set
 bool TFilterCreator::Save() {
     const auto set = static_cast<RuleSetKind>(page_->Get<QComboBox>("cbUse").currentData().toInt());
     const auto rule = MakeRule(set);
-    SortingOffices& offices = *services_.interfaces.Find<SortingOffices>();
+    SortingOffices& offices = services_.interfaces.Get<SortingOffices>();
     const Ref<TUser> owner = IsChecked("cbCommon") ? Ref<TUser>(&services_.store.Root()) : account_;
     TMsgFilterList list = offices.GetFilterList(*owner, set);
     if (rule && IsChecked("cbOver"))

@@ -293,7 +293,7 @@ void RulePages::CheckHotkey() {
     auto& field = options_->Get<TXShortcutEditor>("hkHotkey");
     const auto key = static_cast<std::uint16_t>(CodeOfKey(field.ShortCut()));
     if (isLoading_ || key == 0) return;
-    const RuleRef owner = services_.interfaces.Find<SortingOffices>()->GetRuleByShortcut(*account_, key);
+    const RuleRef owner = services_.interfaces.Get<SortingOffices>().GetRuleByShortcut(*account_, key);
     if (!owner || owner->uid == draft_.uid) return;
     field.SetShortCut({});
     ShowMessage(this, Lng(Text::ThisHotKeyIsUsed, owner->name), PromptIcon::Error);
@@ -406,7 +406,7 @@ void RulePages::StoreSharing() const {
         const Ref<TUser> user = services_.store.Accounts().FindByNumber(
             static_cast<std::uint32_t>(users_->GetObject(line).Key()));
         if (user && users_->IsChecked(line))
-            services_.interfaces.Find<SortingOffices>()->TakeOverRule(*user, draft_.uid);
+            services_.interfaces.Get<SortingOffices>().TakeOverRule(*user, draft_.uid);
         else if (user)
             SortingOffices::DropTakenOverRule(*user, draft_.uid);
     }
@@ -438,7 +438,7 @@ void RulePages::FocusName() {
 void RulePages::Toggle(const char* checkBox) { options_->Get<QCheckBox>(checkBox).toggle(); }
 
 void RulePages::ShowActions(int selected) {
-    const RuleServices& rules = *services_.interfaces.Find<RuleServices>();
+    const RuleServices& rules = services_.interfaces.Get<RuleServices>();
     ActionNames names{rules.conditions, [this](std::string_view path) -> std::optional<std::string> {
                           const TMailFolder* folder = services_.store.Folders(*account_).FindFolder(path);
                           return folder ? std::optional(folder->GetDisplayPath()) : std::nullopt;

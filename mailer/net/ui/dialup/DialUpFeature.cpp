@@ -111,7 +111,7 @@ DialUpFeature::DialUpFeature(Services& services)
       settingsWatcher_(services.settingsChanged.Watch([this] { changed_.Notify(); })) {
     dialler_.askDialCredentials = std::bind_front(AskCredentials, std::cref(services.secrets));
     dialler_.stateChanged = [this] { changed_.Notify(); };
-    services.interfaces.Find<MailService>()->Rounds().ifCanCheckAutomatically =
+    services.interfaces.Get<MailService>().Rounds().ifCanCheckAutomatically =
         std::bind_front(&Dialler::IfCanCheckAutomatically, &dialler_);
 }
 

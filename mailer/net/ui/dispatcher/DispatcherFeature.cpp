@@ -29,7 +29,7 @@ DispatcherFeature::DispatcherFeature(Services& services)
           services.accountRemoving.Watch([this](TUser& account) { viewed_.erase(account.Number()); })),
       offer_(services.interfaces.Provide<ServerLinks>(*this)) {
     runner_->UpdateEnabled();
-    TransferContext& context = services.interfaces.Find<MailService>()->Context();
+    TransferContext& context = services.interfaces.Get<MailService>().Context();
     context.dispatch = [this](std::shared_ptr<DispatchRound> round) {
         services_.mainQueue.Post([this, round] { StartDispatch(round); });
     };
@@ -55,7 +55,7 @@ void DispatcherFeature::Dispatch(TProperty& command) {
     QWidget* const owner = &services_.window.Widget();
     if (!account || !UnlockAccount(*account, owner)) return;
     if (!account->IsUnlocked()) return ShowMessage(owner, Lng(NamedText::AccountBusy, account->GetName()));
-    if (!services_.interfaces.Find<MailService>()->Checkers().Dispatch(
+    if (!services_.interfaces.Get<MailService>().Checkers().Dispatch(
             *account, command.Id() == "AccountDispatchSrvAll"_id))
         return;
     if (auto* monitor = services_.interfaces.Find<ConnectionMonitor>()) monitor->ShowForUser();
@@ -74,7 +74,7 @@ bool DispatcherFeature::OpenServerLink(std::string_view url, QWidget* owner) {
         if (!account->IsUnlocked())
             ShowMessage(owner, Lng(NamedText::AccountBusy, account->GetName()));
         else
-            services_.interfaces.Find<MailService>()->Checkers().GetMailChecker(*account)->FetchByUrl(url);
+            services_.interfaces.Get<MailService>().Checkers().GetMailChecker(*account)->FetchByUrl(url);
         return true;
     }
     return false;

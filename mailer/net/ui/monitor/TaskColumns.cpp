@@ -94,7 +94,7 @@ int TXTTaskColumns::GlyphsWidth() const { return kCellMargin + 2 * kGlyphSize; }
 
 void TXTTaskColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
     TreeCell text = cell;
-    // An error says at its end what to do, so it continues over the empty cells beside it.
+    // An error ends with what to do, so it continues over the empty cells beside it.
     if (const auto job = cell.columnId == kProgress ? FindJob(cell.data) : nullptr)
         for (int next = FindColumn(kProgress) + 1;
              next < Count() && GetColumnText(*job, GetColumnKey(next)).isEmpty(); ++next) {

@@ -184,11 +184,10 @@ void LinkPanel::Edit() {
     const std::string link = LinkOf(*item);
     const auto url = ParseURL(link);
     const auto* file = dynamic_cast<const TURLFile*>(url.get());
-    const std::string edited =
-        file ? ChooseFiles(NamedText::SchChangeFile, Qs(file->path.native()))
-        : dynamic_cast<const TURLAddrBook*>(url.get())
-            ? services_.interfaces.Find<ContactWindows>()->EditLinkedContact(this, link)
-            : AskForUrl(Qs(link));
+    const std::string edited = file ? ChooseFiles(NamedText::SchChangeFile, Qs(file->path.native()))
+                               : dynamic_cast<const TURLAddrBook*>(url.get())
+                                   ? services_.interfaces.Get<ContactWindows>().EditLinkedContact(this, link)
+                                   : AskForUrl(Qs(link));
     if (edited.empty()) return;
     const int row = List().indexOfTopLevelItem(item);
     delete item;

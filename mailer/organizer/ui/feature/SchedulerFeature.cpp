@@ -82,7 +82,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
     : services_(services),
       events_(services.files, services.dataFolder / DataFiles::Events.Name(services.files.Enciphered()),
               services.clock),
-      actions_{services.store, *services.interfaces.Find<templates::TemplateHelp>(), events_, *this},
+      actions_{services.store, services.interfaces.Get<templates::TemplateHelp>(), events_, *this},
       watcher_(events_, classes_, services.clock,
                {.remind =
                     [this](DueReminder reminder) {
@@ -103,7 +103,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
     RegisterActionDialogs(context_);
 
     Interfaces& interfaces = services.interfaces;
-    interfaces.Find<templates::TemplateHelp>()->maker.schedule = &postponed_;
+    interfaces.Get<templates::TemplateHelp>().maker.schedule = &postponed_;
     if (auto* hooks = interfaces.Find<editor::EditorHooks>()) hooks->events = &postponed_;
     if (auto* rules = interfaces.Find<filters::RuleServices>()) rules->scheduler = &reminders_;
     offers_ = {
@@ -223,8 +223,8 @@ void SchedulerFeature::ShowReminder(DueReminder reminder) {
 }
 
 void SchedulerFeature::CheckMail(TUser& account, const TDataContainer& settings) {
-    MailRounds& rounds = services_.interfaces.Find<MailService>()->Rounds();
-    auto& dialler = *services_.interfaces.Find<dialup::Dialler>();
+    MailRounds& rounds = services_.interfaces.Get<MailService>().Rounds();
+    auto& dialler = services_.interfaces.Get<dialup::Dialler>();
     const auto transfer = [&rounds, &dialler, account = Ref(&account), settings] {
         if (settings.Get(TCheckMailAction::kCheck)) rounds.Check(*account);
         if (settings.Get(TCheckMailAction::kSend)) rounds.SendQueued(*account);
@@ -258,7 +258,7 @@ void SchedulerFeature::Refilter(const std::vector<TMailFolder*>& folders, const 
 }
 
 void SchedulerFeature::Send(TUser& account, std::vector<MessageNumber> numbers) {
-    services_.interfaces.Find<MailService>()->Transfer().Send(account, std::move(numbers));
+    services_.interfaces.Get<MailService>().Transfer().Send(account, std::move(numbers));
 }
 
 void SchedulerFeature::OpenLink(const std::string& link) { mailer::OpenLink(services_, link, ActiveOwner()); }

@@ -63,7 +63,7 @@ const Command<NotepadFeature> NotepadFeature::kCommands[] = {{"SmartPad"_id, &No
 
 NotepadFeature::NotepadFeature(Services& services)
     : services_(services),
-      context_(*services.interfaces.Find<OrganizerContext>()),
+      context_(services.interfaces.Get<OrganizerContext>()),
       runner_(*this, services.window.ListCommands(), kCommands) {
     if (auto* keys = services.interfaces.Find<GlobalHotKeys>())
         keys->SetHandler(HotKeyCommand::Notepad, [this] { ToggleSmartPad(TSmartJox::Page::Notepad); });

@@ -67,7 +67,7 @@ Session::Session(Services& itsServices) : services(itsServices) {
 PagesFeature::PagesFeature(Services& services) {
     const auto current = std::make_shared<std::weak_ptr<Session>>();
     for (const auto& maker : kMakers)
-        offers_.push_back(services.interfaces.Find<Preferences>()->AddSection(maker.first, [&, current] {
+        offers_.push_back(services.interfaces.Get<Preferences>().AddSection(maker.first, [&, current] {
             const auto session = current->expired() ? std::make_shared<Session>(services) : current->lock();
             *current = session;
             return std::make_unique<SessionSection>(session, maker.second);

@@ -143,7 +143,7 @@ private:
     // The modes that only the manager offers select no item, and are kept.
     void ShowMode() { Get<QComboBox>("cb_DownloadImgRule").setCurrentIndex(shownMode_ = Mode()); }
 
-    viewer::RemotePictures& pictures_ = *services_.interfaces.Find<viewer::RemotePictures>();
+    viewer::RemotePictures& pictures_ = services_.interfaces.Get<viewer::RemotePictures>();
     int shownMode_ = 0;
 };
 

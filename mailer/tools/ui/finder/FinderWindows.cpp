@@ -41,7 +41,7 @@ void OfferFolderColumn(TConfigDB& config) {
 FinderWindows::FinderWindows(Services& services, ServerSearch searchServer, SaveSearch saveSearch)
     : services_(services), searchServer_(std::move(searchServer)), saveSearch_(std::move(saveSearch)) {
     services.controller.Manager().AddDynamicProvider("QuerySearchHistory"_id, this);
-    services.interfaces.Find<msglist::TMLHolders>()->RegisterMsgListHolderClass(
+    services.interfaces.Get<msglist::TMLHolders>().RegisterMsgListHolderClass(
         {.kind = msglist::HolderKind::SearchResults,
          .create = [](msglist::TMLHolders& holders,
                       const msglist::HolderSource&) { return std::make_shared<TMsgFinderHolder>(holders); },

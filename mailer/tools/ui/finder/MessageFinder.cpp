@@ -66,7 +66,7 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
       viewerCommands_(services_.controller.Manager().CreateInstance("ViewFrame"_id)),
       book_(new QTabWidget),
       form_(new SearchForm(services_, account_)),
-      frame_(new msglist::TMessageListFrame(*services_.interfaces.Find<msglist::MessageLists>(),
+      frame_(new msglist::TMessageListFrame(services_.interfaces.Get<msglist::MessageLists>(),
                                             msglist::ListRole::Finder, selection_, *listCommands_)),
       splitter_(new QSplitter(Qt::Vertical)),
       problems_(MakeLiteralLabel({})),
@@ -90,7 +90,7 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
     setCentralWidget(book_);
     BuildStatusBar();
 
-    services_.interfaces.Find<ListWindows>()->opening.Notify(shared_);
+    services_.interfaces.Get<ListWindows>().opening.Notify(shared_);
     const std::vector<NameId> handled = listCommands_->HandledCommands();
     for (const auto& property : listCommands_->Properties())
         if (std::ranges::count(handled, property->Id()) == 0) property->SetVisible(false);
@@ -202,7 +202,7 @@ void TMessageFinder::StartSearch() {
         ShowSearchState();
         if (!IsSearching()) QApplication::beep();
     };
-    results_->Start(search.params, std::move(handles), *services_.interfaces.Find<filters::SourceContext>(),
+    results_->Start(search.params, std::move(handles), services_.interfaces.Get<filters::SourceContext>(),
                     all_.searchServer_);
     frame_->SetSource(results_);
     book_->setCurrentIndex(kResults);
