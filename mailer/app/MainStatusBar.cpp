@@ -113,11 +113,13 @@ void MainStatusBar::ShowText() {
     FitText();
 }
 
+// The bar stays empty while the amount is unknown. Qt's moving bar would repaint 60 times a second for as
+// long as a server is silent.
 void MainStatusBar::ShowProgress(std::uint64_t done, std::uint64_t total) {
     constexpr int kSteps = 1000;
-    progress_->setRange(0, total > 0 ? kSteps : 0);
-    if (total > 0)
-        progress_->setValue(static_cast<int>(kSteps * static_cast<double>(std::min(done, total)) / total));
+    progress_->setRange(0, kSteps);
+    progress_->setValue(
+        total > 0 ? static_cast<int>(kSteps * static_cast<double>(std::min(done, total)) / total) : 0);
     progress_->show();
 }
 

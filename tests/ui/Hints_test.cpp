@@ -178,6 +178,21 @@ TEST_F(Hints, TheInformationPageFollowsTheCountsAndItsLinksWork) {
 
 using Ticker = MailFixture;
 
+TEST_F(Ticker, RestsOnOldMailUntilThePointerEnters) {
+    const MessageId old = Store("Subject: a\r\n\r\nx");
+    services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(TickerMode::Always));
+    TMessageTicker* ticker = nullptr;
+    ASSERT_TRUE(Soon(
+        [&] { return (ticker = FindWindow<TMessageTicker>("MessageTicker")) && ticker->ShownCount() == 1; }));
+    EXPECT_FALSE(ticker->IsScrolling());
+    services_->settings.Set<"Ticker/PerformAction">(1);
+    ticker->ActivateAt(5);
+    EXPECT_TRUE(Soon([&] { return services_->selection.FocusedMessage() == old; }));
+    QEnterEvent enter({5, 5}, {5, 5}, {5, 5});
+    QCoreApplication::sendEvent(ticker, &enter);
+    EXPECT_TRUE(ticker->IsScrolling());
+}
+
 TEST_F(Ticker, ShowsAndScrollsOnlyWhileMessagesPassItsFilter) {
     Settings& settings = services_->settings;
     const auto setMode = [&](TickerMode mode) {

@@ -17,6 +17,8 @@ namespace mailer {
 namespace {
 
 constexpr std::chrono::milliseconds kFrameTime{200};
+// Unread mail that stays unread must not keep the processor awake.
+constexpr std::chrono::minutes kAnimationTime{1};
 constexpr int kFrameSize = 48;
 // A click on the tray takes the focus from the window shortly before the click is reported.
 constexpr int kClickDelayMs = 500;
@@ -28,12 +30,7 @@ TrayFeature::TrayFeature(Services& services)
       window_(services.window.Widget()),
       runner_(*this, services.window.Commands(), kCommands),
       offer_(services.interfaces.Provide(*this)) {
-    connect(&animation_, &QTimer::timeout, this, [this] {
-        if (frames_.empty())
-            for (const QIcon& frame : FindAnimation("trayjox").frames)
-                frames_.emplace_back(frame.pixmap(kFrameSize));
-        if (!frames_.empty()) ShowIcon(frames_[++frame_ % frames_.size()]);
-    });
+    connect(&animation_, &QTimer::timeout, this, &TrayFeature::ShowNextFrame);
 }
 
 void TrayFeature::Begin() {
@@ -44,7 +41,7 @@ void TrayFeature::Begin() {
     };
     settingsWatcher_ = services_.settingsChanged.Watch(updateAll);
     countsWatcher_ = services_.store.Changes().Watch([this](const FolderChange& change) {
-        if (change.counts || change.folder == 0) UpdateNewMailIndicators();
+        if (change.counts || change.folder == 0) UpdateNewMailIndicators(!change.messages.added.empty());
     });
     updateAll();
 }
@@ -111,7 +108,7 @@ void TrayFeature::UpdateTray() {
     if (!isWanted) return tray_.reset();
     // The icon is created even without a tray, because at login the panel may start after this program.
     if (!tray_) {
-        tray_ = std::make_unique<QSystemTrayIcon>(QApplication::windowIcon());
+        tray_ = std::make_unique<QSystemTrayIcon>(window_.windowIcon());
         tray_->setObjectName("TrayIco");
         tray_->setToolTip(hint_);
         connect(tray_.get(), &QSystemTrayIcon::activated, this,
@@ -140,7 +137,7 @@ void TrayFeature::OnTrayClick() {
     wasActive && !IsWindowAway() ? PutAway() : services_.window.Activate();
 }
 
-void TrayFeature::UpdateNewMailIndicators() {
+void TrayFeature::UpdateNewMailIndicators(bool mayBeArrival) {
     const MailStore& store = services_.store;
     std::int64_t unread = store.Folders(store.Root()).Root().GetSubfolderCounts().unread;
     for (const Ref<TUser>& account : store.Accounts().All())
@@ -149,12 +146,26 @@ void TrayFeature::UpdateNewMailIndicators() {
                        : Lng(Text::Velora);
     if (tray_ && tray_->toolTip() != hint_) tray_->setToolTip(hint_);
 
-    const bool animates = unread > 0 && services_.settings.Get<"IconAni">();
-    if (animates == animation_.isActive()) return;
-    frame_ = 0;
-    if (animates) return animation_.start(kFrameTime);
+    const bool hasArrived = mayBeArrival && unread > unread_.value_or(unread);
+    unread_ = unread;
+    const bool hadUnread = std::exchange(showsUnread_, unread > 0 && services_.settings.Get<"IconAni">());
+    if (showsUnread_ && hasArrived) animationEnd_ = services_.clock.Steady() + kAnimationTime;
+    if (showsUnread_ && (hasArrived || !hadUnread) && !animation_.isActive()) animation_.start(kFrameTime);
+    if (showsUnread_ || !hadUnread) return;
     animation_.stop();
     ShowIcon(QApplication::windowIcon());
+}
+
+// The icons rest on the open envelope in the middle of the animation.
+void TrayFeature::ShowNextFrame() {
+    if (frames_.empty())
+        for (const QIcon& frame : FindAnimation("trayjox").frames)
+            frames_.emplace_back(frame.pixmap(kFrameSize));
+    const bool isOver = frames_.empty() || services_.clock.Steady() >= animationEnd_;
+    if (isOver) animation_.stop();
+    if (frames_.empty()) return;
+    frame_ = isOver ? frames_.size() / 2 : (frame_ + 1) % frames_.size();
+    ShowIcon(frames_[frame_]);
 }
 
 void TrayFeature::ShowIcon(const QIcon& icon) {

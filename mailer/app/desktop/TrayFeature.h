@@ -4,15 +4,17 @@
 #include <QIcon>
 #include <QSystemTrayIcon>
 #include <QTimer>
+#include <optional>
 
+#include "core/platform/Clock.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/Services.h"
 
 namespace mailer {
 
-// The tray icon, the rules for minimising the main window, and the icons' animation while there is unread
-// mail. The window is hidden only if the desktop has a tray from which it can be restored.
+// The tray icon, the rules for minimising the main window, and the icons' animation when new mail has
+// arrived. The window is hidden only if the desktop has a tray from which it can be restored.
 class TrayFeature final : public QObject, public Feature {
 public:
     explicit TrayFeature(Services& services);
@@ -40,7 +42,8 @@ private:
     void UpdateTray();
     void AttachMenu();
     void OnTrayClick();
-    void UpdateNewMailIndicators();
+    void UpdateNewMailIndicators(bool mayBeArrival = false);
+    void ShowNextFrame();
     void ShowIcon(const QIcon& icon);
 
     Services& services_;
@@ -51,6 +54,9 @@ private:
     QTimer animation_;
     std::vector<QIcon> frames_;
     std::size_t frame_ = 0;
+    platform::SteadyTime animationEnd_{};
+    std::optional<std::int64_t> unread_; // when the indicators were last updated
+    bool showsUnread_ = false;           // in the icons
     QElapsedTimer sinceDeactivation_;
     bool forcesTray_ = false;
     // The window was hidden while it was minimised, and is being shown again.

@@ -31,6 +31,7 @@ namespace O = TickerOption;
 
 constexpr int kMinOpacity = 48, kOpaque = 255;
 constexpr auto kChangeDelay = 200ms;
+constexpr auto kScrollingTime = 1min;
 // The value of "PerformAction" that shows a message in the main window.
 constexpr int kShowInMainWindow = 1;
 
@@ -62,6 +63,8 @@ TMessageTicker::TMessageTicker(MessageLists& lists)
         PutIntoMainWindow();
     scrollTimer_.setTimerType(Qt::PreciseTimer);
     scrollTimer_.callOnTimeout(this, &TMessageTicker::ScrollStep);
+    restTimer_.setSingleShot(true);
+    restTimer_.callOnTimeout(this, &TMessageTicker::UpdateScrolling);
     for (QTimer* timer : {&changeTimer_, &ageTimer_}) {
         timer->setSingleShot(true);
         timer->callOnTimeout(this, &TMessageTicker::Refilter);
@@ -127,6 +130,7 @@ void TMessageTicker::FollowSettings() {
 
 void TMessageTicker::MessagesChanged(TMsgListHolder&, const ListChange& change) {
     for (const MessageKey key : change.changed) boxes_.erase(key);
+    arrived_.insert(arrived_.end(), change.added.begin(), change.added.end());
     if (!changeTimer_.isActive()) changeTimer_.start(kChangeDelay);
 }
 
@@ -155,15 +159,28 @@ void TMessageTicker::Refilter() {
                                                 : Lng(Text::NewMessages, CountText(std::ssize(shown_))));
     (strip_ ? *strip_ : static_cast<QWidget&>(*this))
         .setVisible(mode_ == TickerMode::Always || !shown_.empty());
-    UpdateScrolling();
+    const bool hasNew = std::ranges::any_of(std::exchange(arrived_, {}), [this](MessageKey key) {
+        return std::ranges::binary_search(shown_, key);
+    });
+    hasNew ? ScrollForAWhile() : UpdateScrolling();
     update();
 }
 
+void TMessageTicker::ScrollForAWhile() {
+    restTimer_.start(kScrollingTime);
+    UpdateScrolling();
+}
+
 void TMessageTicker::UpdateScrolling() {
-    if (!isVisible() || shown_.empty())
-        scrollTimer_.stop();
-    else if (!scrollTimer_.isActive())
-        scrollTimer_.start();
+    if (isVisible() && !shown_.empty() && restTimer_.isActive()) {
+        if (!scrollTimer_.isActive()) scrollTimer_.start();
+        return;
+    }
+    scrollTimer_.stop();
+    if (underMouse()) return; // The user may be reading.
+    first_ = After(kHeader);
+    offset_ = 0;
+    update();
 }
 
 MessageKey TMessageTicker::After(MessageKey key) const {

@@ -21,9 +21,10 @@ class MessageLists;
 // The values of the setting "Ticker/ShowMode".
 enum class TickerMode { Never, Always, Automatic };
 
-// A borderless window that scrolls the unread messages from right to left. It follows the settings of the
-// section "Ticker", and shows and hides itself. While it is hidden or empty, no timer of it ticks. Wayland
-// has no windows that leave the keyboard alone, so there it is a strip at the bottom of the main window.
+// A borderless window with the unread messages. It follows the settings of the section "Ticker", and shows
+// and hides itself. For a minute after mail has arrived or the pointer has entered it, the messages scroll
+// from right to left; otherwise it rests on the first ones, and no timer of it ticks. Wayland has no windows
+// that leave the keyboard alone, so there it is a strip at the bottom of the main window.
 class TMessageTicker final : public QWidget, private IMsgListHolderListener {
 public:
     explicit TMessageTicker(MessageLists& lists);
@@ -38,6 +39,8 @@ protected:
     void paintEvent(QPaintEvent* event) override;
     void showEvent(QShowEvent*) override { UpdateScrolling(); }
     void hideEvent(QHideEvent*) override { scrollTimer_.stop(); }
+    void enterEvent(QEnterEvent*) override { ScrollForAWhile(); }
+    void leaveEvent(QEvent*) override { UpdateScrolling(); }
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
 
@@ -51,6 +54,7 @@ private:
     void PutIntoMainWindow();
     void FollowSettings();
     void Refilter();
+    void ScrollForAWhile();
     void UpdateScrolling();
     void ScrollStep();
     MessageKey After(MessageKey key) const;
@@ -70,10 +74,11 @@ private:
     std::optional<MessageDateFormat> days_;
 
     std::vector<MessageKey> shown_;       // sorted
+    std::vector<MessageKey> arrived_;     // since shown_ was made
     MessageKey first_ = kHeader;          // the box at the left edge
     int offset_ = 0;                      // how much of it has left the window
     std::map<MessageKey, QPixmap> boxes_; // those in view
-    QTimer scrollTimer_, changeTimer_, ageTimer_;
+    QTimer scrollTimer_, restTimer_, changeTimer_, ageTimer_;
     EventWatcher settingsWatcher_;
 };
 

@@ -31,7 +31,7 @@ namespace mailer {
 namespace {
 
 constexpr std::string_view kFormSection = "\\Connection Centre";
-constexpr std::chrono::milliseconds kUpdateInterval{250};
+constexpr std::chrono::milliseconds kUpdateInterval{250}, kSecond{1000};
 constexpr int kUsualDetailHeight = 280, kPieSize = 48;
 
 QString TransferText(const TMailConnectionCentreTask::Status& status) {
@@ -209,7 +209,8 @@ void TConnectMonitor::ScheduleRefresh() {
         return NodeData(std::uint64_t(job->Number()));
     };
     if (!std::ranges::equal(services_.connections.Jobs(), listed_, {}, numberOf)) return Refresh();
-    if (!update_.isActive() && !isMinimized()) update_.start(kUpdateInterval);
+    const bool isSoon = update_.isActive() && update_.remainingTimeAsDuration() <= kUpdateInterval;
+    if (!isSoon && !isMinimized()) update_.start(kUpdateInterval);
 }
 
 void TConnectMonitor::Refresh() {
@@ -228,7 +229,7 @@ void TConnectMonitor::Refresh() {
     }
     list_->viewport()->update();
     RefreshTaskDisplay();
-    if (isRunning && !isMinimized()) update_.start(kUpdateInterval); // The elapsed time changes by itself.
+    if (isRunning && !isMinimized()) update_.start(kSecond); // The elapsed time changes by itself.
 }
 
 void TConnectMonitor::RefreshTaskDisplay() {
