@@ -4,12 +4,24 @@
 
 #include <atomic>
 #include <cstdio>
+#include <ctime>
+
+#include "core/platform/Memory.h"
 
 namespace mailer::platform {
 
 namespace {
 
 std::atomic<UncaughtReporter> uncaughtReporter{nullptr};
+
+// Work that has taken this long has probably freed much memory.
+constexpr double kLongWork = 0.5;
+
+double ProcessorSeconds() {
+    timespec used{};
+    ::clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
+    return static_cast<double>(used.tv_sec) + static_cast<double>(used.tv_nsec) / 1e9;
+}
 
 }
 
@@ -23,6 +35,7 @@ Thread::Thread(std::string name, std::function<void(std::stop_token)> body)
           } catch (...) {
               ReportUncaught(name, nullptr);
           }
+          if (ProcessorSeconds() > kLongWork) ReturnFreedMemory();
       }) {}
 
 void SetUncaughtReporter(UncaughtReporter reporter) { uncaughtReporter = reporter; }
