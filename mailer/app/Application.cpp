@@ -7,6 +7,7 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
+#include <future>
 #include <mutex>
 #include <thread>
 
@@ -32,6 +33,7 @@
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Product.h"
+#include "core/platform/Memory.h"
 #include "core/platform/Thread.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
@@ -69,6 +71,7 @@ constexpr std::string_view kWorkingFolderLine = "/WORKING_FOLDER:";
 constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
 constexpr std::chrono::seconds kSaveDelay{1};
+constexpr std::chrono::milliseconds kPreparingPause{50};
 const auto kProcessStart = std::chrono::steady_clock::now();
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
@@ -179,6 +182,7 @@ Application::Application(int& argc, char** argv)
     : argc_(argc), argv_(argv), options_(ReadStartOptions(ParametersOf(argc, argv))) {
     WipeSwitchItems(argc, argv);
     ForbidCoreDumps();
+    platform::LimitFreedMemory();
     AddSteps();
 }
 
@@ -357,6 +361,10 @@ void Application::AddSteps() {
                     prompts_.reset();
                     mainThread_.reset();
                 }});
+    steps_.Add({"Prepared parts", {}, [this] {
+                    definitions_.reset();
+                    preparedParts_ = 0;
+                }});
     steps_.Add({"Master key", [this] { return Unlock(); },
                 [this] {
                     secrets_.reset();
@@ -395,7 +403,6 @@ void Application::AddSteps() {
                 [this] {
                     controller_.reset(); // writes the last changes
                     userDefinitions_.reset();
-                    definitions_.reset();
                 }});
     steps_.Add({"Main window", done([this] { CreateWindow(); }), [this] {
                     exit_.reset();
@@ -493,7 +500,12 @@ Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
         auto password = ReadPassword(*options_.passwordDescriptor); // a signal still ends the wait
         WatchSignals();
         if (!password) return password.error();
-        auto key = token_->Exists() ? token_->Open(*password) : token_->Create(*password);
+        auto deriving = std::async(std::launch::async, [&] {
+            return token_->Exists() ? token_->Open(*password) : token_->Create(*password);
+        });
+        while (PreparePart()) {
+        }
+        auto key = deriving.get();
         Wipe(*password);
         if (!key && key.error().kind == ErrorKind::WrongKey)
             return Error(ErrorKind::WrongKey, GetLng(NamedText::MasterPasswordWrong));
@@ -501,8 +513,30 @@ Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
     }
     WatchSignals();
     MasterPasswordDialog dialog(*token_);
+    QTimer preparing; // while the user types
+    preparing.callOnTimeout([&] {
+        if (!PreparePart()) preparing.stop();
+    });
+    preparing.start(kPreparingPause);
     if (dialog.exec() != QDialog::Accepted) return Error(ErrorKind::Cancelled, "no master password");
     return dialog.Key();
+}
+
+bool Application::PreparePart() {
+    switch (preparedParts_++) {
+        case 0:
+            definitions_ = std::make_unique<TPropertyManager>();
+            builtInDefinitions_ = LoadBuiltInDefinitions(*definitions_);
+            return true;
+        case 1:
+            (void)QFontMetrics(QApplication::font()).horizontalAdvance(u'x');
+            return true;
+        case 2:
+            (void)Glyph("mlvNormalEnvelope", GlyphTone::Accent).pixmap(16);
+            return true;
+        default:
+            return false;
+    }
 }
 
 Status Application::Unlock() {
@@ -641,8 +675,9 @@ void Application::UpdateConnections() {
 }
 
 Status Application::LoadDefinitions() {
-    definitions_ = std::make_unique<TPropertyManager>();
-    if (const Status compiled = LoadBuiltInDefinitions(*definitions_); !compiled) return compiled;
+    while (PreparePart()) {
+    }
+    if (!builtInDefinitions_) return builtInDefinitions_;
     userDefinitions_ = std::make_unique<UserDefinitionsFile>(*definitions_, *files_, dataFolder_);
     if (const Status loaded = userDefinitions_->Load(); !loaded) TellUser(loaded.error().text);
     controller_ = std::make_unique<TGUIController>(*definitions_, [this] {

@@ -106,6 +106,9 @@ private:
     // Makes termination signals close the program cleanly.
     void WatchSignals();
     Result<std::shared_ptr<const crypto::MasterKey>> GetMasterKey();
+    // Makes a part of what the main window needs and the master key does not protect. Returns false when
+    // there is no more.
+    bool PreparePart();
     void TakeLines(std::vector<std::string> lines);
     void RunSwitch(std::string_view line);
     void ReportSwitchFailure(const Error& error);
@@ -148,6 +151,8 @@ private:
     std::unique_ptr<MailActions> actions_;
     std::unique_ptr<FolderJobs> jobs_;
     std::unique_ptr<TPropertyManager> definitions_;
+    Status builtInDefinitions_;
+    int preparedParts_ = 0;
     std::unique_ptr<UserDefinitionsFile> userDefinitions_;
     std::unique_ptr<TGUIController> controller_;
     std::unique_ptr<Selection> selection_;

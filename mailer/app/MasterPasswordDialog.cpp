@@ -3,11 +3,13 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QDialogButtonBox>
+#include <QEventLoop>
 #include <QFormLayout>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QVBoxLayout>
+#include <future>
 
 #include "app/TextNames.h"
 #include "core/Ascii.h"
@@ -93,20 +95,37 @@ void MasterPasswordDialog::CheckFields() {
     confirm_->setEnabled(!password_->text().isEmpty() && !differ && !(old_ && old_->text().isEmpty()));
 }
 
+void MasterPasswordDialog::reject() {
+    if (!isWorking_) QDialog::reject();
+}
+
+// Deriving a key takes long on purpose, so another thread does it. Only the user's input waits meanwhile.
 Status MasterPasswordDialog::Open(std::string& password) {
-    if (changes_) {
-        std::string old = old_->text().toStdString();
+    using Key = std::shared_ptr<const crypto::MasterKey>;
+    std::string old = old_ ? old_->text().toStdString() : std::string();
+    const auto work = [&]() -> Result<Key> {
+        if (!changes_) return isNew_ ? token_.Create(password) : token_.Open(password);
         const Status changed = token_.ChangePassword(old, password);
-        Wipe(old);
-        return changed;
-    }
-    auto key = isNew_ ? token_.Create(password) : token_.Open(password);
+        return changed ? Result<Key>(Key()) : changed.error();
+    };
+    QEventLoop events;
+    std::future<Result<Key>> working = std::async(std::launch::async, [&] {
+        Result<Key> key = work();
+        QMetaObject::invokeMethod(&events, &QEventLoop::quit, Qt::QueuedConnection);
+        return key;
+    });
+    isWorking_ = true;
+    events.exec(QEventLoop::ExcludeUserInputEvents);
+    const Result<Key> key = working.get();
+    isWorking_ = false;
+    Wipe(old);
     if (!key) return key.error();
-    key_ = std::move(*key);
+    key_ = *key;
     return {};
 }
 
 void MasterPasswordDialog::Try() {
+    if (isWorking_) return;
     std::string password = password_->text().toStdString();
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const Status done = Open(password);

@@ -23,6 +23,9 @@ public:
     // The unlocked key. Set only for Purpose::Start.
     const std::shared_ptr<const crypto::MasterKey>& Key() const { return key_; }
 
+public slots:
+    void reject() override;
+
 private:
     void CheckFields();
     void Try();
@@ -31,6 +34,7 @@ private:
     const crypto::PasswordToken& token_;
     const bool changes_, isNew_; // a new password must be entered twice
     std::shared_ptr<const crypto::MasterKey> key_;
+    bool isWorking_ = false;
     QLineEdit* old_ = nullptr;
     QLineEdit* password_;
     QLineEdit* repeated_ = nullptr;
