@@ -1,11 +1,13 @@
 #include "WinHtml/BrowserFeature.h"
 
 #include <dlfcn.h>
+#include <fcntl.h>
 #include <sched.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
 #include <QCoreApplication>
+#include <QEvent>
 #include <QFile>
 #include <QFileInfo>
 #include <QLibraryInfo>
@@ -13,10 +15,16 @@
 #include <utility>
 
 #include "WinHtml/WinHtmlViewer.h"
+#include "core/platform/FileDescriptor.h"
+#include "ui/shell/RunInBackground.h"
 
 namespace mailer::winhtml {
 
 namespace {
+
+constexpr char kLibrary[] = "/libvelora-browser.so";
+// Starting the engine blocks the main thread for some tenths of a second.
+constexpr std::chrono::milliseconds kPause{1500};
 
 // The sandbox makes a user namespace and, with the rights it has there, further namespaces.
 bool CanMakeNamespaces() {
@@ -32,6 +40,26 @@ bool CanMakeNamespaces() {
 bool CanRunSandbox() {
     const QString helper = QLibraryInfo::path(QLibraryInfo::LibraryExecutablesPath) + "/QtWebEngineProcess";
     return ::geteuid() != 0 && QFileInfo(helper).isExecutable() && CanMakeNamespaces();
+}
+
+// Has the system read a file into its cache, where it counts as no one's memory.
+void ReadAhead(const QString& path) {
+    const platform::FileDescriptor file(::open(QFile::encodeName(path).constData(), O_RDONLY | O_CLOEXEC));
+    if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
+}
+
+// Returns the folder of the engine's library, or an empty text if the engine cannot run here. This takes a
+// while; the first start of the engine would take as long on the main thread.
+QString FindEngine(const QString& programFolder) {
+    if (!CanRunSandbox()) return {};
+    for (const char* place : {"", "/../lib/velora"}) {
+        const QString folder = programFolder + place;
+        if (!QFileInfo::exists(folder + kLibrary)) continue;
+        ReadAhead(folder + kLibrary);
+        ReadAhead(QLibraryInfo::path(QLibraryInfo::LibrariesPath) + "/libQt6WebEngineCore.so.6");
+        return folder;
+    }
+    return {};
 }
 
 // The engine warns that it was loaded late and that it has no graphics card to draw with. Both are intended.
@@ -55,23 +83,53 @@ private:
 
 std::unique_ptr<BrowserEngine> LoadBrowserEngine(const QString& folder) {
     const EngineWarningFilter filter;
-    void* library = ::dlopen(QFile::encodeName(folder + "/libvelora-browser.so").constData(), RTLD_LAZY);
+    void* library = ::dlopen(QFile::encodeName(folder + kLibrary).constData(), RTLD_LAZY);
     auto* create =
         library ? reinterpret_cast<CreateBrowserEngineFunction*>(::dlsym(library, "CreateBrowserEngine"))
                 : nullptr;
     return std::unique_ptr<BrowserEngine>(create ? create() : nullptr);
 }
 
+BrowserFeature::BrowserFeature(Services& services)
+    : services_(services), offer_(services.interfaces.Provide<viewer::BrowserViewers>(*this)) {
+    idleTimer_.setSingleShot(true);
+    idleTimer_.callOnTimeout(this, &BrowserFeature::StartWhenIdle);
+}
+
 std::unique_ptr<viewer::TMsgPartViewer> BrowserFeature::CreateViewer(viewer::PartViewerHost& host) {
-    if (!std::exchange(hasTried_, true) && CanRunSandbox()) {
-        // Settings that were meant for another program must not open the engine up.
-        for (const char* name :
-             {"QTWEBENGINE_DISABLE_SANDBOX", "QTWEBENGINE_REMOTE_DEBUGGING", "QTWEBENGINEPROCESS_PATH"})
-            qunsetenv(name);
-        for (const char* place : {"", "/../lib/velora"})
-            if (!engine_) engine_ = LoadBrowserEngine(QCoreApplication::applicationDirPath() + place);
-    }
-    return engine_ ? CreateWinHtmlViewer(*engine_, host) : nullptr;
+    if (engine_) return CreateWinHtmlViewer(*engine_, host);
+    if (!std::exchange(hasTried_, true)) Prepare();
+    return nullptr;
+}
+
+void BrowserFeature::Prepare() {
+    const auto find = [folder = QCoreApplication::applicationDirPath()] { return FindEngine(folder); };
+    RunInBackground(services_.executor, this, find, [this](const QString& folder) {
+        if (folder.isEmpty()) return;
+        folder_ = folder;
+        sinceInput_.start();
+        QCoreApplication::instance()->installEventFilter(this);
+        idleTimer_.start(kPause);
+    });
+}
+
+bool BrowserFeature::eventFilter(QObject*, QEvent* event) {
+    const QEvent::Type type = event->type();
+    if (type == QEvent::KeyPress || type == QEvent::MouseButtonPress || type == QEvent::MouseMove ||
+        type == QEvent::Wheel)
+        sinceInput_.start();
+    return false;
+}
+
+void BrowserFeature::StartWhenIdle() {
+    const std::chrono::milliseconds pause(sinceInput_.elapsed());
+    if (pause < kPause) return idleTimer_.start(kPause - pause);
+    QCoreApplication::instance()->removeEventFilter(this);
+    // Settings that were meant for another program must not open the engine up.
+    for (const char* name :
+         {"QTWEBENGINE_DISABLE_SANDBOX", "QTWEBENGINE_REMOTE_DEBUGGING", "QTWEBENGINEPROCESS_PATH"})
+        qunsetenv(name);
+    engine_ = LoadBrowserEngine(folder_);
 }
 
 }
