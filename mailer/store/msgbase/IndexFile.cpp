@@ -244,25 +244,33 @@ bool IndexFile::CountersArePlausible() const {
 
 std::uint64_t IndexFile::Size() const { return file_->Size().ValueOr(0); }
 
-Result<IndexFile::Block*> IndexFile::Load(std::size_t number) const {
-    std::unique_ptr<Block>& block = blocks_[number];
-    if (block) return block.get();
-    std::string bytes(header_.blockRecords * kRecordSize, '\0');
-    const auto got = ReadAt(blockOffsets_[number], bytes.data(), bytes.size());
+Result<IndexFile::Block> IndexFile::ReadBlock(std::size_t number, std::uint64_t offset,
+                                              const Header& header) const {
+    thread_local std::string bytes; // A walk reads thousands of blocks.
+    bytes.resize(header.blockRecords * kRecordSize);
+    const auto got = ReadAt(offset, bytes.data(), bytes.size());
     if (!got) return got.error();
     if (*got != bytes.size()) return Damaged("A message index ends before its records");
-    auto fresh = std::make_unique<Block>();
-    fresh->reserve(header_.blockRecords);
-    for (ByteReader in(bytes); in.Remaining() > 0;) fresh->push_back(ReadRecord(in));
+    Block block;
+    block.reserve(header.blockRecords);
+    for (ByteReader in(bytes); in.Remaining() > 0;) block.push_back(ReadRecord(in));
     MessageNumber last = 0;
-    std::size_t position = number * header_.blockRecords;
-    for (const MessageRecord& record : *fresh) {
-        if (position++ >= static_cast<std::size_t>(header_.total)) break;
-        if (!IsPlausible(record) || record.number <= last || record.number >= header_.nextNumber)
+    std::size_t position = number * header.blockRecords;
+    for (const MessageRecord& record : block) {
+        if (position++ >= static_cast<std::size_t>(header.total)) break;
+        if (!IsPlausible(record) || record.number <= last || record.number >= header.nextNumber)
             return Damaged("a record holds noise");
         last = record.number;
     }
-    block = std::move(fresh);
+    return block;
+}
+
+Result<IndexFile::Block*> IndexFile::Load(std::size_t number) const {
+    std::unique_ptr<Block>& block = blocks_[number];
+    if (block) return block.get();
+    auto fresh = ReadBlock(number, blockOffsets_[number], header_);
+    if (!fresh) return fresh.error();
+    block = std::make_unique<Block>(std::move(*fresh));
     return block.get();
 }
 
@@ -276,17 +284,38 @@ Result<MessageRecord> IndexFile::At(int position) const {
 }
 
 Result<std::vector<MessageRecord>> IndexFile::Range(int first, int count) const {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     std::vector<MessageRecord> records;
     const std::size_t end =
         static_cast<std::size_t>(std::clamp<std::int64_t>(std::int64_t{first} + count, 0, header_.total));
     for (std::size_t at = static_cast<std::size_t>(std::max(first, 0)); at < end;) {
-        const auto block = Load(at / header_.blockRecords);
-        if (!block) return block.error();
-        const std::size_t slot = at % header_.blockRecords;
+        const std::size_t number = at / header_.blockRecords, slot = at % header_.blockRecords;
         const std::size_t part = std::min(end - at, header_.blockRecords - slot);
-        records.insert(records.end(), (*block)->begin() + static_cast<std::ptrdiff_t>(slot),
-                       (*block)->begin() + static_cast<std::ptrdiff_t>(slot + part));
+        std::optional<Result<Block>> passing;
+        if (!blocks_[number] && blocks_.size() > kMaxKeptBlocks) {
+            const Header header = header_;
+            const std::uint64_t offset = blockOffsets_[number];
+            lock.unlock();
+            passing = ReadBlock(number, offset, header);
+            lock.lock();
+        }
+        // A writer keeps a block before it changes it, so one that is still not kept was read unchanged.
+        const Block* block = nullptr;
+        if (passing && !blocks_[number]) {
+            if (!*passing) return passing->error();
+            if (records.empty() && part == (*passing)->size()) {
+                records = std::move(**passing);
+                at += part;
+                continue;
+            }
+            block = &**passing;
+        } else {
+            const auto loaded = Load(number);
+            if (!loaded) return loaded.error();
+            block = *loaded;
+        }
+        records.insert(records.end(), block->begin() + static_cast<std::ptrdiff_t>(slot),
+                       block->begin() + static_cast<std::ptrdiff_t>(slot + part));
         at += part;
     }
     return records;
@@ -546,7 +575,7 @@ Status IndexFile::SetNextNumber(MessageNumber number) {
     return WriteHeader(header_);
 }
 
-Result<IndexFile::Header> IndexFile::Recounted() const {
+Result<IndexFile::Header> IndexFile::Recounted(const std::function<bool(const MessageRecord&)>& visit) const {
     std::unique_lock lock(mutex_);
     Header header = header_;
     lock.unlock();
@@ -556,16 +585,20 @@ Result<IndexFile::Header> IndexFile::Recounted() const {
     for (int first = 0; first < header.total; first += kBlockRecords) {
         const auto records = Range(first, kBlockRecords);
         if (!records) return records.error();
-        for (const MessageRecord& record : *records) Count(header, record, 1);
+        for (const MessageRecord& record : *records) {
+            if (visit && !visit(record)) return header;
+            Count(header, record, 1);
+        }
     }
     return header;
 }
 
-Result<bool> IndexFile::CountersAreRight() const {
-    const auto header = Recounted();
+Result<bool> IndexFile::IsSound(const std::function<bool(const MessageRecord&)>& isSound) const {
+    bool areSound = true;
+    const auto header = Recounted([&](const MessageRecord& record) { return areSound = isSound(record); });
     if (!header) return header.error();
     const std::lock_guard lock(mutex_);
-    return *header == header_;
+    return areSound && *header == header_;
 }
 
 Status IndexFile::Recount() {

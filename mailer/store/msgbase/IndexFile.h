@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -30,8 +31,8 @@ struct IndexUpdate {
 // The index of a data file: a header with counters, blocks of fixed-size records reached through a chain of
 // directories, and the messages' texts in between. Positions never change while the file exists.
 //
-// Blocks are read on demand and stay in memory. Any thread may read, one at a time may write, and a reader
-// never waits for a sync.
+// Blocks are read on demand. They stay in memory, unless a large index is only walked over. Any thread may
+// read, one at a time may write, and a reader never waits for a sync.
 class IndexFile {
 public:
     static constexpr std::uint32_t kMagic = 0x204201FF;
@@ -69,8 +70,9 @@ public:
     bool WasInterrupted() const;
     // Returns false if the counters cannot be right, whatever the records say.
     bool CountersArePlausible() const;
-    // Compares the counters with the records. While a writer is at work, they may differ.
-    Result<bool> CountersAreRight() const;
+    // Compares the counters with the records, and passes each record to `isSound`. While a writer is at work,
+    // the counters may differ.
+    Result<bool> IsSound(const std::function<bool(const MessageRecord&)>& isSound) const;
     std::uint64_t Size() const;
 
     // Reading records fails with Damaged if their block holds noise.
@@ -113,6 +115,8 @@ private:
         std::uint32_t capacity, used;
     };
     using Block = std::vector<MessageRecord>;
+    // The blocks of a larger index, 36 KB each, are not kept for reading alone.
+    static constexpr std::size_t kMaxKeptBlocks = 128;
 
     explicit IndexFile(std::unique_ptr<ByteFile> file) : file_(std::move(file)) {}
     Status ReadHeader(const ByteFile& file);
@@ -121,7 +125,10 @@ private:
     Status WriteAt(std::uint64_t offset, std::string_view bytes);
     Status AddBlock();
     Result<Block*> Load(std::size_t block) const; // with mutex_ held
-    Result<Header> Recounted() const;
+    // Reads a block from the file. `header` tells how many of its records count.
+    Result<Block> ReadBlock(std::size_t number, std::uint64_t offset, const Header& header) const;
+    // Stops, with incomplete counters, when `visit` returns false.
+    Result<Header> Recounted(const std::function<bool(const MessageRecord&)>& visit = {}) const;
     static void Count(Header& header, const MessageRecord& record, int sign);
 
     std::unique_ptr<ByteFile> file_;

@@ -493,6 +493,49 @@ TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {
     EXPECT_TRUE(base.Check()->Whole());
 }
 
+// A large index does not keep the blocks that are only read, so a reader and a writer may both load one.
+TEST_F(MessageBaseTest, AReaderOfALargeIndexSeesEachChangeAsAWhole) {
+    constexpr int kBlock = IndexFile::kBlockRecords, kBlocks = 150;
+    const std::string noFields = TStringContainer().ToBytes();
+    auto index = IndexFile::Create(std::make_unique<MemoryFile>());
+    ASSERT_TRUE(index);
+    std::vector<IndexEntry> entries(kBlock * kBlocks);
+    for (MessageNumber number = 0; IndexEntry & entry : entries) entry = {{.number = ++number}, noFields};
+    ASSERT_TRUE((*index)->Append(entries));
+    auto file = std::make_unique<MemoryFile>(); // Opened again, the index has no blocks in memory.
+    for (std::uint64_t at = 0; at < (*index)->Size();) {
+        std::string bytes(1 << 20, '\0');
+        bytes.resize(*(*index)->ReadAt(at, bytes.data(), bytes.size()));
+        ASSERT_TRUE(file->WriteAt(at, bytes));
+        at += bytes.size();
+    }
+    const auto opened = IndexFile::Open(std::move(file));
+    ASSERT_TRUE(opened);
+
+    std::atomic<bool> isDone = false;
+    const std::jthread writer([&] {
+        std::vector<IndexUpdate> updates;
+        for (int block = 0; block < kBlocks; ++block) {
+            updates.clear();
+            for (int i = block * kBlock; i < (block + 1) * kBlock; ++i) {
+                entries[i].record.flags = MessageFlag::Read;
+                updates.push_back({i, entries[i].record});
+            }
+            EXPECT_TRUE((*opened)->Update(updates));
+        }
+        isDone = true;
+    });
+    for (bool isLast = false; !isLast;) {
+        isLast = isDone;
+        for (int first = 0; first < kBlock * kBlocks; first += kBlock) {
+            const auto records = (*opened)->Range(first, kBlock);
+            ASSERT_TRUE(records);
+            const auto read = std::ranges::count(*records, MessageFlag::Read, &MessageRecord::flags);
+            ASSERT_TRUE(read == kBlock || (read == 0 && !isLast)) << first;
+        }
+    }
+}
+
 TEST_F(MessageBaseTest, InstancesTakeTurns) {
     PlainFiles othersFiles;
     TUnixMsgBase own(plain, folder / "MESSAGES.TBB"), others(othersFiles, own.DataFile());

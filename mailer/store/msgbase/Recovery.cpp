@@ -137,28 +137,24 @@ Result<bool> EndIsSound(const OpenFiles& files) {
 }
 
 Result<bool> IndexIsSound(const OpenFiles& files) {
-    const int count = files.index->Count();
     const std::uint64_t indexSize = files.index->Size();
     const auto dataSize = files.data->Size();
     if (!dataSize) return dataSize.error();
     MessageRecord lastTexts;
     MessageNumber lastNumber = 0;
-    for (int first = 0; first < count; first += IndexFile::kBlockRecords) {
-        const auto records =
-            files.index->Range(first, std::min<int>(IndexFile::kBlockRecords, count - first));
-        if (!records) return NotIfDamaged(records);
-        for (const MessageRecord& record : *records) {
-            if (record.number <= lastNumber || record.fieldsOffset >= indexSize) return false;
-            lastNumber = record.number;
-            const std::uint64_t end = files.PositionOf(record) + DataLayout::kSmallestRecordHeader +
-                                      (record.Complete() ? record.size : 0);
-            if (!record.Is(MessageFlag::NoBody) && end > *dataSize) return false;
-            if (record.fieldsOffset >= lastTexts.fieldsOffset) lastTexts = record;
-        }
-    }
-    if (lastTexts.number != 0)
-        if (const auto fields = files.index->Fields(lastTexts); !fields) return NotIfDamaged(fields);
-    return files.index->CountersAreRight();
+    const auto isSound = files.index->IsSound([&](const MessageRecord& record) {
+        if (record.number <= lastNumber || record.fieldsOffset >= indexSize) return false;
+        lastNumber = record.number;
+        const std::uint64_t end = files.PositionOf(record) + DataLayout::kSmallestRecordHeader +
+                                  (record.Complete() ? record.size : 0);
+        if (!record.Is(MessageFlag::NoBody) && end > *dataSize) return false;
+        if (record.fieldsOffset >= lastTexts.fieldsOffset) lastTexts = record;
+        return true;
+    });
+    if (!isSound) return NotIfDamaged(isSound);
+    if (!*isSound || lastTexts.number == 0) return *isSound;
+    const auto fields = files.index->Fields(lastTexts);
+    return fields ? Result<bool>(true) : NotIfDamaged(fields);
 }
 
 Status IndexLateRecords(OpenFiles& files) {

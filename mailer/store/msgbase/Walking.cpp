@@ -164,7 +164,9 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
     const int count = index.Count();
     const int end = selection.last < 0 || selection.last >= count ? count : selection.last + 1;
     for (int first = std::max(0, selection.first); first < end;) {
-        const auto records = index.Range(first, std::min(end - first, int{IndexFile::kBlockRecords}));
+        // Up to the end of a block, so that none is read twice.
+        constexpr int kBlock = IndexFile::kBlockRecords;
+        const auto records = index.Range(first, std::min(end - first, kBlock - first % kBlock));
         if (!records) return Explain(records.error());
         if (records->empty()) break;
         for (std::size_t i = 0; i < records->size(); ++i) {
