@@ -6,7 +6,7 @@
 #include <utility>
 
 #include "core/Ascii.h"
-#include "core/platform/File.h"
+#include "core/platform/SmallFile.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/Message.h"
 #include "support/MessageFacts.h"
@@ -87,9 +87,8 @@ inline MessageFacts DescribeMessage(const TRFCMessagePart& root) {
 }
 
 inline Result<TRFCMessage> ParseFile(const std::string& path) {
-    Result<std::unique_ptr<platform::File>> file = platform::File::Open(path, platform::OpenMode::Read);
-    if (!file) return file.error();
-    return ParseRFCMessage(std::shared_ptr<const ByteFile>(std::move(*file)));
+    const Result<std::shared_ptr<const ByteFile>> file = platform::OpenToRead(path);
+    return file ? ParseRFCMessage(*file) : file.error();
 }
 
 // Parses a file and decodes every body, keeping nothing.
