@@ -143,6 +143,32 @@ TEST_F(MessageList, ArrivalsAndRegroupingKeepSelectionAndScrollPosition) {
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1500)));
 }
 
+TEST_F(MessageList, AFolderThatIsStillFillingKeepsSelectionAndScrollPosition) {
+    constexpr int kCount = 12'000;
+    TMailFolder* large = *services->store.MakeFolder("Large", *account);
+    NewMessage message = NewMessage::FromBytes("Subject: s\r\n\r\n.");
+    std::vector<NewMessage> messages;
+    for (int i = 0; i < kCount; ++i) {
+        message.received = std::chrono::sys_seconds(std::chrono::seconds(1'600'000'000 + i));
+        messages.push_back(message);
+    }
+    ASSERT_TRUE(large->Handle()->OpenBase()->AddMessages(messages));
+    const MessageId focused{large->Number(), kCount / 2};
+    large->Set(FolderProperty::FocusedNumber, focused.number + 1);
+    services->selection.SelectFolder(large);
+    ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == focused; }));
+    TXTreeView& tree = frame->Tree();
+    const auto topMessage = [&] {
+        return frame->Model().EntryAt(tree.Nodes().RowToNode(tree.TopRow()))->number;
+    };
+    const MessageNumber top = topMessage();
+    QTest::keyClick(&tree, Qt::Key_Down);
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), std::size_t{kCount});
+    EXPECT_EQ(topMessage(), top);
+    EXPECT_EQ(frame->CurrentMessage().number, focused.number - 1);
+}
+
 TEST_F(MessageList, EachFolderKeepsItsView) {
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
     frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::Size);

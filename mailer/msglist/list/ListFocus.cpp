@@ -135,16 +135,15 @@ bool TXTMessages::GoTo(Move move, bool queue) {
 }
 
 bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
-    TreeNode node = NodeOf(key);
-    if (const std::string_view id = BareMessageId(messageId); !node && !id.empty())
-        node = nodes_.SearchRows(kNoNode, false, false, [&](TreeNode each) {
-            const ListEntry* entry = EntryAt(each);
-            return entry && entry->Text(ListEntry::MessageId) == id;
-        });
-    if (!node) {
-        focusRequest_ = FocusRequest{.key = key, .messageId = std::move(messageId)};
-        return false;
-    }
+    if (FocusListed(key)) return true;
+    focusRequest_ = FocusRequest{.key = key, .messageId = std::move(messageId)};
+    if (!IsBusy()) SeekMessageId();
+    return false;
+}
+
+bool TXTMessages::FocusListed(MessageKey key) {
+    const TreeNode node = NodeOf(key);
+    if (!node) return false;
     focusRequest_.reset();
     view_.SelectNode(node);
     ScrollUnreadIntoView(nullptr);
@@ -157,12 +156,29 @@ void TXTMessages::RunFocusRequest() {
     if (!request) return;
     if (request->move) {
         GoTo(*request->move);
-    } else if (!FocusMessage(request->key, request->messageId)) {
+    } else if (!FocusListed(request->key) && !GetFocusedMessage()) {
         // The message may be on its way from the store, but it must not take the focus from the user's
         // choice.
-        focusRequest_->messageId.clear();
-        if (GetFocusedMessage()) focusRequest_.reset();
+        focusRequest_ = request;
+        SeekMessageId();
     }
+}
+
+// Looks for the requested Message-ID among the messages of the holder.
+void TXTMessages::SeekMessageId() {
+    if (!holder_ || isSeeking_ || BareMessageId(focusRequest_->messageId).empty()) return;
+    isSeeking_ = true;
+    const auto found = std::make_shared<MessageKey>();
+    holders_.StartFillThread(
+        [found, texts = texts_, entries = holder_->GetEntries(),
+         id = focusRequest_->messageId](std::stop_token) { *found = FindMessageId(*texts, entries, id); },
+        [this, found, id = focusRequest_->messageId, current = std::weak_ptr(generation_)] {
+            if (current.expired()) return;
+            isSeeking_ = false;
+            if (!focusRequest_ || focusRequest_->messageId != id) return;
+            focusRequest_->messageId.clear();
+            if (!GetFocusedMessage()) FocusListed(*found);
+        });
 }
 
 // Scrolls towards the newest unread rows near the focused one, which stays in view.
@@ -176,7 +192,7 @@ void TXTMessages::ScrollUnreadIntoView(const std::set<MessageKey>* among) {
     } above, below;
     for (int distance = 1; distance < fitting - 1; ++distance)
         for (Side* side : {&above, &below}) {
-            const ListRows::Row* row =
+            const std::optional<ListRows::Row> row =
                 RowAt(nodes_.RowToNode(focused + (side == &above ? -distance : distance)));
             if (row && row->entry && row->unread > 0 && (!among || among->contains(row->entry->Key())))
                 *side = {std::max(side->newest, row->latest[0]), distance};

@@ -237,7 +237,7 @@ QString TMsgListColumns::GroupCaption(TreeNode node, const ListRows::Row& row) c
 }
 
 QString TMsgListColumns::GetText(TreeNode node, NodeData, int column) const {
-    const ListRows::Row* row = model_.RowAt(node);
+    const std::optional<ListRows::Row> row = model_.RowAt(node);
     if (!row) return {};
     if (row->entry) return MessageText(*row, column, IsNarrowDate(column));
     return column == GetColumnKey(0) ? GroupCaption(node, *row) : QString();
@@ -311,7 +311,7 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column, bool 
 
 // The status glyph describes the whole message. Other cells show their own text if it is cut.
 QString TMsgListColumns::GetHint(TreeNode node, NodeData, int column) const {
-    const ListRows::Row* row = model_.RowAt(node);
+    const std::optional<ListRows::Row> row = model_.RowAt(node);
     if (!row || !row->entry || !(IsGlyphColumn(column) || IsNarrowDate(column))) return {};
     if (column != ColumnKind::Status) return MessageText(*row, column);
     QStringList parts;
@@ -330,7 +330,7 @@ QString TMsgListColumns::GetHint(TreeNode node, NodeData, int column) const {
 }
 
 void TMsgListColumns::GetRowLook(TreeNode node, NodeData, TreeLook& look) const {
-    const ListRows::Row* row = model_.RowAt(node);
+    const std::optional<ListRows::Row> row = model_.RowAt(node);
     if (!row) return;
     if (!row->entry) {
         look.bold = row->unread > 0;
@@ -384,7 +384,7 @@ QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) con
 }
 
 void TMsgListColumns::GetCellLook(TreeNode node, NodeData, int column, TreeLook& look) const {
-    const ListRows::Row* row = model_.RowAt(node);
+    const std::optional<ListRows::Row> row = model_.RowAt(node);
     if (!row || !row->entry) return;
     const ListEntry& entry = *row->entry;
     if (IsNumberColumn(column)) look.alignment = Qt::AlignTrailing;
@@ -411,7 +411,7 @@ bool TMsgListColumns::IsInOutbox(const ListEntry& entry) const {
 }
 
 void TMsgListColumns::DrawCell(QPainter& painter, const TreeCell& cell) const {
-    const ListRows::Row* row = model_.RowAt(cell.node);
+    const std::optional<ListRows::Row> row = model_.RowAt(cell.node);
     if (!row) return;
     if (!row->entry) return DrawGroupRow(painter, cell, *row);
     if (cell.columnId == std::abs(PrimarySortKey()) && !(cell.states & xdsSelected)) {

@@ -15,6 +15,38 @@ constexpr std::size_t kMaxImmediate = 2000;
 constexpr std::size_t kMaxInPlace = 100;
 constexpr std::chrono::milliseconds kArrivalScrollDelay{300};
 
+bool ExpandsByDefault(const ListRows::Row& row, bool expandsAll) {
+    return expandsAll || row.kind == ListRows::Kind::DateGroup;
+}
+
+TreeNode AddNodeFor(ListRows::RowId id, ListRows& rows, TXTVNodes& nodes, TreeNode before, bool expandsAll) {
+    const ListRows::Row row = rows[id];
+    const NodeData data(rows.IdentityOf(id));
+    const TreeNode node =
+        before ? nodes.InsertBefore(before, data) : nodes.AddChild(rows[row.parent].node, data);
+    rows.SetNode(id, node);
+    if (!row.entry) nodes.SetFullRow(node, true);
+    if (ExpandsByDefault(row, expandsAll) && (!row.entry || !row.children.empty())) nodes.Expand(node);
+    return node;
+}
+
+// Adds the nodes in tree order, so that neighbouring rows are neighbours in memory.
+std::unique_ptr<TXTVNodes> MakeNodes(ListRows& rows, bool expandsAll) {
+    auto nodes = std::make_unique<TXTVNodes>();
+    const TreeUpdate update(*nodes);
+    nodes->Reserve(rows.RowCount());
+    ListRows::RowIds pending{ListRows::kRoot};
+    while (!pending.empty()) {
+        const ListRows::RowId row = pending.back();
+        pending.pop_back();
+        if (row != ListRows::kRoot) AddNodeFor(row, rows, *nodes, kNoNode, expandsAll);
+        const std::span<const ListRows::RowId> children = rows.ChildrenOf(row);
+        pending.insert(pending.end(), children.rbegin(), children.rend());
+    }
+    (void)nodes->RowCount(); // lists the shown rows
+    return nodes;
+}
+
 }
 
 // The input and the result of arranging the list.
@@ -23,8 +55,10 @@ struct TXTMessages::Build {
     FilterChain filter;
     Entries entries;
     TextOrders orders;
+    bool expandsAll = false;
     Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
     std::unique_ptr<ListRows> rows = {};
+    std::unique_ptr<TXTVNodes> nodes = {}; // for the rows
 
     void Run(const MailStore& store, const filters::SourceContext& context, std::stop_token stop) {
         entries = filter.Select(std::move(entries), store, context, stop);
@@ -33,7 +67,9 @@ struct TXTMessages::Build {
             const auto at = std::ranges::lower_bound(entries, kept->Key(), {}, &ListEntry::Key);
             if (at == entries.end() || *at != kept) entries.insert(at, kept);
         }
-        rows = std::make_unique<ListRows>(std::move(shape), std::move(entries), std::move(orders));
+        auto arranged = std::make_unique<ListRows>(std::move(shape), std::move(entries), std::move(orders));
+        nodes = MakeNodes(*arranged, expandsAll);
+        rows = std::move(arranged);
     }
 };
 
@@ -46,7 +82,11 @@ struct TXTMessages::KeptState {
 };
 
 TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holders)
-    : view_(view), nodes_(view.Nodes()), services_(services), holders_(holders) {
+    : view_(view),
+      nodes_(view.Nodes()),
+      services_(services),
+      holders_(holders),
+      texts_(std::make_shared<FolderTexts>(services.store)) {
     arrivalTimer_.setSingleShot(true);
     arrivalTimer_.callOnTimeout([this] {
         const std::set<MessageKey> arrived = std::exchange(arrived_, {});
@@ -109,7 +149,7 @@ const filters::SourceContext& TXTMessages::ConditionContext() const {
 
 void TXTMessages::Rebuild() {
     std::exchange(generation_, std::make_shared<std::stop_source>())->request_stop();
-    isBuilding_ = false;
+    isBuilding_ = isSeeking_ = false;
     if (fillDepth_ > 0)
         isRebuildPending_ = true;
     else
@@ -126,16 +166,25 @@ void TXTMessages::CatchUp() {
         StartBuild(true);
 }
 
+// Whether the first messages of a folder that is still being read are shown. If the others could come between
+// them, rows would jump under the pointer.
+bool TXTMessages::MayShowPart() const {
+    return shape_.threading == Threading::Flat && filter_.empty() &&
+           (shape_.sortKeys.empty() || IsDateColumn(std::abs(shape_.sortKeys.front())));
+}
+
 void TXTMessages::StartBuild(bool keepFocusedMessage) {
     changedDuringBuild_.clear();
     // The old rows stay until there is something to show, or until it is certain that there is nothing.
-    mustBuildAgain_ = rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty();
+    const bool isUnknown = rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty();
+    mustBuildAgain_ = isUnknown || (holder_ && holder_->IsPartial() && !MayShowPart());
     if (mustBuildAgain_) return Changed();
     const auto build =
         std::make_shared<Build>(Build{shape_, filter_, holder_ ? holder_->GetEntries() : Entries(),
-                                      rows_ ? rows_->Orders() : TextOrders()});
+                                      rows_ ? rows_->Orders() : TextOrders(), expandAll_});
     MailStore& store = services_.store;
     build->shape.now = services_.clock.NowSeconds();
+    build->shape.texts = texts_;
     build->shape.folderName = [&store](std::uint32_t folder) {
         const Ref<FolderHandle> handle = store.FindHandle(folder);
         return handle ? handle->DisplayName() : std::string();
@@ -166,47 +215,23 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
 
 void TXTMessages::FinishBuild(Build& build) {
     isBuilding_ = false;
-    Show(std::move(build.rows));
+    Show(build);
     if (mustBuildAgain_) return StartBuild(true);
     Synchronise(std::exchange(changedDuringBuild_, {}));
 }
 
-bool TXTMessages::ExpandsByDefault(const ListRows::Row& row) const {
-    return rowsExpandAll_ || row.kind == ListRows::Kind::DateGroup;
-}
-
-TreeNode TXTMessages::AddNode(ListRows::RowId id, TreeNode before) {
-    const ListRows::Row& row = (*rows_)[id];
-    const NodeData data(rows_->IdentityOf(id));
-    const TreeNode node =
-        before ? nodes_.InsertBefore(before, data) : nodes_.AddChild((*rows_)[row.parent].node, data);
-    rows_->SetNode(id, node);
-    if (!row.entry) nodes_.SetFullRow(node, true);
-    if (ExpandsByDefault(row) && (!row.entry || !row.children.empty())) nodes_.Expand(node);
-    return node;
-}
-
-void TXTMessages::Show(std::unique_ptr<ListRows> rows) {
+void TXTMessages::Show(Build& build) {
     const bool isFirst = GetAcceptedCount() == 0;
-    KeptState state = KeepSelection(*rows);
+    KeptState state = KeepSelection(*build.rows);
     std::set<MessageKey> selected;
     for (const MessageId message : GetSelectedMessages()) selected.insert(KeyOf(message));
-    if (std::exchange(rowsExpandAll_, expandAll_) != expandAll_) state.toggled.clear();
-    rows_ = std::move(rows);
+    if (std::exchange(rowsExpandAll_, build.expandsAll) != build.expandsAll) state.toggled.clear();
+    rows_ = std::move(build.rows);
     const ListShape& shape = rows_->Shape();
     view_.SetOption(xtoDrawTreeLines, shape.threading != Threading::Flat || shape.groupByDate);
     {
         const TreeUpdate update(nodes_);
-        nodes_.Clear();
-        nodes_.Reserve(rows_->RowCount());
-        // In tree order, so that neighbouring rows are neighbours in memory.
-        std::vector<ListRows::RowId> pending{ListRows::kRoot};
-        while (!pending.empty()) {
-            const ListRows::RowId row = pending.back();
-            pending.pop_back();
-            if (row != ListRows::kRoot) AddNode(row, kNoNode);
-            pending.insert(pending.end(), (*rows_)[row].children.rbegin(), (*rows_)[row].children.rend());
-        }
+        nodes_.Take(*build.nodes);
         RestoreSelection(state);
     }
     // Rows that were selected before stand for the same messages as before.
@@ -255,7 +280,8 @@ TXTMessages::KeptState TXTMessages::KeepSelection(const ListRows& next) const {
     nodes_.ForEachNode([&](TreeNode node) {
         if (nodes_.IsSelected(node)) state.selected.push_back(identityOf(node));
         if (!nodes_.HasChildren(node)) return true;
-        const bool byDefault = nodes_.IsFullRow(node) ? ExpandsByDefault(*RowAt(node)) : rowsExpandAll_;
+        const bool byDefault =
+            nodes_.IsFullRow(node) ? ExpandsByDefault(*RowAt(node), rowsExpandAll_) : rowsExpandAll_;
         if (nodes_.IsExpanded(node) != byDefault) state.toggled.push_back(identityOf(node));
         return true;
     });
@@ -360,17 +386,17 @@ void TXTMessages::Insert(const Entries& accepted) {
 }
 
 void TXTMessages::RowPlaced(ListRows::RowId id, ListRows::RowId next) {
-    const ListRows::Row &row = (*rows_)[id], &parent = (*rows_)[row.parent];
+    const ListRows::Row row = (*rows_)[id], parent = (*rows_)[row.parent];
     const TreeNode selectedBefore = SelectedRowAbove(row.node);
-    if (row.node) {
-        nodes_.PlaceNode(row.node, parent.node, (*rows_)[next].node);
+    TreeNode node = row.node;
+    if (node) {
+        nodes_.PlaceNode(node, parent.node, (*rows_)[next].node);
     } else {
-        AddNode(id, (*rows_)[next].node);
-        if (parent.entry && parent.children.size() == 1 && ExpandsByDefault(parent))
+        node = AddNodeFor(id, *rows_, nodes_, (*rows_)[next].node, rowsExpandAll_);
+        if (parent.entry && parent.children.size() == 1 && ExpandsByDefault(parent, rowsExpandAll_))
             nodes_.Expand(parent.node);
     }
-    if (const TreeNode selected = SelectedRowAbove(row.node);
-        selected && selected != selectedBefore && row.entry)
+    if (const TreeNode selected = SelectedRowAbove(node); selected && selected != selectedBefore && row.entry)
         newcomers_.insert(row.entry->Key());
 }
 
@@ -391,14 +417,13 @@ void TXTMessages::Changed() {
     changed.Notify();
 }
 
-const ListRows::Row* TXTMessages::RowAt(TreeNode node) const {
+std::optional<ListRows::Row> TXTMessages::RowAt(TreeNode node) const {
     const ListRows::RowId row = rows_ && node ? rows_->Find(nodes_.GetData(node).Key()) : ListRows::kRoot;
-    return row ? &(*rows_)[row] : nullptr;
+    return row ? std::optional((*rows_)[row]) : std::nullopt;
 }
 
 const ListEntry* TXTMessages::EntryAt(TreeNode node) const {
-    const ListRows::Row* row = RowAt(node);
-    return row ? row->entry.get() : nullptr;
+    return rows_ && node ? rows_->EntryOf(rows_->Find(nodes_.GetData(node).Key())) : nullptr;
 }
 
 const ListEntry* TXTMessages::FirstEntryAt(TreeNode node) const {

@@ -62,6 +62,7 @@ public:
     const ListShape& Shape() const { return shape_; }
     void SetShape(ListShape shape, bool expandAll);
     const FilterChain& GetQuickFilter() const { return filter_; }
+    const std::shared_ptr<const TextSource>& Texts() const { return texts_; }
     void SetQuickFilter(TXTMLFilter filter);
     void RemoveFilterModes(std::initializer_list<FilterMode> modes);
     // Arranges the list again, for example because the day has changed.
@@ -70,10 +71,12 @@ public:
     // Whether the rows are not yet those of the present holder, shape and filter.
     bool IsBusy() const { return isBuilding_ || (holder_ && !holder_->IsFilled()); }
     std::size_t GetAcceptedCount() const { return rows_ ? rows_->MessageCount() : 0; }
-    std::size_t GetOfferedCount() const { return holder_ ? holder_->GetEntries().size() : 0; }
+    std::size_t GetOfferedCount() const {
+        return holder_ && !holder_->IsPartial() ? holder_->GetEntries().size() : 0;
+    }
 
-    // These return null if there is none. The pointers are valid until the list changes.
-    const ListRows::Row* RowAt(TreeNode node) const;
+    // These return nothing if there is none. The pointers are valid until the list changes.
+    std::optional<ListRows::Row> RowAt(TreeNode node) const;
     const ListEntry* EntryAt(TreeNode node) const;
     const ListEntry* GetFocusedMessage() const;
     const ListEntry* GetFirstSelectedMessage() const;
@@ -93,8 +96,8 @@ public:
     // Returns whether a row got the focus. With `queue`, a move in a list that is still loading is made
     // later.
     bool GoTo(Move move, bool queue = false);
-    // Finds the message by its key, or else by its Message-ID. If it is not listed, returns false and focuses
-    // it once it is.
+    // Finds the message by its key, or else, in the background, by its Message-ID. If it is not found at
+    // once, returns false and focuses it later.
     bool FocusMessage(MessageKey key, std::string messageId = {});
 
     // Notes that the messages are being deleted or moved away, and selects the nearest other message. So a
@@ -122,14 +125,13 @@ private:
     void RowPlaced(ListRows::RowId row, ListRows::RowId next) override;
     void RowRemoved(ListRows::RowId row) override;
 
+    bool MayShowPart() const;
     void CatchUp();
     void StartBuild(bool keepFocusedMessage);
     void FinishBuild(Build& build);
-    void Show(std::unique_ptr<ListRows> rows);
+    void Show(Build& build);
     KeptState KeepSelection(const ListRows& next) const;
     void RestoreSelection(const KeptState& state);
-    TreeNode AddNode(ListRows::RowId row, TreeNode before);
-    bool ExpandsByDefault(const ListRows::Row& row) const;
     void Synchronise(const std::vector<MessageKey>& keys);
     void Offer(Entries candidates);
     void Insert(const Entries& accepted);
@@ -139,7 +141,9 @@ private:
     // Returns the selected row that stands for this message, which is in its group or collapsed thread.
     TreeNode SelectedRowAbove(TreeNode node) const;
     void ForgetSeenNewcomers();
+    bool FocusListed(MessageKey key);
     void RunFocusRequest();
+    void SeekMessageId();
     void ScrollUnreadIntoView(const std::set<MessageKey>* among);
     void Collect(TreeNode top, std::vector<MessageId>& messages) const;
 
@@ -148,6 +152,7 @@ private:
     Services& services_;
     TMLHolders& holders_;
     TMLHolders::Holder holder_;
+    const std::shared_ptr<const TextSource> texts_;
     ListShape shape_;
     bool expandAll_ = false, rowsExpandAll_ = false; // wanted, and as the rows were made
     FilterChain filter_;
@@ -160,6 +165,7 @@ private:
     std::vector<MessageKey> changedDuringBuild_;
 
     std::optional<FocusRequest> focusRequest_;
+    bool isSeeking_ = false;
     std::set<MessageKey> leaving_, arrived_;
     std::set<MessageKey> newcomers_; // See GetSelectedMessages.
     QTimer arrivalTimer_;

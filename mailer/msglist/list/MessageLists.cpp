@@ -203,9 +203,13 @@ void MessageLists::OpenMessageFile(const std::filesystem::path& path) {
 void MessageLists::OpenByMessageId(std::string_view messageId) {
     const TMLHolders::Holder holder = frames_.front()->Model().Holder();
     if (!holder || BareMessageId(messageId).empty()) return;
-    for (const auto& entry : holder->GetEntries())
-        if (EqualNoCase(entry->Text(ListEntry::MessageId), BareMessageId(messageId)))
-            return OpenMessage(IdOf(entry->Key()));
+    const auto found = std::make_shared<MessageKey>();
+    holders_.StartFillThread(
+        [found, texts = frames_.front()->Model().Texts(), entries = holder->GetEntries(),
+         id = std::string(messageId)](std::stop_token) { *found = FindMessageId(*texts, entries, id); },
+        [this, found] {
+            if (*found != 0) OpenMessage(IdOf(*found));
+        });
 }
 
 bool MessageLists::EditTags(std::string& tags, const QString& caption, QWidget* owner) {

@@ -8,6 +8,7 @@
 
 #include "core/Unicode.h"
 #include "msglist/list/ListTabs.h"
+#include "msglist/list/MessageLists.h"
 #include "msglist/list/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
@@ -21,7 +22,8 @@ namespace mailer::msglist {
 namespace {
 
 constexpr std::chrono::milliseconds kTypingPause{200};
-constexpr int kRowsPerSlice = 10'000;
+// Up to this size a list is searched on the main thread, in a few milliseconds.
+constexpr std::size_t kSearchedAtOnce = 2000;
 constexpr QRgb kFailedBackground = 0xC0392B;
 
 }
@@ -53,7 +55,6 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
 
     typingTimer_.setSingleShot(true);
     typingTimer_.callOnTimeout([this] { RunQuickSearch(0); });
-    sliceTimer_.callOnTimeout([this] { SearchSlice(); });
     QObject::connect(edit_, &QComboBox::editTextChanged, &typingTimer_, [this](const QString& text) {
         frame_.Commands().SetText("QuickSearch"_id, text.toStdString(), &runner_);
         if (!text.isEmpty()) return typingTimer_.start(kTypingPause);
@@ -62,6 +63,7 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
     });
     listWatcher_ = frame.stateChanged.Watch([this] { ShowFirstHit(); });
     folderWatcher_ = frame.GetSelection().folderChanged.Watch([this] { OfferHistory(); });
+    modelWatcher_ = frame.Model().changed.Watch([this] { hits_.reset(); });
     OfferHistory();
 }
 
@@ -70,6 +72,8 @@ void QuickSearch::OfferHistory() {
     const Ref<TUser> account = frame_.GetSelection().Account();
     edit_->FillCombo(store.History(account ? *account : store.Root()), "QuickSearch");
 }
+
+QuickSearch::~QuickSearch() { search_.request_stop(); }
 
 void QuickSearch::Open(const QString& typed) {
     if (!edit_->isVisible()) {
@@ -107,31 +111,47 @@ bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifi
 
 void QuickSearch::RunQuickSearch(int step) {
     typingTimer_.stop();
-    sliceTimer_.stop();
-    folded_ = FoldCase(edit_->currentText().toStdString());
-    if (folded_.empty()) return ShowOutcome(true);
-    const TXTVNodes& nodes = frame_.Tree().Nodes();
+    search_.request_stop();
     backwards_ = step < 0;
-    next_ = nodes.SearchRows(nodes.GetFocused(), backwards_, step != 0, [](TreeNode) { return true; });
-    remaining_ = nodes.GetCount();
-    SearchSlice();
+    skipsFocused_ = step != 0;
+    const std::string folded = FoldCase(edit_->currentText().toStdString());
+    if (std::exchange(folded_, folded) != folded) hits_.reset();
+    if (folded.empty()) return ShowOutcome(true);
+    if (hits_) return ShowNextHit();
+
+    const TXTMessages& model = frame_.Model();
+    const auto entries =
+        std::make_shared<const Entries>(model.Holder() ? model.Holder()->GetEntries() : Entries());
+    const auto find = [entries, texts = model.Texts(), folded](std::stop_token stop) {
+        return FindText(*texts, *entries, EntryTexts::SenderName, EntryTexts::ReplyToAddress, folded, stop);
+    };
+    if (entries->size() <= kSearchedAtOnce) {
+        hits_ = find({});
+        return ShowNextHit();
+    }
+    search_ = std::stop_source();
+    const auto found = std::make_shared<std::vector<MessageKey>>();
+    frame_.Lists().Holders().StartFillThread(
+        [find, found, own = search_](std::stop_token closing) mutable {
+            const std::stop_callback forward(closing, [&] { own.request_stop(); });
+            *found = find(own.get_token());
+        },
+        [this, found, stop = search_.get_token()] {
+            if (stop.stop_requested()) return;
+            hits_ = std::move(*found);
+            ShowNextHit();
+        });
 }
 
-void QuickSearch::SearchSlice() {
-    bool isFound = false;
-    int rows = 0;
-    next_ = frame_.Tree().Nodes().SearchRows(next_, backwards_, false, [&](TreeNode node) {
-        if (remaining_ == 0 || ++rows > kRowsPerSlice) return true;
-        --remaining_;
-        const ListEntry* entry = frame_.Model().EntryAt(node);
-        return isFound =
-                   entry && entry->Texts(ListEntry::SenderName, ListEntry::ReplyToAddress).find(folded_) !=
-                                folded_.npos;
-    });
-    if (!isFound && next_ && remaining_ > 0) return sliceTimer_.start(0);
-    sliceTimer_.stop();
-    if (isFound) frame_.Tree().SelectNode(next_);
-    ShowOutcome(isFound);
+void QuickSearch::ShowNextHit() {
+    const TXTVNodes& nodes = frame_.Tree().Nodes();
+    const TreeNode hit =
+        hits_->empty() ? kNoNode
+                       : nodes.SearchRows(nodes.GetFocused(), backwards_, skipsFocused_, [&](TreeNode node) {
+                             return std::ranges::binary_search(*hits_, nodes.GetData(node).Key());
+                         });
+    if (hit) frame_.Tree().SelectNode(hit);
+    ShowOutcome(hit != kNoNode);
 }
 
 void QuickSearch::ShowOutcome(bool isFound) {

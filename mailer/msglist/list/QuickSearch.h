@@ -14,6 +14,7 @@ namespace mailer::msglist {
 class QuickSearch {
 public:
     explicit QuickSearch(TMessageListFrame& frame);
+    ~QuickSearch();
 
     QWidget& Panel() const { return *panel_; }
     // Begins a new search with text that was typed into the list.
@@ -26,7 +27,7 @@ public:
 private:
     // `step` is 0 to begin at the focused row, or 1 or -1 to begin after or before it.
     void RunQuickSearch(int step);
-    void SearchSlice();
+    void ShowNextHit();
     void ShowOutcome(bool isFound);
     // After a search has become a filter, selects its first hit as soon as the list is complete.
     void ShowFirstHit();
@@ -43,15 +44,15 @@ private:
     TMessageListFrame& frame_;
     QWidget* panel_;
     HistoryCombo* edit_;
-    QTimer typingTimer_, sliceTimer_;
+    QTimer typingTimer_;
     bool hasFailed_ = false, awaitsFilter_ = false;
-    EventWatcher listWatcher_, folderWatcher_;
+    EventWatcher listWatcher_, folderWatcher_, modelWatcher_;
 
-    // The search that is running.
+    // The latest search, and the sorted keys that it has found once it has ended.
     std::string folded_;
-    bool backwards_ = false;
-    TreeNode next_ = kNoNode;
-    std::size_t remaining_ = 0;
+    bool backwards_ = false, skipsFocused_ = false;
+    std::optional<std::vector<MessageKey>> hits_;
+    std::stop_source search_{std::nostopstate};
 
     CommandRunner<QuickSearch> runner_;
 };

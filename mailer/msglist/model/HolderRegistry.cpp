@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/platform/Memory.h"
 #include "core/platform/RequestQueue.h"
 #include "msglist/model/Holders.h"
 #include "store/folders/MailStore.h"
@@ -81,14 +82,18 @@ void TMLHolders::NoteUnwatched(TMsgListHolder& holder) {
 
 bool TMLHolders::Sweep() {
     const platform::SteadyTime now = store_.Context().clock.Steady();
-    bool isAnyWaiting = false;
+    constexpr std::size_t kLargeList = 20'000;
+    bool isAnyWaiting = false, hasFreedMuch = false;
     for (Registered& each : holders_) {
         if (!each.kept || each.lifetime == Lifetime::Permanent || each.kept->HasListeners()) continue;
-        if (now - each.kept->lastUse_ < kKeepUnwatched)
+        if (now - each.kept->lastUse_ < kKeepUnwatched) {
             isAnyWaiting = true;
-        else
-            each.kept = nullptr;
+            continue;
+        }
+        hasFreedMuch |= each.kept->GetEntries().size() >= kLargeList;
+        each.kept = nullptr;
     }
+    if (hasFreedMuch) StartFillThread([](std::stop_token) { platform::ReturnFreedMemory(); }, [] {});
     return isAnyWaiting;
 }
 

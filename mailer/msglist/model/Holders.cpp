@@ -7,7 +7,7 @@
 #include "core/FileNames.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
-#include "core/platform/File.h"
+#include "core/platform/SmallFile.h"
 #include "msglist/model/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/TemporaryFolder.h"
@@ -39,6 +39,7 @@ public:
     ~TMultiHolderMLHolder() override { Deactivate(); }
 
     bool IsFilled() const override { return std::ranges::all_of(sources_, &TMsgListHolder::IsFilled); }
+    bool IsPartial() const override { return std::ranges::any_of(sources_, &TMsgListHolder::IsPartial); }
     std::optional<Error> LoadError() const override {
         for (const auto& source : sources_)
             if (auto error = source->LoadError()) return error;
@@ -167,11 +168,14 @@ private:
         return folders_.empty() ? FindFolders(registry_.Store(), false) : folders_;
     }
     Test GetTest() const override {
-        return {.accept = [address = address_](const ListEntry& entry) {
+        return {.acceptTexts = [address = address_](const StoredTexts& stored) {
+            thread_local EntryTexts texts;
             for (const auto field :
-                 {ListEntry::SenderAddress, ListEntry::RecipientAddresses, ListEntry::ReplyToAddress})
-                for (std::string_view rest = entry.Text(field); !rest.empty();)
+                 {EntryTexts::SenderAddress, EntryTexts::RecipientAddresses, EntryTexts::ReplyToAddress}) {
+                texts.Read(stored, field, field);
+                for (std::string_view rest = texts.Text(field); !rest.empty();)
                     if (Trim(CutToken(rest, ',')) == address) return true;
+            }
             return false;
         }};
     }
@@ -268,7 +272,7 @@ private:
                     continue;
                 }
             }
-            auto opened = platform::File::Open(file, platform::OpenMode::Read);
+            auto opened = platform::OpenToRead(file);
             if (opened && (*opened)->Size().ValueOr(0) > 0) {
                 NewMessage& message = batch.emplace_back();
                 message.raw = std::move(*opened);
@@ -320,6 +324,11 @@ TFolderMsgListHolder::TFolderMsgListHolder(TMLHolders& registry, const HolderSou
       includeDeleted_(source.includeDeleted) {}
 
 TMailFolder* TFolderMsgListHolder::GetFolder() const { return registry_.Store().FindFolderByNumber(folder_); }
+
+std::optional<MessageNumber> TFolderMsgListHolder::GetFirstShown() const {
+    const TMailFolder* folder = GetFolder();
+    return folder ? std::max(0, folder->Get(FolderProperty::FocusedNumber) - 1) : 0;
+}
 
 void RegisterBuiltInHolders(TMLHolders& registry) {
     using enum TMLHolders::Lifetime;

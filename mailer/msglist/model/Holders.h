@@ -17,6 +17,7 @@ public:
 protected:
     std::vector<std::uint32_t> GetSourceFolders() const override { return {folder_}; }
     Test GetTest() const override { return {.exclude = includeDeleted_ ? 0 : MessageFlag::Deleted}; }
+    std::optional<MessageNumber> GetFirstShown() const override;
 
 private:
     const std::uint32_t folder_;

@@ -63,6 +63,32 @@ TEST_F(Lists, LoseNoChangeDuringALoadAndAreKeptForAWhile) {
     EXPECT_TRUE(kept.expired());
 }
 
+TEST_F(Lists, OfALargeFolderBeginWithTheNeighboursOfItsFocusedMessage) {
+    struct Listener final : IMsgListHolderListener {
+        void MessagesChanged(TMsgListHolder&, const ListChange&) override {}
+        void ListReloaded(TMsgListHolder& holder) override {
+            states.emplace_back(holder.GetEntries().size(), holder.IsPartial());
+            hadFocused &= holder.Find(focused) != nullptr;
+        }
+        MessageKey focused = 0;
+        std::vector<std::pair<std::size_t, bool>> states;
+        bool hadFocused = true;
+    } listener;
+    constexpr std::size_t kCount = 12'000;
+    TMailFolder& inbox = *Folders().Inbox();
+    ASSERT_TRUE(inbox.Handle()->OpenBase()->AddMessages(
+        std::vector(kCount, NewMessage::FromBytes("Subject: s\r\n\r\n."))));
+    test.mainQueue.Drain(); // The notice of the new messages would cause another read.
+    inbox.Set(FolderProperty::FocusedNumber, 5001);
+    listener.focused = KeyOf(inbox.Number(), 5000);
+    const TMLHolders::Holder holder = holders.AcquireFolderHolder(inbox);
+    holder->AddListener(listener);
+    ASSERT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), holder->IsFilled(); }));
+    EXPECT_THAT(listener.states, ElementsAre(std::pair(300u, true), std::pair(kCount, false)));
+    EXPECT_TRUE(listener.hadFocused);
+    holder->RemoveListener(listener);
+}
+
 TEST_F(Lists, ReportAFolderThatCannotBeRead) {
     TMailFolder& folder = Folder("Broken");
     const std::filesystem::path file = folder.Handle()->OpenBase()->DataFile();
@@ -86,7 +112,8 @@ TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {
     ASSERT_TRUE(Holds(holder, 2));
     const auto keyOf = [&](std::string_view subject) {
         const auto found = std::ranges::find_if(holder->GetEntries(), [&](const Ref<const ListEntry>& entry) {
-            return entry->Text(ListEntry::Subject) == subject;
+            const auto message = store.FindHandle(entry->folder)->OpenBase()->GetMessage(entry->number);
+            return message && (*message)->Subject() == subject;
         });
         return found == holder->GetEntries().end() ? MessageKey() : (*found)->Key();
     };
@@ -152,7 +179,8 @@ for m in messages:
     ASSERT_TRUE(Folders().Inbox()->Handle()->OpenBase()->AddMessages(messages));
     const TMLHolders::Holder holder = holders.AcquireFolderHolder(*Folders().Inbox());
     ASSERT_TRUE(Holds(holder, kCount));
-    const ListRows rows({.threading = Threading::References}, holder->GetEntries());
+    const ListRows rows({.threading = Threading::References, .texts = std::make_shared<FolderTexts>(store)},
+                        holder->GetEntries());
     for (const auto& entry : holder->GetEntries()) {
         const auto& parent = rows[rows[rows.Find(entry->Key())].parent].entry;
         parents += std::to_string(parent ? parent->number : 0) + "\n";

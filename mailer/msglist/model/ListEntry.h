@@ -1,11 +1,11 @@
 #pragma once
 
-#include <array>
+#include <atomic>
 #include <cstdint>
-#include <string_view>
-#include <vector>
+#include <functional>
 
 #include "core/Ref.h"
+#include "core/platform/Memory.h"
 #include "store/msgbase/MessageRecord.h"
 
 namespace mailer {
@@ -24,53 +24,29 @@ constexpr MessageKey KeyOf(std::uint32_t folder, MessageNumber number) {
 constexpr std::uint32_t FolderOf(MessageKey key) { return static_cast<std::uint32_t>(key >> 32); }
 constexpr MessageNumber NumberOf(MessageKey key) { return static_cast<MessageNumber>(key); }
 
-// What a list needs to sort, thread and filter one message, in a single small allocation. The texts for
-// display are read from the message base, and only for visible rows. Immutable, so any thread may use it.
-class ListEntry final : public Counted {
+// What a list keeps of each message: 44 bytes. Texts are read from the message base, for display only those
+// of visible rows, and for sorting and filtering through a TextSource. Immutable, so any thread may use it.
+class ListEntry final {
 public:
-    // All are decoded and case-folded, except MessageId, which is exact and has no brackets.
-    enum Field {
-        SenderName,
-        SenderAddress,
-        RecipientNames,
-        RecipientAddresses,
-        Subject,
-        Memo,
-        ReplyToAddress,
-        AttachmentNames,
-        MessageId,
-        kFieldCount
-    };
+    ListEntry(const ListEntry&) = delete;
+    ListEntry& operator=(const ListEntry&) = delete;
 
+    static Ref<const ListEntry> From(std::uint32_t folder, const MessageRecord& record);
     static Ref<const ListEntry> From(std::uint32_t folder, const MessageRow& row);
     static Ref<const ListEntry> From(const TMailMessage& message);
-    static void operator delete(void* memory) { ::operator delete(memory); }
 
     MessageKey Key() const { return KeyOf(folder, number); }
     bool Is(std::uint32_t flag) const { return (flags & flag) != 0; }
     bool IsUnread() const { return !Is(MessageFlag::Read); }
     bool HasAttachments() const { return MessageRecord{.flags = flags}.HasAttachments(); }
-
-    std::string_view Text(Field field) const { return Texts(field, field); }
-    // Returns the fields from `first` to `last`, separated by line feeds.
-    std::string_view Texts(Field first, Field last) const {
-        const std::size_t start = first == 0 ? 0 : ends_[first - 1] + 1;
-        return {Bytes() + start, ends_[last] - start};
+    // Returns whether both have the same dates, which every arrangement may depend on.
+    bool HasSameDates(const ListEntry& other) const {
+        return created == other.created && received == other.received && arrival == other.arrival;
     }
-    // These two return the names, or the addresses if there are no names.
-    std::string_view Sender() const { return Text(Text(SenderName).empty() ? SenderAddress : SenderName); }
-    std::string_view Recipients() const {
-        return Text(Text(RecipientNames).empty() ? RecipientAddresses : RecipientNames);
-    }
-    // Returns the subject without reply prefixes.
-    std::string_view ThreadSubject() const { return Text(Subject).substr(prefixSize_); }
-    bool HasReplyPrefix() const { return prefixSize_ > 0; }
 
-    // The hashes of the Message-IDs that may name the parent, nearest first.
-    std::size_t ParentCount() const { return parentCount_; }
-    std::uint64_t Parent(std::size_t index) const;
-    // Returns whether both would be placed alike in any thread or group.
-    bool HasSamePlace(const ListEntry& other) const;
+    // For Ref.
+    void AddUse() const { GetBlock().uses.fetch_add(1, std::memory_order_relaxed); }
+    void DropUse() const { Drop(GetBlock()); }
 
     std::uint32_t folder = 0;
     MessageNumber number = 0;
@@ -80,24 +56,52 @@ public:
     std::int32_t colour = 0;
     std::uint32_t size = 0;
     std::uint32_t created = 0, received = 0, modified = 0;
-    std::int32_t priority = 0;
-    std::uint64_t idHash = 0; // of the Message-ID; 0 if there is none
+    // Differs after the message's texts have been stored again.
+    std::uint32_t textVersion = 0;
+    std::int8_t priority = 0;
 
 private:
-    template <class GetField>
-    static Ref<const ListEntry> Make(std::uint32_t folder, const MessageRecord& record, std::uint32_t charset,
-                                     GetField get);
-    ListEntry() = default;
-    // The texts follow the object, and the parents' hashes follow them.
-    const char* Bytes() const { return reinterpret_cast<const char*>(this + 1); }
+    friend class EntryMaker;
 
-    std::array<std::uint16_t, kFieldCount> ends_{};
-    std::uint16_t prefixSize_ = 0, parentCount_ = 0;
+    // Entries are made in blocks. A block is freed when nothing refers to any of its entries.
+    struct Block {
+        mutable std::atomic<std::int32_t> uses;
+        std::uint32_t largeSize; // of the block, if it is in large memory
+    };
+
+    ListEntry(std::uint32_t itsFolder, const MessageRecord& record, std::size_t place);
+    const Block& GetBlock() const {
+        return *reinterpret_cast<const Block*>(reinterpret_cast<const char*>(this - place_) - sizeof(Block));
+    }
+    static Block& MakeBlock(std::size_t entries);
+    static void* PlaceIn(Block& block, std::size_t place) {
+        return reinterpret_cast<char*>(&block + 1) + place * sizeof(ListEntry);
+    }
+    static void Drop(const Block& block);
+
+    std::uint16_t place_; // in the block
 };
 
-using Entries = std::vector<Ref<const ListEntry>>;
+using Entries = platform::LargeVector<Ref<const ListEntry>>;
 
-// Returns a Message-ID without its angle brackets.
-std::string_view BareMessageId(std::string_view id);
+// Makes many entries with few allocations. Used by one thread.
+class EntryMaker {
+public:
+    // `expected` is the number of entries, or 0 if most may be refused.
+    explicit EntryMaker(std::size_t expected = 0) : expected_(expected) {}
+    EntryMaker(const EntryMaker&) = delete;
+    EntryMaker& operator=(const EntryMaker&) = delete;
+    ~EntryMaker();
+
+    // Returns null if `accept` is set and refuses the entry, to which it must not keep a reference.
+    Ref<const ListEntry> Make(std::uint32_t folder, const MessageRecord& record,
+                              const std::function<bool(const ListEntry&)>& accept = {});
+
+private:
+    static constexpr std::size_t kFirstBlock = 16, kLargestBlock = 256;
+
+    ListEntry::Block* block_ = nullptr;
+    std::size_t expected_, size_ = 0, used_ = 0;
+};
 
 }

@@ -14,6 +14,8 @@ namespace {
 
 // More changed messages than this are read in one pass over the index.
 constexpr std::size_t kMaxSingleReads = 2000;
+// Of a folder with more messages than this, as many as fill a few screens are listed first.
+constexpr int kLargeFolder = 10'000, kPart = 300;
 
 MessageKey KeyOfEntry(const Ref<const ListEntry>& entry) { return entry->Key(); }
 
@@ -110,12 +112,15 @@ struct TSMLHolder::Read {
     Ref<FolderHandle> folder;
     Backlog wanted;
     Test test;
+    std::optional<MessageNumber> firstShown = {};
+    std::function<void(Entries)> listPart = {};
     Entries entries = {};
     std::vector<MessageKey> gone = {};
     Status status = {};
 
     void Run(const std::function<bool()>& mustStop) {
         if (status = CheckAccess(folder->Account()); !status) return;
+        if (firstShown) ReadPart();
         std::ranges::sort(wanted.numbers);
         wanted.numbers.erase(std::ranges::unique(wanted.numbers).begin(), wanted.numbers.end());
         const bool walks = wanted.everything || test.makeRowTest || wanted.numbers.size() > kMaxSingleReads;
@@ -126,8 +131,32 @@ struct TSMLHolder::Read {
         }
     }
 
-    void Offer(Ref<const ListEntry> entry, Entries& accepted) const {
-        if (!test.accept || test.accept(*entry)) accepted.push_back(std::move(entry));
+    bool HasRightFlags(const MessageRecord& record) const {
+        return (record.flags & test.require) == test.require && !(record.flags & test.exclude);
+    }
+
+    // Reads single records, because a walk begins with a check of the whole index.
+    void ReadPart() {
+        FolderBase base = folder->OpenBase();
+        const int count = base->Count().ValueOr(0);
+        if (count <= kLargeFolder) return;
+        Entries part;
+        const auto read = [&](int first, int end) {
+            for (int position = std::max(0, first); position < std::min(end, count); ++position) {
+                const auto record = base->GetRecord(base->NumberAt(position).ValueOr(0));
+                if (record && HasRightFlags(*record))
+                    part.push_back(ListEntry::From(folder->FolderNumber(), *record));
+            }
+        };
+        if (*firstShown != 0) {
+            const int middle = PositionOf(base, *firstShown);
+            read(middle - kPart / 2, middle + kPart / 2);
+        } else {
+            // The first listing of a server folder is stored newest first, and later mail follows it.
+            read(0, kPart / 2);
+            read(count - kPart / 2, count);
+        }
+        listPart(std::move(part));
     }
 
     // A large index is read in slices, in parallel.
@@ -138,19 +167,35 @@ struct TSMLHolder::Read {
         const auto isWanted = [this](const MessageRecord& record) {
             return wanted.everything || std::ranges::binary_search(wanted.numbers, record.number);
         };
+        // The first walk checks the index, which must not happen in each slice.
+        if (const Status checked = base->ForEach({.last = 0}, [](const MessageRow&) { return false; });
+            !checked)
+            return checked;
+        const bool takesAll = wanted.everything && !test.accept && !test.acceptTexts && !test.makeRowTest;
         std::vector<std::pair<Status, Entries>> slices(SliceCount(*count));
         ForEachSlice(*count, [&](std::size_t slice, int first, int end) {
             const RowSelection selection{test.require, test.exclude, first, end - 1, isWanted};
             const Test::RowTest passes = test.makeRowTest ? test.makeRowTest(folder) : nullptr;
+            const std::uint32_t number = folder->FolderNumber();
+            const std::size_t expected = takesAll ? static_cast<std::size_t>(end - first) : 0;
+            EntryMaker maker(expected);
+            slices[slice].second.reserve(expected);
             slices[slice].first = base->ForEach(selection, [&](const MessageRow& row) {
-                if (!passes || passes(row, std::ranges::binary_search(wanted.numbers, row.Record().number)))
-                    Offer(ListEntry::From(folder->FolderNumber(), row), slices[slice].second);
+                const MessageRecord& record = row.Record();
+                if ((!passes || passes(row, std::ranges::binary_search(wanted.numbers, record.number))) &&
+                    (!test.acceptTexts || test.acceptTexts(row)))
+                    if (auto entry = maker.Make(number, record, test.accept))
+                        slices[slice].second.push_back(std::move(entry));
                 return !mustStop();
             });
         });
+        std::size_t total = 0;
+        for (const auto& [walked, found] : slices) total += found.size();
+        entries.reserve(total);
         for (auto& [walked, found] : slices) {
             if (!walked) return walked;
             std::ranges::move(found, std::back_inserter(entries));
+            found = {};
         }
         // A compaction may have shifted the slices. Its notice causes another read.
         if (!std::ranges::is_sorted(entries, {}, KeyOfEntry)) std::ranges::sort(entries, {}, KeyOfEntry);
@@ -164,9 +209,10 @@ struct TSMLHolder::Read {
             const auto message = base->GetMessage(number);
             if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
             if (!message) continue;
-            const std::uint32_t flags = (*message)->record.flags;
-            if ((flags & test.require) == test.require && !(flags & test.exclude))
-                Offer(ListEntry::From(**message), entries);
+            if (!HasRightFlags((*message)->record)) continue;
+            Ref<const ListEntry> entry = ListEntry::From(**message);
+            if ((!test.accept || test.accept(*entry)) && (!test.acceptTexts || test.acceptTexts(**message)))
+                entries.push_back(std::move(entry));
         }
         return {};
     }
@@ -238,6 +284,14 @@ void TSMLHolder::ReadNext() {
         }
         Test test = GetTestForChanges(job.mapped().added, job.key());
         const auto read = std::make_shared<Read>(Read{folder, std::move(job.mapped()), std::move(test)});
+        if (read->wanted.everything && !isFilled_) read->firstShown = GetFirstShown();
+        read->listPart = [number = job.key(), holder = weak_from_this(),
+                          &queue = registry_.Store().Context().mainQueue](Entries part) {
+            queue.Post([number, holder, part = std::move(part)]() mutable {
+                if (const auto alive = holder.lock())
+                    static_cast<TSMLHolder&>(*alive).TakePart(number, std::move(part));
+            });
+        };
         isReading_ = true;
         registry_.StartFillThread(
             [read, gone = stop_.get_token()](std::stop_token stop) {
@@ -253,8 +307,14 @@ void TSMLHolder::ReadNext() {
     ReadsEnded();
 }
 
+void TSMLHolder::TakePart(std::uint32_t folder, Entries part) {
+    if (!isReading_ || !folders_.contains(folder) || !GetEntries().empty()) return;
+    isPartial_ = true;
+    ReplaceFolder(folder, std::move(part));
+}
+
 void TSMLHolder::TakeIn(Read read) {
-    isReading_ = false;
+    isReading_ = isPartial_ = false;
     const std::uint32_t folder = read.folder->FolderNumber();
     if (folders_.contains(folder) && !read.status) {
         if (!read.folder->Account().IsAccessible()) ReplaceFolder(folder, {});

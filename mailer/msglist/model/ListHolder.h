@@ -10,7 +10,7 @@
 
 #include "core/base/Result.h"
 #include "core/platform/Clock.h"
-#include "msglist/model/ListEntry.h"
+#include "msglist/model/TextSource.h"
 #include "store/config/ConfigDB.h"
 
 namespace mailer {
@@ -61,6 +61,9 @@ public:
 
     // False until the first load has ended. An empty list means "no messages" only after that.
     virtual bool IsFilled() const = 0;
+    // Whether only some neighbouring messages of a large folder are listed yet, so that the first rows can be
+    // shown at once.
+    virtual bool IsPartial() const { return false; }
     // Why some messages could not be read. The list keeps what it had; Refresh() tries again.
     virtual std::optional<Error> LoadError() const = 0;
     // Reads the messages again in the background.
@@ -108,13 +111,15 @@ private:
 // A list of those messages of some folders that pass a test. It reads the folders on a worker thread, one at
 // a time, and from then on follows their changes. Folders of locked accounts are never read.
 //
-// A change that arrives during a read is noted and read afterwards, so none is lost.
+// A change that arrives during a read is noted and read afterwards, so none is lost. Of a large folder, some
+// messages may be listed before the others; see GetFirstShown.
 class TSMLHolder : public TMsgListHolder {
 public:
     using TMsgListHolder::TMsgListHolder;
     ~TSMLHolder() override;
 
     bool IsFilled() const override { return isFilled_; }
+    bool IsPartial() const override { return isPartial_; }
     std::optional<Error> LoadError() const override;
     void Refresh() override;
     void ProcessChange(const FolderChange& change) override;
@@ -125,8 +130,9 @@ protected:
     struct Test {
         std::uint32_t require = 0; // flags
         std::uint32_t exclude = MessageFlag::Deleted;
-        // Optional. It sees the messages that have the right flags.
+        // Optional. They see the messages that have the right flags.
         std::function<bool(const ListEntry&)> accept = {};
+        std::function<bool(const StoredTexts&)> acceptTexts = {};
         // Optional, for tests that need more than an entry. Each worker gets a function of its own, which is
         // told whether a change has named the message.
         using RowTest = std::function<bool(const MessageRow& row, bool isChanged)>;
@@ -141,6 +147,10 @@ protected:
     virtual Test GetTestForChanges(const std::vector<MessageNumber>& /*added*/, std::uint32_t /*folder*/) {
         return GetTest();
     }
+
+    // Returns the message that will be shown first, 0 for the newest ones, or nothing if all messages must be
+    // listed at once.
+    virtual std::optional<MessageNumber> GetFirstShown() const { return std::nullopt; }
 
     // Called when no read is under way or waiting any more.
     virtual void ReadsEnded() {}
@@ -157,6 +167,7 @@ private:
     struct Read;
 
     void ReadNext();
+    void TakePart(std::uint32_t folder, Entries part);
     void TakeIn(Read read);
 
     std::set<std::uint32_t> folders_;
@@ -164,7 +175,7 @@ private:
     std::map<std::uint32_t, Error> errors_;
     std::uint32_t lastRead_ = 0;
     std::stop_source stop_;
-    bool isStarted_ = false, isReading_ = false, isFilled_ = false;
+    bool isStarted_ = false, isReading_ = false, isFilled_ = false, isPartial_ = false;
 };
 
 }

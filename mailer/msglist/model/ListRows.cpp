@@ -4,6 +4,9 @@
 #include <numeric>
 #include <unordered_map>
 
+#include "msglist/model/Slices.h"
+#include "msglist/model/TextOrder.h"
+
 namespace mailer::msglist {
 namespace {
 
@@ -17,29 +20,14 @@ std::array<std::uint32_t, 3> DatesOf(const ListEntry& entry) {
     return {entry.received, entry.created, entry.modified};
 }
 
-ListRows::Row MessageRowOf(Ref<const ListEntry> entry) {
-    ListRows::Row row;
-    row.total = 1;
-    row.unread = entry->IsUnread();
-    row.latest = DatesOf(*entry);
-    row.entry = std::move(entry);
-    return row;
+void TakeLatest(std::array<std::uint32_t, 3>& latest, const std::array<std::uint32_t, 3>& other) {
+    for (std::size_t i = 0; i < latest.size(); ++i) latest[i] = std::max(latest[i], other[i]);
 }
 
-void TakeLatest(ListRows::Row& row, const ListRows::Row& below) {
-    for (std::size_t i = 0; i < row.latest.size(); ++i)
-        row.latest[i] = std::max(row.latest[i], below.latest[i]);
-}
+std::uint64_t HashOf(std::string_view text) { return std::hash<std::string_view>()(text); }
 
-template <class Index>
-auto LowerBound(Index& index, std::uint64_t number, RowId row = 0) {
-    return std::lower_bound(index.begin(), index.end(), std::pair(number, row));
-}
-
-std::string_view GroupText(int column, const ListEntry& entry) {
-    return column == ColumnKind::From ? entry.Sender()
-           : column == ColumnKind::To ? entry.Recipients()
-                                      : entry.ThreadSubject();
+std::uint64_t GroupIdentity(ListRows::Kind kind, std::uint8_t dateGroup, std::uint64_t text) {
+    return kGroupBit | (kind == ListRows::Kind::DateGroup ? dateGroup : text + dateGroup);
 }
 
 }
@@ -55,21 +43,35 @@ ListRows::ListRows(ListShape shape, Entries entries, TextOrders orders)
     if (dateKey != keys.end() && (!TextColumn() || dateKey == keys.begin()))
         dateIndex_ = DateIndex(std::abs(*dateKey));
 
-    // With spare capacity, so that new mail does not move all rows.
-    rows_.reserve(entries.size() + entries.size() / 4 + DateGroups::kCount + 1);
-    index_.reserve(rows_.capacity());
-    rows_.emplace_back();
-    for (auto& entry : entries) {
-        index_.emplace_back(entry->Key(), static_cast<RowId>(rows_.size()));
-        rows_.push_back(MessageRowOf(std::move(entry)));
+    // With room to spare, so that new mail does not move all rows.
+    const std::size_t room = entries.size() + entries.size() / 8 + DateGroups::kCount + 1;
+    entries_.reserve(room);
+    entries_.emplace_back();
+    std::ranges::move(entries, std::back_inserter(entries_));
+    entries = {};
+    nodes_.reserve(room);
+    nodes_.resize(entries_.size());
+    if (!IsPlain()) {
+        parents_.resize(entries_.size());
+        branchOf_.resize(entries_.size());
     }
+    index_.reserve(room);
+    index_.resize(messageCount_);
+    std::iota(index_.begin(), index_.end(), 1);
+
     if (UsesReferences(shape_.threading)) Thread();
-    if (shape_.threading == Threading::ReferencesAndSubject) MergeBySubject();
     if (TextColumn()) GroupByText();
-    for (RowId row = 1; row < std::ssize(rows_); ++row) rows_[rows_[row].parent].children.push_back(row);
+    if (IsPlain()) {
+        branches_[0].children.reserve(room);
+        branches_[0].children = index_;
+    } else {
+        for (RowId row = 1; row < std::ssize(entries_); ++row)
+            MakeBranch(parents_[row]).children.push_back(row);
+    }
     CountAll();
     if (shape_.groupByDate) GroupByDate();
-    std::sort(index_.begin() + messageCount_, index_.end());
+    std::ranges::sort(index_.begin() + messageCount_, index_.end(), {},
+                      [this](RowId row) { return IdentityOf(row); });
     SortAll();
     if (TextColumn() && shape_.messagesHeadGroups) PromoteHeads();
 }
@@ -81,196 +83,330 @@ int ListRows::TextColumn() const {
                                                       : 0;
 }
 
+const ListRows::Branch* ListRows::BranchOf(RowId row) const {
+    if (row == kRoot) return &branches_[0];
+    return branchOf_.empty() || branchOf_[row] == 0 ? nullptr : &branches_[branchOf_[row]];
+}
+
+ListRows::Branch& ListRows::MakeBranch(RowId row) {
+    if (row == kRoot) return branches_[0];
+    if (branchOf_[row] == 0) {
+        if (freeBranches_.empty()) {
+            freeBranches_.push_back(static_cast<std::int32_t>(branches_.size()));
+            branches_.emplace_back();
+        }
+        branchOf_[row] = freeBranches_.back();
+        freeBranches_.pop_back();
+        if (const ListEntry* entry = EntryOf(row)) {
+            Branch& branch = branches_[branchOf_[row]];
+            branch.total = 1;
+            branch.unread = entry->IsUnread();
+            branch.latest = DatesOf(*entry);
+        }
+    }
+    return branches_[branchOf_[row]];
+}
+
+std::span<const RowId> ListRows::ChildrenOf(RowId row) const {
+    const Branch* branch = BranchOf(row);
+    return branch ? std::span(branch->children) : std::span<const RowId>();
+}
+
+std::array<std::uint32_t, 3> ListRows::LatestOf(RowId row) const {
+    const Branch* branch = BranchOf(row);
+    return branch ? branch->latest : DatesOf(*entries_[row]);
+}
+
+ListRows::Row ListRows::operator[](RowId id) const {
+    Row row{.entry = EntryOf(id), .parent = ParentOf(id), .node = nodes_[id]};
+    if (const Branch* branch = BranchOf(id)) {
+        row.children = branch->children;
+        row.total = branch->total;
+        row.unread = branch->unread;
+        row.latest = branch->latest;
+        row.kind = branch->kind;
+        row.dateGroup = branch->dateGroup;
+    } else if (row.entry) {
+        row.total = 1;
+        row.unread = row.entry->IsUnread();
+        row.latest = DatesOf(*row.entry);
+    }
+    return row;
+}
+
+void ListRows::ReadMessages(const std::function<void(std::size_t, RowId, const StoredTexts&)>& visit) const {
+    if (!shape_.texts) return;
+    shape_.texts->ReadAll(std::span(entries_).subspan(1, messageCount_),
+                          [&](std::size_t slice, std::size_t index, const StoredTexts& texts) {
+                              visit(slice, static_cast<RowId>(index + 1), texts);
+                          });
+}
+
 void ListRows::Thread() {
-    byMessageId_.reserve(rows_.capacity());
-    for (RowId row = 1; row < std::ssize(rows_); ++row)
-        if (const std::uint64_t id = rows_[row].entry->idHash) byMessageId_.emplace_back(id, row);
-    std::ranges::sort(byMessageId_);
+    // The hashes of the possible parents, by slice.
+    std::array<platform::LargeVector<std::uint64_t>, kMaxSlices> parents;
+    struct Range {
+        std::uint32_t start = 0;
+        std::uint8_t slice = 0, count = 0;
+    };
+    platform::LargeVector<Range> parentsOf(entries_.size());
+    const bool usesSubject = shape_.threading == Threading::ReferencesAndSubject;
+    std::vector<std::uint8_t> isReply(usesSubject ? entries_.size() : 0);
+    ids_.resize(entries_.size());
+    if (usesSubject) subjects_.assign(entries_.size(), HashOf({}));
+    ReadMessages([&](std::size_t slice, RowId row, const StoredTexts& stored) {
+        const ThreadKeys keys(stored);
+        ids_[row] = keys.Id();
+        parentsOf[row] = {static_cast<std::uint32_t>(parents[slice].size()), static_cast<std::uint8_t>(slice),
+                          static_cast<std::uint8_t>(keys.Parents().size())};
+        parents[slice].insert(parents[slice].end(), keys.Parents().begin(), keys.Parents().end());
+        if (!usesSubject) return;
+        thread_local EntryTexts texts;
+        texts.Read(stored, EntryTexts::Subject, EntryTexts::Subject);
+        subjects_[row] = HashOf(texts.ThreadSubject());
+        isReply[row] = texts.HasReplyPrefix();
+    });
+
+    byMessageId_.reserve(entries_.capacity());
+    for (RowId row = 1; row < std::ssize(entries_); ++row)
+        if (ids_[row] != 0) byMessageId_.push_back(row);
+    std::ranges::sort(byMessageId_, {}, [this](RowId row) { return std::pair(ids_[row], row); });
 
     // Leads from each row towards the top of its thread, to refuse a parent that would close a ring.
-    std::vector<RowId> towardsTop(rows_.size());
+    RowIds towardsTop(entries_.size());
     std::iota(towardsTop.begin(), towardsTop.end(), 0);
     const auto topOf = [&](RowId row) {
         while (towardsTop[row] != row) row = towardsTop[row] = towardsTop[towardsTop[row]];
         return row;
     };
     const auto attach = [&](RowId row, std::uint64_t id) {
-        auto at = LowerBound(byMessageId_, id);
-        for (int tried = 0; at != byMessageId_.end() && at->first == id && tried < kMaxCandidates;
+        auto at = PlaceById(id);
+        for (int tried = 0; at != byMessageId_.end() && ids_[*at] == id && tried < kMaxCandidates;
              ++at, ++tried) {
-            if (topOf(at->second) == row) continue;
-            rows_[row].parent = towardsTop[row] = at->second;
+            if (topOf(*at) == row) continue;
+            parents_[row] = towardsTop[row] = *at;
             return true;
         }
         missing_.push_back(id);
         return false;
     };
     // Newest first, so that a ring is opened at its oldest message.
-    for (auto row = static_cast<RowId>(rows_.size()); --row > 0;) {
-        const ListEntry& entry = *rows_[row].entry;
-        for (std::size_t i = 0; i < entry.ParentCount() && !attach(row, entry.Parent(i)); ++i) {
+    for (auto row = static_cast<RowId>(entries_.size()); --row > 0;) {
+        const Range& range = parentsOf[row];
+        for (int i = 0; i < range.count && !attach(row, parents[range.slice][range.start + i]); ++i) {
         }
     }
     std::ranges::sort(missing_);
     missing_.erase(std::ranges::unique(missing_).begin(), missing_.end());
+    if (usesSubject) MergeBySubject(isReply);
 }
 
-void ListRows::MergeBySubject() {
-    const auto dateOf = [this](RowId row) { return DatesOf(*rows_[row].entry)[dateIndex_]; };
-    std::unordered_map<std::string_view, RowId> earliest;
+void ListRows::MergeBySubject(const std::vector<std::uint8_t>& isReply) {
+    const auto dateOf = [this](RowId row) { return DatesOf(*entries_[row])[dateIndex_]; };
+    std::unordered_map<std::uint64_t, RowId> earliest;
     std::vector<RowId> replies;
-    for (RowId row = 1; row < std::ssize(rows_); ++row) {
-        if (rows_[row].parent != kRoot) continue;
-        RowId& first = earliest[rows_[row].entry->ThreadSubject()];
+    for (RowId row = 1; row < std::ssize(entries_); ++row) {
+        if (parents_[row] != kRoot) continue;
+        RowId& first = earliest[subjects_[row]];
         if (first == kRoot || dateOf(row) < dateOf(first)) first = row;
-        if (rows_[row].entry->HasReplyPrefix()) replies.push_back(row);
+        if (isReply[row]) replies.push_back(row);
     }
     for (const RowId row : replies)
-        if (const RowId first = earliest[rows_[row].entry->ThreadSubject()]; dateOf(first) < dateOf(row))
-            rows_[row].parent = first;
+        if (const RowId first = earliest[subjects_[row]]; dateOf(first) < dateOf(row)) parents_[row] = first;
 }
 
-RowId ListRows::AddRow(Row row) {
+RowId ListRows::AddRow(Ref<const ListEntry> entry) {
     if (freeRows_.empty()) {
-        rows_.push_back(std::move(row));
-        return static_cast<RowId>(rows_.size() - 1);
+        freeRows_.push_back(static_cast<RowId>(entries_.size()));
+        entries_.emplace_back();
+        nodes_.push_back(0);
+        if (!IsPlain()) {
+            parents_.push_back(kRoot);
+            branchOf_.push_back(0);
+        }
+        if (!ids_.empty()) ids_.push_back(0);
+        if (!subjects_.empty()) subjects_.push_back(0);
+        for (auto& ranks : ranks_)
+            if (!ranks.empty()) ranks.push_back(0);
     }
-    const RowId id = freeRows_.back();
+    const RowId row = freeRows_.back();
     freeRows_.pop_back();
-    rows_[id] = std::move(row);
-    for (auto& ranks : ranks_)
-        if (id < std::ssize(ranks)) ranks[id] = 0;
-    return id;
+    entries_[row] = std::move(entry);
+    return row;
 }
 
-std::uint8_t ListRows::DateGroupOf(const Row& row) const {
+RowId ListRows::AddGroup(Kind kind, std::uint8_t dateGroup, std::uint64_t identity) {
+    const RowId row = AddRow({});
+    Branch& group = MakeBranch(row);
+    group.kind = kind;
+    group.dateGroup = dateGroup;
+    group.identity = identity;
+    return row;
+}
+
+std::uint8_t ListRows::DateGroupOf(RowId row) const {
     if (!shape_.groupByDate) return 0;
-    if (!row.entry) return row.dateGroup;
-    const auto dates = shape_.newestOrdersThread ? row.latest : DatesOf(*row.entry);
+    if (!entries_[row]) return BranchOf(row)->dateGroup;
+    const auto dates = shape_.newestOrdersThread ? LatestOf(row) : DatesOf(*entries_[row]);
     return static_cast<std::uint8_t>(dateGroups_.GroupOf(TimeOf(dates[dateIndex_])));
 }
 
-std::uint64_t ListRows::GroupIdentity(Kind kind, std::uint8_t dateGroup, const ListEntry* member) const {
-    if (kind == Kind::DateGroup) return kGroupBit | dateGroup;
-    return kGroupBit | (std::hash<std::string_view>()(GroupText(TextColumn(), *member)) + dateGroup);
-}
-
 void ListRows::GroupByText() {
+    platform::LargeVector<std::uint64_t> texts(messageCount_ + 1, HashOf({}));
+    ReadMessages([&](std::size_t, RowId row, const StoredTexts& stored) {
+        texts[row] = HashOf(SortTextOf(TextColumn(), stored));
+    });
     std::unordered_map<std::uint64_t, RowId> groups;
     for (RowId row = 1; row <= static_cast<RowId>(messageCount_); ++row) {
-        Row group;
-        group.kind = Kind::TextGroup;
-        group.dateGroup = DateGroupOf(rows_[row]);
-        const auto [at, isNew] =
-            groups.try_emplace(GroupIdentity(group.kind, group.dateGroup, rows_[row].entry.get()));
-        if (isNew) index_.emplace_back(at->first, at->second = AddRow(std::move(group)));
-        rows_[row].parent = at->second;
+        const std::uint8_t dateGroup = DateGroupOf(row);
+        const std::uint64_t identity = GroupIdentity(Kind::TextGroup, dateGroup, texts[row]);
+        const auto [at, isNew] = groups.try_emplace(identity);
+        if (isNew) index_.push_back(at->second = AddGroup(Kind::TextGroup, dateGroup, identity));
+        parents_[row] = at->second;
     }
 }
 
 void ListRows::CountAll() {
-    std::vector<RowId> parentsFirst = rows_[kRoot].children;
+    std::vector<RowId> parentsFirst{kRoot};
     for (std::size_t i = 0; i < parentsFirst.size(); ++i)
-        std::ranges::copy(rows_[parentsFirst[i]].children, std::back_inserter(parentsFirst));
+        for (const RowId child : ChildrenOf(parentsFirst[i]))
+            if (BranchOf(child)) parentsFirst.push_back(child);
     for (auto at = parentsFirst.rbegin(); at != parentsFirst.rend(); ++at) {
-        const Row& row = rows_[*at];
-        Row& parent = rows_[row.parent];
-        parent.total += row.total;
-        parent.unread += row.unread;
-        TakeLatest(parent, row);
+        Branch& parent = MakeBranch(*at);
+        for (const RowId child : parent.children) {
+            const Branch* branch = BranchOf(child);
+            parent.total += branch ? branch->total : 1;
+            parent.unread += branch ? branch->unread : entries_[child]->IsUnread();
+            TakeLatest(parent.latest, LatestOf(child));
+        }
     }
-}
-
-void ListRows::Adopt(RowId parent, RowId child) {
-    rows_[parent].children.push_back(child);
-    rows_[child].parent = parent;
 }
 
 void ListRows::GroupByDate() {
     std::array<RowId, DateGroups::kCount> groups{};
-    for (const RowId top : std::exchange(rows_[kRoot].children, {})) {
-        const std::uint8_t number = rows_[top].dateGroup = DateGroupOf(rows_[top]);
+    for (const RowId top : std::exchange(branches_[0].children, {})) {
+        const std::uint8_t number = DateGroupOf(top);
         RowId& group = groups[number];
         if (group == kRoot) {
-            group = AddRow({});
-            rows_[group].kind = Kind::DateGroup;
-            rows_[group].dateGroup = number;
-            index_.emplace_back(IdentityOf(group), group);
-            Adopt(kRoot, group);
+            group = AddGroup(Kind::DateGroup, number, GroupIdentity(Kind::DateGroup, number, 0));
+            index_.push_back(group);
+            branches_[0].children.push_back(group);
         }
-        Adopt(group, top);
-        rows_[group].total += rows_[top].total;
-        rows_[group].unread += rows_[top].unread;
+        parents_[top] = group;
+        Branch& branch = MakeBranch(group);
+        const Branch* below = BranchOf(top);
+        branch.children.push_back(top);
+        branch.total += below ? below->total : 1;
+        branch.unread += below ? below->unread : entries_[top]->IsUnread();
     }
 }
 
 // Moves one message of each group into the group's row.
 void ListRows::PromoteHeads() {
-    for (RowId id = 1; id < std::ssize(rows_); ++id) {
-        Row& group = rows_[id];
+    const auto messagesEnd = index_.begin() + static_cast<std::ptrdiff_t>(messageCount_);
+    const auto keyOf = [this](RowId row) { return entries_[row]->Key(); };
+    for (auto at = messagesEnd; at != index_.end(); ++at) {
+        Branch& group = MakeBranch(*at);
         if (group.kind != Kind::TextGroup) continue;
         const auto head = std::ranges::min_element(group.children, {}, [this](RowId row) {
-            const std::int64_t received = rows_[row].entry->received;
+            const std::int64_t received = entries_[row]->received;
             return shape_.oldestHeadsGroup ? received : -received;
         });
-        group.entry = std::move(rows_[*head].entry);
+        const auto place = std::ranges::lower_bound(index_.begin(), messagesEnd, keyOf(*head), {}, keyOf);
+        entries_[*at] = std::move(entries_[*head]);
+        *place = *at;
         group.kind = Kind::Message;
-        LowerBound(index_, group.entry->Key())->second = id;
         group.children.erase(head);
     }
-    std::erase_if(index_,
-                  [this](const auto& each) { return each.first & kGroupBit && rows_[each.second].entry; });
+    index_.erase(std::remove_if(messagesEnd, index_.end(), [this](RowId row) { return bool(entries_[row]); }),
+                 index_.end());
 }
 
-std::uint64_t ListRows::IdentityOf(RowId id) const {
-    const Row& row = rows_[id];
-    if (row.entry) return row.entry->Key();
-    return GroupIdentity(row.kind, row.dateGroup,
-                         row.children.empty() ? nullptr : rows_[row.children[0]].entry.get());
+std::uint64_t ListRows::IdentityOf(RowId row) const {
+    return entries_[row] ? entries_[row]->Key() : BranchOf(row) ? BranchOf(row)->identity : 0;
+}
+
+ListRows::RowIds::iterator ListRows::PlaceInIndex(std::uint64_t identity) {
+    return std::ranges::lower_bound(index_, identity, {}, [this](RowId row) { return IdentityOf(row); });
 }
 
 RowId ListRows::Find(std::uint64_t identity) const {
-    const auto at = LowerBound(index_, identity);
-    return at != index_.end() && at->first == identity ? at->second : kRoot;
+    const auto at =
+        std::ranges::lower_bound(index_, identity, {}, [this](RowId row) { return IdentityOf(row); });
+    return at != index_.end() && IdentityOf(*at) == identity ? *at : kRoot;
+}
+
+ListRows::RowIds::iterator ListRows::PlaceById(std::uint64_t messageId, RowId row) {
+    return std::ranges::lower_bound(byMessageId_, std::pair(messageId, row), {},
+                                    [this](RowId each) { return std::pair(ids_[each], each); });
+}
+
+RowId ListRows::FindById(std::uint64_t messageId) const {
+    const auto at =
+        std::ranges::lower_bound(byMessageId_, messageId, {}, [this](RowId row) { return ids_[row]; });
+    return at != byMessageId_.end() && ids_[*at] == messageId ? *at : kRoot;
 }
 
 // Updates in place
 
-RowId ListRows::FindOrAddGroup(Kind kind, std::uint8_t dateGroup, const ListEntry* member) {
-    const std::uint64_t identity = GroupIdentity(kind, dateGroup, member);
+// A message that has been deleted meanwhile has empty texts.
+ListRows::Keys ListRows::ReadKeys(const ListEntry& entry) const {
+    Keys keys{.thread = {}, .subject = HashOf({}), .group = HashOf({}), .ranks = {}};
+    const bool hasRanks = std::ranges::any_of(ranks_, [](const auto& ranks) { return !ranks.empty(); });
+    if (!shape_.texts || (!hasRanks && !TextColumn() && !UsesReferences(shape_.threading))) return keys;
+    const Ref<const ListEntry> read(&entry);
+    shape_.texts->ReadAll({&read, 1}, [&](std::size_t, std::size_t, const StoredTexts& stored) {
+        if (UsesReferences(shape_.threading)) keys.thread = ThreadKeys(stored);
+        if (!subjects_.empty()) keys.subject = HashOf(SortTextOf(ColumnKind::Subject, stored));
+        if (TextColumn()) keys.group = HashOf(SortTextOf(TextColumn(), stored));
+        for (const auto& [column, order] : orders_)
+            if (order && !ranks_[column].empty())
+                keys.ranks[column] = order->RankOf(SortTextOf(column, stored));
+    });
+    return keys;
+}
+
+RowId ListRows::FindOrAddGroup(Kind kind, std::uint8_t dateGroup, std::uint64_t text) {
+    const std::uint64_t identity = GroupIdentity(kind, dateGroup, text);
     if (const RowId known = Find(identity)) return known;
-    const RowId group = AddRow({});
-    rows_[group].kind = kind;
-    rows_[group].dateGroup = dateGroup;
-    index_.emplace(LowerBound(index_, identity), identity, group);
+    const RowId group = AddGroup(kind, dateGroup, identity);
+    index_.insert(PlaceInIndex(identity), group);
     return group;
 }
 
 // Returns the root, or the date group that the row belongs to. A new group is still empty and unplaced.
 RowId ListRows::ParentOfTop(RowId row) {
-    rows_[row].dateGroup = DateGroupOf(rows_[row]);
-    return shape_.groupByDate ? FindOrAddGroup(Kind::DateGroup, rows_[row].dateGroup, nullptr) : kRoot;
+    return shape_.groupByDate ? FindOrAddGroup(Kind::DateGroup, DateGroupOf(row), 0) : kRoot;
 }
 
 void ListRows::Place(RowId row, RowId parent, Watcher& watcher) {
-    if (rows_[parent].kind == Kind::DateGroup && std::ranges::count(rows_[kRoot].children, parent) == 0)
+    if (KindOf(parent) == Kind::DateGroup && std::ranges::count(branches_[0].children, parent) == 0)
         Place(parent, kRoot, watcher);
-    std::vector<RowId>& siblings = rows_[parent].children;
+    RowIds& siblings = MakeBranch(parent).children;
     const auto at = siblings.insert(siblings.begin() + SortedPlace(siblings, row), row);
-    rows_[row].parent = parent;
+    if (!parents_.empty()) parents_[row] = parent;
     watcher.RowPlaced(row, at + 1 == siblings.end() ? kRoot : at[1]);
 }
 
 void ListRows::Detach(RowId row) {
-    std::vector<RowId>& siblings = rows_[rows_[row].parent].children;
+    RowIds& siblings = MakeBranch(ParentOf(row)).children;
     siblings.erase(std::ranges::find(siblings, row));
 }
 
-void ListRows::Free(RowId row, std::uint64_t identity, Watcher& watcher) {
+void ListRows::Free(RowId row, Watcher& watcher) {
     watcher.RowRemoved(row);
     Detach(row);
-    index_.erase(LowerBound(index_, identity));
-    rows_[row] = {};
+    index_.erase(PlaceInIndex(IdentityOf(row)));
+    entries_[row] = {};
+    nodes_[row] = 0;
+    for (auto& ranks : ranks_)
+        if (!ranks.empty()) ranks[row] = 0;
+    if (!ids_.empty()) ids_[row] = 0;
+    if (!parents_.empty()) parents_[row] = kRoot;
+    if (BranchOf(row)) {
+        branches_[branchOf_[row]] = {};
+        freeBranches_.push_back(std::exchange(branchOf_[row], 0));
+    }
     freeRows_.push_back(row);
 }
 
@@ -280,28 +416,30 @@ void ListRows::Recount(RowId id, int total, int unread, Watcher& watcher) {
         return std::abs(key) == ColumnKind::Total || std::abs(key) == ColumnKind::Unread;
     });
     while (id != kRoot) {
-        Row& row = rows_[id];
-        const RowId parent = row.parent;
+        Branch& row = MakeBranch(id);
+        const RowId parent = ParentOf(id);
         row.total += total;
         row.unread += unread;
         if (row.kind == Kind::DateGroup) {
-            if (row.total == 0) Free(id, IdentityOf(id), watcher);
+            if (row.total == 0) Free(id, watcher);
             return;
         }
-        row.latest = row.entry ? DatesOf(*row.entry) : decltype(row.latest){};
-        for (const RowId child : row.children) TakeLatest(row, rows_[child]);
+        const ListEntry* entry = EntryOf(id);
+        row.latest = entry ? DatesOf(*entry) : decltype(row.latest){};
+        for (const RowId child : row.children) TakeLatest(row.latest, LatestOf(child));
 
-        const bool changesGroup = rows_[parent].kind == Kind::DateGroup && DateGroupOf(row) != row.dateGroup;
+        const bool changesGroup =
+            KindOf(parent) == Kind::DateGroup && DateGroupOf(id) != BranchOf(parent)->dateGroup;
         if (changesGroup) {
-            const int movedTotal = row.total, movedUnread = row.unread;
             Detach(id);
             const RowId group = ParentOfTop(id);
             Place(id, group, watcher);
-            rows_[group].total += movedTotal;
-            rows_[group].unread += movedUnread;
-            total -= movedTotal;
-            unread -= movedUnread;
-        } else if (!row.entry || shape_.newestOrdersThread || ordersByCounts) {
+            Branch& joined = MakeBranch(group);
+            joined.total += row.total;
+            joined.unread += row.unread;
+            total -= row.total;
+            unread -= row.unread;
+        } else if (!entry || shape_.newestOrdersThread || ordersByCounts) {
             Detach(id);
             Place(id, parent, watcher);
         }
@@ -311,67 +449,89 @@ void ListRows::Recount(RowId id, int total, int unread, Watcher& watcher) {
 
 bool ListRows::Insert(Ref<const ListEntry> entry, Watcher& watcher) {
     if (TextColumn() && shape_.messagesHeadGroups) return false;
+    const Keys keys = ReadKeys(*entry);
     RowId parent = kRoot;
     if (UsesReferences(shape_.threading)) {
-        if (std::ranges::binary_search(missing_, entry->idHash)) return false;
-        for (std::size_t i = 0; i < entry->ParentCount() && parent == kRoot; ++i) {
-            const std::uint64_t id = entry->Parent(i);
-            if (const auto at = LowerBound(byMessageId_, id); at != byMessageId_.end() && at->first == id)
-                parent = at->second;
-            else
-                missing_.insert(std::ranges::lower_bound(missing_, id), id);
+        if (std::ranges::binary_search(missing_, keys.thread.Id())) return false;
+        for (const std::uint64_t id : keys.thread.Parents()) {
+            if ((parent = FindById(id)) != kRoot) break;
+            if (const auto at = std::ranges::lower_bound(missing_, id); at == missing_.end() || *at != id)
+                missing_.insert(at, id);
         }
         if (parent == kRoot && shape_.threading == Threading::ReferencesAndSubject) return false;
     }
 
-    const ListEntry& message = *entry;
-    const RowId row = AddRow(MessageRowOf(std::move(entry)));
-    index_.emplace(LowerBound(index_, message.Key()), message.Key(), row);
-    if (UsesReferences(shape_.threading) && message.idHash != 0)
-        byMessageId_.emplace(LowerBound(byMessageId_, message.idHash, row), message.idHash, row);
+    const bool isUnread = entry->IsUnread();
+    const RowId row = AddRow(std::move(entry));
+    index_.insert(PlaceInIndex(entries_[row]->Key()), row);
+    if (!ids_.empty()) ids_[row] = keys.thread.Id();
+    if (!subjects_.empty()) subjects_[row] = keys.subject;
+    if (keys.thread.Id() != 0) byMessageId_.insert(PlaceById(keys.thread.Id(), row), row);
+    for (const auto& [column, rank] : keys.ranks) ranks_[column][row] = rank;
     ++messageCount_;
 
-    if (TextColumn()) parent = FindOrAddGroup(Kind::TextGroup, DateGroupOf(rows_[row]), &message);
+    if (TextColumn()) parent = FindOrAddGroup(Kind::TextGroup, DateGroupOf(row), keys.group);
     if (parent == kRoot) parent = ParentOfTop(row);
-    if (rows_[parent].kind == Kind::TextGroup && rows_[parent].total == 0) {
+    if (Branch& group = MakeBranch(parent); group.kind == Kind::TextGroup && group.total == 0) {
         // A group sorts by its messages, so the new one needs its message before it can be placed.
-        Adopt(parent, row);
+        group.children.push_back(row);
+        for (const auto& [column, rank] : keys.ranks) ranks_[column][parent] = rank;
         Place(parent, ParentOfTop(parent), watcher);
-        Detach(row);
+        group.children.clear();
     }
     Place(row, parent, watcher);
-    Recount(parent, 1, message.IsUnread(), watcher);
+    Recount(parent, 1, isUnread, watcher);
     return true;
 }
 
 bool ListRows::Remove(RowId row, Watcher& watcher) {
-    if (!rows_[row].children.empty()) return false;
-    const Ref<const ListEntry> entry = rows_[row].entry;
-    RowId parent = rows_[row].parent;
-    const std::uint64_t parentIdentity = parent == kRoot ? 0 : IdentityOf(parent);
-    if (UsesReferences(shape_.threading) && entry->idHash != 0)
-        byMessageId_.erase(LowerBound(byMessageId_, entry->idHash, row));
-    Free(row, entry->Key(), watcher);
+    if (!ChildrenOf(row).empty()) return false;
+    const int unread = entries_[row]->IsUnread();
+    RowId parent = ParentOf(row);
+    if (!ids_.empty() && ids_[row] != 0) byMessageId_.erase(PlaceById(ids_[row], row));
+    Free(row, watcher);
     --messageCount_;
-    if (rows_[parent].kind == Kind::TextGroup && rows_[parent].children.empty())
-        Free(std::exchange(parent, rows_[parent].parent), parentIdentity, watcher);
+    if (KindOf(parent) == Kind::TextGroup && ChildrenOf(parent).empty()) {
+        const RowId group = std::exchange(parent, ParentOf(parent));
+        Free(group, watcher);
+    }
     // A group with a head was sorted as a group; its head must not be sorted as a message now.
-    if (!TextColumn() || !shape_.messagesHeadGroups || !rows_[parent].entry) {
-        Recount(parent, -1, -entry->IsUnread(), watcher);
+    if (!TextColumn() || !shape_.messagesHeadGroups || !entries_[parent]) {
+        Recount(parent, -1, -unread, watcher);
         return true;
     }
-    rows_[parent].total -= 1;
-    rows_[parent].unread -= entry->IsUnread();
-    Recount(rows_[parent].parent, -1, -entry->IsUnread(), watcher);
+    Branch& head = MakeBranch(parent);
+    head.total -= 1;
+    head.unread -= unread;
+    Recount(ParentOf(parent), -1, -unread, watcher);
     return true;
 }
 
+// Returns whether a message with these texts would be placed as the row is. A new memo does not count, so
+// that writing one does not move the message away.
+bool ListRows::HasSamePlace(RowId row, const Keys& keys) const {
+    for (const auto& [column, rank] : keys.ranks)
+        if (column != ColumnKind::Memo && ranks_[column][row] != 0 && ranks_[column][row] != rank)
+            return false;
+    if (!subjects_.empty() && subjects_[row] != keys.subject) return false;
+    if (!UsesReferences(shape_.threading)) return true;
+    if (ids_[row] != keys.thread.Id()) return false;
+    const RowId parent = ParentOf(row);
+    for (const std::uint64_t id : keys.thread.Parents())
+        if (const RowId named = FindById(id); named != kRoot && named != row)
+            return parent != kRoot && ids_[parent] == id;
+    // Without a parent, the row is at the top or attached to a message with the same subject.
+    return !subjects_.empty() || !entries_[parent];
+}
+
 bool ListRows::Replace(RowId row, Ref<const ListEntry> entry) {
-    if (!rows_[row].entry->HasSamePlace(*entry)) return false;
-    const int unread = entry->IsUnread() - rows_[row].entry->IsUnread();
-    for (RowId above = row; unread != 0 && above != kRoot; above = rows_[above].parent)
-        rows_[above].unread += unread;
-    rows_[row].entry = std::move(entry);
+    const ListEntry& old = *entries_[row];
+    if (!old.HasSameDates(*entry)) return false;
+    if (old.textVersion != entry->textVersion && !HasSamePlace(row, ReadKeys(*entry))) return false;
+    const int unread = entry->IsUnread() - old.IsUnread();
+    entries_[row] = std::move(entry);
+    for (RowId above = row; unread != 0 && above != kRoot; above = ParentOf(above))
+        if (BranchOf(above)) MakeBranch(above).unread += unread;
     return true;
 }
 

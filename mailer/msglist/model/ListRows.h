@@ -1,14 +1,17 @@
 #pragma once
 
 #include <array>
+#include <deque>
 #include <functional>
 #include <map>
 #include <memory>
+#include <span>
 #include <string>
 
 #include "msglist/model/DateGroups.h"
 #include "msglist/model/ListColumns.h"
 #include "msglist/model/ListEntry.h"
+#include "msglist/model/TextSource.h"
 
 namespace mailer::msglist {
 
@@ -26,6 +29,8 @@ struct ListShape {
     std::chrono::sys_seconds now = {};
     std::function<std::string(std::uint32_t folder)> folderName = {};
     std::function<int(std::int32_t colour)> colourPosition = {};
+    // Without it, all texts count as empty.
+    std::shared_ptr<const TextSource> texts = {};
 };
 
 // The collation of each text column, which one arrangement passes on to the next.
@@ -33,22 +38,27 @@ using TextOrders = std::map<int, std::shared_ptr<const TextOrder>>;
 
 // Messages arranged as a sorted tree of threads, groups and date groups. It can be built on any thread and is
 // then used by one thread at a time. No operation recurses, so the depth of a thread does not matter.
+//
+// It reads the texts that the shape depends on while it is built, and keeps their hashes and ranks. In a
+// plain list, a message costs 20 bytes here.
 class ListRows {
 public:
     using RowId = std::int32_t;
     static constexpr RowId kRoot = 0; // also "no row"
+    using RowIds = platform::LargeVector<RowId>;
 
     enum class Kind : std::uint8_t { Message, TextGroup, DateGroup };
+    // A copy of what is known about a row. Its references are valid until the rows change.
     struct Row {
-        Ref<const ListEntry> entry; // null for a group
-        std::vector<RowId> children;
+        const ListEntry* entry = nullptr; // null for a group
+        std::span<const RowId> children = {};
         RowId parent = kRoot;
         std::int32_t node = 0; // for the view that shows the rows
         // These three cover the row's own message and all below it.
         std::int32_t total = 0, unread = 0;
         std::array<std::uint32_t, 3> latest{}; // received, created, modified
         Kind kind = Kind::Message;
-        std::uint8_t dateGroup = 0; // of the rows that are a date group or directly below one
+        std::uint8_t dateGroup = 0; // of a date group
     };
 
     // Hears what an update in place does. Parents are placed before their children.
@@ -66,8 +76,11 @@ public:
     // The entries must be sorted by key.
     ListRows(ListShape shape, Entries entries, TextOrders orders = {});
 
-    const Row& operator[](RowId row) const { return rows_[row]; }
-    void SetNode(RowId row, std::int32_t node) { rows_[row].node = node; }
+    Row operator[](RowId row) const;
+    // The same as two members of the row, but faster.
+    const ListEntry* EntryOf(RowId row) const { return entries_[row].get(); }
+    std::span<const RowId> ChildrenOf(RowId row) const;
+    void SetNode(RowId row, std::int32_t node) { nodes_[row] = node; }
     std::size_t MessageCount() const { return messageCount_; }
     std::size_t RowCount() const { return index_.size(); }
     const ListShape& Shape() const { return shape_; }
@@ -85,37 +98,69 @@ public:
     [[nodiscard]] bool Replace(RowId row, Ref<const ListEntry> entry);
 
 private:
-    // Pairs of a number and a row, sorted.
-    using Index = std::vector<std::pair<std::uint64_t, RowId>>;
+    using Ranks = platform::LargeVector<std::uint32_t>;
+
+    // What only the root, groups and messages with replies need.
+    struct Branch {
+        RowIds children = {};
+        std::uint64_t identity = 0; // of a group
+        std::int32_t total = 0, unread = 0;
+        std::array<std::uint32_t, 3> latest{};
+        Kind kind = Kind::Message;
+        std::uint8_t dateGroup = 0; // of a date group, and of a text group in one
+    };
+    // What the shape needs of the texts of one message.
+    struct Keys {
+        ThreadKeys thread;
+        std::uint64_t subject = 0; // the hash of the subject without reply prefixes
+        std::uint64_t group = 0;   // the hash of the text that groups are made by
+        std::map<int, std::uint32_t> ranks;
+    };
+
+    bool IsPlain() const { return shape_.threading == Threading::Flat && !shape_.groupByDate; }
+    int TextColumn() const;
+    RowId ParentOf(RowId row) const { return parents_.empty() ? kRoot : parents_[row]; }
+    const Branch* BranchOf(RowId row) const;
+    Branch& MakeBranch(RowId row);
+    Kind KindOf(RowId row) const { return BranchOf(row) ? BranchOf(row)->kind : Kind::Message; }
+    std::array<std::uint32_t, 3> LatestOf(RowId row) const;
+    // Reads the texts of all messages, while the rows are still in the order of their keys.
+    void ReadMessages(
+        const std::function<void(std::size_t slice, RowId row, const StoredTexts& texts)>& visit) const;
+    Keys ReadKeys(const ListEntry& entry) const;
 
     // Building, in ListRows.cpp.
-    RowId AddRow(Row row);
+    RowId AddRow(Ref<const ListEntry> entry);
+    RowId AddGroup(Kind kind, std::uint8_t dateGroup, std::uint64_t identity);
     void Thread();
-    void MergeBySubject();
+    void MergeBySubject(const std::vector<std::uint8_t>& isReply);
     void GroupByText();
     void GroupByDate();
     void CountAll();
     void PromoteHeads();
-    void Adopt(RowId parent, RowId child);
-    int TextColumn() const;
-    std::uint8_t DateGroupOf(const Row& row) const;
-    std::uint64_t GroupIdentity(Kind kind, std::uint8_t dateGroup, const ListEntry* member) const;
-    RowId FindOrAddGroup(Kind kind, std::uint8_t dateGroup, const ListEntry* member);
+    std::uint8_t DateGroupOf(RowId row) const;
+    RowIds::iterator PlaceInIndex(std::uint64_t identity);
+    RowIds::iterator PlaceById(std::uint64_t messageId, RowId row = 0);
+    RowId FindById(std::uint64_t messageId) const;
+    RowId FindOrAddGroup(Kind kind, std::uint8_t dateGroup, std::uint64_t text);
     RowId ParentOfTop(RowId row);
     void Place(RowId row, RowId parent, Watcher& watcher);
     void Detach(RowId row);
     void Recount(RowId row, int total, int unread, Watcher& watcher);
-    void Free(RowId row, std::uint64_t identity, Watcher& watcher);
+    void Free(RowId row, Watcher& watcher);
+    bool HasSamePlace(RowId row, const Keys& keys) const;
 
     // Sorting, in RowOrder.cpp.
     void SortAll();
     void RankTexts(int column);
-    std::size_t SortedPlace(const std::vector<RowId>& siblings, RowId row) const;
+    void RankFolders(Ranks& ranks) const;
+    std::size_t SortedPlace(const RowIds& siblings, RowId row) const;
     bool IsBefore(RowId a, RowId b) const;
     int CompareBy(int column, RowId a, RowId b) const;
     std::int64_t Ordinal(int column, RowId row) const;
-    std::string_view SortText(int column, RowId row) const;
-    int PrimaryKeyFor(const Row& row) const;
+    std::string SortText(int column, RowId row) const;
+    const std::string& FolderName(std::uint32_t folder) const;
+    int PrimaryKeyFor(RowId row) const;
     static std::size_t DateIndex(int column) {
         return column == ColumnKind::Created ? 1 : column == ColumnKind::Modified ? 2 : 0;
     }
@@ -124,13 +169,23 @@ private:
     DateGroups dateGroups_;
     std::size_t dateIndex_ = 0; // of the date that groups are made by
     TextOrders orders_;
-    std::vector<Row> rows_;
+
+    // By row.
+    Entries entries_;
+    platform::LargeVector<std::int32_t> nodes_;
+    RowIds parents_;                               // empty in a plain list, where the root is the only parent
+    platform::LargeVector<std::int32_t> branchOf_; // an index; 0 for none. Empty in a plain list.
+    platform::LargeVector<std::uint64_t> ids_;     // the hashes of the Message-IDs; for threads only
+    platform::LargeVector<std::uint64_t> subjects_; // see Keys; for threads by reference and subject only
+    std::array<Ranks, ColumnKind::Tags> ranks_;     // by column and row; 0 is unknown
+
+    std::deque<Branch> branches_{1}; // The first is the root's.
+    std::vector<std::int32_t> freeBranches_;
     std::vector<RowId> freeRows_;
     std::size_t messageCount_ = 0;
-    Index index_;                        // by identity
-    Index byMessageId_;                  // for threads only
+    RowIds index_;                       // by identity
+    RowIds byMessageId_;                 // for threads only
     std::vector<std::uint64_t> missing_; // the sorted Message-IDs that a reply would rather be attached to
-    std::array<std::vector<std::uint32_t>, ColumnKind::Tags> ranks_; // by column and row; 0 is unknown
     mutable std::map<std::uint32_t, std::string> folderNames_;
     mutable std::map<std::int32_t, int> colourPositions_;
 };

@@ -23,9 +23,21 @@ struct Facts {
     bool isRead = false;
 };
 
+// Holds the latest message of each number that Entry has made.
+class MadeMessages final : public TextSource {
+public:
+    void ReadAll(std::span<const Ref<const ListEntry>> entries, const Visit& visit,
+                 std::stop_token) const override {
+        for (std::size_t i = 0; i < entries.size(); ++i) visit(0, i, *messages.at(entries[i]->number));
+    }
+    std::map<MessageNumber, Ref<TMailMessage>> messages;
+};
+const auto kMade = std::make_shared<MadeMessages>();
+
 Ref<const ListEntry> Entry(int number, const Facts& facts) {
     const auto time = static_cast<std::uint32_t>(facts.time.time_since_epoch().count());
-    TMailMessage message;
+    const auto made = kMade->messages[number] = MakeRef<TMailMessage>();
+    TMailMessage& message = *made;
     message.folder = 1;
     message.record.number = number;
     message.record.received = message.record.date = time;
@@ -77,6 +89,7 @@ TEST(ListRows, SortsGroupsAndThreads) {
     };
     for (auto [shape, expected] : cases) {
         shape.now = kNow;
+        shape.texts = kMade;
         EXPECT_EQ(Describe(ListRows(shape, entries)), expected);
     }
 }
@@ -87,8 +100,9 @@ TEST(ListRows, ALongChainAndARingEndAsOneThread) {
         Entries entries;
         for (int number = 1; number <= kCount; ++number)
             entries.push_back(Entry(number, {.parent = number == 1 ? firstParent : number - 1}));
-        const ListRows rows({.threading = Threading::References, .sortKeys = {ColumnKind::Received}},
-                            entries);
+        const ListRows rows(
+            {.threading = Threading::References, .sortKeys = {ColumnKind::Received}, .texts = kMade},
+            entries);
         ASSERT_EQ(rows[ListRows::kRoot].children.size(), 1u);
         EXPECT_EQ(rows[rows[ListRows::kRoot].children[0]].total, kCount);
     }
@@ -106,7 +120,8 @@ TEST(ListRows, ChangesInPlaceEqualAFreshArrangement) {
                               .sortKeys = {variant & 1 ? ColumnKind::Received : -ColumnKind::Subject},
                               .groupByDate = (variant & 2) != 0,
                               .newestOrdersThread = variant & 4 && UsesReferences(Threading(variant / 8)),
-                              .now = kNow};
+                              .now = kNow,
+                              .texts = kMade};
         Entries entries;
         auto rows = std::make_unique<ListRows>(shape, entries);
         for (int number = 1; number <= 120; ++number) {

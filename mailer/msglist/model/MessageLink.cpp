@@ -1,6 +1,6 @@
 #include "msglist/model/MessageLink.h"
 
-#include "msglist/model/ListEntry.h"
+#include "msglist/model/EntryTexts.h"
 
 namespace mailer::msglist {
 

@@ -44,13 +44,14 @@ constexpr struct TextFilter {
     Type type;
     int column;
     ConditionType condition;
-    ListEntry::Field first, last;
+    EntryTexts::Field first, last;
 } kTexts[] = {
-    {Type::Sender, ColumnKind::From, ConditionType::Sender, ListEntry::SenderName, ListEntry::SenderAddress},
-    {Type::Recipients, ColumnKind::To, ConditionType::Recipient, ListEntry::RecipientNames,
-     ListEntry::RecipientAddresses},
-    {Type::Subject, ColumnKind::Subject, ConditionType::Subject, ListEntry::Subject, ListEntry::Subject},
-    {Type::Memo, ColumnKind::Memo, ConditionType::Memo, ListEntry::Memo, ListEntry::Memo},
+    {Type::Sender, ColumnKind::From, ConditionType::Sender, EntryTexts::SenderName,
+     EntryTexts::SenderAddress},
+    {Type::Recipients, ColumnKind::To, ConditionType::Recipient, EntryTexts::RecipientNames,
+     EntryTexts::RecipientAddresses},
+    {Type::Subject, ColumnKind::Subject, ConditionType::Subject, EntryTexts::Subject, EntryTexts::Subject},
+    {Type::Memo, ColumnKind::Memo, ConditionType::Memo, EntryTexts::Memo, EntryTexts::Memo},
 };
 
 constexpr struct {
@@ -125,7 +126,8 @@ std::optional<TXTMLFilter> TXTMLFilter::FromMessage(int column, const TMailMessa
                             : column == ColumnKind::To      ? sample.RecipientNames()
                             : column == ColumnKind::Subject ? sample.SortSubject()
                                                             : sample.MemoFirstLine()));
-        if (column == ColumnKind::To) filter.folded_ = entry->Recipients(); // A long list is cut alike.
+        if (column == ColumnKind::To)
+            filter.folded_ = EntryTexts(sample).Recipients(); // A long list is cut alike.
     } else if (column == ColumnKind::Size) {
         filter.type = Type::Size;
         filter.first_ = entry->size / kKilobyte * kKilobyte;
@@ -170,22 +172,28 @@ TXTMLFilter TXTMLFilter::OfFlags(std::uint32_t required, std::uint32_t forbidden
     return filter;
 }
 
-bool TXTMLFilter::Match(const ListEntry& entry) const {
+std::optional<TXTMLFilter::Fields> TXTMLFilter::NeededTexts() const {
+    if (type == Type::SubText) return Fields{EntryTexts::SenderName, EntryTexts::Memo};
+    const auto* text = FindRow(kTexts, &TextFilter::type, type);
+    return text ? std::optional(Fields{text->first, text->last}) : std::nullopt;
+}
+
+bool TXTMLFilter::Match(const ListEntry& entry, const EntryTexts& texts) const {
     const auto isInRange = [this](std::int64_t value) { return value >= first_ && value < second_; };
     const auto occursIn = [this](std::string_view text) { return text.find(folded_) != text.npos; };
     switch (type) {
         case Type::Sender:
-            return entry.Sender() == folded_;
+            return texts.Sender() == folded_;
         case Type::Recipients:
-            return entry.Recipients() == folded_;
+            return texts.Recipients() == folded_;
         case Type::Subject:
-            return entry.ThreadSubject() == folded_;
+            return texts.ThreadSubject() == folded_;
         case Type::Memo:
-            return FirstLine(entry.Text(ListEntry::Memo)) == folded_;
+            return FirstLine(texts.Text(EntryTexts::Memo)) == folded_;
         case Type::SubText:
-            if (first_ == InAll) return occursIn(entry.Texts(ListEntry::SenderName, ListEntry::Memo));
+            if (first_ == InAll) return occursIn(texts.Texts(EntryTexts::SenderName, EntryTexts::Memo));
             for (std::size_t i = 0; i < std::size(kTexts); ++i)
-                if (first_ >> i & 1 && occursIn(entry.Texts(kTexts[i].first, kTexts[i].last))) return true;
+                if (first_ >> i & 1 && occursIn(texts.Texts(kTexts[i].first, kTexts[i].last))) return true;
             return false;
         case Type::Size:
             return isInRange(entry.size);
@@ -309,10 +317,37 @@ filters::TMsgComplexFilter FilterChain::ToCondition() const {
 Entries FilterChain::Select(Entries entries, const MailStore& store, const filters::SourceContext& context,
                             std::stop_token stop) const {
     if (empty()) return entries;
-    std::erase_if(entries, [this](const auto& entry) {
-        return !std::ranges::all_of(filters_,
-                                    [&](const TXTMLFilter& filter) { return filter.Match(*entry); });
+    const auto needsTexts = [](const TXTMLFilter& filter) { return filter.NeededTexts().has_value(); };
+    const auto passesAll = [this](const ListEntry& entry, const EntryTexts& texts, auto isMeant) {
+        return std::ranges::all_of(filters_, [&](const TXTMLFilter& filter) {
+            return !isMeant(filter) || filter.Match(entry, texts);
+        });
+    };
+    const EntryTexts none;
+    std::erase_if(entries, [&](const auto& entry) {
+        return !passesAll(*entry, none, [&](const TXTMLFilter& filter) { return !needsTexts(filter); });
     });
+    if (std::ranges::any_of(filters_, needsTexts)) {
+        auto first = EntryTexts::kFieldCount, last = EntryTexts::SenderName;
+        for (const TXTMLFilter& filter : filters_)
+            if (const auto fields = filter.NeededTexts()) {
+                first = std::min(first, fields->first);
+                last = std::max(last, fields->last);
+            }
+        std::vector<std::uint8_t> passes(entries.size()); // Threads must not share bits.
+        FolderTexts(store).ReadAll(
+            entries,
+            [&](std::size_t, std::size_t index, const StoredTexts& stored) {
+                thread_local EntryTexts texts;
+                texts.Read(stored, first, last);
+                passes[index] = passesAll(*entries[index], texts, needsTexts);
+            },
+            stop);
+        auto end = entries.begin();
+        for (std::size_t i = 0; i < passes.size(); ++i)
+            if (passes[i]) *end++ = std::move(entries[i]);
+        entries.erase(end, entries.end());
+    }
     if (!HasCondition()) return entries;
 
     constexpr std::size_t kMaxSingleReads = 100;

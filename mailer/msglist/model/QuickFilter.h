@@ -6,7 +6,7 @@
 #include <string>
 
 #include "filters/conditions/Condition.h"
-#include "msglist/model/ListEntry.h"
+#include "msglist/model/TextSource.h"
 
 namespace mailer {
 class MailStore;
@@ -51,8 +51,13 @@ public:
     static TXTMLFilter OfCondition(std::string_view conditionText, FilterMode mode);
     static TXTMLFilter OfFlags(std::uint32_t required, std::uint32_t forbidden, FilterMode mode);
 
-    // A condition always passes here; see FilterChain::Select.
-    bool Match(const ListEntry& entry) const;
+    // The fields that Match reads; none if it needs only the entry. A condition always passes there; see
+    // FilterChain::Select.
+    struct Fields {
+        EntryTexts::Field first, last;
+    };
+    std::optional<Fields> NeededTexts() const;
+    bool Match(const ListEntry& entry, const EntryTexts& texts) const;
     // Filters with equal texts are the same.
     std::string GetText() const;
     std::string GetDisplayName() const;

@@ -19,54 +19,49 @@ bool IsTextColumn(int column, AttachmentDisplay attachments) {
 
 int Sign(std::int64_t a, std::int64_t b) { return a < b ? -1 : a > b; }
 
+std::uint32_t CountLines(std::string_view text) {
+    return static_cast<std::uint32_t>(std::ranges::count(text, '\n') + 1);
 }
 
-std::string_view ListRows::SortText(int column, RowId id) const {
-    const Row& row = rows_[id];
-    if (!row.entry && row.kind != Kind::TextGroup) return {};
-    const ListEntry& entry = row.entry ? *row.entry : *rows_[row.children.front()].entry;
-    switch (column) {
-        case ColumnKind::From:
-            return entry.Sender();
-        case ColumnKind::To:
-            return entry.Recipients();
-        case ColumnKind::Subject:
-            return entry.ThreadSubject();
-        case ColumnKind::Memo:
-            return entry.Text(ListEntry::Memo);
-        case ColumnKind::MessageId:
-            return entry.Text(ListEntry::MessageId);
-        case ColumnKind::FromAddress:
-            return entry.Text(ListEntry::SenderAddress);
-        case ColumnKind::ToAddress:
-            return entry.Text(ListEntry::RecipientAddresses);
-        case ColumnKind::Attachments:
-            return entry.Text(ListEntry::AttachmentNames);
-        default: {
-            const auto [name, isNew] = folderNames_.try_emplace(entry.folder);
-            if (isNew && shape_.folderName) name->second = shape_.folderName(entry.folder);
-            return name->second;
-        }
-    }
+}
+
+const std::string& ListRows::FolderName(std::uint32_t folder) const {
+    const auto [name, isNew] = folderNames_.try_emplace(folder);
+    if (isNew && shape_.folderName) name->second = shape_.folderName(folder);
+    return name->second;
+}
+
+std::string ListRows::SortText(int column, RowId row) const {
+    const ListEntry* entry = EntryOf(row);
+    if (!entry && KindOf(row) == Kind::TextGroup) entry = EntryOf(ChildrenOf(row).front());
+    if (!entry) return {};
+    if (column == ColumnKind::Folder) return FolderName(entry->folder);
+    std::string text;
+    const Ref<const ListEntry> read(entry);
+    if (shape_.texts)
+        shape_.texts->ReadAll({&read, 1}, [&](std::size_t, std::size_t, const StoredTexts& stored) {
+            text = SortTextOf(column, stored);
+        });
+    return text;
 }
 
 // Returns a number that orders rows as the column does: the smaller comes first.
 std::int64_t ListRows::Ordinal(int column, RowId id) const {
-    const Row& row = rows_[id];
     if (IsDateColumn(column)) {
         const std::size_t which = DateIndex(column);
-        if (!row.entry) return -std::int64_t{row.latest[which]};
-        const ListEntry& entry = *row.entry;
+        if (!EntryOf(id)) return -std::int64_t{LatestOf(id)[which]};
+        const ListEntry& entry = *EntryOf(id);
         const std::uint32_t own = which == 0 ? entry.received : which == 1 ? entry.created : entry.modified;
-        return -(std::int64_t{shape_.newestOrdersThread ? row.latest[which] : own} << 31 |
+        return -(std::int64_t{shape_.newestOrdersThread ? LatestOf(id)[which] : own} << 31 |
                  (entry.arrival & INT32_MAX));
     }
-    if (column == ColumnKind::Attachments && !row.entry->HasAttachments()) return INT64_MAX;
+    if (column == ColumnKind::Attachments && !EntryOf(id)->HasAttachments()) return INT64_MAX;
     if (IsTextColumn(column, shape_.attachments)) {
         const auto& ranks = ranks_[column];
-        return id < std::ssize(ranks) && ranks[id] != 0 ? std::int64_t{ranks[id]} : kUnknown;
+        return !ranks.empty() && ranks[id] != 0 ? std::int64_t{ranks[id]} : kUnknown;
     }
-    const ListEntry& entry = *row.entry;
+    const ListEntry& entry = *EntryOf(id);
+    const Branch* branch = BranchOf(id);
     switch (column) {
         case ColumnKind::Status:
             return std::int64_t{!entry.IsUnread()} << 36 | (std::int64_t{entry.priority} - INT32_MIN) << 3 |
@@ -76,16 +71,17 @@ std::int64_t ListRows::Ordinal(int column, RowId id) const {
             return !entry.Is(MessageFlag::Parked);
         case ColumnKind::Flag:
             return !entry.Is(MessageFlag::Flagged);
-        case ColumnKind::Attachments:
-            return shape_.attachments == AttachmentDisplay::Count
-                       ? std::ranges::count(entry.Text(ListEntry::AttachmentNames), '\n')
-                       : 0;
+        case ColumnKind::Attachments: {
+            if (shape_.attachments != AttachmentDisplay::Count) return 0;
+            const auto& counts = ranks_[column];
+            return !counts.empty() && counts[id] != 0 ? counts[id] : CountLines(SortText(column, id));
+        }
         case ColumnKind::Size:
             return entry.size;
         case ColumnKind::Total:
-            return row.total;
+            return branch ? branch->total : 1;
         case ColumnKind::Unread:
-            return row.unread;
+            return branch ? branch->unread : entry.IsUnread();
         case ColumnKind::Priority:
             return entry.priority;
         default: {
@@ -104,28 +100,29 @@ int ListRows::CompareBy(int column, RowId a, RowId b) const {
 }
 
 // Groups follow a date key; otherwise they are in the ascending order of their texts.
-int ListRows::PrimaryKeyFor(const Row& row) const {
+int ListRows::PrimaryKeyFor(RowId row) const {
     const int key = shape_.sortKeys.empty() ? 0 : shape_.sortKeys.front();
-    if (row.kind == Kind::DateGroup) return 0;
-    return row.kind == Kind::Message || IsDateColumn(std::abs(key)) ? key : TextColumn();
+    const Kind kind = KindOf(row);
+    if (kind == Kind::DateGroup) return 0;
+    return kind == Kind::Message || IsDateColumn(std::abs(key)) ? key : TextColumn();
 }
 
 bool ListRows::IsBefore(RowId a, RowId b) const {
-    const Row &first = rows_[a], &second = rows_[b];
-    if (first.kind == Kind::DateGroup) return first.dateGroup < second.dateGroup;
-    const int primary = PrimaryKeyFor(first);
-    if (first.kind == Kind::TextGroup) {
+    const Kind kind = KindOf(a);
+    if (kind == Kind::DateGroup) return BranchOf(a)->dateGroup < BranchOf(b)->dateGroup;
+    const int primary = PrimaryKeyFor(a);
+    if (kind == Kind::TextGroup) {
         if (const int order = CompareBy(std::abs(primary), a, b)) return (order < 0) == (primary > 0);
         return CompareBy(TextColumn(), a, b) < 0;
     }
     for (const int key : shape_.sortKeys)
         if (const int order = CompareBy(std::abs(key), a, b)) return (order < 0) == (key > 0);
-    const auto place = [](const Row& row) { return std::pair(row.entry->number, row.entry->folder); };
-    return primary < 0 ? place(second) < place(first) : place(first) < place(second);
+    const auto place = [this](RowId row) { return std::pair(entries_[row]->number, entries_[row]->folder); };
+    return primary < 0 ? place(b) < place(a) : place(a) < place(b);
 }
 
 // Siblings whose messages have changed may be out of order, which std::upper_bound does not allow.
-std::size_t ListRows::SortedPlace(const std::vector<RowId>& siblings, RowId row) const {
+std::size_t ListRows::SortedPlace(const RowIds& siblings, RowId row) const {
     std::size_t low = 0, high = siblings.size();
     while (low < high) {
         const std::size_t middle = (low + high) / 2;
@@ -134,37 +131,74 @@ std::size_t ListRows::SortedPlace(const std::vector<RowId>& siblings, RowId row)
     return low;
 }
 
+void ListRows::RankFolders(Ranks& ranks) const {
+    std::map<std::uint32_t, std::uint32_t> rankOf;
+    for (RowId row = 1; row <= static_cast<RowId>(messageCount_); ++row) rankOf[entries_[row]->folder] = 0;
+    std::vector<std::uint32_t> folders;
+    for (const auto& [folder, rank] : rankOf) folders.push_back(folder);
+    const auto compare = [this](std::uint32_t a, std::uint32_t b) {
+        return CompareText(FolderName(a), FolderName(b));
+    };
+    std::ranges::sort(folders, [&](std::uint32_t a, std::uint32_t b) { return compare(a, b) < 0; });
+    std::uint32_t rank = 0;
+    for (std::size_t i = 0; i < folders.size(); ++i)
+        rankOf[folders[i]] = i > 0 && compare(folders[i - 1], folders[i]) == 0 ? rank : ++rank;
+    for (RowId row = 1; row <= static_cast<RowId>(messageCount_); ++row)
+        ranks[row] = rankOf[entries_[row]->folder];
+}
+
 void ListRows::RankTexts(int column) {
-    if (!IsTextColumn(column, shape_.attachments) || !ranks_[column].empty()) return;
-    std::vector<std::string_view> texts(rows_.size());
-    for (RowId row = 1; row < std::ssize(rows_); ++row) texts[row] = SortText(column, row);
-    auto& order = orders_[column];
-    if (order) ranks_[column] = order->RanksOf(texts);
-    // A few new texts are cheaper to compare one by one than to collate all again.
-    constexpr int kNewShare = 50;
-    if (order && std::ranges::count(ranks_[column], 0u) <= std::ssize(texts) / kNewShare) return;
-    order = std::make_shared<const TextOrder>(texts);
-    ranks_[column] = order->RanksOf(texts);
+    const bool areCounts =
+        column == ColumnKind::Attachments && shape_.attachments == AttachmentDisplay::Count;
+    Ranks& ranks = ranks_[column];
+    if (!ranks.empty() || !(areCounts || IsTextColumn(column, shape_.attachments))) return;
+    ranks.resize(entries_.size());
+    if (areCounts) {
+        ReadMessages([&](std::size_t, RowId row, const StoredTexts& stored) {
+            ranks[row] = CountLines(SortTextOf(column, stored));
+        });
+    } else if (column == ColumnKind::Folder) {
+        RankFolders(ranks);
+    } else if (shape_.texts) {
+        const TextOrder::Messages messages = std::span(entries_).subspan(1, messageCount_);
+        const auto textOf = [column](const StoredTexts& stored) { return SortTextOf(column, stored); };
+        const std::span<std::uint32_t> found = std::span(ranks).subspan(1, messageCount_);
+        std::shared_ptr<const TextOrder>& order = orders_[column];
+        if (!order || !order->FindRanks(messages, *shape_.texts, textOf, found)) {
+            order = std::make_shared<const TextOrder>(messages, *shape_.texts, textOf);
+            (void)order->FindRanks(messages, *shape_.texts, textOf, found);
+        }
+    }
+    for (auto row = static_cast<RowId>(messageCount_) + 1; row < std::ssize(entries_); ++row)
+        if (KindOf(row) == Kind::TextGroup) ranks[row] = ranks[ChildrenOf(row).front()];
 }
 
 void ListRows::SortAll() {
     for (const int key : shape_.sortKeys) RankTexts(std::abs(key));
     if (TextColumn()) RankTexts(TextColumn());
 
-    std::vector<std::pair<std::int64_t, RowId>> keyed;
-    for (Row& parent : rows_) {
+    using Keyed = std::pair<std::int64_t, RowId>;
+    platform::LargeVector<Keyed> keyed;
+    for (Branch& parent : branches_) {
         if (parent.children.size() < 2) continue;
-        const int key = PrimaryKeyFor(rows_[parent.children.front()]);
-        keyed.clear();
-        keyed.reserve(parent.children.size());
-        for (const RowId child : parent.children)
-            keyed.emplace_back(key ? Ordinal(std::abs(key), child) : 0, child);
-        std::ranges::sort(keyed, [&](const auto& a, const auto& b) {
+        const int key = PrimaryKeyFor(parent.children.front());
+        const auto withKey = [&](RowId child) {
+            return Keyed(key ? Ordinal(std::abs(key), child) : 0, child);
+        };
+        const auto isBefore = [&](const Keyed& a, const Keyed& b) {
             if (a.first == b.first || a.first == kUnknown || b.first == kUnknown)
                 return IsBefore(a.second, b.second);
             return (a.first < b.first) == (key > 0);
-        });
-        std::ranges::transform(keyed, parent.children.begin(), &std::pair<std::int64_t, RowId>::second);
+        };
+        // Messages are mostly stored in the order of their dates.
+        if (isBefore(withKey(parent.children.back()), withKey(parent.children.front())))
+            std::ranges::reverse(parent.children);
+        if (std::ranges::is_sorted(parent.children, isBefore, withKey)) continue;
+        keyed.clear();
+        keyed.reserve(parent.children.size());
+        std::ranges::transform(parent.children, std::back_inserter(keyed), withKey);
+        std::ranges::sort(keyed, isBefore);
+        std::ranges::transform(keyed, parent.children.begin(), &Keyed::second);
     }
 }
 

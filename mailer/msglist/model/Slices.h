@@ -7,9 +7,11 @@
 
 namespace mailer::msglist {
 
+inline constexpr std::size_t kMaxSlices = 4;
+
 // Returns the number of slices into which work on so many items is worth dividing.
 inline std::size_t SliceCount(std::size_t items) {
-    constexpr std::size_t kMinSliceSize = 10'000, kMaxSlices = 4;
+    constexpr std::size_t kMinSliceSize = 10'000;
     return std::max<std::size_t>(
         1, std::min({items / kMinSliceSize, kMaxSlices, std::size_t{std::thread::hardware_concurrency()}}));
 }

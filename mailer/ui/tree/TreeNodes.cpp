@@ -69,22 +69,23 @@ bool TXTVNodes::IsDescendantOf(TreeNode node, TreeNode ancestor) const {
 
 TreeNode TXTVNodes::FindNodeByData(NodeData data) const {
     for (std::size_t node = 1; node < nodes_.size(); ++node)
-        if (nodes_[node].flags & kUsed && nodes_[node].data == data) return static_cast<TreeNode>(node);
+        if (nodes_[node].flags & kUsed && nodes_[node].Data() == data) return static_cast<TreeNode>(node);
     return kNoNode;
 }
 
 // Rows
 
-const std::vector<TreeNode>& TXTVNodes::Rows() const {
+const platform::LargeVector<TreeNode>& TXTVNodes::Rows() const {
     if (!std::exchange(rowsStale_, false)) return rows_;
     rows_.clear();
+    rows_.reserve(count_);
     maxShownLevel_ = 0;
     anyChildren_ = false;
     for (TreeNode node = nodes_[0].firstChild; node;) {
         const Node& shown = nodes_[node];
         shown.row = static_cast<std::int32_t>(rows_.size());
         rows_.push_back(node);
-        maxShownLevel_ = std::max(maxShownLevel_, shown.level);
+        maxShownLevel_ = std::max(maxShownLevel_, static_cast<int>(shown.level));
         anyChildren_ |= shown.firstChild != kNoNode;
         node = shown.flags & kExpanded && shown.firstChild ? shown.firstChild : NextOutside(node, kNoNode);
     }
@@ -122,7 +123,8 @@ TreeNode TXTVNodes::Allocate(NodeData data) {
         nodes_.emplace_back();
     }
     nodes_[node].flags = kUsed;
-    nodes_[node].data = data;
+    nodes_[node].lowData = static_cast<std::uint32_t>(data.Key());
+    nodes_[node].highData = static_cast<std::uint32_t>(data.Key() >> 32);
     ++count_;
     return node;
 }
@@ -193,7 +195,7 @@ void TXTVNodes::AssignChildren(TreeNode parent, std::span<const NodeData> data) 
     TreeUpdate update(*this);
     std::unordered_multimap<std::uint64_t, TreeNode> present;
     for (TreeNode child = nodes_[parent].firstChild; child; child = nodes_[child].next)
-        present.emplace(nodes_[child].data.Key(), child);
+        present.emplace(nodes_[child].Data().Key(), child);
 
     std::vector<TreeNode> children;
     children.reserve(data.size());
@@ -272,7 +274,8 @@ void TXTVNodes::DeleteNode(TreeNode top) {
 
 void TXTVNodes::Clear() {
     TreeUpdate update(*this);
-    nodes_.assign(1, Node());
+    nodes_ = decltype(nodes_)(1); // This also returns the memory.
+    rows_ = decltype(rows_)();
     nodes_[0].flags = kExpanded;
     free_ = focused_ = anchor_ = kNoNode;
     selectionChanged_ = selectedCount_ > 0;
@@ -280,12 +283,29 @@ void TXTVNodes::Clear() {
     nodesChanged_ = focusChanged_ = rowsStale_ = true;
 }
 
+void TXTVNodes::Take(TXTVNodes& filled) {
+    TreeUpdate update(*this);
+    selectionChanged_ |= selectedCount_ > 0 || filled.selectedCount_ > 0;
+    nodesChanged_ = focusChanged_ = true;
+    nodes_.swap(filled.nodes_);
+    rows_.swap(filled.rows_);
+    free_ = filled.free_;
+    count_ = filled.count_;
+    selectedCount_ = filled.selectedCount_;
+    focused_ = filled.focused_;
+    anchor_ = filled.anchor_;
+    rowsStale_ = filled.rowsStale_;
+    maxShownLevel_ = filled.maxShownLevel_;
+    anyChildren_ = filled.anyChildren_;
+    filled.Clear();
+}
+
 void TXTVNodes::SortLevel(TreeNode parent, const std::function<bool(NodeData, NodeData)>& less) {
     std::vector<TreeNode> children;
     for (TreeNode child = nodes_[parent].firstChild; child; child = nodes_[child].next)
         children.push_back(child);
     std::stable_sort(children.begin(), children.end(),
-                     [&](TreeNode a, TreeNode b) { return less(nodes_[a].data, nodes_[b].data); });
+                     [&](TreeNode a, TreeNode b) { return less(nodes_[a].Data(), nodes_[b].Data()); });
     nodes_[parent].firstChild = nodes_[parent].lastChild = kNoNode;
     for (TreeNode child : children) Link(child, parent, kNoNode);
 }
@@ -307,7 +327,7 @@ void TXTVNodes::SortChildren(TreeNode top, bool recursive,
 
 bool TXTVNodes::ExpandOne(TreeNode node) {
     if (IsExpanded(node)) return true;
-    if (allowExpand && !allowExpand(node, nodes_[node].data)) return false;
+    if (allowExpand && !allowExpand(node, nodes_[node].Data())) return false;
     if (!IsValidNode(node)) return false; // the owner may have changed the tree
     nodes_[node].flags |= kExpanded;
     nodesChanged_ = rowsStale_ = true;
@@ -317,7 +337,7 @@ bool TXTVNodes::ExpandOne(TreeNode node) {
 
 bool TXTVNodes::CollapseOne(TreeNode node) {
     if (!IsExpanded(node)) return true;
-    if (allowCollapse && !allowCollapse(node, nodes_[node].data)) return false;
+    if (allowCollapse && !allowCollapse(node, nodes_[node].Data())) return false;
     if (!IsValidNode(node)) return false;
     nodes_[node].flags &= ~kExpanded;
     nodesChanged_ = rowsStale_ = true;
@@ -505,7 +525,7 @@ bool TXTVNodes::SelectNode(TreeNode node) {
 
 void TXTVNodes::SetChecked(TreeNode node, bool checked) {
     if (!HasCheckBox(node) || IsChecked(node) == checked) return;
-    if (allowCheck && !allowCheck(node, nodes_[node].data, checked)) return;
+    if (allowCheck && !allowCheck(node, nodes_[node].Data(), checked)) return;
     SetFlag(node, kChecked, checked);
     if (watcher_) watcher_->OnChecked(node, checked);
 }
@@ -523,7 +543,7 @@ void TXTVNodes::CheckDataList(std::span<const NodeData> data, bool uncheckOthers
     std::unordered_set<std::uint64_t> wanted;
     for (const NodeData& each : data) wanted.insert(each.Key());
     ForEachNode([&](TreeNode node) {
-        const bool found = wanted.contains(nodes_[node].data.Key());
+        const bool found = wanted.contains(nodes_[node].Data().Key());
         if (HasCheckBox(node) && (found || uncheckOthers)) SetFlag(node, kChecked, found);
         return true;
     });
@@ -532,7 +552,7 @@ void TXTVNodes::CheckDataList(std::span<const NodeData> data, bool uncheckOthers
 std::vector<NodeData> TXTVNodes::GetCheckedList() const {
     std::vector<NodeData> checked;
     ForEachNode([&](TreeNode node) {
-        if (IsChecked(node)) checked.push_back(nodes_[node].data);
+        if (IsChecked(node)) checked.push_back(nodes_[node].Data());
         return true;
     });
     return checked;

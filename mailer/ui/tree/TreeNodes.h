@@ -7,6 +7,8 @@
 #include <span>
 #include <vector>
 
+#include "core/platform/Memory.h"
+
 namespace mailer {
 
 // What a node represents: an object of the owner, or a number such as a message's key. Never freed here. An
@@ -49,10 +51,10 @@ public:
 
 // The nodes of a tree or list with their rows, selection, focus and check boxes.
 //
-// A node costs 40 bytes and no allocation; adding and deleting take the same time however many there are. The
+// A node costs 36 bytes and no allocation; adding and deleting take the same time however many there are. The
 // list of shown rows is rebuilt when a row is first requested after a change, so that many changes in one
-// TreeUpdate cost one pass. A number that names no node is harmless: queries return nothing, changes do
-// nothing. Used on the main thread only.
+// TreeUpdate cost one pass. A number that names no node is harmless: questions give nothing, changes do
+// nothing. Used by one thread at a time.
 class TXTVNodes {
 public:
     TXTVNodes();
@@ -84,6 +86,9 @@ public:
     // The focus goes to the row that takes the deleted one's place, and so does its selection.
     void DeleteNode(TreeNode node);
     void Clear();
+    // Replaces all nodes with those of another tree, which another thread may have filled. The numbers stay
+    // valid.
+    void Take(TXTVNodes& filled);
 
     // Sorts the children of a node, or the top level, by `less` over their data; equal ones keep their order.
     void SortChildren(TreeNode node, bool recursive, const std::function<bool(NodeData, NodeData)>& less);
@@ -93,7 +98,7 @@ public:
     bool IsValidNode(TreeNode node) const {
         return node > 0 && static_cast<std::size_t>(node) < nodes_.size() && nodes_[node].flags & kUsed;
     }
-    NodeData GetData(TreeNode node) const { return IsValidNode(node) ? nodes_[node].data : NodeData(); }
+    NodeData GetData(TreeNode node) const { return IsValidNode(node) ? nodes_[node].Data() : NodeData(); }
     int GetLevel(TreeNode node) const { return Valid(node).level; } // 1 at the top
     TreeNode GetParent(TreeNode node) const { return Valid(node).parent; }
     TreeNode GetFirstChild(TreeNode node) const { return ValidOrRoot(node).firstChild; }
@@ -210,20 +215,22 @@ private:
         kDisabled = 1 << 6,
     };
     struct Node {
-        NodeData data;
+        NodeData Data() const { return NodeData(std::uint64_t{highData} << 32 | lowData); }
+
+        std::uint32_t lowData = 0, highData = 0; // in halves, which need no padding
         TreeNode parent = kNoNode;
         TreeNode firstChild = kNoNode;
         TreeNode lastChild = kNoNode;
         TreeNode next = kNoNode; // of a free node the next free one
         TreeNode previous = kNoNode;
-        std::int32_t level = 0;
         mutable std::int32_t row = -1; // right only when the list of rows agrees
-        std::uint16_t flags = 0;
+        std::uint32_t level : 24 = 0;
+        std::uint32_t flags : 8 = 0;
     };
 
     const Node& Valid(TreeNode node) const { return IsValidNode(node) ? nodes_[node] : kNothing; }
     const Node& ValidOrRoot(TreeNode node) const { return node == kNoNode ? nodes_[0] : Valid(node); }
-    const std::vector<TreeNode>& Rows() const;
+    const platform::LargeVector<TreeNode>& Rows() const;
     TreeNode LastInSubtree(TreeNode node) const;
     TreeNode NextOutside(TreeNode node, TreeNode top) const; // skips the node's subtree, stays under `top`
 
@@ -242,7 +249,7 @@ private:
 
     static const Node kNothing;
 
-    std::vector<Node> nodes_; // [0] is the hidden root
+    platform::LargeVector<Node> nodes_; // [0] is the hidden root
     TreeNode free_ = kNoNode;
     std::size_t count_ = 0;
     std::size_t selectedCount_ = 0;
@@ -250,7 +257,7 @@ private:
     TreeNode anchor_ = kNoNode; // where a selection with Shift began
     bool multiSelect_ = true;
 
-    mutable std::vector<TreeNode> rows_;
+    mutable platform::LargeVector<TreeNode> rows_;
     mutable bool rowsStale_ = false;
     mutable int maxShownLevel_ = 0;
     mutable bool anyChildren_ = false;

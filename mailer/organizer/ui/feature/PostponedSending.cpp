@@ -10,7 +10,7 @@
 #include "core/Texts.h"
 #include "editor/draft/Delay.h"
 #include "message/text/Url.h"
-#include "msglist/model/ListEntry.h"
+#include "msglist/model/EntryTexts.h"
 #include "organizer/ui/feature/TextNames.h"
 
 namespace mailer::organizer {
