@@ -19,9 +19,11 @@
 #include "backup/import/Processors.h"
 #include "backup/import/UnixMailbox.h"
 #include "core/Texts.h"
+#include "core/platform/Memory.h"
 #include "crypto/EncipheredFile.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/Message.h"
+#include "support/PeakMemory.h"
 
 using namespace mailer;
 using namespace mailer::backup;
@@ -138,6 +140,12 @@ void BackUpAndRestore(const fs::path& directory, System& old, TUser& ann, const 
     std::printf("of that, %.1f ms per MB on the job's thread: at most %.0f MB/s\n", serial * 1000 / megabytes,
                 megabytes / serial);
     std::printf("%.0f MB of mail in an archive of %.0f MB\n", megabytes, double(fs::file_size(file)) / 1e6);
+    std::printf("MB in memory after further backups:");
+    for (int i = 0; i < 5; ++i) {
+        old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = {Ref(&ann)}, .password = password});
+        std::printf(" %.0f", ResidentMegabytes());
+    }
+    std::printf("\n");
     fs::current_path(directory);
     Measure("gzip -1", megabytes, [] { std::ignore = std::system("gzip -1 texts"); });
 
@@ -176,6 +184,7 @@ void Import(System& system, TUser& ann, const TImportFolder& source, const std::
 
 int main(int argc, char** argv) {
     if (argc < 3) return 2;
+    platform::LimitFreedMemory(); // as the program does
     const std::string_view mode = argv[1];
     const std::string last = argc > 3 ? argv[3] : "";
     const fs::path directory = fs::absolute(argv[2]);

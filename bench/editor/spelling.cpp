@@ -1,7 +1,8 @@
 // spelling LANGUAGES FILE
 //     Prints the words that the editor marks in a UTF-8 file, to compare them with `hunspell -l`.
 // spelling
-//     Prints the processor time of a keystroke, with painting, while a text of 100,000 lines is checked.
+//     Prints the processor time of a keystroke, with painting, at the top, in the middle and at the end of a
+//     text of 100,000 lines, and while it is checked.
 
 #include <QApplication>
 #include <QKeyEvent>
@@ -32,8 +33,11 @@ void MeasureTyping(const char* name, QWidget& control, SpellTarget& spelling) {
     control.resize(900, 600);
     control.show();
     spelling.SetSpellLanguages("AM");
-    spelling.SelectWord(TextSpan::OnLine(50'000, 0, 1));
-    for (const bool checks : {false, true}) {
+    for (const auto& [line, place, checks] : {std::tuple(10, "top", false),
+                                              {50'000, "middle", false},
+                                              {50'000, "middle", true},
+                                              {99'990, "end", false}}) {
+        spelling.SelectWord(TextSpan::OnLine(line, 0, 1));
         QApplication::processEvents();
         spelling.SetAutoSpell(checks);
         std::vector<double> times;
@@ -49,8 +53,8 @@ void MeasureTyping(const char* name, QWidget& control, SpellTarget& spelling) {
             times.push_back(ThreadMilliseconds() - start);
         }
         std::ranges::sort(times);
-        std::printf("%s, checking %s: median %.1f ms, longest %.1f ms\n", name, checks ? "on" : "off",
-                    times[times.size() / 2], times.back());
+        std::printf("%s, %s, checking %s: median %.1f ms, longest %.1f ms\n", name, place,
+                    checks ? "on" : "off", times[times.size() / 2], times.back());
     }
     spelling.SetAutoSpell(false);
 }

@@ -1,6 +1,9 @@
 #pragma once
 
 #include <sys/resource.h>
+#include <unistd.h>
+
+#include <fstream>
 
 namespace mailer {
 
@@ -9,6 +12,13 @@ inline double PeakMegabytes() {
     rusage usage{};
     ::getrusage(RUSAGE_SELF, &usage);
     return static_cast<double>(usage.ru_maxrss) / 1024;
+}
+
+// Returns its present resident size.
+inline double ResidentMegabytes() {
+    long size = 0, pages = 0;
+    std::ifstream("/proc/self/statm") >> size >> pages;
+    return static_cast<double>(pages) * static_cast<double>(::sysconf(_SC_PAGESIZE)) / 1e6;
 }
 
 }

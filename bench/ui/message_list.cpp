@@ -9,7 +9,6 @@
 #include <QApplication>
 #include <QElapsedTimer>
 #include <cstdio>
-#include <fstream>
 #include <random>
 #include <thread>
 
@@ -19,6 +18,7 @@
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/MessageLists.h"
 #include "store/folders/MailStore.h"
+#include "support/PeakMemory.h"
 #include "ui/definitions/Properties.h"
 #include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
@@ -44,26 +44,26 @@ NewMessage MakeMessage(int number) {
     for (int word = 0; word < 4; ++word) text += std::string(" ") + kWords[random() % std::size(kWords)];
     NewMessage message =
         NewMessage::FromBytes(text + " " + std::to_string(random() % 9999) + "\r\n\r\nText\r\n");
-    message.received = std::chrono::sys_seconds(std::chrono::seconds(1'600'000'000 + number * 1000));
+    message.received = std::chrono::sys_seconds(std::chrono::seconds(1'600'000'000 + number * 100));
     message.flags = MessageFlag::Read;
     return message;
-}
-
-double ResidentMegabytes() {
-    long size = 0, pages = 0;
-    std::ifstream("/proc/self/statm") >> size >> pages;
-    return pages * double(sysconf(_SC_PAGESIZE)) / 1e6;
 }
 
 void RunUntil(const std::function<bool()>& isDone) {
     while (!isDone()) QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
 }
 
-void Measure(TMessageListFrame& frame, const char* what, const std::function<void()>& start) {
+void Measure(TMessageListFrame& frame, const char* what, const std::function<void()>& start,
+             bool showsFirst = false) {
     QElapsedTimer timer;
     timer.start();
     const std::clock_t processorStart = std::clock();
     start();
+    if (showsFirst) {
+        RunUntil([&] { return frame.Model().GetAcceptedCount() > 0; });
+        frame.Tree().viewport()->repaint();
+        std::printf("%-28s %5lld ms\n", "first rows", timer.elapsed());
+    }
     RunUntil([&] { return !frame.Model().IsBusy(); });
     frame.Tree().viewport()->repaint();
     std::printf("%-28s %5lld ms  (%4ld ms of processor time, %zu messages)\n", what, timer.elapsed(),
@@ -129,8 +129,12 @@ int main(int argc, char** argv) {
 
     const double memory = ResidentMegabytes();
     TPropertyCollection& commands = frame.Commands();
-    Measure(frame, "open, sorted by date", [&] { services.selection.SelectFolder(&folder); });
+    Measure(frame, "open, sorted by date", [&] { services.selection.SelectFolder(&folder); }, true);
     std::printf("%-28s %5.0f MB\n", "memory added", ResidentMegabytes() - memory);
+    if (getenv("STOP_AFTER_OPEN")) {
+        std::fflush(stdout);
+        _exit(0);
+    }
     MeasureArrivals(frame, folder.Handle(), count, "arrivals");
     Measure(frame, "sort by subject", [&] { commands.SetInt("ViewSortBy"_id, ColumnKind::Subject); });
     Measure(frame, "quick filter", [&] { frame.Tabs().SelectSearch("person 12"); });
