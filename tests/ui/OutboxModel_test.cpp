@@ -412,7 +412,7 @@ protected:
         }
         // A refused message comes back in its editor.
         if (closes) {
-            ASSERT_TRUE(Soon([&] { return !each.window || each.window->IsFinished(); })) << log_;
+            ASSERT_TRUE(Soon([&] { return !each.window || each.window->IsFinished(); })) << boxText_ << log_;
             editors_.erase(chosen);
         } else {
             ASSERT_TRUE(Soon([&] { return !each.window->Storing().Session().IsBusy(); })) << log_;
@@ -480,6 +480,11 @@ protected:
         Log((undeletes ? "undelete " : "drag back ") + row.version.Text());
         if (undeletes) List().SetBrowseDeleted(true);
         ASSERT_TRUE(Select(row)) << log_;
+        // The list learns of a deletion a moment later, and would delete the message again.
+        EXPECT_TRUE(Soon([&] {
+            const auto* entry = List().Model().GetFirstSelectedMessage();
+            return entry && entry->Is(MessageFlag::Deleted) == undeletes;
+        })) << log_;
         if (undeletes)
             List().Fire("MessageUndelete"_id);
         else
@@ -489,7 +494,7 @@ protected:
         EXPECT_TRUE(Soon([&] {
             const auto record = source->OpenBase()->GetRecord(row.id.number);
             return !record || record->Live() == undeletes;
-        }));
+        })) << boxText_;
         model_.outbox.push_back({account, row.version, State::Draft});
         EXPECT_TRUE(Agrees());
         List().SetBrowseDeleted(false);
