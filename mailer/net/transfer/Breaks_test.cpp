@@ -8,6 +8,7 @@
 
 #include "message/content/SplitMessage.h"
 #include "support/TestOffice.h"
+#include "support/net/MailServers.h"
 
 namespace mailer {
 namespace {
@@ -273,6 +274,21 @@ TEST(BrokenLine, WithinAMessageInPartsLeavesItParkedWithANote) {
         EXPECT_NE(row.Message()->Memo().find("1 of "), std::string::npos) << row.Message()->Memo();
         return true;
     }));
+}
+
+TEST(SmtpJob, ManyRefusedMessagesDoNotHoldUpTheNext) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    const net::testing::MailServers servers;
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
+    for (int i = 0; i < 15; ++i)
+        office.Queue("From: a@x.org\r\nTo: unknown@mail.test\r\nSubject: refused\r\n\r\ntext\r\n");
+    office.Queue("From: a@x.org\r\nTo: sink@mail.test\r\nSubject: good\r\n\r\ntext\r\n");
+    ASSERT_TRUE(office.transfer.Send(*office.account));
+    test.mainQueue.Drain();
+    office.Finish();
+    EXPECT_EQ(office.Subjects(office.store.Folders(*office.account).Sent()), Subjects{"good"});
 }
 
 }

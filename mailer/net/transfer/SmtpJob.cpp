@@ -16,6 +16,8 @@ namespace mailer {
 namespace {
 
 constexpr std::uint32_t kNotQueued = MessageFlag::Deleted | MessageFlag::Parked;
+// Servers end a connection in which they refuse too much, and the messages after that would never leave.
+constexpr int kMostRefusals = 8;
 
 bool WantsBiometrics(const TDataContainer& server) {
     return server.Get(AccountProperty::ReceiveBioLogin) || server.Get(AccountProperty::SmtpBioOption);
@@ -312,6 +314,7 @@ void SmtpJob::Run(std::stop_token stop) {
 
     std::optional<net::TSmtpSession> session; // Opened for the first message that can be sent.
     bool isOver = false;
+    int refusals = 0; // in this session
     for (const MessageRecord& record : *queued) {
         isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive());
         if (isOver) {
@@ -319,15 +322,23 @@ void SmtpJob::Run(std::stop_token stop) {
             continue;
         }
         const auto message = Prepare(record.number, filer);
+        if (message && refusals >= kMostRefusals) {
+            (void)session->Quit();
+            session.reset();
+            refusals = 0;
+        }
         if (message && !session) {
             if (auto opened = session.emplace(Options(stop)).Open(); !opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
+                filer.Finish();
                 return FailToConnect(opened.error());
             }
             SetState(JobState::Transferring);
         }
         progress_.BeginMessage(record.size, message ? message->size : 0);
+        const int sentBefore = sent_;
         if (message) Send(*session, *message, filer);
+        if (message && sent_ == sentBefore) ++refusals;
         filer.Return();
         progress_.EndMessage();
     }
