@@ -287,6 +287,7 @@ TEST_F(MessageList, ShowsOnlyMessagesLikeTheFocusedOne) {
          NewMessage::FromBytes("From: Bob <b@x.org>\r\nSubject: 2\r\n\r\n."),
          NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 3\r\n\r\n.")});
     frame->SelectMessage(Id(3));
+    frame->Tree().FocusItemNow();
     frame->Fire("ShowMessagesLike"_id, ColumnKind::From);
     ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
     frame->Fire("CancelDisplayFilter"_id);
@@ -313,7 +314,8 @@ TEST_F(MessageList, TheFirstUnreadMessageIsThatOfTheFirstFolder) {
     TMailFolder* middle = *services->store.MakeFolder("M", *account);
     fill("Z");
     services->selection.SelectFolder(middle);
-    ASSERT_TRUE(Soon([&] { return services->store.Folders(*account).Root().GetSubfolderCounts().unread == 2; }));
+    ASSERT_TRUE(
+        Soon([&] { return services->store.Folders(*account).Root().GetSubfolderCounts().unread == 2; }));
     for (const auto& [direction, folder] :
          {std::pair("first"_id, "> A\""), {"next"_id, "> Z\""}, {"prev"_id, "> A\""}, {"last"_id, "> Z\""}})
         EXPECT_THAT(questionOf(direction), HasSubstr(folder));

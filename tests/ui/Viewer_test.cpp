@@ -186,9 +186,9 @@ TEST(ReadingPosition, SurvivesARestart) {
                 services.interfaces.Find<MessageNavigator>()->ShowMessage({inbox->Number(), *number});
                 return frame.ShownMessage().number == *number;
             }));
-            frame.ActiveViewer()->SetTextPosition(1500);
+            frame.ActiveViewer()->SetTextPosition(100);
             position = frame.ActiveViewer()->GetTextPosition();
-            EXPECT_GT(position, 0);
+            EXPECT_EQ(position, 100);
         } else {
             ASSERT_TRUE(Eventually([&] { return bool(frame.ShownMessage()); }));
             EXPECT_TRUE(Eventually([&] { return frame.ActiveViewer()->GetTextPosition() == position; }))

@@ -102,10 +102,11 @@ TEST_F(Customising, ABarsContextMenuOpensTheDialogAtThatBarAndSkipsEmptyMenus) {
         ASSERT_TRUE(menu);
         WhenOpen([name](QWidget& dialog) {
             EXPECT_EQ(Tree(dialog, "xtvContainer").currentItem()->text(0), name);
-            EXPECT_THAT(Shown(Tree(dialog, "xtvContainer")), ElementsAre("Window", "Menu", "Bar", "List"));
+            EXPECT_THAT(Shown(Tree(dialog, "xtvContainer")),
+                        ElementsAre("Window", "Menu", "Bar", "List", "Loose"));
             EXPECT_THAT(Shown(Tree(dialog, "xtvAction")),
-                        ElementsAre("Window", "File: Open", "Find a command", "Move: Down", "Size", "Small",
-                                    "Large"));
+                        ElementsAre("Window", "File: Open", "Find a command", "Loose: Size", "Small", "Large",
+                                    "Move: Down"));
             dialog.close();
         });
         menu->setActiveAction(menu->actions().back());
@@ -183,7 +184,8 @@ TEST_F(Customising, TheShortcutsTabAssignsKeys) {
     CustomizeWindow dialog(controller_, &window_, "Bar"_id);
     dialog.show();
     dialog.findChild<QTabWidget*>()->setCurrentIndex(1);
-    EXPECT_THAT(Shown(Tree(dialog, "xtvShortcuts")).join(',').toStdString(), testing::EndsWith("List,Open"));
+    EXPECT_THAT(Shown(Tree(dialog, "xtvShortcuts")).join(',').toStdString(),
+                testing::EndsWith("List,Open,Loose,Open,Size"));
     Select(dialog, "xtvShortcuts", "Down"); // the one in the menu
     WhenOpen([](QWidget& editor) {
         QWidget* keys = editor.findChild<QWidget*>("eShortcut");
