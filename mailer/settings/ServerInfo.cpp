@@ -106,7 +106,7 @@ std::optional<ServerInfo> ServerInfo::Parse(std::string_view text, std::string_v
             continue;
         }
         const std::string key(Trim(CutToken(value, '=')));
-        if (!key.empty()) info.groups_[group][key] = value;
+        if (!key.empty()) info.groups_[group][key] = Trim(value);
     }
     if (!EqualNoCase(info.Get({}, "ServerInfo"), domain)) return std::nullopt;
     const std::string initial = info.DefaultGroup();

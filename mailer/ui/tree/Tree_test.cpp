@@ -501,10 +501,9 @@ TEST_F(TreeView, ScreenReadersFindCells) {
     const QPoint other = view.viewport()->mapToGlobal(At(1));
     EXPECT_EQ(tree->childAt(other.x(), other.y()), table->cellAt(1, 0));
     EXPECT_TRUE(table->selectRow(1));
-    EXPECT_EQ(Selected(), "1");
-    EXPECT_TRUE(table->selectRow(0));
-    EXPECT_EQ(table->selectedRowCount(), 2);
+    EXPECT_EQ(Selected(), "01") << "the first row was selected before";
     EXPECT_TRUE(table->unselectRow(0));
+    EXPECT_EQ(Selected(), "1");
 
     QAccessibleInterface* gone = table->cellAt(1, 0);
     view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
