@@ -41,8 +41,6 @@ EditorFeature::EditorFeature(Services& services)
       offers_{services.interfaces.Provide(*this), services.interfaces.Provide(hooks_),
               services.interfaces.Provide<MessageEditors>(*responder_),
               services.interfaces.Provide<QuickReplies>(*responder_)} {
-    if (auto* viewers = services.interfaces.Find<viewer::ViewerEnvironment>())
-        quickReplies_ = std::make_unique<QuickReplyPanes>(services, *viewers);
     deleteTimer_.setSingleShot(true);
     connect(&deleteTimer_, &QTimer::timeout, this, &EditorFeature::DeleteFinished);
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager& session) {
@@ -135,6 +133,8 @@ bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk
 void EditorFeature::StopThreads() { responder_->StoreConfirmations(); }
 
 void EditorFeature::Begin() {
+    if (auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>())
+        quickReplies_ = std::make_unique<QuickReplyPanes>(services_, *viewers);
     responder_->OpenUnsaved();
     responder_->ResumeConfirmations();
     commands_.AddKeys(services_.window.Widget());
