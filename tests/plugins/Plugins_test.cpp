@@ -396,16 +396,16 @@ TEST_F(Host, PluginsChangeHeaderFieldsOfAMessage) {
     EXPECT_EQ(fresh->SetWideString(kHeaderSubject, u"Gr\u00FC\u00DFe\r\nBcc: eve@x.y"), kOk);
     EXPECT_EQ(fresh->SetString(kHeaderTo, "Ann <ann@x.y>"), kOk);
     EXPECT_EQ(fresh->SetString(kPartCharset, "utf-8"), kInvalidArgument);
-    const TRFCMessage made = ParseRFCMessage(save(*fresh));
+    const TRFCMessage made = ParseRFCMessage(save(*fresh.get()));
     EXPECT_EQ(made.Headers().Count(), 2u);
     EXPECT_THAT(made.Headers().Subject(), testing::StartsWith("Gr\u00FC\u00DFe"));
 
     const std::string before = "From: a@x.y\nX-Odd:  1\nTo: old@x.org\n\nold@x.org\n";
     const auto parsed = GET(IKVXMessageStructure, bridge, CreateMessageStructure);
     ASSERT_EQ(parsed->SetStream(StreamOf(before).get()), kOk);
-    EXPECT_EQ(save(*parsed), before);
+    EXPECT_EQ(save(*parsed.get()), before);
     EXPECT_EQ(parsed->SetString(kHeaderTo, "new@x.org"), kOk);
-    EXPECT_EQ(save(*parsed), "From: a@x.y\nX-Odd:  1\nTo: new@x.org\r\n\nold@x.org\n");
+    EXPECT_EQ(save(*parsed.get()), "From: a@x.y\nX-Odd:  1\nTo: new@x.org\r\n\nold@x.org\n");
     EXPECT_EQ(
         WideText(GET(IKVXAddress, GET(IKVXAddressList, parsed, GetAddressList, 0), GetItem, 0), kAddress),
         "new@x.org");
