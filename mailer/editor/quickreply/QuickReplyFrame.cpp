@@ -31,7 +31,7 @@ namespace {
 constexpr std::chrono::milliseconds kLeaveDelay{100};
 
 constexpr char kActivePage[] = "background-color: #FFFFFF; color: black";
-constexpr char kHintPage[] = "background-color: #F0F0F0; color: #808080";
+constexpr char kHintPage[] = "color: #808080";
 
 // The driver trusts its HTML, so every character of the message is escaped.
 std::string HtmlOfLines(const QString& text, const std::string& before = {}, const std::string& after = {}) {
