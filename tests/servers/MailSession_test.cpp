@@ -20,7 +20,8 @@ ConnectionOptions ConnectionTo(const MailServers& servers, std::uint16_t port) {
     return options;
 }
 
-Pop3Options Pop3To(const MailServers& servers, Security security, Pop3Method method = Pop3Method::UserPass) {
+Pop3Options Pop3To(const MailServers& servers, Security security,
+                   LoginMethod method = LoginMethod::Password) {
     const auto& ports = servers.GetPorts();
     Pop3Options options;
     options.connection = ConnectionTo(servers, security == Security::Tls ? ports.pop3s : ports.pop3);
@@ -111,10 +112,10 @@ TEST(RealServers, WhatIsSentArrivesAsItWas) {
     ASSERT_TRUE(servers.WaitForMessages(sent));
 
     RetrievalHistory history;
-    const auto texts = Fetch(Pop3To(servers, Security::StartTls, Pop3Method::CramMd5), history, false);
+    const auto texts = Fetch(Pop3To(servers, Security::StartTls, LoginMethod::CramMd5), history, false);
     ASSERT_EQ(texts.size(), sent);
     for (const std::string& text : texts) EXPECT_EQ(text.substr(text.find("\r\n\r\n") + 4), body);
-    EXPECT_TRUE(Fetch(Pop3To(servers, Security::Tls, Pop3Method::Apop), history, false).empty())
+    EXPECT_TRUE(Fetch(Pop3To(servers, Security::Tls, LoginMethod::Apop), history, false).empty())
         << "all are known";
     history = {};
     EXPECT_EQ(Fetch(Pop3To(servers, Security::Plain), history, true).size(), sent);
@@ -158,7 +159,7 @@ TEST(RealServers, SmtpRefusesAndDividesRecipients) {
 TEST(RealServers, AWrongPasswordIsRefused) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
-    for (const Pop3Method method : {Pop3Method::UserPass, Pop3Method::Apop, Pop3Method::CramMd5}) {
+    for (const LoginMethod method : {LoginMethod::Password, LoginMethod::Apop, LoginMethod::CramMd5}) {
         auto options = Pop3To(servers, Security::Tls, method);
         options.login.password = "wrong";
         EXPECT_EQ(TPopSession(options).Open().error().kind, ErrorKind::WrongKey);
