@@ -57,29 +57,12 @@ ViewerFeature::ViewerFeature(Services& services)
         contacts->ShowVCards(request.owner, copy.filename().string(), file.readAll().toStdString());
         return true;
     });
-    replacedWatcher_ = environment_->attachments.replaced.Watch([this](MessageId old, MessageId replacement) {
-        if (services_.selection.FocusedMessage() == old) ShowReplacement(replacement);
-    });
 }
 
 ViewerFeature::~ViewerFeature() {
     CloseOwnWindows();
     services_.window.SetPane(MainWindow::Pane::Viewer, nullptr);
     services_.controller.Manager().RemoveDynamicProvider("GetCharsets"_id);
-}
-
-// The list may not know the new message yet. It does by the time it removes the old one and moves its focus.
-void ViewerFeature::ShowReplacement(MessageId replacement) {
-    const auto show = [&services = services_, replacement] {
-        if (auto* navigator = services.interfaces.Find<MessageNavigator>())
-            navigator->ShowMessage(replacement);
-    };
-    show();
-    if (services_.selection.FocusedMessage() == replacement) return;
-    focusWatcher_ = services_.selection.messagesChanged.Watch([this, show] {
-        QTimer::singleShot(0, &mainView_->Widget(), show);
-        focusWatcher_ = {};
-    });
 }
 
 void ViewerFeature::StopThreads() {

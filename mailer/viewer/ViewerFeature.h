@@ -28,13 +28,11 @@ private:
                                             TPropertyCollection& listCommands,
                                             TPropertyCollection& viewerCommands) override;
     std::vector<DynamicItem> Items(NameId query) override;
-    void ShowReplacement(MessageId replacement);
 
     Services& services_;
     const std::unique_ptr<ViewerEnvironment> environment_;
     std::unique_ptr<MessagePreview> mainView_;
     std::vector<Interfaces::Offer> offers_;
-    EventWatcher replacedWatcher_, focusWatcher_;
 };
 
 }

@@ -180,6 +180,25 @@ TEST_F(FolderTools, AVirtualFolderListsNothingThatItsConditionCannotTell) {
     EXPECT_THAT(SubjectsOf(*list), testing::IsEmpty());
 }
 
+TEST_F(FolderTools, ANewVersionOfAMessageKeepsItsPlaceInAVirtualFolder) {
+    Add("Inbox", "one");
+    const MessageId old = Add("Inbox", "two");
+    Add("Inbox", "three");
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    TMailFolder* all = EditNewFolder(*services, nullptr, services->store.Folders(*ann).Root(),
+                                     {.isVirtual = true, .sources = {&Folder("Inbox")}});
+    services->selection.SelectFolder(all);
+    auto& frame = services->interfaces.Find<msglist::MessageLists>()->MainFrame();
+    ASSERT_TRUE(Soon([&] { return frame.Model().GetAcceptedCount() == 3; }));
+    frame.SelectMessage(old);
+    const auto store = services->actions.CreateStoreAction(Folder("Inbox").Handle());
+    store->messages.push_back(NewMessage::FromBytes("Subject: two\r\n\r\nwithout its attachment"));
+    store->replaces = {Folder("Inbox").Handle(), old.number};
+    services->actions.Run(store);
+    EXPECT_TRUE(Soon([&] { return frame.CurrentMessage() == MessageId{old.folder, 4}; }));
+    EXPECT_EQ(services->selection.Folder(), all);
+}
+
 TEST_F(FolderTools, AVirtualFolderStaysRightWhileManyMessagesChange) {
     std::vector<TMailFolder*> sources;
     for (int i = 0; i < 20; ++i) {

@@ -1,6 +1,7 @@
 #include "msglist/list/MessageListModel.h"
 
 #include "filters/conditions/MsgSource.h"
+#include "store/actions/MailActions.h"
 #include "store/config/ColorGroups.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/Services.h"
@@ -317,7 +318,22 @@ void TXTMessages::LoadStateChanged(TMsgListHolder& holder) {
     Changed();
 }
 
+// If the selected message has given way to another one in this list, such as a version without attachments,
+// the focus goes there and not to the neighbour.
+void TXTMessages::FollowFocusedMessage(const TMsgListHolder& holder) {
+    const ListEntry* focused = GetFocusedMessage();
+    const MessageTracker* tracker = services_.actions.Tracker();
+    if (!focused || focused->Is(MessageFlag::Deleted) || nodes_.SelectedCount() != 1 || focusRequest_ ||
+        !tracker)
+        return;
+    if (const ListEntry* now = holder.Find(focused->Key()); now && !now->Is(MessageFlag::Deleted)) return;
+    const auto place = tracker->Follow({focused->folder, focused->number});
+    if (place && holder.Find(KeyOf(place->folder, place->number)))
+        focusRequest_ = FocusRequest{.key = KeyOf(place->folder, place->number)};
+}
+
 void TXTMessages::MessagesChanged(TMsgListHolder& holder, const ListChange& change) {
+    FollowFocusedMessage(holder);
     std::vector<MessageKey> keys = change.removed;
     keys.insert(keys.end(), change.changed.begin(), change.changed.end());
     for (const MessageKey key : keys)

@@ -144,6 +144,7 @@ private:
     bool FocusListed(MessageKey key);
     void RunFocusRequest();
     void SeekMessageId();
+    void FollowFocusedMessage(const TMsgListHolder& holder);
     void ScrollUnreadIntoView(const std::set<MessageKey>* among);
     void Collect(TreeNode top, std::vector<MessageId>& messages) const;
 

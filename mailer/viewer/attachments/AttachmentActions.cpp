@@ -448,19 +448,15 @@ void AttachmentActions::Delete(const AttachmentRequest& request) {
         .preset = Answer::No};
     if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
 
-    const auto rewrite = [&actions = services_.actions, request]() -> Result<MessageNumber> {
+    const auto rewrite = [&actions = services_.actions, request]() -> Status {
         const auto store = CreateDeleteAttachmentsAction(actions, *request.message, request.parts);
         if (!store) return store.error();
         const ActionResult& result = (*store)->ExecuteAndWait();
-        if (!result.AllDone()) return Error(result.FirstProblem());
-        return result.copies.empty() ? 0 : result.copies.front();
+        return result.AllDone() ? Status() : Error(result.FirstProblem());
     };
-    const MessageId old{message.folder->FolderNumber(), message.record.number};
-    RunInBackground(services_.executor, this, rewrite,
-                    [this, old, owner = request.owner](const Result<MessageNumber>& number) {
-                        if (!number) return ShowError(owner, number.error());
-                        if (*number) replaced.Notify(old, {old.folder, *number});
-                    });
+    RunInBackground(services_.executor, this, rewrite, [owner = request.owner](const Status& done) {
+        if (!done) ShowError(owner, done.error());
+    });
 }
 
 void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control) {

@@ -64,9 +64,6 @@ public:
     // describes the finding, the file is removed. May be unset; the account may be null.
     std::function<Status(const std::filesystem::path& file, bool isOpening, const TUser* account)> virusCheck;
 
-    // A message was replaced by a copy without some attachments.
-    Notifier<MessageId, MessageId> replaced;
-
 private:
     class Programs;
     struct TemporaryFolder {
