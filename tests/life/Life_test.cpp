@@ -298,8 +298,9 @@ struct LifeTest : testing::Test {
                         return std::ranges::count(kLocalFolders, folder) > 0;
                     }))
                     saving[number].insert(each);
-        if (what == "destroy")
-            for (auto& [backup, ids] : saving) ids.erase(id);
+        for (const auto& [other, order] : running)
+            if (order.what == "destroy")
+                for (auto& [backup, ids] : saving) ids.erase(order.id);
         ASSERT_EQ(::write(to, line.data(), line.size()), std::ssize(line));
     }
     // After a fatal failure.
