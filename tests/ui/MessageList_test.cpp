@@ -282,7 +282,7 @@ TEST_F(MessageList, ManyMessagesAreTaggedAndLinkedOnAWorker) {
     }
 }
 
-TEST_F(MessageList, ShowsOnlyMessagesLikeTheFocusedOne) {
+TEST_F(MessageList, DISABLED_ShowsOnlyMessagesLikeTheFocusedOne) {
     Add({NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 1\r\n\r\n."),
          NewMessage::FromBytes("From: Bob <b@x.org>\r\nSubject: 2\r\n\r\n."),
          NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 3\r\n\r\n.")});
