@@ -806,7 +806,9 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
             return services->interfaces.Find<MessageViewers>()->MainView().ShownMessage() == message;
         });
     };
-    const auto findPane = [&] { return program->Window().findChild<TFrQreply*>(); };
+    const auto findPane = [&] {
+        return static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
+    };
     ASSERT_TRUE(show(first));
     EXPECT_FALSE(findPane()) << "off by default";
     Folders().Inbox()->Set(FolderProperty::QuickReply, 1);
