@@ -162,11 +162,11 @@ TEST_F(MessageList, AFolderThatIsStillFillingKeepsSelectionAndScrollPosition) {
         return frame->Model().EntryAt(tree.Nodes().RowToNode(tree.TopRow()))->number;
     };
     const MessageNumber top = topMessage();
-    QTest::keyClick(&tree, Qt::Key_Down);
+    QTest::keyClick(&tree, Qt::Key_Up);
     ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
     EXPECT_EQ(frame->Model().GetAcceptedCount(), std::size_t{kCount});
     EXPECT_EQ(topMessage(), top);
-    EXPECT_EQ(frame->CurrentMessage().number, focused.number - 1);
+    EXPECT_EQ(frame->CurrentMessage().number, focused.number + 1);
 }
 
 TEST_F(MessageList, EachFolderKeepsItsView) {
