@@ -361,13 +361,12 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
     files.opening = [&](const fs::path& path) {
         if (path != between) return;
         ++openings;
+        if (openings < 2 || openings > 3) return;
+        FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
         if (openings == 2) {
-            EXPECT_TRUE(inbox->CopyMessagesFrom(later.base, {{1, 2, 3}}, {.move = true}));
-            FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
-            EXPECT_TRUE(made->CopyMessagesFrom(later.base, {{4}}, {.move = true}));
-        } else if (openings == 3) {
-            FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
-            EXPECT_TRUE(inbox->CopyMessagesFrom(made.base, {{1}}, {.move = true}));
+            EXPECT_TRUE(made->CopyMessagesFrom(later.base, {{1, 2, 3, 4}}, {.move = true}));
+        } else {
+            EXPECT_TRUE(inbox->CopyMessagesFrom(made.base, {{1, 2, 3, 4}}, {.move = true}));
             EXPECT_TRUE(made->Compress());
         }
     };
