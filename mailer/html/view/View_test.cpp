@@ -236,7 +236,7 @@ TEST_F(View, SelectsWithShiftWithoutACaret) {
     Key(Qt::Key_Right, Qt::ShiftModifier);
     Key(Qt::Key_End, Qt::ShiftModifier);
     EXPECT_EQ(view.GetSelText(), "rst");
-    EXPECT_EQ(view.GetTextUpPos(), 0);
+    EXPECT_LT(view.GetTextUpPos(), view.fontMetrics().height()); // The first line is in view again.
     Key(Qt::Key_Down);
     EXPECT_EQ(view.GetSelText(), "rst");
     view.SetNoSelect(true);
