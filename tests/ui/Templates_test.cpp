@@ -152,6 +152,13 @@ TEST_F(TemplateWindows, QuickTemplatesChangeOnlyWhenConfirmed) {
     EXPECT_EQ(services.store.FindQuickTemplate(*ann, "NEW1"), "two");
 }
 
+TEST_F(TemplateWindows, TheButtonBesideAnEmptyListCreatesATemplate) {
+    TQTemplatesEditor editor(services, nullptr);
+    editor.show();
+    WindowHand(editor).Click("bNew");
+    EXPECT_TRUE(editor.HasChanges());
+}
+
 TEST_F(TemplateWindows, UndoKeepsTheInputAndATakenHandleIsRefused) {
     Store("old", "text");
     TQTemplatesEditor editor(services, nullptr);

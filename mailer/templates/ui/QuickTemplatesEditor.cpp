@@ -325,7 +325,7 @@ void TQTemplatesEditor::ShowItem(NodeData item) {
     // What a locked account shares may be used, but not changed.
     const bool mayChange = account && account->IsAccessible();
     fields_->setEnabled(mayChange && stored);
-    pages_->setEnabled(mayChange && stored);
+    pages_->setEnabled(mayChange);
     runner_.UpdateEnabled();
 }
 
