@@ -266,13 +266,15 @@ TEST(Ldif, ReadsTheFormsOfOtherPrograms) {
     const std::vector<TLDAPItem> records = RecordsOf(
         "version: 1\n\n# cn: comment\n continued: too\ndn: cn=Zo\xEB\ncn;lang-de:: Wm/Dqw==\ncn: Zoe\nmail: "
         "a@\n x.org\n"
-        "mail: b@x.org\nphoto:< file:///etc/passwd\nuserCertificate;binary:: AAEC\n\n\nsearch: 2\nresult: 0 "
+        "mail: b@x.org\ndescription: met in Rome\nphoto:< file:///etc/passwd\nuserCertificate;binary:: "
+        "AAEC\n\n\nsearch: 2\nresult: 0 "
         "Success");
     ASSERT_EQ(records.size(), 2);
     EXPECT_EQ(records[0].GetValue("DN"), "cn=Zoë");
     const DirectoryContact read = ContactOf(records[0]).value();
     EXPECT_EQ(read.contact.GetNameAndAddress(), "Zoë <b@x.org>");
     EXPECT_EQ(read.contact.GetAddress(0), "a@x.org");
+    EXPECT_EQ(read.contact.GetField(Field::Notes), "met in Rome");
     EXPECT_FALSE(read.contact.HasPhoto());
     EXPECT_THAT(read.certificates, testing::ElementsAre(BytesOfHex("000102")));
     EXPECT_FALSE(ContactOf(records[1]));

@@ -88,6 +88,7 @@ constexpr auto kOtherAttributes = MakeNameTable<int>({
     {"otherPager", Field::Pager},
     {"OfficePager", Field::Pager},
     {"info", Field::Notes},
+    {"description", Field::Notes},
     {"l", Field::WorkCity},
     {"locality", Field::WorkCity},
     {"postalAddress", Field::WorkStreet},
