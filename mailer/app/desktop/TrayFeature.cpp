@@ -41,7 +41,10 @@ void TrayFeature::Begin() {
     };
     settingsWatcher_ = services_.settingsChanged.Watch(updateAll);
     countsWatcher_ = services_.store.Changes().Watch([this](const FolderChange& change) {
-        if (change.counts || change.folder == 0) UpdateNewMailIndicators(!change.messages.added.empty());
+        // The counts come in a notice of their own, so the messages must tell whether unread ones are new.
+        const MessageBaseChange& messages = change.messages;
+        const bool hasArrived = !messages.added.empty() && messages.after.unread > messages.before.unread;
+        if (hasArrived || change.counts || change.folder == 0) UpdateNewMailIndicators(hasArrived);
     });
     updateAll();
 }
@@ -137,7 +140,7 @@ void TrayFeature::OnTrayClick() {
     wasActive && !IsWindowAway() ? PutAway() : services_.window.Activate();
 }
 
-void TrayFeature::UpdateNewMailIndicators(bool mayBeArrival) {
+void TrayFeature::UpdateNewMailIndicators(bool hasArrived) {
     const MailStore& store = services_.store;
     std::int64_t unread = store.Folders(store.Root()).Root().GetSubfolderCounts().unread;
     for (const Ref<TUser>& account : store.Accounts().All())
@@ -146,8 +149,6 @@ void TrayFeature::UpdateNewMailIndicators(bool mayBeArrival) {
                        : Lng(Text::Velora);
     if (tray_ && tray_->toolTip() != hint_) tray_->setToolTip(hint_);
 
-    const bool hasArrived = mayBeArrival && unread > unread_.value_or(unread);
-    unread_ = unread;
     const bool hadUnread = std::exchange(showsUnread_, unread > 0 && services_.settings.Get<"IconAni">());
     if (showsUnread_ && hasArrived) animationEnd_ = services_.clock.Steady() + kAnimationTime;
     if (showsUnread_ && (hasArrived || !hadUnread) && !animation_.isActive()) animation_.start(kFrameTime);

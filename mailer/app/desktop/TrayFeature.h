@@ -4,7 +4,6 @@
 #include <QIcon>
 #include <QSystemTrayIcon>
 #include <QTimer>
-#include <optional>
 
 #include "core/platform/Clock.h"
 #include "ui/controls/CommandTable.h"
@@ -42,7 +41,7 @@ private:
     void UpdateTray();
     void AttachMenu();
     void OnTrayClick();
-    void UpdateNewMailIndicators(bool mayBeArrival = false);
+    void UpdateNewMailIndicators(bool hasArrived = false);
     void ShowNextFrame();
     void ShowIcon(const QIcon& icon);
 
@@ -55,8 +54,7 @@ private:
     std::vector<QIcon> frames_;
     std::size_t frame_ = 0;
     platform::SteadyTime animationEnd_{};
-    std::optional<std::int64_t> unread_; // when the indicators were last updated
-    bool showsUnread_ = false;           // in the icons
+    bool showsUnread_ = false; // in the icons
     QElapsedTimer sinceDeactivation_;
     bool forcesTray_ = false;
     // The window was hidden while it was minimised, and is being shown again.
