@@ -268,17 +268,22 @@ TEST(UserChanges, ABrokenFileIsPutAsideAndTheUserTold) {
 }
 
 TEST(UserChanges, OwnCollectionsAndIncludesOutliveAChange) {
-    const TestFolder folder;
+    const TestFolder place;
+    const std::filesystem::path folder = place / "data";
+    ASSERT_TRUE(create_directory(folder));
     PlainFiles files;
+    ASSERT_TRUE(files.Replace(place / "outside.def", "update property layout Bar { select first delete }"));
+    create_symlink(place / "outside.def", folder / "link.def");
     const std::string own = "property collection Own { property Bell caption \"Bell\" trigger }";
     ASSERT_TRUE(files.Replace(
         folder / "kvuser.DEF",
-        "include \"more.def\" include \"../more.def\" include \"gone.def\"\n" + own + " /* end"));
+        "include \"more.def\" include \"../outside.def\" include \"link.def\" include \"gone.def\"\n" + own +
+            " /* end"));
     ASSERT_TRUE(files.Replace(folder / "more.def",
                               "update property layout Menu { select [Window].[More] delete }\n"
                               "update property layout Bar { select last insert item Own.Bell }"));
     const auto load = [&](TPropertyManager& manager) {
-        UserDefinitionsFile file(manager, files, folder.Path());
+        UserDefinitionsFile file(manager, files, folder);
         EXPECT_TRUE(file.Load());
         EXPECT_TRUE(manager.FindCollection("Own"_id));
         return file;

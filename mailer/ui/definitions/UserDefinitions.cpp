@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Product.h"
 
@@ -224,9 +225,11 @@ std::filesystem::path UserDefinitionsFile::PlainPath() const {
 }
 
 // Included sources are files that the user has written, so they are usually plain. Only those in the data
-// folder are read.
+// folder are read, also if a symbolic link there leads elsewhere.
 std::optional<std::string> UserDefinitionsFile::ReadInclude(std::string_view name) const {
-    if (std::filesystem::path(name).filename() != name || name == "." || name == "..") return std::nullopt;
+    if (std::filesystem::path(name).filename() != name || name == "." || name == ".." ||
+        !LiesIn(folder_, folder_ / name))
+        return std::nullopt;
     auto text = files_.Read(folder_ / name);
     if (!text && files_.Enciphered()) text = PlainFiles().Read(folder_ / name);
     return text ? std::optional(std::move(*text)) : std::nullopt;
