@@ -66,13 +66,18 @@ QStringList HostsIn(const QString& domain, std::initializer_list<const char*> na
     return hosts;
 }
 
+// Returns whether the user typed a host that was not proposed.
+bool HasOwnHost(const QComboBox& box) {
+    return !box.currentText().isEmpty() && box.findText(box.currentText(), Qt::MatchFixedString) < 0;
+}
+
 // Offers the hosts, without replacing one that the user typed.
 void ProposeHosts(QComboBox& box, const QStringList& hosts) {
     QStringList before;
     for (int i = 0; i < box.count(); ++i) before += box.itemText(i);
     if (hosts == before) return;
     const QString text = box.currentText();
-    const bool isOwn = !text.isEmpty() && !before.contains(text);
+    const bool isOwn = HasOwnHost(box);
     box.clear();
     box.addItems(hosts);
     box.setCurrentText(isOwn ? text : hosts.value(0));
@@ -127,7 +132,8 @@ private:
     void ApplyServerInfo();
     void ProposeServers();
     void ShowProtocol();
-    void ShowConnection(bool receive);
+    void ShowPort(bool receive);
+    void ShowWarning(bool receive);
     void ShowSummary();
     bool Finish();
     void StoreSpecial(TDataContainer& settings) const;
@@ -283,8 +289,10 @@ void TAccountWizard::ConnectControls() {
         connect(&servers_.Get<QAbstractButton>(name), &QAbstractButton::toggled, this,
                 &TAccountWizard::ShowProtocol);
     for (const bool receive : {true, false})
-        connect(&SecurityField(receive), &QComboBox::currentIndexChanged, this,
-                [this, receive] { ShowConnection(receive); });
+        connect(&SecurityField(receive), &QComboBox::currentIndexChanged, this, [this, receive] {
+            ShowPort(receive);
+            ShowWarning(receive);
+        });
     connect(&login_.Get<QAbstractButton>("cbShow"), &QAbstractButton::toggled, this, [this](bool plain) {
         login_.Get<QLineEdit>("ePassword").setEchoMode(plain ? QLineEdit::Normal : QLineEdit::Password);
     });
@@ -490,6 +498,7 @@ void TAccountWizard::FillPages(const fs::path& home) {
     servers_.SetShown("rbMAPI", std::ranges::count(options_.protocols, MailProtocol::Exchange) > 0);
     servers_.Get<QWidget>("rbMAPI").setEnabled(!isKept);
     ShowProtocol();
+    ShowPort(false);
 }
 
 bool TAccountWizard::LeaveEmail() {
@@ -535,9 +544,9 @@ void TAccountWizard::TakeServerInfo(const std::string& domain, const std::string
         {"Imap4", MailProtocol::Imap, "rbIMAP"},
         {"mapi", MailProtocol::Exchange, "rbMAPI"}};
     const std::string named = serverInfo_->Get(serverInfo_->DefaultGroup(), "Protocol");
+    const bool isChosen = hasChosenProtocol_ || HasOwnHost(servers_.Get<QComboBox>("ePOP"));
     for (const auto& [name, protocol, button] : kProtocols)
-        if (!hasChosenProtocol_ && EqualNoCase(name, named) &&
-            std::ranges::count(options_.protocols, protocol) > 0)
+        if (!isChosen && EqualNoCase(name, named) && std::ranges::count(options_.protocols, protocol) > 0)
             servers_.Get<QAbstractButton>(button).setChecked(true);
     ApplyServerInfo();
 }
@@ -557,22 +566,28 @@ std::optional<TextId> TAccountWizard::Information() const {
     return std::nullopt;
 }
 
-// Shows what the information says about the chosen protocol.
+// Shows what the information says about the chosen protocol. The connection to a host that the user typed
+// stays as it is.
 void TAccountWizard::ApplyServerInfo() {
     const TDataContainer before = std::exchange(proposed_, {});
     ApplyServerValues(GetServerInfo("values"), {}, store_.Context().secrets, proposed_);
     for (const bool receive : {true, false}) {
         const auto& property = receive ? AccountProperty::ReceiveConnection : AccountProperty::SendConnection;
+        if (HasOwnHost(servers_.Get<QComboBox>(receive ? "ePOP" : "eSMTP"))) {
+            proposed_.Remove(property.number);
+            proposed_.Remove((receive ? AccountProperty::Pop3TlsPort : AccountProperty::SmtpPort).number);
+            continue;
+        }
         QComboBox& security = SecurityField(receive);
         if (security.currentIndex() == before.Get(property))
             security.setCurrentIndex(proposed_.Get(property));
+        ShowPort(receive);
     }
     for (const auto& [key, page, box] :
          {std::tuple("SMTPAuth", &servers_, "cbSMTPAuth"), {"APOP", &login_, "cbAPOP"}})
         if (const std::string value = GetServerInfo(key); !value.empty())
             page->Get<QAbstractButton>(box).setChecked(EqualNoCase(value, "TRUE"));
     ProposeServers();
-    for (const bool receive : {true, false}) ShowConnection(receive);
 }
 
 void TAccountWizard::ProposeServers() {
@@ -617,10 +632,12 @@ void TAccountWizard::ShowProtocol() {
     login_.SetShown("cbLeaveMail", !imap);
     login_.SetShown("cbImapNoTrash", imap);
     ApplyServerInfo();
+    ShowPort(true);
+    for (const bool receive : {true, false}) ShowWarning(receive);
 }
 
-// Shows the port for the chosen encryption, and a warning if that is weak.
-void TAccountWizard::ShowConnection(bool receive) {
+// Shows the port for the chosen encryption.
+void TAccountWizard::ShowPort(bool receive) {
     const ConnectionSecurity security = GetSecurity(receive);
     const auto& property = receive ? PortProperty(GetProtocol(), security) : SmtpPortProperty(security);
     // The property's default is the port between servers, not the one for submission.
@@ -629,7 +646,11 @@ void TAccountWizard::ShowConnection(bool receive) {
     const std::int32_t usual =
         isSubmission && !settings_.HasProperty(property.number) ? kSubmissionPort : settings_.Get(property);
     PortField(receive).setValue(proposed_.HasProperty(property.number) ? proposed_.Get(property) : usual);
+}
 
+// Warns if the chosen encryption is weak.
+void TAccountWizard::ShowWarning(bool receive) {
+    const ConnectionSecurity security = GetSecurity(receive);
     const QString warning = security == ConnectionSecurity::Tls        ? QString()
                             : security == ConnectionSecurity::StartTls ? Lng(NamedText::WizardStartTlsNote)
                                                                        : Lng(NamedText::WizardPlainWarning);

@@ -177,6 +177,7 @@ TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
             hand.Type("eAddress", "ann@example.org");
             hand.Click("bNext");
             hand.Type("eSMTP", "mine.example.org");
+            hand.Type("eSendPort", "4465");
             const auto* box = hand.window.findChild<QComboBox*>("ePOP");
             EXPECT_TRUE(QTest::qWaitFor([&] { return box->currentText() == "box.example.net"; }, 60'000))
                 << box->currentText().toStdString();
@@ -189,7 +190,7 @@ TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
     EXPECT_EQ(home->GetProtocol(), MailProtocol::Pop3);
     EXPECT_EQ(home->GetReceivePort(), 1995);
     EXPECT_EQ(home->Get(AccountProperty::SmtpHost), "mine.example.org");
-    EXPECT_EQ(home->GetSmtpPort(), 2587);
+    EXPECT_EQ(home->GetSmtpPort(), 4465);
     EXPECT_EQ(home->GetUserName(), "ann@example.org");
 }
 

@@ -69,7 +69,7 @@ constexpr Provider kProviders[] = {
     {"free.fr", "imap.free.fr", "pop.free.fr", "smtp.free.fr", kShortLogin},
     {"laposte.net", "imap.laposte.net", "pop.laposte.net", "smtp.laposte.net", kShortLogin},
     {"sfr.fr neuf.fr", "imap.sfr.fr", "pop.sfr.fr", "smtp.sfr.fr"},
-    {"libero.it inwind.it iol.it blu.it", "imapmail.libero.it", "popmail.libero.it", "smtp.libero.it"},
+    {"libero.it", "imapmail.libero.it", "popmail.libero.it", "smtp.libero.it"},
     {"virgilio.it", "in.virgilio.it", "in.virgilio.it", "out.virgilio.it"},
     {"tiscali.it", "imap.tiscali.it", "pop.tiscali.it", "smtp.tiscali.it"},
     {"btinternet.com", "mail.btinternet.com", "mail.btinternet.com", "mail.btinternet.com"},
@@ -77,9 +77,7 @@ constexpr Provider kProviders[] = {
     {"qq.com foxmail.com", "imap.qq.com", "pop.qq.com", "smtp.qq.com", kAppPassword},
     {"163.com", "imap.163.com", "pop.163.com", "smtp.163.com", kAppPassword},
     {"126.com", "imap.126.com", "pop.126.com", "smtp.126.com", kAppPassword},
-    {"naver.com", "imap.naver.com", "pop.naver.com", "smtp.naver.com"},
-    {"daum.net hanmail.net", "imap.daum.net", "pop.daum.net", "smtp.daum.net"},
-    {"bigpond.com bigpond.net.au telstra.com", "imap.telstra.com", "pop.telstra.com", "smtp.telstra.com"},
+    {"bigpond.com bigpond.net.au", "imap.telstra.com", "pop.telstra.com", "smtp.telstra.com"},
 };
 
 }
