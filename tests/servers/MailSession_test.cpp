@@ -37,6 +37,7 @@ SmtpOptions SmtpTo(const MailServers& servers, Security security) {
     options.connection = ConnectionTo(servers, security == Security::Tls ? ports.smtps : ports.smtp);
     options.security = security;
     options.authenticate = true;
+    options.allowsPlainLogin = true;
     options.login = {MailServers::kUser, MailServers::kPassword};
     return options;
 }

@@ -24,7 +24,7 @@ struct SmtpOptions {
     Security security = Security::Plain;
     bool authenticate = false;
     bool onlySecureMethods = false; // Never reveal the password, even inside TLS.
-    bool allowsPlainLogin = true;   // The user agrees to reveal the password without TLS.
+    bool allowsPlainLogin = false;  // The user agrees to reveal the password without TLS.
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
     std::shared_ptr<const BioLogin> biometrics = {}; // If set, it takes the place of the password.
