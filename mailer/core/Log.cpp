@@ -4,6 +4,7 @@
 #include <fcntl.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <cstdio>
@@ -118,6 +119,8 @@ void TellUser(std::string text) {
     {
         Log& log = TheLog();
         const std::lock_guard lock(log.mutex);
+        // One fault may have stopped hundreds of messages.
+        if (std::ranges::count(log.notices, text) > 0) return;
         log.notices.push_back(std::move(text));
         wakeUp = log.wakeUp;
     }

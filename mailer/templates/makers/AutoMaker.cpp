@@ -68,6 +68,17 @@ std::string AddressOf(const TUser& account) {
     return ToLowerAscii(Trim(account.Get(AccountProperty::FromAddress)));
 }
 
+// Returns an error if the field has one of the addresses.
+Status CheckForAddress(TMessageMakerSource& source, std::string_view field, std::string_view addresses) {
+    const Result<TRFCMessage> message = source.GetMessage();
+    if (!message) return message.error();
+    const std::vector<std::string> found = AddressesIn(*message, field);
+    for (const TRFCAddressItem& item : TRFCAddressList(addresses))
+        if (std::ranges::count(found, ToLowerAscii(item.GetAddress())) > 0)
+            return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
+    return {};
+}
+
 bool HasRecipients(const TMessageMaker& maker) {
     for (const std::string_view name : {"To", "Cc", "Bcc"})
         for (const TRFCAddressItem& item : TRFCAddressList(maker.GetHeader(name)))
@@ -131,10 +142,7 @@ Automatic TMsgAutoMaker::GetAutomatic() const {
 }
 
 Status TMsgAutoMaker::CheckForLoop(std::string_view field) const {
-    const Result<TRFCMessage> message = source_->GetMessage();
-    if (!message) return message.error();
-    if (std::ranges::count(AddressesIn(*message, field), AddressOf(*GetAccount())) == 0) return {};
-    return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
+    return CheckForAddress(*source_, field, AddressOf(*GetAccount()));
 }
 
 // A new message counts as an answer only if it goes back to where the original came from.
@@ -344,14 +352,17 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     if (!source_) return NoSource();
     const Result<TRFCMessage> message = source_->GetMessage();
     if (!message) return message.error();
-    if (!isRequestedByUser)
-        if (const Status status = CheckForLoop("Resent-From"); !status) return status.error();
     const Ref<TUser> sender = GetAccount();
     TMessageRedirector redirector(*sender, help_.maker.clock);
     redirector.from =
         TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), [](const TMailFolder& folder) {
             return std::string(Trim(folder.Get(FolderProperty::FromAddress)));
         });
+    // The folder may have a sender of its own.
+    const std::string senders = AddressOf(*sender) + ", " + redirector.from;
+    if (!isRequestedByUser)
+        if (const Status status = CheckForAddress(*source_, "Resent-From", senders); !status)
+            return status.error();
     redirector.to = to;
     redirector.cc = cc;
     redirector.bcc = bcc;

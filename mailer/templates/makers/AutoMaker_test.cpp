@@ -85,7 +85,7 @@ TEST_F(AutoMaker, KeepsAMessageWithATemplateErrorAsADraft) {
         TAutoReplyMaker reply(help, Receive(kLetter));
         reply.storeMode = StoreMode::SendNow;
         reply.templateText = text;
-        Make(reply);
+        for (int i = 0; i < 2; ++i) Make(reply);
         EXPECT_EQ(flags & (MessageFlag::Parked | MessageFlag::Delayed), MessageFlag::Parked) << text;
         EXPECT_EQ(TakeNotices().size(), 1u);
     }
@@ -301,15 +301,18 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
         EXPECT_TRUE(byHand.Run());
     }
 
-    std::string mail = std::string(kLetter) + "\r\nHello\r\n";
-    for (const bool isAgain : {false, true}) {
-        TAutoRedirectMaker redirect(help, Receive(mail, ""));
-        redirect.to = "bob@x.y";
-        redirect.isRequestedByUser = isAgain;
-        mail = Make(redirect);
-        EXPECT_THAT(mail, HasSubstr("Resent-From: Ann <ann@x.y>"));
-        redirect.isRequestedByUser = false;
-        EXPECT_EQ(bool(redirect.Run()), !isAgain);
+    for (const std::string from : {"", "Sales <sales@x.y>"}) {
+        std::string mail = std::string(kLetter) + "\r\nHello\r\n";
+        for (const bool isAgain : {false, true}) {
+            TAutoRedirectMaker redirect(help, Receive(mail, ""));
+            Folders().Inbox()->Set(FolderProperty::FromAddress, from);
+            redirect.to = "bob@x.y";
+            redirect.isRequestedByUser = isAgain;
+            mail = Make(redirect);
+            EXPECT_THAT(mail, HasSubstr("Resent-From: " + (from.empty() ? "Ann <ann@x.y>" : from)));
+            redirect.isRequestedByUser = false;
+            EXPECT_EQ(bool(redirect.Run()), !isAgain);
+        }
     }
 }
 
