@@ -289,6 +289,12 @@ TEST_F(Submitting, OnlyATrustedFormChangesTheSenderOrNamesAGroup) {
     EXPECT_THAT(Submit(), testing::AllOf(HasSubstr("boss"), HasSubstr("<LIST>")));
 }
 
+TEST_F(Submitting, ATemplateErrorIsShownInsteadOfSent) {
+    submission.isTrusted = card.usesTemplate = true;
+    card.templateText = "Hello%INCLUDE='/none/a.txt'";
+    EXPECT_THAT(Submit(), testing::AllOf(HasSubstr("/none/a.txt"), Not(HasSubstr("Hello"))));
+}
+
 TEST_F(Submitting, NothingThatShouldBeProtectedLeavesInTheClear) {
     struct Engine : MessageProtector {
         Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool encrypt,

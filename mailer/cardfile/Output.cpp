@@ -188,6 +188,8 @@ Status TCardFileOutMaker::Build(std::string_view recipients) {
     attachedFiles = context_.files;
     for (const std::filesystem::path& file : context_.files) attachments.push_back(TAttach::FromFile(file));
     if (Status filled = FillIn(); !filled) return filled;
+    // The text of the error may name local files, and nobody would see it before it leaves.
+    if (!TemplateProblem().empty()) return Error(TemplateProblem());
 
     // The template can add protection, but not take away what the form demands.
     options.sign |= wanted.sign;
