@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QScopedValueRollback>
 #include <QSessionManager>
+#include <algorithm>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -11,9 +12,13 @@
 #include "editor/SecondaryRecipients.h"
 #include "editor/SendWatcher.h"
 #include "editor/TextNames.h"
+#include "editor/draft/Preparation.h"
 #include "editor/quickreply/QuickReplyPanes.h"
 #include "editor/quickreply/TextNames.h"
+#include "message/content/Secrecy.h"
 #include "net/ui/MailService.h"
+#include "store/folders/AccountChoice.h"
+#include "templates/HeaderValues.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -27,6 +32,27 @@ constexpr std::string_view kSounds[] = {"CreateEditorNewMessage",   "CreateEdito
                                         "CreateEditorForward",      "CreateEditorRedirect",
                                         "CreateEditorEditExisting", "CreateEditorRCR"};
 constexpr std::chrono::seconds kDeleteRetry{1};
+
+// Continues a quick reply in an editor, which stays modified because the text is stored nowhere else. Asks
+// nothing. Returns false if the account is locked.
+bool OpenQuickReply(EditorFeature& feature, const TFrQreply::Unsent& reply) {
+    const MailStore& store = feature.Context().services.store;
+    const Ref<FolderHandle> folder = store.FindHandle(reply.message.folder);
+    const bool hasAccount = folder && !folder->Account().IsRoot();
+    const Ref<TUser> account =
+        ChooseAccount(store.Accounts(), hasAccount ? Ref<TUser>(&folder->Account()) : nullptr);
+    if (!account || !account->IsAccessible()) return false;
+    Draft draft = PrepareMessage(*account, nullptr);
+    if (reply.original) PrepareReply(draft, *reply.original, ReplyTo::Usual);
+    if (reply.original && SecrecyOf(*reply.original).isSecret)
+        draft.quotesSecret = draft.options.encrypt = true;
+    if (!reply.recipient.isEmpty())
+        draft.Set("To", templates::CleanAddressList(reply.recipient.toStdString()), true);
+    TMsgEditor& editor = *feature.OpenMessageEditor(std::move(draft), EditorOpenKind::Reply).window;
+    editor.Body().SetText(reply.text);
+    editor.Activate();
+    return true;
+}
 
 }
 
@@ -87,9 +113,14 @@ bool EditorFeature::PrepareExit(bool mayAsk) {
     const QScopedValueRollback exiting(isExiting_, true);
     if (mayAsk && HasUnsentQuickReply() &&
         !AskToConfirm(&services_.window.Widget(), GetLng(NamedText::QrpUnsent), Buttons::OkCancel,
-                      Answer::Cancel))
+                      Answer::Cancel)) {
+        for (const TFrQreply::Unsent& reply : quickReplies_->TakeLost())
+            if (!OpenQuickReply(*this, reply)) quickReplies_->Keep(reply);
         return false;
+    }
     if (mayAsk) return AskBeforeExit();
+    if (quickReplies_)
+        for (const TFrQreply::Unsent& reply : quickReplies_->TakeAll()) OpenQuickReply(*this, reply);
     SaveAll(LiveEditors(), false);
     return true;
 }
@@ -135,6 +166,7 @@ void EditorFeature::StopThreads() { responder_->StoreConfirmations(); }
 void EditorFeature::Begin() {
     if (auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>())
         quickReplies_ = std::make_unique<QuickReplyPanes>(services_, *viewers);
+    if (quickReplies_) offers_.push_back(services_.interfaces.Provide(*quickReplies_));
     responder_->OpenUnsaved();
     responder_->ResumeConfirmations();
     commands_.AddKeys(services_.window.Widget());

@@ -20,6 +20,7 @@
 #include "editor/draft/Preparation.h"
 #include "editor/draft/TextNames.h"
 #include "editor/draft/UnsavedMessage.h"
+#include "editor/quickreply/QuickReplyPanes.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
@@ -213,11 +214,25 @@ void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
     const auto open = [=, alive = QPointer(this), this](std::size_t index, std::function<void(bool)> next) {
         const MessageId message = messages[index];
         const Ref<TUser> account = alive ? ResolveAccount(message) : nullptr;
-        if (!account) return next(false);
+        // Without an editor, the text of a quick reply goes back to where it was written.
+        const auto isLoaded = std::make_shared<bool>();
+        const auto finish = [=, this](bool goesOn) {
+            auto* panes = alive && wish.quickReply && !*isLoaded
+                              ? services_.interfaces.Find<QuickReplyPanes>()
+                              : nullptr;
+            if (panes)
+                panes->Keep({message, QString::fromStdString(*wish.quickReply),
+                             QString::fromStdString(wish.recipient)});
+            next(goesOn);
+        };
+        if (!account) return finish(false);
         Load(
             message,
-            [=, this](const Ref<TMsgContent>& original) { OpenLoaded(*account, message, original, wish); },
-            true, [next] { next(true); });
+            [=, this](const Ref<TMsgContent>& original) {
+                *isLoaded = true;
+                OpenLoaded(*account, message, original, wish);
+            },
+            true, [finish] { finish(true); });
     };
     if (messages.size() == 1) return open(0, [](bool) {});
     OpenOneByOne(&services_.window.Widget(), Lng(NamedText::EdOpeningEditors), messages.size(), open);

@@ -799,6 +799,7 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
 }
 
 TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
+    services->features.Begin();
     const MessageId first = Receive(kLetter), second = Receive("From: eve@y.org\r\nSubject: No\r\n\r\n");
     const auto show = [&](MessageId message) {
         return Soon([&] {
@@ -835,6 +836,24 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
                                                    HasSubstr("\r\n\r\nFine with me")));
     Folders().Inbox()->Set(FolderProperty::QuickReply, 2);
     EXPECT_TRUE(Soon([&] { return !pane.isVisible(); }));
+}
+
+TEST_F(MessageEditor, AQuickReplyIsNotLostWithItsMessage) {
+    services->features.Begin();
+    EditorFeature& feature = *services->interfaces.Find<EditorFeature>();
+    std::string error;
+    AnswerNext("b1", &error);
+    Folders().Inbox()->Set(FolderProperty::QuickReply, 1);
+    services->interfaces.Find<QuickReplies>()->QuickReplyTo({Folders().Inbox()->Number(), 99}, "Gone",
+                                                            "b@x.org", true);
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    AnswerNext("b2");
+    EXPECT_FALSE(feature.PrepareExit(true));
+    ASSERT_EQ(Open().size(), 1u);
+    EXPECT_EQ(Newest().Body().GetText(), u"Gone");
+    EXPECT_THAT(Newest().GetDraft().Get("To"), HasSubstr("b@x.org"));
+    feature.PrepareExit(false);
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("Gone"));
 }
 
 TEST_F(MessageEditor, SavesTheMessageInTheFormatsOfTheList) {

@@ -138,7 +138,7 @@ bool TFrQreply::HasUnsent() const {
 }
 
 TFrQreply::Unsent TFrQreply::TakeUnsent() {
-    Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText()};
+    Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText(), original_.content};
     SetActive(false);
     return unsent;
 }

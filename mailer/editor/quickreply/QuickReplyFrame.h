@@ -46,6 +46,7 @@ public:
     struct Unsent {
         MessageId message = {};
         QString text = {}, recipient = {};
+        Ref<TMsgContent> original = {}; // null if it could not be read
     };
     bool HasUnsent() const;
     // Returns the text and shows the hint again.

@@ -2,6 +2,9 @@
 
 #include <QApplication>
 #include <algorithm>
+#include <functional>
+#include <iterator>
+#include <utility>
 
 #include "store/actions/MailActions.h"
 #include "store/folders/MailStore.h"
@@ -14,12 +17,15 @@ namespace {
 
 constexpr std::int32_t kShow = 1;
 
+bool IsOffered(const TMailFolder* folder) {
+    return folder && folder->Get(FolderProperty::QuickReply) == kShow;
+}
+
 bool IsOffered(const viewer::TMsgViewFrame& frame) {
     const bool hasPlace =
         frame.GetPlace() == viewer::Place::MainForm || frame.GetPlace() == viewer::Place::FolderView;
     if (!hasPlace || frame.IsShowOnly() || !frame.ShownMessage() || !frame.listedFolder) return false;
-    const TMailFolder* folder = frame.listedFolder();
-    return folder && folder->Get(FolderProperty::QuickReply) == kShow;
+    return IsOffered(frame.listedFolder());
 }
 
 }
@@ -32,6 +38,7 @@ QuickReplyPanes::QuickReplyPanes(Services& services, viewer::ViewerEnvironment& 
                      if (change.settings)
                          for (Pane& pane : panes_) Update(pane);
                  })};
+    UpdateAllSoon(); // A frame may already show the message of the previous run.
 }
 
 QuickReplyPanes::~QuickReplyPanes() {
@@ -51,15 +58,24 @@ void QuickReplyPanes::Remove(const QObject* frame) {
     if (pane == panes_.end()) return;
     KeepUnsent(*pane);
     panes_.erase(pane);
+    UpdateAllSoon();
+}
+
+// The message of a closed window may be on display in another one.
+void QuickReplyPanes::UpdateAllSoon() {
+    const auto update = [this] {
+        for (Pane& pane : panes_) Update(pane);
+    };
+    QMetaObject::invokeMethod(this, update, Qt::QueuedConnection);
 }
 
 void QuickReplyPanes::KeepUnsent(const Pane& pane) {
     if (pane.reply && pane.reply->HasUnsent()) unsent_.push_back(pane.reply->TakeUnsent());
 }
 
-bool QuickReplyPanes::IsFor(const TFrQreply::Unsent& unsent, MessageId message) const {
-    const auto place = services_.actions.Tracker()->Follow({unsent.message.folder, unsent.message.number});
-    return place && (!message || *place == MessageRef{message.folder, message.number});
+MessageId QuickReplyPanes::Find(MessageId message) const {
+    const auto place = services_.actions.Tracker()->Follow({message.folder, message.number});
+    return place ? MessageId{place->folder, place->number} : MessageId();
 }
 
 void QuickReplyPanes::Update(Pane& pane) {
@@ -80,8 +96,8 @@ void QuickReplyPanes::Update(Pane& pane) {
         frame.AddBelow(*pane.reply);
     }
     if (pane.reply->IsActive()) return;
-    const auto unsent =
-        std::ranges::find_if(unsent_, [&](const TFrQreply::Unsent& each) { return IsFor(each, shown); });
+    const auto unsent = std::ranges::find_if(
+        unsent_, [&](const TFrQreply::Unsent& each) { return Find(each.message) == shown; });
     if (unsent != unsent_.end()) {
         pane.reply->Resume(*unsent);
         unsent_.erase(unsent);
@@ -91,9 +107,30 @@ void QuickReplyPanes::Update(Pane& pane) {
 }
 
 bool QuickReplyPanes::HasUnsent() const {
-    return std::ranges::any_of(panes_,
-                               [](const Pane& pane) { return pane.reply && pane.reply->HasUnsent(); }) ||
-           std::ranges::any_of(unsent_, [this](const TFrQreply::Unsent& each) { return IsFor(each, {}); });
+    return !unsent_.empty() || std::ranges::any_of(panes_, [](const Pane& pane) {
+        return pane.reply && pane.reply->HasUnsent();
+    });
+}
+
+void QuickReplyPanes::Keep(TFrQreply::Unsent unsent) {
+    unsent_.push_back(std::move(unsent));
+    UpdateAllSoon();
+}
+
+std::vector<TFrQreply::Unsent> QuickReplyPanes::TakeLost() {
+    const auto isLost = [this](const TFrQreply::Unsent& each) {
+        const MessageId place = Find(each.message);
+        return !place || !IsOffered(services_.store.FindFolderByNumber(place.folder));
+    };
+    const auto lost = std::ranges::stable_partition(unsent_, std::not_fn(isLost));
+    std::vector<TFrQreply::Unsent> taken(std::move_iterator(lost.begin()), std::move_iterator(lost.end()));
+    unsent_.erase(lost.begin(), lost.end());
+    return taken;
+}
+
+std::vector<TFrQreply::Unsent> QuickReplyPanes::TakeAll() {
+    for (const Pane& pane : panes_) KeepUnsent(pane);
+    return std::exchange(unsent_, {});
 }
 
 }

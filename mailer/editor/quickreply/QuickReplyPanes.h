@@ -23,8 +23,13 @@ public:
     QuickReplyPanes(Services& services, viewer::ViewerEnvironment& viewers);
     ~QuickReplyPanes() override;
 
-    // Whether there is a text that has not been sent, for a message that still exists.
     bool HasUnsent() const;
+    // Takes back a text that could not be sent, and shows it with its message.
+    void Keep(TFrQreply::Unsent unsent);
+    // Removes and returns the texts that no pane will show again, because their messages are gone or in
+    // folders without a quick reply.
+    std::vector<TFrQreply::Unsent> TakeLost();
+    std::vector<TFrQreply::Unsent> TakeAll();
 
 private:
     struct Pane {
@@ -35,8 +40,10 @@ private:
     void Serve(viewer::TMsgViewFrame& frame);
     void Remove(const QObject* frame);
     void Update(Pane& pane);
+    void UpdateAllSoon();
     void KeepUnsent(const Pane& pane);
-    bool IsFor(const TFrQreply::Unsent& unsent, MessageId message) const;
+    // Returns where the message is now, or none if it is gone.
+    MessageId Find(MessageId message) const;
 
     Services& services_;
     std::list<Pane> panes_;
