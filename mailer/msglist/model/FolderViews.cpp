@@ -74,9 +74,13 @@ std::optional<TDataContainer> GetViewMode(const TMailFolder& folder, ViewSlot sl
             if (auto own = Unfold(folder, RangeOf(kFolderRanges, slot)))
                 return IsComplete(*own) ? *own : Unnamed(config.DefaultViewMode());
             const std::uint32_t id = kRecordIds[std::size_t(slot)];
-            const std::string record = folder.GetBinary(id);
-            return ViewModeFromRecord(record.empty() ? folder.GetBinary(id - kLegacyDistance)
-                                                     : record.substr(0, kViewRecordSize));
+            std::string record = folder.GetBinary(id);
+            if (record.empty()) record = folder.GetBinary(id - kLegacyDistance);
+            // Servers and rules also make folders. They follow the account until the user changes them.
+            if (record.empty() && folder.GetStandardFolder() == StandardFolder::None)
+                if (auto common = Unfold(folder.Account().GetSettings(), RangeOf(kAccountRanges, slot)))
+                    return common;
+            return ViewModeFromRecord(record.substr(0, kViewRecordSize));
         }
         case ViewSource::Parent:
             return folder.Parent() ? GetViewMode(*folder.Parent(), slot, config) : std::nullopt;
