@@ -1,5 +1,7 @@
 #include "RandomUser.h"
 
+#include <unistd.h>
+
 #include <QAbstractScrollArea>
 #include <QClipboard>
 #include <QFileDialog>
@@ -100,7 +102,14 @@ void RandomUser::Begin() {
 // The next step is arranged before this one is done: it may open a dialog, which runs an event loop of its
 // own.
 void RandomUser::Step() {
+    if (pauses_ > 0) {
+        --pauses_;
+        report_("pause");
+        return QTimer::singleShot(250, this, [this] { Step(); });
+    }
     if (++step_ > visit_.steps) return Leave();
+    // The browser engine starts only after a pause, and never for root.
+    if (step_ % 400 == 100 && ::geteuid() != 0) pauses_ = 10;
     QTimer::singleShot(Random(4) == 0 ? 3 : 0, this, [this] { Step(); });
     QWidget* window = ChooseWindow();
     if (!window || !window->windowHandle()) return;

@@ -66,7 +66,7 @@ private:
     const std::filesystem::path folder_;
     const std::function<void(const std::string&)> report_;
     std::mt19937 random_;
-    int step_ = 0;
+    int step_ = 0, pauses_ = 0;
 };
 
 }

@@ -3,10 +3,10 @@
 //
 // For a long run, with a sanitizer if possible and as an ordinary user, so that the browser shows HTML mail:
 //
-//     RANDOM_USER_SECONDS=3600 [RANDOM_USER_SEED=1000] build/debug/tests/tests_random
+//     RANDOM_USER_SECONDS=3600 [RANDOM_USER_SEED=1000] build/debug/tests_random
 //
-// Outside of such a run, a pause is only what the main thread spends computing, so that a busy machine
-// decides nothing.
+// Outside of such a run, or while the machine is busy, a pause is only what the main thread spends computing.
+// It may otherwise wait for a process that waits for the processor, such as the browser engine's.
 
 #include "RandomUser.h"
 
@@ -24,9 +24,19 @@
 #include <fstream>
 #include <map>
 #include <sstream>
+#include <thread>
 
 #include "store/folders/MailStore.h"
 #include "support/MakeStore.h"
+
+#if defined(__SANITIZE_ADDRESS__)
+// The program's own crash report would replace the sanitizer's. The browser engine's objects have destructors
+// that the sanitizer takes for the wrong ones.
+extern "C" const char* __asan_default_options() {
+    return "handle_segv=2:handle_abort=2:handle_sigbus=2:handle_sigfpe=2:handle_sigill=2:"
+           "new_delete_type_mismatch=0:detect_leaks=0";
+}
+#endif
 
 namespace mailer {
 namespace {
@@ -134,8 +144,6 @@ void PrintStackAndEnd(int signal) {
 }
 
 int UseProgram(const std::filesystem::path& home) {
-    if (kSlower == 1)
-        for (const int signal : {SIGSEGV, SIGABRT, SIGBUS}) std::signal(signal, PrintStackAndEnd);
     std::istringstream text(std::getenv("RANDOM_USER_VISIT"));
     Visit visit;
     int start = 0;
@@ -148,6 +156,9 @@ int UseProgram(const std::filesystem::path& home) {
     QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs);
     Program program(home, kPassword);
     if (!program.Started()) return 1;
+    // In place of the program's own report, which goes to the data folder.
+    if (kSlower == 1)
+        for (const int signal : {SIGSEGV, SIGABRT, SIGBUS}) std::signal(signal, PrintStackAndEnd);
     program.Run().Begin();
     RandomUser user(program, visit, home, [step = 0](const std::string& what) mutable {
         const std::string line = std::to_string(++step) + " " + what + "\n";
@@ -362,7 +373,9 @@ TEST(RandomUserLong, FindsNothing) {
     const auto end = Clock::now() + seconds(limit);
     for (int seed = NumberOf("RANDOM_USER_SEED", 1000); Clock::now() < end; ++seed) {
         Visit visit{static_cast<Start>(seed % 5), static_cast<unsigned>(seed), 1500, seed % 2 == 1};
-        const bool isWhole = Check(visit, true, seed % 7 == 0 ? 200 + seed % 400 : 0);
+        double load = 0;
+        const bool isBusy = ::getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
+        const bool isWhole = Check(visit, !isBusy, seed % 7 == 0 ? 200 + seed % 400 : 0);
         std::printf("seed %d: %s\n", seed, isWhole ? "whole" : "FAILED");
         std::fflush(stdout);
     }
