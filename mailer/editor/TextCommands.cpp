@@ -9,6 +9,7 @@
 #include "editor/MsgEditor.h"
 #include "editor/controls/PlainTextEditCtl.h"
 #include "message/text/Url.h"
+#include "ui/base/Clipboard.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/AddressWindows.h"
@@ -49,7 +50,7 @@ bool EditField(TXTRichTextEditor& field, EditCommand command) {
             field.copy();
             break;
         case Paste:
-            field.paste();
+            if (ReadClipboard()) field.paste();
             break;
         case Delete:
             field.textCursor().removeSelectedText();

@@ -17,6 +17,7 @@
 #include "editor/draft/Originals.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
@@ -240,7 +241,8 @@ void TMsgRedirector::EditField(TProperty& command) {
         case "HdrEditCut"_id:
             return field->cut();
         case "HdrEditPaste"_id:
-            return field->paste();
+            if (ReadClipboard()) field->paste();
+            return;
         case "HdrEditSelectAll"_id:
             return field->selectAll();
         case "HdrEditUndo"_id:

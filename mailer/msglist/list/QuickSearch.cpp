@@ -11,6 +11,7 @@
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/TextNames.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/shell/Selection.h"
@@ -195,7 +196,7 @@ void QuickSearch::Edit(TProperty& command) {
     QLineEdit& text = *edit_->lineEdit();
     if (command.Id() == "QSearchCut"_id) text.cut();
     if (command.Id() == "QSearchCopy"_id) text.copy();
-    if (command.Id() == "QSearchPaste"_id) text.paste();
+    if (command.Id() == "QSearchPaste"_id && ReadClipboard()) text.paste();
     if (command.Id() == "QSearchSelectAll"_id) text.selectAll();
     if (command.Id() == "HideQSearch"_id) Hide();
 }

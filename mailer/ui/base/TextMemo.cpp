@@ -1,5 +1,6 @@
 #include "ui/base/TextMemo.h"
 
+#include <QAbstractSpinBox>
 #include <QApplication>
 #include <QComboBox>
 #include <QKeyEvent>
@@ -8,6 +9,7 @@
 #include <QPointer>
 #include <QRegularExpression>
 #include <QTextEdit>
+#include <QTimer>
 #include <QValidator>
 
 #include "ui/base/Clipboard.h"
@@ -69,13 +71,14 @@ private:
     OneLineValidator oneLine_;
 
     // A one-line field reads the clipboard when its menu opens, unless it is read-only. That would wait for a
-    // program that does not answer.
+    // program that does not answer. The menu of a number field runs an event loop.
     static bool OpenMenuWithoutPaste(QObject& watched, QEvent& event) {
-        auto* line = qobject_cast<QLineEdit*>(&watched);
+        auto* line = qobject_cast<QAbstractSpinBox*>(&watched) ? watched.findChild<QLineEdit*>()
+                                                               : qobject_cast<QLineEdit*>(&watched);
         if (!line || line->isReadOnly() || IsClipboardAnswering()) return false;
         line->setReadOnly(true);
-        line->event(&event);
-        line->setReadOnly(false);
+        QTimer::singleShot(0, line, [line] { line->setReadOnly(false); });
+        watched.event(&event);
         return true;
     }
 };
@@ -87,7 +90,9 @@ bool TextMemo::canInsertFromMimeData(const QMimeData* data) const {
     return data && (data == QApplication::clipboard()->mimeData() || data->hasText());
 }
 
+// A command or Qt's own menu pastes without asking whether the clipboard's owner answers.
 void TextMemo::insertFromMimeData(const QMimeData* data) {
+    if (data == QApplication::clipboard()->mimeData() && !IsClipboardAnswering()) return;
     if (data && data->hasText()) QPlainTextEdit::insertFromMimeData(data);
 }
 

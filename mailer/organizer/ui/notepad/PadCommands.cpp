@@ -13,6 +13,7 @@
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/Settings.h"
+#include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/shell/OpenLink.h"
@@ -38,7 +39,10 @@ constexpr struct EditRow {
     {"Redo"_id, "Redo", kWritable, [](QLineEdit& field) { field.redo(); }},
     {"Copy"_id, "Copy", kSelection, [](QLineEdit& field) { field.copy(); }},
     {"Cut"_id, "Cut", kWritable | kSelection, [](QLineEdit& field) { field.cut(); }},
-    {"Paste1"_id, "Paste", kWritable, [](QLineEdit& field) { field.paste(); }},
+    {"Paste1"_id, "Paste", kWritable,
+     [](QLineEdit& field) {
+         if (ReadClipboard()) field.paste();
+     }},
     {"Delete1"_id, "Delete", kWritable | kSelection, [](QLineEdit& field) { field.del(); }},
     {"SelectAll"_id, "SelectAll", 0, [](QLineEdit& field) { field.selectAll(); }},
     {"CopyTo"_id, "BlockWrite", kSelection},
