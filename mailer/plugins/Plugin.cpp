@@ -128,8 +128,10 @@ bool TJoxPlugin::SetBridge(kvx::IKVXCoreBridge* bridge) const {
 
 std::string TJoxPlugin::GetConfigData() const {
     std::string data = stored_;
-    if (const auto lock = TakePluginLock(); lock && NeedConfig())
+    if (const auto lock = TakePluginLock(); lock && NeedConfig()) {
+        const WatchedCall watched(path_);
         Guard([&] { return data = ReadSized(MAILER_EXPORT_OF(*library_, KVX_GetConfigData)), 0; });
+    }
     return data;
 }
 

@@ -101,6 +101,7 @@ TEST_F(Host, APluginThatCrashedAfterItsStartIsLeftOutToo) {
         {"event", [&] { events.NotifyPlugins(kMainWindowCreated); }},
         {"score", [&] { Fetch({Letter("Hello")}); }},
         {"learn", [&] { plugins.GetPlugins().front()->FeedSpam(1, true, nullptr); }},
+        {"save", [&] { plugins.GetPlugins().front()->GetConfigData(); }},
         {"macro", [&] { plugins.GetPlugins().front()->ExecMacro("HELLO", nullptr, nullptr); }},
         {"end", [&] { plugins.Unload(); }}};
     for (const auto& [name, call] : calls) {

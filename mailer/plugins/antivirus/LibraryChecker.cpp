@@ -102,8 +102,10 @@ bool TAVDLLPlugin::Setup() {
 }
 
 void TAVDLLPlugin::SetCfgData(std::string data) {
-    if (const auto write = library_ ? MAILER_EXPORT_OF(*library_, JAV_SetCfgData) : nullptr)
+    if (const auto write = library_ ? MAILER_EXPORT_OF(*library_, JAV_SetCfgData) : nullptr) {
+        const WatchedCall watched(path_);
         Guard([&] { return write(data.data(), Int(data.size())); });
+    }
     TAVChecker::SetCfgData(std::move(data));
 }
 
@@ -135,6 +137,7 @@ Verdict TAVDLLPlugin::CheckFile(const fs::path& file, const std::string& name) c
 
 Verdict TAVDLLPlugin::CureDataStream(const DataRef& data, const std::string& name, DataRef& cured) const {
     if (!library_) return Verdict::Failed();
+    const WatchedCall watched(path_);
     if (const auto cure = MAILER_EXPORT_OF(*library_, JAV_CureMemory); cure && Affirms("JAV_MemoryChecking"))
         if (Result<std::string> bytes = data->ReadWhole(kMaxInMemory)) {
             Int size = Int(bytes->size());

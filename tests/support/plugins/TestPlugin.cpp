@@ -141,7 +141,10 @@ Int KVX_GetInfo(char* buffer, Int size) {
 
 Int KVX_NeedConfig() { return 1; }
 Int KVX_Setup() { return 0; }
-Int KVX_GetConfigData(char* buffer, Int size) { return Answer(spamWord, buffer, size); }
+Int KVX_GetConfigData(char* buffer, Int size) {
+    MayCrash("save");
+    return Answer(spamWord, buffer, size);
+}
 Int KVX_SetConfigData(const void* data, Int length) {
     if (length > 0) spamWord.assign(static_cast<const char*>(data), std::size_t(length));
     if (spamWord == "throw") throw std::runtime_error("broken on purpose");
