@@ -302,8 +302,8 @@ void EditorStoring::SessionChanged() {
         const QScopedValueRollback asking(isAsking_, true);
         ShowMessage(&editor_, Lng(NamedText::EdSentUnchanged), PromptIcon::Warning);
         editor_.Finish();
-    } else if (state == State::Sent && !IsModified()) {
-        editor_.Finish();
+    } else if (state == State::Sent && (!IsModified() || (!storing_ && editor_.isHidden()))) {
+        editor_.Finish(); // Nobody can change what is hidden.
     }
     emit StateChanged();
 }

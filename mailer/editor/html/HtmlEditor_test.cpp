@@ -96,6 +96,17 @@ struct HtmlEditor : testing::Test {
     RichEdit editor{true};
 };
 
+TEST_F(HtmlEditor, IsNotChangedByAnEmptyInputMethodEvent) {
+    Load("a");
+    const std::uint64_t revision = editor.Revision();
+    QInputMethodEvent focusMoved, typed;
+    QCoreApplication::sendEvent(&editor, &focusMoved);
+    EXPECT_EQ(editor.Revision(), revision);
+    typed.setCommitString("b");
+    QCoreApplication::sendEvent(&editor, &typed);
+    EXPECT_GT(editor.Revision(), revision);
+}
+
 TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
     const std::pair<const char*, const char*> cases[] = {
         {"a&nbsp;b<br><br>c 😀<br>", "a b<br><br>c 😀"},

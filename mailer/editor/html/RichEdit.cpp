@@ -390,6 +390,14 @@ bool RichEdit::OpenLinkAt(QPoint point) {
     return true;
 }
 
+// Wayland sends an empty event whenever the focus moves, and Qt reports every event as a change of the text.
+void RichEdit::inputMethodEvent(QInputMethodEvent* event) {
+    const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty() &&
+                         event->replacementLength() == 0;
+    const QScopedValueRollback ignoring(isIgnoringChanges_, isIgnoringChanges_ || isEmpty);
+    QTextEdit::inputMethodEvent(event);
+}
+
 void RichEdit::mouseReleaseEvent(QMouseEvent* event) {
     QTextEdit::mouseReleaseEvent(event);
     if (event->button() == Qt::LeftButton && event->modifiers() == Qt::ControlModifier)
