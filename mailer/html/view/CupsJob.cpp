@@ -1,6 +1,8 @@
 #include "html/view/CupsJob.h"
 
 #include <QLibrary>
+#include <QLineEdit>
+#include <QPrintDialog>
 #include <QPrintEngine>
 #include <QPrinter>
 
@@ -13,6 +15,11 @@ constexpr int kCupsLibraryVersion = 2, kFirstIppError = 0x400;
 
 bool UsesCups(const QPrinter& printer) { return printer.outputFormat() == QPrinter::NativeFormat; }
 
+}
+
+void ProposePrintFile(QPrintDialog& dialog) {
+    auto* file = dialog.findChild<QLineEdit*>("filename");
+    if (file && file->text().endsWith('/')) file->setText(file->text() + "print.pdf");
 }
 
 void ClearServerPageRange(QPrinter& printer) {

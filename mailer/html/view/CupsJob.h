@@ -3,10 +3,15 @@
 #include <optional>
 #include <string>
 
+class QPrintDialog;
 class QPrinter;
 
-// What Qt's print engine for CUPS does not offer. None of it affects a printer that writes to a file.
+// What Qt's printing does not offer. The functions for a printer do nothing if it writes to a file.
 namespace mailer::html {
+
+// Completes the file that the dialog proposes for printing to one. Except on X11, Qt proposes only a folder,
+// and then refuses it.
+void ProposePrintFile(QPrintDialog& dialog);
 
 // Removes the page range that the print dialog has set for the server, for a caller that paints only the
 // chosen pages. The server would apply the range to those pages again.

@@ -287,6 +287,7 @@ void TMsgPrinter::AskAndEnqueue(std::vector<TPrintMsgData> jobs, QWidget* owner)
     }
     QPrintDialog dialog(printer.get(), owner);
     dialog.setObjectName("dPrint");
+    html::ProposePrintFile(dialog);
     dialog.setOption(QAbstractPrintDialog::PrintSelection, !first.selection.empty());
     // Qt 6.4 validates the printer's ranges instead of the typed ones, and would refuse every list of pages.
     auto* typed = dialog.findChild<QLineEdit*>("pagesLineEdit");

@@ -10,6 +10,7 @@
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
 #include "html/parser/Entities.h"
+#include "html/view/CupsJob.h"
 #include "html/view/PrinterInfo.h"
 #include "ui/base/Photos.h"
 
@@ -101,8 +102,11 @@ void ContactPage::LoadInto(html::TViewerCss& view) {
 }
 
 void ContactPage::PrintPage() {
+    if (!contact_) return;
     QPrinter printer(QPrinter::HighResolution);
-    if (!contact_ || QPrintDialog(&printer, this).exec() != QDialog::Accepted) return;
+    QPrintDialog dialog(&printer, this);
+    html::ProposePrintFile(dialog);
+    if (dialog.exec() != QDialog::Accepted) return;
     html::TPrinterInfoPrn target(printer);
     html::TViewerCss printed(target);
     printed.viewStyle.font = viewStyle.font;
