@@ -90,7 +90,7 @@ void FolderWork::Start(std::string_view job, TMailFolder& folder, bool subfolder
 }
 
 // The status bar shows the totals over all folders. Problems need a window.
-void FolderWork::Tell(std::string_view job, const FolderJobResult& result) {
+void FolderWork::ShowResult(std::string_view job, const FolderJobResult& result) {
     using namespace FolderJob;
     if (result.problems > 0 && !result.report.empty())
         ShowMessage(owner_, QString::fromStdString(Join(result.report, "\n")), PromptIcon::Warning);
@@ -110,7 +110,7 @@ void FolderWork::Tell(std::string_view job, const FolderJobResult& result) {
 
 void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders) {
     Start(job, folder, subfolders, {.confirmPurge = AskBeforePurge(services_.prompts)},
-          [this, job](const FolderJobResult& result) { Tell(job, result); });
+          [this, job](const FolderJobResult& result) { ShowResult(job, result); });
 }
 
 void FolderWork::MarkRead(TMailFolder& folder) {
@@ -153,7 +153,7 @@ void FolderWork::RemoveDuplicates(TMailFolder& folder) {
           [this, number = folder.Number()](const FolderJobResult& result) {
               TMailFolder* searched = services_.store.FindFolderByNumber(number);
               if (!searched || result.duplicates == 0 || result.stopped)
-                  return Tell(FolderJob::kUndupe, result);
+                  return ShowResult(FolderJob::kUndupe, result);
               const TMailFolder* target = searched->GetDeleteTarget(searched->PurgesByAlternative()).folder;
               const std::string count =
                   MessageCountText(static_cast<std::int64_t>(result.duplicates)).toStdString();
@@ -183,7 +183,7 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
     Start(FolderJob::kScanFilter, folder, true, settings,
           [this, content, done, number = folder.Number()](const FolderJobResult& result) {
               if (result.problems > 0 || result.stopped) // The content is unknown.
-                  return Tell(FolderJob::kScanFilter, result);
+                  return ShowResult(FolderJob::kScanFilter, result);
               if (TMailFolder* counted = services_.store.FindFolderByNumber(number)) done(*counted, *content);
           });
 }

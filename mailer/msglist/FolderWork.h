@@ -45,7 +45,7 @@ private:
     using Done = std::function<void(const FolderJobResult&)>;
     void Start(std::string_view job, TMailFolder& folder, bool subfolders, const FolderJobSettings& settings,
                Done done);
-    void Tell(std::string_view job, const FolderJobResult& result);
+    void ShowResult(std::string_view job, const FolderJobResult& result);
     // Messages of the folder and those below it.
     struct Content {
         int messages = 0, parked = 0;

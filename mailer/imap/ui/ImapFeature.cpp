@@ -60,7 +60,7 @@ ImapFeature::ImapFeature(Services& services)
     : services_(services),
       fetching_(services.store.Changes()),
       service_(MakeContext(services, fetching_, std::bind_front(&ImapFeature::OfferServerFolders, this),
-                           std::bind_front(&ImapFeature::TellUnsubscribed, this)),
+                           std::bind_front(&ImapFeature::ShowUnsubscribedNotice, this)),
                services.store, services.actions, services.jobs,
                services.interfaces.Get<MailService>().Checkers()),
       remoteParts_(service_.GetRemoteParts()),
@@ -160,7 +160,7 @@ void ImapFeature::ShowManager(const Ref<TUser>& account) {
     manager->Refresh();
 }
 
-void ImapFeature::TellUnsubscribed(std::uint32_t accountNumber, std::size_t count) {
+void ImapFeature::ShowUnsubscribedNotice(std::uint32_t accountNumber, std::size_t count) {
     const Ref<TUser> account = services_.store.Accounts().FindByNumber(accountNumber);
     if (!account) return;
     // The user may be writing already, so the notice neither blocks a window nor takes the keyboard.

@@ -59,7 +59,7 @@ private:
     void UpdateCommands();
     // Shows the error, if there is one.
     bool Check(const Status& outcome) const;
-    void TellUnsubscribed(std::uint32_t accountNumber, std::size_t count);
+    void ShowUnsubscribedNotice(std::uint32_t accountNumber, std::size_t count);
     void ShowManager(const Ref<TUser>& account);
     void OfferServerFolders(std::uint32_t accountNumber, const std::vector<ServerFolderOffer>& offers);
     // Checks a name that the user gives a folder below or beside `neighbour`.

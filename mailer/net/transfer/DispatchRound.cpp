@@ -28,12 +28,12 @@ public:
     }
     Status Complete(const Request&) override {
         if (auto written = output_->Finish(); !written) return written;
-        round_.Tell([file = file_](Watcher& watcher) { watcher.OnMessage(file); });
+        round_.Notify([file = file_](Watcher& watcher) { watcher.OnMessage(file); });
         return {};
     }
     void Refused(const Request&, const std::string& reply) override {
         const Error error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply));
-        round_.Tell([error](Watcher& watcher) { watcher.OnMessage(error); });
+        round_.Notify([error](Watcher& watcher) { watcher.OnMessage(error); });
     }
 
 private:
@@ -41,7 +41,7 @@ private:
         const std::uint64_t before = output_->Position(), after = before + bytes.size();
         if (after > limit_) return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
         if (before / kProgressStep != after / kProgressStep)
-            round_.Tell([after](Watcher& watcher) { watcher.OnProgress(after); });
+            round_.Notify([after](Watcher& watcher) { watcher.OnProgress(after); });
         return output_->Write(bytes);
     }
 
@@ -58,7 +58,7 @@ DispatchRound::DispatchRound(Ref<TUser> user, const net::TPopMsgList& list)
             entries.push_back({{static_cast<int>(i + 1), record, account->Context().clock}, record.header});
 }
 
-void DispatchRound::Tell(std::function<void(Watcher&)> event) {
+void DispatchRound::Notify(std::function<void(Watcher&)> event) {
     account->Context().mainQueue.Post([self = shared_from_this(), event = std::move(event)] {
         if (self->watcher_) event(*self->watcher_);
     });
@@ -117,7 +117,7 @@ Result<bool> DispatchRound::Serve(net::TPopSession& session, net::TPopMsgList& l
     const std::shared_ptr<void> detach(nullptr, [&](void*) {
         attach(nullptr);
         hasEnded_ = true;
-        Tell([](Watcher& watcher) { watcher.OnEnded(); });
+        Notify([](Watcher& watcher) { watcher.OnEnded(); });
     });
     const Result<bool> proceeds = Wait(session, list);
     const std::lock_guard lock(mutex_);

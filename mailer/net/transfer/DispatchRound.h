@@ -66,7 +66,7 @@ private:
     class Receiver;
     enum class Decision { None, Transfer, Cancel };
     Result<bool> Wait(net::TPopSession& session, const net::TPopMsgList& list);
-    void Tell(std::function<void(Watcher&)> event);
+    void Notify(std::function<void(Watcher&)> event);
 
     Watcher* watcher_ = nullptr;
     std::atomic<bool> hasEnded_ = false;
