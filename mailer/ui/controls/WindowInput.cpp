@@ -2,18 +2,21 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QComboBox>
 #include <QDialog>
 #include <QKeyEvent>
 #include <QRadioButton>
 #include <QScopedValueRollback>
 #include <QTimer>
 #include <QWindow>
+#include <chrono>
 
 #include "ui/base/Desktop.h"
 
 namespace mailer {
 namespace {
 
+constexpr std::chrono::milliseconds kActivationTime(300);
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
@@ -63,6 +66,14 @@ WindowInput::WindowInput() : QObject(qApp) {
             if (owner == dialog->windowHandle()) return; // a window of the dialog's own
         dialog->raise();
         dialog->activateWindow();
+        // Some desktops, such as GNOME, ignore this, but open a new window in front.
+        QTimer::singleShot(kActivationTime, dialog, [dialog, blocked = QPointer<const QWindow>(window)] {
+            if (!blocked || QGuiApplication::focusWindow() != blocked ||
+                QApplication::activeModalWidget() != dialog || !dialog->windowHandle())
+                return;
+            dialog->windowHandle()->hide();
+            dialog->windowHandle()->show();
+        });
     });
 }
 
@@ -75,9 +86,11 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         const int spent = std::exchange(spentKey_, 0);
         return spent == key.key() && spentAt_ == key.timestamp();
     }
-    // Some themes let Return toggle these. If nothing takes the event here, it goes on to the dialog.
+    // Some themes let Return toggle or open these. If nothing takes the event here, it goes on to the dialog.
+    const auto* list = qobject_cast<QComboBox*>(watched);
     if (event->type() == QEvent::KeyPress && IsReturn(key) && !(key.modifiers() & kCommandKeys) &&
-        (qobject_cast<QCheckBox*>(watched) || qobject_cast<QRadioButton*>(watched)) &&
+        (qobject_cast<QCheckBox*>(watched) || qobject_cast<QRadioButton*>(watched) ||
+         (list && !list->isEditable())) &&
         qobject_cast<QDialog*>(static_cast<QWidget*>(watched)->window())) {
         event->ignore();
         return true;
