@@ -123,7 +123,7 @@ void TMailerForm::SetPane(Pane pane, QWidget* content) {
     (pane == Pane::Folders ? folders_ : pane == Pane::List ? list_ : viewer_)->SetContent(content);
 }
 
-void TMailerForm::ShowStatus(const QString& text) { statusBar_->ShowActivity(Glyph("logInfo"), text); }
+void TMailerForm::ShowStatus(const QString& text) { statusBar_->ShowResult(text); }
 
 void TMailerForm::ShowListCounters(int selected, int total, int shown) {
     statusBar_->SetCounters(selected, total, shown);
@@ -228,7 +228,7 @@ void TMailerForm::ShowConnections() {
         } else if (IsResting(*job)) {
             problems_.erase({job->Account(), job->Kind()});
         } else if (job->IsBusy()) {
-            if (!isBusy) text = job->AccountName() + ": " + status.text;
+            if (!isBusy) text = job->AccountName() + (status.text.empty() ? "" : ": " + status.text);
             isBusy = true;
             done += status.done;
             total += status.total;

@@ -7,6 +7,7 @@
 #include <QProgressBar>
 #include <QToolButton>
 #include <QWidgetAction>
+#include <chrono>
 
 #include "app/TextNames.h"
 #include "resources/definitions/TextNames.h"
@@ -31,6 +32,7 @@ QToolButton* MakeButton(const char* name, const QString& hint) {
 }
 
 constexpr int kLogListRows = 14;
+constexpr std::chrono::seconds kResultTime(6);
 
 const char* GlyphOf(const LogLine& line) {
     if (line.mark == LogMark::Error) return "logError";
@@ -72,6 +74,8 @@ MainStatusBar::MainStatusBar()
     connect(log_, &QToolButton::clicked, this, &MainStatusBar::LogClicked);
     connect(filter_, &QToolButton::clicked, this, &MainStatusBar::FilterClicked);
     connect(protection, &QToolButton::clicked, this, &MainStatusBar::ProtectionClicked);
+    resultTimer_.setSingleShot(true);
+    resultTimer_.callOnTimeout(this, &MainStatusBar::ShowText);
     // A menu's hint takes the place of the elements on the left, so they follow changes when it is gone.
     connect(this, &QStatusBar::messageChanged, this, [this](const QString& hint) {
         if (!hint.isEmpty()) return;
@@ -85,7 +89,15 @@ void MainStatusBar::SetAccount(const QString& name) {
     if (currentMessage().isEmpty()) account_->setVisible(!name.isEmpty());
 }
 
+void MainStatusBar::ShowResult(const QString& text) {
+    if (progress_->isHidden()) activity_.clear();
+    result_ = text;
+    resultTimer_.start(kResultTime);
+    ShowText();
+}
+
 void MainStatusBar::ShowActivity(const QIcon& icon, const QString& text) {
+    if (!resultTimer_.isActive()) result_.clear();
     icon_ = icon;
     activity_ = text.trimmed();
     ShowText();
@@ -101,9 +113,10 @@ void MainStatusBar::SetProblem(const QString& text) {
 }
 
 void MainStatusBar::ShowText() {
-    const bool isProblem = !problem_.isEmpty() && progress_->isHidden();
-    const QString& text = isProblem ? problem_ : activity_;
-    log_->setIcon(isProblem ? Glyph("logError") : icon_);
+    const bool isProblem = !resultTimer_.isActive() && !problem_.isEmpty() && progress_->isHidden();
+    const bool isResult = resultTimer_.isActive() || (!isProblem && activity_.isEmpty());
+    const QString& text = isProblem ? problem_ : isResult ? result_ : activity_;
+    log_->setIcon(isProblem ? Glyph("logError") : isResult ? Glyph("logInfo") : icon_);
     // It can contain text from servers, so it is shown as plain text.
     log_->setToolTip(
         text.isEmpty() ? text

@@ -2,6 +2,7 @@
 
 #include <QIcon>
 #include <QStatusBar>
+#include <QTimer>
 #include <cstdint>
 #include <vector>
 
@@ -21,6 +22,8 @@ public:
 
     // Shows the current account; an empty name hides it.
     void SetAccount(const QString& name);
+    // Shows what a command has done. Nothing else replaces the text for some seconds.
+    void ShowResult(const QString& text);
     // Shows what a job is doing, or the latest event.
     void ShowActivity(const QIcon& icon, const QString& text);
     // Removes this activity, unless something else has replaced it.
@@ -55,7 +58,8 @@ private:
     QLabel* counters_;
     QProgressBar* progress_;
     QIcon icon_;
-    QString activity_, problem_, shown_;
+    QString activity_, problem_, result_, shown_;
+    QTimer resultTimer_; // runs while the result takes precedence
 };
 
 }

@@ -10,6 +10,7 @@
 #include <QToolButton>
 #include <QTreeWidget>
 
+#include "app/MainStatusBar.h"
 #include "core/Log.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
@@ -175,6 +176,17 @@ TEST(MainWindow, ShowsWhatTheEngineHasToSay) {
     platform::Thread engine("engine", [](std::stop_token) { TellUser("A file was put aside"); });
     EXPECT_TRUE(QTest::qWaitFor([&] { return !said.isEmpty(); }));
     EXPECT_EQ(said, QStringLiteral("A file was put aside"));
+}
+
+TEST(MainWindow, AResultOutlastsTheTransferThatItCauses) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    MainStatusBar& bar = program.Window().StatusBar();
+    program.Window().ShowStatus(QStringLiteral("Marked as deleted"));
+    bar.ShowActivity({}, QStringLiteral("Storing flags"));
+    bar.EndActivity(QStringLiteral("Storing flags"));
+    EXPECT_TRUE(program.Find<QToolButton>("sbLog").toolTip().contains(QStringLiteral("Marked as deleted")));
 }
 
 // Two jobs of one account, and one of another, in the order in which they were added.
