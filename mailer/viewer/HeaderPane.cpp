@@ -13,16 +13,18 @@
 #include <set>
 
 #include "addrbook/AddressBooks.h"
-#include "core/LocalTime.h"
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/Secrecy.h"
 #include "message/rfc822/LocalFiles.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/MessageDate.h"
+#include "store/config/Settings.h"
 #include "store/msgbase/AddressLists.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
+#include "ui/base/InterfaceLanguage.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/headergrid/HeaderViewerItems.h"
@@ -40,17 +42,22 @@ namespace {
 constexpr std::size_t kMaxRowsOfName = 8, kMaxFirstValue = 32 * 1024, kMaxFurtherValue = 2048, kMaxSites = 20;
 constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
 
-std::string DateText(std::chrono::sys_seconds time) {
-    return FormatLocalTime(time, DateStyle::Medium, DateStyle::None) + ", " +
-           FormatLocalTime(time, DateStyle::None, DateStyle::Short);
+// Dates look as in the message lists, but are always complete.
+std::string DateText(std::chrono::sys_seconds time, const Settings& settings) {
+    TDataContainer format = settings.Copy();
+    format.Set(kSetting<"DTOnlyTimeForTodaysMsg">, false);
+    format.Set(kSetting<"DTUseCustomWeekMsg">, false);
+    format.Set(kSetting<"DTDontShowTime">, false);
+    return MessageDateFormat(format, InterfaceLanguage()).Format(time, time);
 }
 
-std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& item) {
+std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& item,
+                                  const Settings& settings) {
     const HeaderFields fields = content.Headers();
     const std::string name = item.Get(TRFCHeader::kName);
     if (EqualNoCase(name, "Received")) {
         if (!content.record.received) return {};
-        return {DateText(TimeOf(content.record.received))};
+        return {DateText(TimeOf(content.record.received), settings)};
     }
     if (EqualNoCase(name, "X-Message-Tags") && !content.tags.empty()) return {content.tags};
     std::vector<std::string> values;
@@ -62,7 +69,7 @@ std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& 
             item.Get(TRFCHeader::kAddressList) ? TRFCAddressList(raw).ToText(content.GetCharset()) : "";
         if (text.empty()) text = DecodeHeaderText(raw, content.GetCharset());
         if (const auto date = EqualNoCase(name, "Date") ? ParseRFCDate(raw) : std::nullopt)
-            text = DateText(date->time) + "  (" + text + ")";
+            text = DateText(date->time, settings) + "  (" + text + ")";
         values.push_back(fields.RawValue(i).size() > limit ? text + " …" : text);
     }
     return values;
@@ -146,15 +153,15 @@ QImage PhotoOf(addrbook::AddressBooks& books, const std::string& address) {
 
 }
 
-std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfigDB& config,
+std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const Services& services,
                                         std::string_view names) {
     const std::vector<std::string_view> listed = Split(names, ':');
     const std::set<std::string_view, LessNoCase> wanted(listed.begin(), listed.end());
     std::vector<TXHeaderField> rows;
-    for (const TRFCHeader* item : config.HeaderFields()) {
+    for (const TRFCHeader* item : services.config.HeaderFields()) {
         const std::string name = item->Get(TRFCHeader::kName);
         if (!wanted.contains(name)) continue;
-        std::vector<std::string> values = ValuesOf(content, *item);
+        std::vector<std::string> values = ValuesOf(content, *item, services.settings);
         if (!values.empty() && EqualNoCase(name, "From") && !wanted.contains("Organization")) {
             // The sender chooses this text, so it must not be able to pass for a further address.
             std::string organization(CutUtf8(content.GetHeaderText("Organization"), 200));
@@ -193,6 +200,7 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
     grid_->setObjectName("xtAddr");
     date_->setObjectName("lDate");
     date_->setContentsMargins(8, 8, 8, 0);
+    date_->setForegroundRole(QPalette::WindowText); // Otherwise it follows the background of the pane.
     size_->setObjectName("eSize");
     size_->setToolTip(Lng(NamedText::ViewerPartSize));
     size_->setContentsMargins(4, 8, 8, 0);
@@ -286,7 +294,7 @@ void HeaderPane::FillHeaderGrid() {
     grid_->Columns().LoadColors(settings);
     if (isShown)
         for (TXHeaderField& row :
-             HeaderRowsOf(*frame_.Content(), environment_.services.config, frame_.Layout().headerNames))
+             HeaderRowsOf(*frame_.Content(), environment_.services, frame_.Layout().headerNames))
             grid_->AddField(std::move(row));
     grid_->EndItemsUpdate();
     grid_->setVisible(isShown);
@@ -301,7 +309,8 @@ void HeaderPane::ShowDate() {
     const auto date = frame_.Content() && frame_.Layout().showsHeaders && !isField
                           ? frame_.Content()->Headers().Date()
                           : std::nullopt;
-    date_->setText(date ? QString::fromStdString(DateText(date->time)) : QString());
+    date_->setText(date ? QString::fromStdString(DateText(date->time, environment_.services.settings))
+                        : QString());
     date_->setFont(grid_->font());
     QPalette colors;
     colors.setColor(QPalette::WindowText, grid_->Columns().GetColor(HeaderColor::NameText));

@@ -14,14 +14,13 @@ class QMenu;
 class QToolButton;
 
 namespace mailer {
-class TConfigDB;
 class TXTHeaderViewerItems;
 }
 
 namespace mailer::viewer {
 
 // Returns the rows for these header names, which are separated by ":", in the order of the configuration.
-std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const TConfigDB& config,
+std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const Services& services,
                                         std::string_view names);
 
 // The block above a message: who signed it, the header grid, and beside that the buttons for blocked
