@@ -1,7 +1,9 @@
 #include "imap/ui/ImapFeature.h"
 
+#include <QGuiApplication>
 #include <QMessageBox>
 #include <QPushButton>
+#include <QWindow>
 
 #include "filters/run/RuleServices.h"
 #include "filters/run/SortingOffices.h"
@@ -45,6 +47,15 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
             ruleFlags,
             std::move(offerServerFolders),
             std::move(tellUnsubscribed)};
+}
+
+// Shows a notice that must not take the keyboard from an editor. Some desktops give it to every new window, so
+// the notice waits until the user is in the main window.
+void ShowBesideWork(QWidget& notice, const QWidget& mainWindow) {
+    if (QGuiApplication::focusWindow() == mainWindow.windowHandle()) return notice.show();
+    QObject::connect(
+        qApp, &QGuiApplication::focusWindowChanged, &notice,
+        [&notice, &mainWindow] { ShowBesideWork(notice, mainWindow); }, Qt::SingleShotConnection);
 }
 
 }
@@ -173,11 +184,12 @@ void ImapFeature::ShowUnsubscribedNotice(std::uint32_t accountNumber, std::size_
     notice->setAttribute(Qt::WA_DeleteOnClose);
     notice->setAttribute(Qt::WA_ShowWithoutActivating);
     notice->setModal(false);
+    notice->setDefaultButton(QMessageBox::Close);
     const auto* choose = notice->addButton(Lng(NamedText::ImapChooseFolders), QMessageBox::ActionRole);
     QObject::connect(choose, &QPushButton::clicked, notice, [this, account] {
         if (!account->GetRemovalToken().stop_requested()) ShowManager(account);
     });
-    notice->show();
+    ShowBesideWork(*notice, services_.window.Widget());
 }
 
 void ImapFeature::OfferServerFolders(std::uint32_t accountNumber,
