@@ -1,11 +1,15 @@
 #include "ui/dialogs/FileDialogs.h"
 
+#include <QDateTime>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
+#include <QHeaderView>
+#include <QLocale>
 #include <QPointer>
 #include <QScreen>
 #include <QStandardPaths>
+#include <QTreeView>
 #include <tuple>
 
 #include "core/Texts.h"
@@ -56,7 +60,14 @@ bool HasFileType(const QString& name, const QString& filter) {
 // Qt's own dialog starts so small that the dates are cut.
 void GiveSpace(QFileDialog& dialog) {
     constexpr QSize kSize(860, 560);
+    constexpr int kDateColumn = 3, kCellMargins = 16;
     dialog.resize(dialog.size().expandedTo(kSize).boundedTo(dialog.screen()->availableSize()));
+    const auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
+    if (!files || files->header()->count() <= kDateColumn) return; // This is the desktop's dialog.
+    const QString date =
+        QLocale::system().toString(QDateTime({2028, 12, 28}, {20, 58, 58}), QLocale::ShortFormat);
+    const int width = files->fontMetrics().horizontalAdvance(date) + kCellMargins;
+    if (files->columnWidth(kDateColumn) < width) files->header()->resizeSection(kDateColumn, width);
 }
 
 }
