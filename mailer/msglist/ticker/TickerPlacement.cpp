@@ -31,6 +31,7 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
 void TickerPlacement::MakeWay(const QWindow* active) {
     QWindow* own = window_.windowHandle();
     if (!own || !(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) return;
+    if (active && active->type() == Qt::Popup) return;
     const bool isInWay = active && active != own && active != mainWindow_.windowHandle();
     if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay) return;
     own->setFlag(Qt::WindowStaysOnTopHint, !isInWay);
