@@ -205,6 +205,11 @@ TEST_F(MessageList, InANarrowListDatesLoseTheirTimeAndComeBack) {
     program.Window().resize(1000, 700);
     ASSERT_TRUE(Soon([&] { return !date().contains(u':'); }));
     EXPECT_TRUE(date().contains(QStringLiteral("2021")));
+    program.Window().resize(800, 700);
+    const int subject = tree.Columns().FindColumn(ColumnKind::Subject);
+    EXPECT_TRUE(
+        Soon([&] { return tree.Columns().GetWidth(tree.Columns().FindColumn(ColumnKind::Created)) == 0; }));
+    EXPECT_GE(tree.DisplayWidth(subject), 20 * tree.fontMetrics().averageCharWidth());
     const auto width = [](const ViewColumn& column) { return column.width; };
     EXPECT_TRUE(std::ranges::equal(storedColumns(), stored, {}, width, width));
 }
@@ -223,6 +228,10 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
 
     frame->SelectMessage(Id(5)); // The filter hides it.
     EXPECT_EQ(frame->CurrentMessage(), Id(5));
+
+    QTest::keyClick(&box, Qt::Key_Return);
+    services->window.Commands().FindProperty("FolderReset"_id)->Fire();
+    EXPECT_NE(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
 }
 
 TEST_F(MessageList, TaggingChangesOnlyTheDifference) {

@@ -39,7 +39,10 @@ void FolderViewCommands::Browse(TProperty& command) {
 
 void FolderViewCommands::Refresh(TProperty& command) {
     if (command.Id() == "FolderReset"_id) {
-        frame_.Tabs().SelectAll();
+        if (frame_.Tabs().IsSearchSelected())
+            frame_.Tabs().CloseTab();
+        else
+            frame_.Tabs().SelectAll();
         frame_.Search().Reset();
     }
     const TMLHolders::Holder holder = frame_.Model().Holder();

@@ -2,6 +2,7 @@
 
 #include <QPainter>
 #include <QStyle>
+#include <cstdlib>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -41,6 +42,9 @@ constexpr int kShrinkingOrder[] = {
     ColumnKind::Total,    ColumnKind::Unread, ColumnKind::Modified, ColumnKind::Created,
     ColumnKind::Received, ColumnKind::To,     ColumnKind::From,     ColumnKind::Subject,
 };
+// Where that is not enough, these are left out before the subject becomes too short to read.
+constexpr int kHidingOrder[] = {ColumnKind::Modified, ColumnKind::Created, ColumnKind::Size,
+                                ColumnKind::Unread, ColumnKind::Total};
 
 QString OneLine(std::string_view text) {
     return QString::fromUtf8(text.data(), std::ssize(text)).simplified();
@@ -99,7 +103,20 @@ void TMsgListColumns::FitWidths() {
             SetWidth(position, GetWidth(position) - taken);
             excess -= taken;
         }
-        fitted_[kind].second = GetWidth(position);
+    }
+    for (const int kind : kHidingOrder) {
+        const auto position =
+            std::ranges::find(positions, kind, [this](int each) { return GetColumnKey(each); });
+        if (excess <= 0 || position == positions.end()) continue;
+        const auto isSorted = [kind](int key) { return std::abs(key) == kind; };
+        if (std::ranges::any_of(model_.Shape().sortKeys, isSorted)) continue;
+        excess -= GetWidth(*position);
+        SetWidth(*position, 0);
+    }
+    for (const int position : positions) {
+        if (GetColumnKey(position) == ColumnKind::Subject && excess > 0)
+            SetWidth(position, std::max(GetWidth(position) - excess, GetWidth(position) / 2));
+        fitted_[GetColumnKey(position)].second = GetWidth(position);
     }
     EndLayoutUpdate();
 }
@@ -148,7 +165,7 @@ int TMsgListColumns::NarrowWidth(int column) const {
     if (IsDateColumn(column)) return WidestDate(true);
     if (column == ColumnKind::Size) return DefaultWidth(column);
     if (IsNumberColumn(column)) return WidthForText(CountText(8888));
-    return letterWidth * (column == ColumnKind::Subject ? 16 : 9);
+    return letterWidth * (column == ColumnKind::Subject ? 28 : column == ColumnKind::From ? 14 : 9);
 }
 
 int TMsgListColumns::WidestDate(bool isNarrow) const {

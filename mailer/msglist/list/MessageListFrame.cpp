@@ -50,11 +50,13 @@ QString WhyNotListed(const TMailFolder* folder, const ConnectionCentre& connecti
 
 void ShowEmptyState(TXTreeView& tree, const TXTMessages& model, const Services& services) {
     const TMLHolders::Holder& holder = model.Holder();
-    if (model.GetAcceptedCount() > 0 || !holder || holder->LoadError() || model.IsBusy())
+    if (model.GetAcceptedCount() > 0 || !holder || holder->LoadError())
         tree.SetEmptyState({}, {});
     else if (const QString missing = WhyNotListed(holder->GetFolder(), services.connections);
              !missing.isEmpty())
         tree.SetEmptyState(Glyph("network_connect", GlyphTone::Grey), missing);
+    else if (model.IsBusy())
+        tree.SetEmptyState({}, {});
     else if (model.GetOfferedCount() == 0)
         tree.SetEmptyState(Glyph("mail_message", GlyphTone::Grey), Lng(NamedText::ListIsEmpty));
     else
