@@ -813,6 +813,7 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     ASSERT_TRUE(show(first));
     EXPECT_FALSE(findPane()) << "off by default";
     Folders().Inbox()->Set(FolderProperty::QuickReply, 1);
+    ASSERT_TRUE(Folders().Inbox()->Save());
     ASSERT_TRUE(Soon([&] { return findPane() && findPane()->isVisible(); }));
     TFrQreply& pane = *findPane();
     pane.Driver().GetControl().setFocus();
@@ -835,6 +836,7 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
                                                    HasSubstr("\r\n\r\nFine with me")));
     Folders().Inbox()->Set(FolderProperty::QuickReply, 2);
+    ASSERT_TRUE(Folders().Inbox()->Save());
     EXPECT_TRUE(Soon([&] { return !pane.isVisible(); }));
 }
 
