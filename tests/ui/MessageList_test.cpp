@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
+#include <QScrollBar>
 #include <QStatusBar>
 #include <QTabBar>
 
@@ -214,14 +215,27 @@ TEST_F(MessageList, InANarrowListDatesLoseTheirTimeAndComeBack) {
     EXPECT_TRUE(std::ranges::equal(storedColumns(), stored, {}, width, width));
 }
 
+TEST_F(MessageList, AllColumnsOfThreadsFitIntoANarrowList) {
+    Add({NewMessage::FromBytes("Message-ID: <1@x>\r\nSubject: s\r\n\r\n."),
+         NewMessage::FromBytes("Message-ID: <2@x>\r\nReferences: <1@x>\r\nSubject: Re: s\r\n\r\n.")});
+    program.Window().resize(1300, 700);
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    ASSERT_TRUE(Soon([&] { return frame->Tree().Nodes().RowCount() == 1; }));
+    EXPECT_TRUE(Soon([&] { return frame->Tree().horizontalScrollBar()->maximum() == 0; }));
+}
+
 TEST_F(MessageList, TypingFindsAndEnterFilters) {
+    frame->View().SetDateGrouping(true); // The first hit is a message, not the group above it.
     AddNumbered(30);
     QTest::keyClicks(&frame->Tree(), "n");
     auto& box = program.Find<QComboBox>("eSearch");
     QTest::keyClicks(&box, "O. 2");
     ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(29); }));
+    QTest::keyClick(&box, Qt::Key_Down);
+    ASSERT_EQ(frame->CurrentMessage(), Id(28));
     QTest::keyClick(&box, Qt::Key_Return);
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 11u);
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(29); }));
     EXPECT_EQ(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
     EXPECT_EQ(box.itemText(0), "nO. 2"); // the history, which has no entry for each key
     EXPECT_EQ(box.count(), 1);
@@ -291,13 +305,13 @@ TEST_F(MessageList, ManyMessagesAreTaggedAndLinkedOnAWorker) {
     }
 }
 
-TEST_F(MessageList, DISABLED_ShowsOnlyMessagesLikeTheFocusedOne) {
+TEST_F(MessageList, ShowsOnlyMessagesLikeTheFocusedOne) {
     Add({NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 1\r\n\r\n."),
          NewMessage::FromBytes("From: Bob <b@x.org>\r\nSubject: 2\r\n\r\n."),
          NewMessage::FromBytes("From: Ann <a@x.org>\r\nSubject: 3\r\n\r\n.")});
     frame->SelectMessage(Id(3));
     frame->Tree().FocusItemNow();
-    frame->Fire("ShowMessagesLike"_id, ColumnKind::From);
+    frame->Commands().SetInt("ShowMessagesLike"_id, ColumnKind::From);
     ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
     frame->Fire("CancelDisplayFilter"_id);
     EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 3; }));

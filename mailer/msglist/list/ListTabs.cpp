@@ -1,5 +1,6 @@
 #include "msglist/list/ListTabs.h"
 
+#include <QEvent>
 #include <QPalette>
 #include <QTabBar>
 #include <algorithm>
@@ -29,6 +30,20 @@ QColor ReadableTabColor(const QColor& color, const QPalette& palette) {
     return QColor::fromHslF(std::max(0.0F, color.hslHueF()), color.hslSaturationF(), lightness);
 }
 
+// Keeps the stored colour of each tab as its data, for a change of the theme.
+class ColoredTabBar final : public QTabBar {
+public:
+    using QTabBar::QTabBar;
+
+protected:
+    void changeEvent(QEvent* event) override {
+        QTabBar::changeEvent(event);
+        if (event->type() != QEvent::PaletteChange) return;
+        for (int index = 0; index < count(); ++index)
+            setTabTextColor(index, ReadableTabColor(tabData(index).value<QColor>(), palette()));
+    }
+};
+
 }
 
 std::string SearchTabCaption(std::string_view pattern, std::string_view text) {
@@ -43,7 +58,7 @@ std::string SearchTabCaption(std::string_view pattern, std::string_view text) {
     return hasText ? caption : caption.append(text);
 }
 
-ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame), bar_(new QTabBar(&frame)) {
+ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame), bar_(new ColoredTabBar(&frame)) {
     bar_->setObjectName(QStringLiteral("MLVTabs"));
     bar_->setShape(QTabBar::RoundedSouth);
     bar_->setDocumentMode(true);
@@ -75,6 +90,7 @@ void ListTabs::RebuildTabs() {
     tabs_.clear();
     const auto add = [this](Tab tab, const std::string& caption, std::int32_t colour) {
         const int index = bar_->addTab(LiteralCaption(QString::fromStdString(caption)));
+        bar_->setTabData(index, ColorOfStored(colour));
         bar_->setTabTextColor(index, ReadableTabColor(ColorOfStored(colour), bar_->palette()));
         if (tab.kind == Tab::All || tab.kind == Tab::Information)
             for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide}) {

@@ -76,7 +76,10 @@ void TMsgListColumns::Redisplay() {
 }
 
 void TMsgListColumns::FitWidths() {
-    const std::pair available(View()->viewport()->width(), View()->Nodes().GetMaxShownLevel());
+    // Only a tree is indented.
+    const TXTVNodes& nodes = View()->Nodes();
+    const std::pair available(View()->viewport()->width(),
+                              nodes.AnyChildren() ? nodes.GetMaxShownLevel() : 0);
     if (std::exchange(fittedTo_, available) == available) return;
     std::vector<int> positions;
     for (int position = 0; position < Count(); ++position) {

@@ -178,8 +178,8 @@ void QuickSearch::Step(TProperty& command) { RunQuickSearch(command.Id() == "QSe
 void QuickSearch::Filter(TProperty&) {
     typingTimer_.stop();
     edit_->AddFromCombo();
-    awaitsFilter_ = !edit_->currentText().isEmpty();
     frame_.Tabs().SelectSearch(edit_->currentText().toStdString());
+    awaitsFilter_ = !edit_->currentText().isEmpty(); // The rows before the filter don't count.
     ShowFirstHit();
 }
 
@@ -187,8 +187,10 @@ void QuickSearch::ShowFirstHit() {
     if (!awaitsFilter_ || frame_.Model().IsBusy()) return;
     awaitsFilter_ = false;
     QTimer::singleShot(0, panel_, [this] {
-        TXTreeView& tree = frame_.Tree();
-        if (tree.Nodes().RowCount() > 0) tree.SelectNode(tree.Nodes().RowToNode(0));
+        const TXTVNodes& nodes = frame_.Tree().Nodes();
+        TreeNode first = nodes.NextInTree(kNoNode);
+        while (nodes.IsFullRow(first)) first = nodes.NextInTree(first);
+        if (first) frame_.Tree().SelectNode(first);
     });
 }
 
