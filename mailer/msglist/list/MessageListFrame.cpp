@@ -118,6 +118,11 @@ TMessageListFrame::TMessageListFrame(MessageLists& lists, ListRole role, Selecti
     watchers_.push_back(model_->changed.Watch([this] { ModelChanged(); }));
     watchers_.push_back(selection_.folderChanged.Watch([this] { FollowSelection(); }));
     watchers_.push_back(services_.settingsChanged.Watch([this] { Redisplay(); }));
+    watchers_.push_back(services_.store.Changes().Watch([this](const FolderChange& change) {
+        if (!change.settings) return;
+        tree_->viewport()->update(); // The column "Folder" may show the old name.
+        stateChanged.Notify();
+    }));
     watchers_.push_back(
         services_.connectionsChanged.Watch([this] { ShowEmptyState(*tree_, *model_, services_); }));
     midnight_.setSingleShot(true);
