@@ -229,4 +229,8 @@ Status AutoBackupSettings::FollowPath(Services& services, std::string_view oldPa
     return settings.Store(services);
 }
 
+bool AutoBackupSettings::LacksPassword(const crypto::SecretBox& box) const {
+    return enabled && hasEvent && options.Get(WithPassword) && OpenPassword(options, box).ValueOr({}).empty();
+}
+
 }

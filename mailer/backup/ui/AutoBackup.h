@@ -79,6 +79,8 @@ struct AutoBackupSettings {
     Status Store(Services& services) const;
     // Brings the stored account names into line after an account was renamed; see TTimeAction::FollowPath.
     static Status FollowPath(Services& services, std::string_view oldPath, std::string_view newPath);
+    // Whether the archive's password cannot be opened, as after a restore on another system.
+    bool LacksPassword(const crypto::SecretBox& box) const;
 };
 
 }

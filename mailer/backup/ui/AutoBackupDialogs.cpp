@@ -361,7 +361,10 @@ public:
     }
 
     bool Check() override {
-        return !schedule_->enabled->isChecked() ||
+        // A password that was lost before must not keep the user from changing other settings.
+        const bool isStillLost =
+            shown_.LacksPassword(services_.secrets) && password_->IsOn() && password_->Password().empty();
+        return !schedule_->enabled->isChecked() || isStillLost ||
                password_->Check(Lng(NamedText::AutoBackupPasswordNotConfirmed));
     }
 

@@ -11,6 +11,7 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/history/MailHistory.h"
 #include "backup/ProgramData.h"
+#include "backup/ui/AutoBackup.h"
 #include "backup/ui/TextNames.h"
 #include "core/Unicode.h"
 #include "store/config/Settings.h"
@@ -294,17 +295,19 @@ void TBackupCentre::Start(std::unique_ptr<TBckProcessThread> job, TextId title, 
         if (const auto ended = std::exchange(jobEnded, {})) ended();
         result.problems.insert(result.problems.begin(), earlierProblems_.begin(), earlierProblems_.end());
         earlierProblems_.clear();
-        if (result.error || !succeeded) return Finish(result);
+        if (result.error || !succeeded) return Finish(std::move(result));
         earlierProblems_ = std::move(result.problems);
         succeeded();
     });
 }
 
-void TBackupCentre::Finish(const JobResult& result) {
+void TBackupCentre::Finish(JobResult result) {
     // This makes every feature look at the restored settings.
     if (mode_ != Mode::Backup) services_.settings.Apply({});
     if (session_ && !result.error) (void)session_->Publish(SyncStep::Step3Done);
     EndSync();
+    if (mode_ == Mode::Restore && AutoBackupSettings::Load(services_).LacksPassword(services_.secrets))
+        result.notes.push_back(GetLng(NamedText::RestoredWithoutBackupPassword));
     if (unattended_) {
         std::exchange(unattended_, {})(result);
         return done(result.error ? Rejected : Accepted);

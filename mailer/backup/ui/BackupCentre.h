@@ -51,7 +51,7 @@ private:
     JobContext MakeContext();
     void Start(std::unique_ptr<TBckProcessThread> job, TextId title, const std::filesystem::path& target,
                std::function<void()> succeeded = {});
-    void Finish(const JobResult& result);
+    void Finish(JobResult result);
 
     void LeaveBackupPage();
     void LeaveRestorePage();

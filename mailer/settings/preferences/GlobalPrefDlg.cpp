@@ -267,7 +267,7 @@ void TGlobalPrefDlg::accept() {
     for (const Page& page : pages_)
         for (const auto& section : page.sections) {
             if (!section->Check()) {
-                QWidget* offending = section->Widget()->focusWidget();
+                QWidget* offending = page.area->focusWidget();
                 ShowPosition(page.position);
                 if (offending) offending->setFocus();
                 return;
