@@ -139,6 +139,19 @@ TEST_F(PreferencesTest, OkWithoutAChangeWritesAndRedrawsNothing) {
     EXPECT_EQ(Files(), files);
 }
 
+TEST_F(PreferencesTest, ARefusedPageIsShownAndCanBeCorrected) {
+    EXPECT_TRUE(Edit(P::System, [](TGlobalPrefDlg& dialog) {
+        const WindowHand hand(dialog);
+        hand.Click("scbAutoBackUp");
+        dialog.ShowPage(P::General);
+        WhenOpen([](QWidget& box) { QTest::keyClick(&box, Qt::Key_Return); });
+        hand.Click("bOK");
+        ASSERT_TRUE(dialog.isVisible());
+        hand.Type("ePsw", "secret");
+        hand.Type("ePswCfm", "secret");
+    }));
+}
+
 TEST_F(PreferencesTest, EveryControlHasANameAndIsReachedByTab) {
     Edit(P::Last, [](TGlobalPrefDlg& dialog) {
         VisitAll(dialog, [&] {
