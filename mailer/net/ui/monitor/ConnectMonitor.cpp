@@ -6,9 +6,12 @@
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QScreen>
 #include <QScrollBar>
 #include <QSplitter>
 #include <QStackedWidget>
+#include <QStyle>
+#include <algorithm>
 
 #include "core/LocalTime.h"
 #include "net/ui/dialup/DialUpFeature.h"
@@ -40,6 +43,15 @@ QString TransferText(const TMailConnectionCentreTask::Status& status) {
     if (status.done == 0) return Lng(Text::ExpectedVolumeBytes, total);
     const QString volume = Lng(Text::BytesBytes, CountText(std::int64_t(status.done)), total);
     return status.bytesPerSecond ? Lng(Text::CPS, volume, *status.bytesPerSecond) : volume;
+}
+
+// A window that has grown at the bottom of the screen moves up, so that its buttons stay within reach.
+void KeepBottomInView(QWidget& window) {
+    const QRect desk = window.screen()->availableGeometry();
+    int frame = window.frameGeometry().height() - window.height();
+    if (frame == 0) frame = window.style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, &window);
+    const int hidden = window.y() + window.height() + frame - (desk.bottom() + 1);
+    if (hidden > 0) window.move(window.x(), std::max(desk.top(), window.y() - hidden));
 }
 
 }
@@ -176,6 +188,7 @@ void TConnectMonitor::ShowDetails(bool shown) {
     splitter_->refresh();
     layout()->activate();
     resize(width(), shown ? before + change : before - change);
+    if (shown) KeepBottomInView(*this);
     if (shown) splitter_->setSizes({listHeight, detailHeight});
     RefreshTaskDisplay();
 }
@@ -191,7 +204,10 @@ void TConnectMonitor::StoreSizes() {
         settings.Set<"RAS Detail Height">(details_->height());
 }
 
-void TConnectMonitor::showEvent(QShowEvent*) { Refresh(); }
+void TConnectMonitor::showEvent(QShowEvent*) {
+    KeepBottomInView(*this); // The dial-up panel may be new since the size was stored.
+    Refresh();
+}
 
 void TConnectMonitor::hideEvent(QHideEvent*) {
     update_.stop();
