@@ -64,9 +64,7 @@ TEST_F(FoldersFrame, CountsTakeWidthThatTheNamesCanSpare) {
     show(123'456, 123'456);
     // The columns grow when the view's timer has run.
     ASSERT_TRUE(QTest::qWaitFor(
-        [&] {
-            return std::ranges::none_of(frame.Tree().findChildren<QTimer*>(), &QTimer::isActive);
-        },
+        [&] { return std::ranges::none_of(frame.Tree().findChildren<QTimer*>(), &QTimer::isActive); },
         60'000));
     EXPECT_GE(frame.Tree().DisplayWidth(0), columns.DefaultWidth(FolderColumn::Name));
 }

@@ -49,8 +49,8 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
             std::move(tellUnsubscribed)};
 }
 
-// Shows a notice that must not take the keyboard from an editor. Some desktops give it to every new window, so
-// the notice waits until the user is in the main window.
+// Shows a notice that must not take the keyboard from an editor. Some desktops give it to every new window,
+// so the notice waits until the user is in the main window.
 void ShowBesideWork(QWidget& notice, const QWidget& mainWindow) {
     if (QGuiApplication::focusWindow() == mainWindow.windowHandle()) return notice.show();
     QObject::connect(
