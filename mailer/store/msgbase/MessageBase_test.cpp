@@ -2,6 +2,9 @@
 
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
+#include <poll.h>
+#include <sys/inotify.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -20,7 +23,6 @@
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
 #include "support/TestData.h"
-#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -544,15 +546,13 @@ TEST_F(MessageBaseTest, InstancesTakeTurns) {
     ASSERT_TRUE(lock);
     EXPECT_EQ(*own.Count(), 1);
 
+    const int notices = ::inotify_init1(IN_CLOEXEC);
+    ::inotify_add_watch(notices, (folder / "MESSAGES.LCK").c_str(), IN_CLOSE);
     Result<MessageNumber> added = 0;
     std::thread writer([&] { added = own.AddMessage(Mail{"two@x"}.New()); });
-    const auto openLocks = [&] {
-        return std::ranges::count_if(fs::directory_iterator("/proc/self/fd"), [&](const auto& entry) {
-            std::error_code closedMeanwhile;
-            return fs::read_symlink(entry.path(), closedMeanwhile) == folder / "MESSAGES.LCK";
-        });
-    };
-    ASSERT_TRUE(WaitUntil([&] { return openLocks() == 2; }));              // The writer waits for the lock.
+    pollfd tried{notices, POLLIN, 0};
+    EXPECT_EQ(::poll(&tried, 1, 60'000), 1); // The writer has found the lock taken.
+    ::close(notices);
     fs::last_write_time(own.DataFile(), fs::file_time_type::clock::now()); // as if the other one wrote
     EXPECT_EQ(*own.Count(), 1); // does not wait for the writer, who waits for the lock
     {
