@@ -128,13 +128,20 @@ private:
             NoteFailure(number, {.reason = reason, .mayHaveArrived = mayHaveArrived});
             return true;
         };
+        bool lacksProtection = false;
         const Result<OutgoingMessage> outgoing =
-            stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored, folders_.attachments)
+            stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored, folders_.attachments,
+                                     lacksProtection)
                    : stored.error();
         const Result<TRFCMessage> source = outgoing ? WithAllRecipients(*outgoing) : outgoing.error();
-        if (!source)
-            return keep(std::string(Trim(source.error().text + ' ' + source.error().detail)),
-                        source.error().kind == ErrorKind::Refused);
+        if (!source) {
+            keep(std::string(Trim(source.error().text + ' ' + source.error().detail)),
+                 source.error().kind == ErrorKind::Refused);
+            filer_->Return();
+            if (lacksProtection && context_.needsProtection)
+                context_.needsProtection(folders_.outbox->FolderNumber(), number);
+            return true;
+        }
 
         const auto message = outbox.CreateMessage();
         if (!session.Check(message, "Cannot create a new message")) return false;

@@ -93,7 +93,8 @@ Result<std::shared_ptr<ByteFile>> OutgoingMessage::OpenPiece(std::size_t index) 
 
 Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TUser& account,
                                         FolderHandle& outbox, const TMailMessage& stored,
-                                        const std::vector<std::filesystem::path>& attachmentFolders) {
+                                        const std::vector<std::filesystem::path>& attachmentFolders,
+                                        bool& lacksProtection) {
     const auto notExported = [](const Error& cause) {
         return Error(ErrorKind::Other, GetLng(NamedText::LogNotExported), cause.text);
     };
@@ -114,10 +115,8 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
          .now = context.clock.NowSeconds()});
     if (!form) return notExported(form.error());
     if (auto finished = output.Finish(); !finished) return notExported(finished.error());
-    if (LacksProtection(context, *form)) {
-        if (context.needsProtection) context.needsProtection(outbox.FolderNumber(), message.number);
-        return Error(ErrorKind::Refused, GetLng(Text::ThisMessageMustBeSigned));
-    }
+    lacksProtection = LacksProtection(context, *form);
+    if (lacksProtection) return Error(ErrorKind::Refused, GetLng(Text::ThisMessageMustBeSigned));
     if (auto allowed = CheckRules(account, stored, *form); !allowed) return allowed.error();
     if (context.checkForViruses)
         if (auto clean = context.checkForViruses(message.text, account); !clean) return clean.error();

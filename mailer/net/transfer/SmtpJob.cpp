@@ -201,9 +201,10 @@ std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFile
     if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)
         return std::nullopt;
     if (stored && !(*stored)->record.Complete()) folders_.outbox->FetchBodies({&number, 1});
-    auto message =
-        stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored, folders_.attachments)
-               : stored.error();
+    bool lacksProtection = false;
+    auto message = stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored,
+                                            folders_.attachments, lacksProtection)
+                          : stored.error();
     if (message) return std::move(*message);
 
     const Error& error = message.error();
@@ -213,6 +214,9 @@ std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFile
         filer.NoteKept(number, {.setFlags = MessageFlag::Parked}, error.text);
     NoteProblem(number, {.reason = error.detail.empty() ? error.text : error.text + ": " + error.detail},
                 filer);
+    // An editor can open the message only now that this job no longer holds it.
+    if (lacksProtection && context_.needsProtection)
+        context_.needsProtection(folders_.outbox->FolderNumber(), number);
     return std::nullopt;
 }
 
