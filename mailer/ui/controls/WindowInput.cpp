@@ -66,8 +66,7 @@ WindowInput::WindowInput() : QObject(qApp) {
             if (owner == dialog->windowHandle()) return; // a window of the dialog's own
         dialog->raise();
         dialog->activateWindow();
-        // Some Wayland desktops, such as GNOME, ignore this, but open a new window in front.
-        if (WindowsMayChoosePlace()) return;
+        // Some desktops, such as GNOME, ignore this, but open a new window in front.
         QTimer::singleShot(kActivationTime, dialog, [dialog, blocked = QPointer<const QWindow>(window)] {
             if (!blocked || QGuiApplication::focusWindow() != blocked ||
                 QApplication::activeModalWidget() != dialog || !dialog->windowHandle())
