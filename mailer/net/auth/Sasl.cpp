@@ -116,8 +116,6 @@ private:
 std::optional<SaslMethod> SaslMethodOf(std::string_view name) { return kMethods.Find(name); }
 std::string_view NameOf(SaslMethod method) { return kMethods.NameOf(method); }
 
-bool RevealsPassword(SaslMethod method) { return method == SaslMethod::Login || method == SaslMethod::Plain; }
-
 std::unique_ptr<SaslExchange> BeginSasl(SaslMethod method, const Login& login, int ntlmLevel) {
     switch (method) {
         case SaslMethod::Login:

@@ -29,8 +29,6 @@ enum class SaslMethod { Login, Plain, Msn, Ntlm, CramMd5, Rpa };
 // Returns nothing for an unsupported mechanism.
 std::optional<SaslMethod> SaslMethodOf(std::string_view name);
 std::string_view NameOf(SaslMethod method);
-// Returns true if an eavesdropper could read the password.
-bool RevealsPassword(SaslMethod method);
 
 // One login with one mechanism. Challenges and responses are raw bytes, without Base64.
 class SaslExchange {
