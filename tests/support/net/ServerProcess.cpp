@@ -7,9 +7,13 @@
 #include <signal.h>
 #include <spawn.h>
 #include <sys/socket.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstddef>
+#include <cstdio>
 #include <cstring>
 #include <fstream>
 #include <sstream>
@@ -27,13 +31,18 @@ namespace fs = std::filesystem;
 
 namespace {
 
-bool Answers(std::uint16_t port) {
-    const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+sockaddr_in Loopback(std::uint16_t port) {
     sockaddr_in address{};
     address.sin_family = AF_INET;
     address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
     address.sin_port = htons(port);
-    const bool connected = ::connect(probe, reinterpret_cast<sockaddr*>(&address), sizeof address) == 0;
+    return address;
+}
+
+bool Answers(std::uint16_t port) {
+    const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+    const sockaddr_in address = Loopback(port);
+    const bool connected = ::connect(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
     ::close(probe);
     return connected;
 }
@@ -51,15 +60,27 @@ fs::path UnpackedServer(std::string_view name) { return SourceFolder() / "build/
 bool IsServerAvailable(std::string_view name) { return fs::exists(UnpackedServer(name) / "ready"); }
 
 std::uint16_t FreePort() {
-    const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-    socklen_t size = sizeof address;
-    ::bind(probe, reinterpret_cast<sockaddr*>(&address), size);
-    ::getsockname(probe, reinterpret_cast<sockaddr*>(&address), &size);
-    ::close(probe);
-    return ntohs(address.sin_port);
+    // Below the range from which the system takes ports for outgoing connections and for port 0, and reserved
+    // among test programs by a socket name that the system frees when this process ends.
+    constexpr int kFirst = 10'000, kCount = 20'000;
+    static std::atomic<int> next = ::getpid() * 16;
+    for (int tries = 0; tries < kCount; ++tries) {
+        const auto port = static_cast<std::uint16_t>(kFirst + next++ % kCount);
+        const int reservation = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
+        sockaddr_un name{.sun_family = AF_UNIX};
+        const int length = std::snprintf(name.sun_path + 1, sizeof name.sun_path - 1, "test-port-%d", port);
+        const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + 1 + length);
+        if (::bind(reservation, reinterpret_cast<sockaddr*>(&name), size) == 0) {
+            const int probe = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
+            const sockaddr_in address = Loopback(port);
+            const bool isFree =
+                ::bind(probe, reinterpret_cast<const sockaddr*>(&address), sizeof address) == 0;
+            ::close(probe);
+            if (isFree) return port; // the reservation stays open
+        }
+        ::close(reservation);
+    }
+    throw std::runtime_error("no loopback port is free");
 }
 
 ServerAccount GetServerAccount() {

@@ -26,7 +26,7 @@ bool IsServerAvailable(std::string_view name);
     }                                                                                     \
     static_assert(true)
 
-// Returns a loopback port that was unused a moment ago.
+// Returns an unused loopback port, which no other test program gets as long as this one runs.
 std::uint16_t FreePort();
 
 // The account that servers run as: the current user, or nobody if that is root.
