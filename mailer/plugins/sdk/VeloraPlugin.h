@@ -489,7 +489,7 @@ enum MenuId : Int {
     kMenuName = 3,
     kMenuCaption = 4,
     kMenuHint = 5,
-    kMenuImage = 6, // the KeywordHash of a glyph's name
+    kMenuImage = 6, // the KeywordHash of a glyph's name; a command must have one
 };
 enum MenuKind : Int { kMenuCollection = 0, kMenuToolBar = 2, kMenuCommand = 13, kMenuSeparator = 16 };
 

@@ -167,6 +167,19 @@ TEST(ToolBars, PlacesSurviveTwentyRestarts) {
     EXPECT_NE(stored.find("TopDock;0;0;;;1;150;90"), std::string::npos) << stored;
 }
 
+TEST(ToolBars, ShowCommandsOfTheUsersOwnCollection) {
+    Session run(R"(property collection Own { property Quiet caption "Quiet" boolean }
+        update property layout Inner { select last insert item Own.Quiet }
+        update property layout Second { select last insert item Own.Quiet })");
+    run.Show();
+    const auto* first = run.Bar("Inner").findChild<QAction*>("Quiet");
+    auto* second = run.Bar("Second").findChild<QAction*>("Quiet");
+    ASSERT_TRUE(first && second);
+    EXPECT_TRUE(first->isVisible());
+    second->trigger();
+    EXPECT_TRUE(first->isChecked());
+}
+
 TEST(ToolBars, ItemsWriteAndShowTheirProperties) {
     Session run;
     run.Show();

@@ -137,6 +137,7 @@ WindowLayouts::~WindowLayouts() {
     for (PropertyItem* item : items_)
         if (item) item->Detach();
     for (TPropertyCollection* collection : collections_) collection->RemoveClient(this);
+    for (TPropertyCollection* collection : shared_) collection->RemoveClient(this);
 }
 
 void WindowLayouts::Clear() {
@@ -216,11 +217,16 @@ QString WindowLayouts::NameOf(NameId id) const {
     return QString::fromStdString(controller_.Manager().Names().NameOf(id));
 }
 
-TProperty* WindowLayouts::FindProperty(const ItemReference& reference) const {
+TProperty* WindowLayouts::FindProperty(const ItemReference& reference) {
     for (TPropertyCollection* collection : collections_)
         if (collection->Id() == reference.collection) return collection->FindProperty(reference.item);
-    const TPropertyCollection* shared = controller_.Manager().FindSharedInstance(reference.collection);
-    return shared ? shared->FindProperty(reference.item) : nullptr;
+    TPropertyCollection* shared = controller_.Manager().FindSharedInstance(reference.collection);
+    if (!shared) return nullptr;
+    if (std::ranges::count(shared_, shared) == 0) {
+        shared->AddClient(this);
+        shared_.push_back(shared);
+    }
+    return shared->FindProperty(reference.item);
 }
 
 QMenu* WindowLayouts::NewMenu() {
@@ -483,6 +489,7 @@ void WindowLayouts::PropertyStateChanged(TProperty& property, StateChange change
 
 void WindowLayouts::CollectionDestroyed(TPropertyCollection& collection) {
     std::erase(collections_, &collection);
+    std::erase(shared_, &collection);
     std::erase_if(submenus_, [&](const auto& entry) { return &entry.second->Collection() == &collection; });
     std::erase_if(items_, [&](PropertyItem* item) {
         if (!item) return true;

@@ -56,7 +56,7 @@ private:
     static const Command<WindowLayouts> kCommands[];
     void ShowNavigator(TProperty&);
 
-    TProperty* FindProperty(const ItemReference& reference) const;
+    TProperty* FindProperty(const ItemReference& reference);
     QString NameOf(NameId id) const;
 
     void BuildMenuBar(const TPropertyLayout& layout, const BarPlacement& placement);
@@ -83,6 +83,7 @@ private:
     const NameId id_;
     QWidget* const window_;
     std::vector<TPropertyCollection*> collections_;
+    std::vector<TPropertyCollection*> shared_; // Those that serve every window, once they are used here.
 
     std::vector<QPointer<QWidget>> created_; // menus and bars
     std::vector<QPointer<PropertyItem>> items_;

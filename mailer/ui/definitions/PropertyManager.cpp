@@ -88,10 +88,14 @@ Status TPropertyManager::CompileUser(std::string_view text, const SourceReader& 
         }
     }
     for (const std::string& message : messages) LogError("GUIDEF Compiler", message);
-    for (const NameId id : std::exchange(userCollections_, {})) collections_.erase(id);
+    for (const NameId id : std::exchange(userCollections_, {})) {
+        shared_.erase(id);
+        collections_.erase(id);
+    }
     for (auto& [id, collection] : collections) {
         userCollections_.push_back(id);
         Take(std::move(collection));
+        ShareInstance(id); // No window provides it, but all may show it.
     }
     for (PropertyGroup& group : groups) groups_.try_emplace(group.id, std::move(group));
     user_ = std::move(changes);
