@@ -3,7 +3,7 @@
 //
 // For a long run, with a sanitizer if possible and as an ordinary user, so that the browser shows HTML mail:
 //
-//     RANDOM_USER_SECONDS=3600 [RANDOM_USER_SEED=1000] build/debug/tests_random
+//     RANDOM_USER_SECONDS=3600 [RANDOM_USER_SEED=1000] [RANDOM_USER_MESSAGES=12000] build/debug/tests_random
 //
 // Outside of such a run, or while the machine is busy, a pause is only what the main thread spends computing.
 // It may otherwise wait for a process that waits for the processor, such as the browser engine's.
@@ -45,7 +45,7 @@ using Clock = std::chrono::steady_clock;
 using std::chrono::seconds;
 
 constexpr char kHomeVariable[] = "RANDOM_USER_HOME", kPassword[] = "correct horse";
-constexpr int kReportDescriptor = 9, kMessages = 60;
+constexpr int kReportDescriptor = 9;
 #if defined(__SANITIZE_ADDRESS__)
 constexpr int kSlower = 4;
 #else
@@ -58,6 +58,9 @@ int NumberOf(const char* variable, int other) {
 }
 
 // ---- The mail
+
+// Large folders are loaded and sorted in other ways than small ones.
+const int kMessages = NumberOf("RANDOM_USER_MESSAGES", 60);
 
 std::string MakeMail(int number) {
     const std::string n = std::to_string(number);
