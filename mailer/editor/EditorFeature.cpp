@@ -161,7 +161,10 @@ bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk
     return true;
 }
 
-void EditorFeature::StopThreads() { responder_->StoreConfirmations(); }
+void EditorFeature::StopThreads() {
+    responder_->StoreConfirmations();
+    responder_->CloseRedirectors();
+}
 
 void EditorFeature::Begin() {
     if (auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>())

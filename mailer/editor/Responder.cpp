@@ -116,7 +116,9 @@ Responder::Responder(EditorFeature& feature)
       waitingConfirmations_(services_.files,
                             services_.dataFolder / kWaitingFile.Name(services_.files.Enciphered())) {}
 
-Responder::~Responder() {
+Responder::~Responder() { CloseRedirectors(); }
+
+void Responder::CloseRedirectors() {
     for (QWidget* window : redirectors_) delete window;
 }
 

@@ -47,6 +47,9 @@ public:
     using TemplateText = std::optional<std::string>;
     void Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text);
 
+    // They show messages, so they must close before the viewer's feature is destroyed.
+    void CloseRedirectors();
+
 private:
     using Attachments = std::vector<Ref<TAttach>>;
 
