@@ -5,6 +5,7 @@
 #include "core/IniFile.h"
 #include "core/KeywordHash.h"
 #include "core/LocalTime.h"
+#include "core/NameList.h"
 #include "core/NameTable.h"
 #include "core/Pcre.h"
 #include "core/StringContainer.h"
@@ -118,6 +119,12 @@ TEST(Texts, PutsValuesIntoPlaces) {
         {"File(s) %d (%s)", {1, "x"}, "File(s) 1 (x)"},
     };
     for (const auto& c : cases) EXPECT_EQ(FormatPattern(c.pattern, c.values), c.expected) << c.pattern;
+}
+
+TEST(NameList, KeepsSeparatorsInNames) {
+    using Names = std::vector<std::string>;
+    for (const Names& names : {Names{"A+B", "C"}, Names{"C+", "D"}, Names{"C", "+D"}, Names{"C+", "+D", "+"}})
+        EXPECT_EQ(SplitNameList(JoinNameList(names, '+'), '+'), names);
 }
 
 TEST(LocalTime, ReplacesAClockWithAmAndPm) {

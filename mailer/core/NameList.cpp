@@ -6,8 +6,12 @@ namespace mailer {
 
 std::string JoinNameList(std::span<const std::string> names, char separator) {
     std::vector<std::string> escaped;
-    for (const std::string& name : names)
-        escaped.push_back(ReplaceAll(name, std::string(1, separator), std::string(2, separator)));
+    for (const std::string& name : names) {
+        std::string& text =
+            escaped.emplace_back(ReplaceAll(name, std::string(1, separator), std::string(2, separator)));
+        // Without a space, the separator before this name would be taken for the end of the previous one.
+        if (escaped.size() > 1 && text.starts_with(separator)) text.insert(0, 1, ' ');
+    }
     return Join(escaped, std::string(1, separator));
 }
 
