@@ -217,7 +217,6 @@ Status MailStore::RenameAccount(TUser& account, std::string_view name) {
     const std::string oldPath = std::string(kAccountLine) + account.GetName();
     if (auto renamed = accounts_.Rename(account, name); !renamed) return renamed;
     Folders(account).Place(Folders(account).Root());
-    std::ranges::replace(order_, oldPath, std::string(kAccountLine) + std::string(name));
     PathChanged(oldPath, std::string(kAccountLine) + std::string(name));
     changes_.Tell({.subfolders = true});
     return {};
@@ -420,6 +419,12 @@ EventWatcher MailStore::WatchPaths(PathWatcher watcher) {
 }
 
 void MailStore::PathChanged(std::string_view oldPath, std::string_view newPath) {
+    if (const auto line = std::ranges::find(order_, oldPath); line != order_.end() && !newPath.empty()) {
+        *line = newPath;
+        if (auto written = context_.files.Replace(AccountOrderFile(accounts_), Join(order_, "\r\n"));
+            !written)
+            LogError("Records", "the order of accounts: " + written.error().text);
+    }
     for (const auto& entry : pathWatchers_)
         if (const auto watcher = entry.lock()) (*watcher)(oldPath, newPath);
     const auto follow = [&](const TUser& account, std::string stored) {

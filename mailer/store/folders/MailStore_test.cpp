@@ -186,6 +186,18 @@ TEST_F(StoreFiles, WhoeverLogsOnWithLimitedRightsHasAnOrderOfTheirOwn) {
     next.Close();
 }
 
+TEST_F(StoreFiles, ARenamedAccountKeepsItsPlace) {
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    ASSERT_TRUE(RestoreOrder(store, {"\\\\Bob", "\\\\Ann"}));
+    ASSERT_TRUE(store.RenameAccount(*bob, "Carl"));
+    store.Save();
+
+    MailStore next(test.context);
+    ASSERT_TRUE(next.Load());
+    EXPECT_EQ(std::get<Ref<TUser>>(next.GetOrder().at(0))->GetName(), "Carl");
+    next.Close();
+}
+
 TEST_F(StoreFiles, TheAccountOfAMessageIsGuessed) {
     const Ref<TUser> bob = *store.AddAccount("Bob");
     ann->Set(AccountProperty::FromAddress, "ann@x");
