@@ -6,6 +6,7 @@
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
 #include "store/config/Settings.h"
+#include "store/msgbase/ExpectedBases.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
@@ -191,6 +192,23 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
 void FolderWork::Delete(TMailFolder& folder) {
     if (!FolderTree::CanBeDeleted(folder))
         return ShowMessage(owner_, Lng(Text::CannotDeleteASystemFolder), PromptIcon::Error);
+    const Status available =
+        folder.Handle()->HasBase() ? CheckExpectedBase(folder.Handle()->BaseFile()) : Status();
+    if (!available && !folder.IsImap()) {
+        const std::uint32_t number = folder.Number();
+        Prompt question{.text = available.error().text + "\n\n" +
+                                FormatText(NamedText::AskForgetFolder, folder.GetDisplayName()),
+                        .buttons = Buttons::YesNo,
+                        .icon = PromptIcon::Warning,
+                        .preset = Answer::No};
+        if (const auto rules = services_.findRules ? services_.findRules(folder) : std::vector<std::string>();
+            !rules.empty())
+            question.text += "\n\n" + FormatText(NamedText::FolderUsedByRules, NameSome(rules));
+        const Answer answer = services_.prompts.Ask(question);
+        TMailFolder* chosen = services_.store.FindFolderByNumber(number);
+        if (answer == Answer::Yes && chosen) Remove(*chosen, FolderTree::Files::Keep);
+        return;
+    }
     if (!folder.IsVirtual() || !folder.Subfolders().empty())
         return Count(folder, [this](TMailFolder& counted, const Content& content) { Ask(counted, content); });
     Ask(folder, {});

@@ -1,9 +1,11 @@
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 #include <QTest>
 
 #include "msglist/FolderWork.h"
 #include "store/config/Settings.h"
+#include "store/msgbase/ExpectedBases.h"
 #include "support/Modal.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
@@ -68,6 +70,17 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
         work.RemoveDuplicates(*folder);
         until([&] { return !told.empty(); });
         EXPECT_EQ(told, "Looks like no folder processing is necessary");
+    }
+
+    {
+        TMailFolder* folder = fill("Lost");
+        const std::filesystem::path file = folder->Handle()->BaseFile(), away = test.folder.Path() / "away";
+        ExpectBase(file, true);
+        std::filesystem::rename(file.parent_path(), away);
+        work.Delete(*folder);
+        EXPECT_THAT(yes.asked.back(), testing::HasSubstr(file.parent_path().string()));
+        EXPECT_FALSE(store.FindFolder("\\\\Ann\\Lost"));
+        EXPECT_TRUE(std::filesystem::exists(away / file.filename()));
     }
 
     // Cancel in the progress window stops a job, here while it waits for its turn.
