@@ -1,4 +1,5 @@
 #include <fstream>
+#include <sstream>
 
 #include "PluginFixture.h"
 #include "plugins/Bridge.h"
@@ -122,6 +123,9 @@ TEST_F(Host, ANewVersionMayBeCopiedOverALoadedPlugin) {
     EXPECT_EQ(plugins.GetPlugins().front()->GetVersion(), "2.5");
     events.NotifyPlugins(kFolderChanged);
     EXPECT_EQ(Seen(), "6;");
+    std::stringstream modules; // As a crash report lists them.
+    modules << std::ifstream("/proc/self/maps").rdbuf();
+    EXPECT_THAT(modules.str(), HasSubstr("good.KVX"));
 }
 
 TEST_F(Host, RemovingAllKeepsABackup) {

@@ -233,8 +233,13 @@ __attribute__((no_sanitize("address"), no_sanitize("thread"))) void CopyWords(st
 // Replaces the pages of a library, which the system reads from its file when they are first used, by copies
 // in memory. Otherwise a new version that is copied over the file would change or remove the code that is
 // running. Where the system forbids that, the library works as usual.
-void DetachFromFile(void* library) {
+void DetachFromFile(void* library, const std::string& name) {
     const AddressRange range = RangeOf(library);
+    // An empty file in memory gives the copies a name, by which a crash report shows whose code it was.
+    constexpr std::size_t kRounding = 128 * 1024; // Segments begin and end at pages.
+    int named = ::memfd_create(name.c_str(), MFD_CLOEXEC);
+    if (named >= 0 && ::ftruncate(named, off_t(range.end - range.start + kRounding)) != 0)
+        ::close(std::exchange(named, -1));
     std::vector<std::string> lines; // Replacing pages changes the list.
     std::ifstream maps("/proc/self/maps");
     for (std::string line; std::getline(maps, line);) lines.push_back(line);
@@ -247,7 +252,8 @@ void DetachFromFile(void* library) {
             inode == 0 || end <= range.start || start >= range.end || access[0] != 'r')
             continue;
         const std::size_t size = end - start;
-        void* copy = ::mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+        void* copy = ::mmap(nullptr, size, PROT_READ | PROT_WRITE,
+                            MAP_PRIVATE | (named < 0 ? MAP_ANONYMOUS : 0), named, 0);
         if (copy == MAP_FAILED) continue;
         CopyWords(start, copy, size);
         const int protection =
@@ -257,6 +263,7 @@ void DetachFromFile(void* library) {
                 MAP_FAILED)
             ::munmap(copy, size);
     }
+    if (named >= 0) ::close(named);
 }
 
 }
@@ -268,7 +275,7 @@ Result<DynamicLibrary> DynamicLibrary::Load(const std::filesystem::path& path) {
     void* handle = ::dlopen(path.c_str(), RTLD_NOW | RTLD_LOCAL);
     if (!handle)
         return Error(ErrorKind::NotFound, FormatText(NamedText::SystemCannotLoadLibrary, ::dlerror()));
-    if (!loaded) DetachFromFile(handle);
+    if (!loaded) DetachFromFile(handle, path.filename().string());
     return DynamicLibrary(handle);
 }
 
