@@ -405,12 +405,14 @@ Status TBackupThread::WritePreferences() {
             result_.problems.push_back(file.string() + ": " + bytes.error().text);
     }
 
+    bool hasPublicKeys = false;
     for (const BackupSource& source : context_.sources) {
         if (!source.saveSlowly || !(request_.options & Option::Preferences) ||
             request_.kind != ArchiveKind::Backup)
             continue;
         auto entries = source.saveSlowly(!request_.password.empty(), StopToken());
         if (!entries) result_.problems.push_back(entries.error().text);
+        hasPublicKeys |= entries && !entries->empty();
         std::ranges::move(std::move(entries).ValueOr({}), std::back_inserter(entries_));
     }
 
@@ -424,7 +426,8 @@ Status TBackupThread::WritePreferences() {
         entries_.erase(entry);
     }
     if (!done || !(request_.options & Option::Preferences)) return done;
-    if (request_.password.empty()) result_.notes.push_back(GetLng(NamedText::BackupWithoutGnuPgKeys));
+    if (request_.password.empty() && hasPublicKeys)
+        result_.notes.push_back(GetLng(NamedText::BackupWithoutGnuPgKeys));
     Record record{{Key::Type, Section::kPreferences}};
     record.SetList(Key::FirstAccount, KeysOf(store_.Accounts().All()));
     return writer_->WriteNode(record, [&] {
