@@ -100,6 +100,8 @@ TEST(ServerInfo, AppliesOnlyWhatFitsAndNeverRemovesEncryption) {
     const std::string text = "ServerInfo=Example.org\nDefGroup=pop3\n:POP3\nMailServer = a=b\n";
     EXPECT_EQ(ServerInfo::Parse(text, "example.ORG")->Get("pop3", "mailserver"), "a=b");
     EXPECT_FALSE(ServerInfo::Parse(text, "example.com"));
+    const std::string imapOnly = WriteServerInfo("example.org", {.imap = {"box"}, .smtp = {"out"}});
+    EXPECT_EQ(ServerInfo::Parse(imapOnly, "example.org")->Get("pop3", "SMTP"), "out");
     EXPECT_FALSE(ServerInfo::Parse("ServerInfo=example.org\nDefGroup=imap4\n:pop3\n", "example.org"));
 
     const TestContext test;

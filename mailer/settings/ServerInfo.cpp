@@ -161,7 +161,7 @@ std::string WriteServerInfo(std::string_view domain, const ProviderServers& serv
         if (!value.empty()) text.append(key).append("=").append(value).append("\n");
     };
     for (const ProviderServers::Server* incoming : {&imap, &pop3}) {
-        if (incoming->host.empty()) continue;
+        // Without a host of its own, a protocol still has the server for sending.
         const bool isImap = incoming == &imap;
         text += isImap ? ":imap4\n" : ":pop3\n";
         add("Protocol", isImap ? "Imap4" : "Pop3");
