@@ -250,6 +250,25 @@ TEST_P(Imap, RepliedRulesRunOnceTheServerHasTheFlag) {
     engine.reset();
 }
 
+TEST_P(Imap, AReplyMarksAMessageThatAnotherProgramHasMoved) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    ASSERT_EQ(Synced(box), "");
+    const TrackedMessage original =
+        engine->actions.Tracker()->Track({Inbox().Number(), Find(Inbox(), "a").front()});
+    Other(
+        "imap.select('INBOX'); ok(imap.copy('1', 'Box')); store('INBOX', 'a', '+FLAGS', '(\\\\Deleted)'); "
+        "ok(imap.expunge())");
+    ASSERT_EQ(Synced(Inbox()), "");
+    std::optional<Status> marked;
+    engine->actions.ChangeTracked(original, {.setFlags = MessageFlag::Replied},
+                                  [&](const Status& status) { marked = status; });
+    ASSERT_TRUE(Eventually([&] { return marked.has_value(); }));
+    EXPECT_TRUE(*marked);
+    EXPECT_TRUE(Eventually([&] { return OnServer("Box") == "a:A"; }));
+}
+
 TEST_P(Imap, RefusedCommandsChangeNothingHere) {
     Other("add('INBOX', 'a', 'b'); add('INBOX', 'c', flags='(\\\\Deleted)')");
     ASSERT_TRUE(engine->Sync(Inbox()));

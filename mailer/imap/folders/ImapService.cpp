@@ -4,6 +4,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "imap/folders/ChangedFolders.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/FolderMaintenance.h"
 #include "imap/folders/ListingTasks.h"
@@ -12,6 +13,7 @@
 #include "imap/folders/TreeSync.h"
 #include "message/charsets/ImapNames.h"
 #include "net/Wait.h"
+#include "store/tracking/ServerMoves.h"
 
 namespace mailer::imap {
 
@@ -103,6 +105,10 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
     checkers.Register(MailProtocol::Imap, [this](Ref<TUser> account) {
         return std::make_unique<TUserIMAPMailChecker>(std::move(account), *this);
     });
+    SetServerMoves([this](const TUser& account, std::stop_token stop) {
+        const auto server = FindAccount(account);
+        if (server && std::this_thread::get_id() != mainThread_) ListChangedFolders(*server, std::move(stop));
+    });
     Update();
     watcher_ = store.Changes().Watch([this](const FolderChange& change) {
         if ((change.folder != 0 && !change.settings && !change.subfolders) ||
@@ -122,6 +128,7 @@ void ImapService::Post(platform::Task work) const {
 }
 
 void ImapService::Stop() {
+    SetServerMoves({});
     stop_.request_stop();
     std::unique_lock lock(mutex_);
     const auto accounts = accounts_;

@@ -163,6 +163,29 @@ TEST(MessageTracker, WhatAMailingListSentToAnotherAccountIsAnotherMessage) {
     }
 }
 
+// One server delivers both copies in the same second, and with the same size.
+TEST(MessageTracker, WhatAServerDeliveredToAnotherAccountIsAnotherMessage) {
+    struct ServerFolder final : TMailFolder {
+        ServerFolder() : TMailFolder(77) {}
+        int GetActionKind() const override { return ActionKind::kImap; }
+    };
+    TestContext test;
+    Engine run(test);
+    run.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<ServerFolder>(); });
+    std::vector<MessageRef> copies;
+    for (const char* account : {"\\\\Ann\\Inbox", "\\\\Bob\\Inbox"}) {
+        TMailFolder& inbox = run.Folder(account);
+        TMailFolder& remote = **inbox.Tree().Add(inbox, "Remote", 77);
+        ASSERT_TRUE(remote.Handle()->IsServerFolder());
+        NewMessage message = NewMessage::FromBytes(std::string(kMessage) + "\r\n\r\nText\r\n");
+        message.received = TimeOf(1'000'000'000);
+        copies.push_back({remote.Number(), *remote.Handle()->OpenBase()->AddMessage(message)});
+    }
+    const TrackedMessage tracked = run.actions.Tracker()->Track(copies[0]);
+    ASSERT_TRUE(run.store.FindHandle(copies[0].folder)->OpenBase()->DeleteMessages({{copies[0].number}}));
+    EXPECT_EQ(run.Find(tracked), MessageRef());
+}
+
 TEST(MessageTracker, ChangesReachAMessageThatIsBeingMoved) {
     TestContext test;
     Engine run(test);

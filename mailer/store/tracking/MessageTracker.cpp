@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "store/folders/ServerIds.h"
+#include "store/tracking/ServerMoves.h"
 #include "store/tracking/TextNames.h"
 
 namespace mailer {
@@ -145,13 +146,20 @@ Result<MessageTracker::Found> MessageTracker::Find(const TrackedMessage& message
                                             .mainQueue.Call([this] { return ListFolders(); }, stop)
                                             .value_or(std::vector<Folder>());
     if (wanted.place.folder == 0) Locate(wanted, folders);
+    const auto find = [&]() -> std::optional<Found> {
+        auto found = LoadLive(LastPlace(wanted.place));
+        return found ? std::move(found) : Search(wanted, folders, stop);
+    };
+    if (auto found = find()) return std::move(*found);
     const MessageRef last = LastPlace(wanted.place);
-    if (auto found = LoadLive(last)) return std::move(*found);
-    if (auto found = Search(wanted, folders, stop)) return std::move(*found);
+    const Ref<FolderHandle> folder = store_.FindHandle(last.folder);
+    if (folder && folder->IsServerFolder() && !stop.stop_requested()) {
+        ListServerMoves(folder->Account(), stop);
+        if (auto found = find()) return std::move(*found);
+    }
     if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
     const std::string subject =
         wanted.subject.empty() ? GetLng(NamedText::TrackedMessageUnnamed) : wanted.subject;
-    const Ref<FolderHandle> folder = store_.FindHandle(last.folder);
     return Error(ErrorKind::NotFound,
                  folder && last.number == 0
                      ? FormatText(NamedText::TrackedMessageNotListed, subject, folder->DisplayName())
@@ -191,8 +199,8 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
     const auto old = std::ranges::find_if(folders, isOld);
     const Ref<FolderHandle> last = store_.FindHandle(LastPlace(message.place).folder);
     const TUser* account = last ? &last->Account() : old != folders.end() ? &old->handle->Account() : nullptr;
-    // Of the messages seen in this run, other programs can only have moved those on a server.
-    const bool areMovesKnown = last && !last->IsServerFolder() && message.folderPath.empty();
+    // Another program may have moved a message on its server, but hardly to another account.
+    const bool isAccountKnown = last && message.folderPath.empty();
     const Ref<TMailMessage> original = Load(message.place);
     // A mailing list sends the same message to several accounts. Returns false for a copy that another
     // account has received itself.
@@ -235,7 +243,7 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
             });
     };
     for (const bool ofAccount : {true, false}) {
-        if (!ofAccount && areMovesKnown) break;
+        if (!ofAccount && isAccountKnown) break;
         for (const Folder& folder : folders) {
             const TUser& owner = folder.handle->Account();
             if ((&owner == account) == ofAccount && (ofAccount || owner.IsRoot() || owner.IsAccessible()) &&

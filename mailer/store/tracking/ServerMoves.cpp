@@ -1,0 +1,34 @@
+#include "store/tracking/ServerMoves.h"
+
+#include <mutex>
+#include <utility>
+
+namespace mailer {
+
+namespace {
+
+struct Installed {
+    std::mutex mutex; // Guards the next member.
+    ServerMoves list;
+};
+
+Installed& TheInstalled() {
+    static Installed installed;
+    return installed;
+}
+
+}
+
+void SetServerMoves(ServerMoves list) {
+    const std::lock_guard lock(TheInstalled().mutex);
+    TheInstalled().list = std::move(list);
+}
+
+void ListServerMoves(const TUser& account, std::stop_token stop) {
+    std::unique_lock lock(TheInstalled().mutex);
+    const ServerMoves list = TheInstalled().list;
+    lock.unlock();
+    if (list) list(account, std::move(stop));
+}
+
+}
