@@ -124,6 +124,10 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
         account_->setVisible(GetServices().store.Accounts().All().size() > 1);
     });
     settingsWatcher_ = services.settingsChanged.Watch([this] { ApplySettings(); });
+    // The name of a renamed account is on display.
+    pathWatcher_ = services.store.WatchPaths([this](std::string_view, std::string_view newPath) {
+        if (newPath == "\\\\" + Account().GetName()) emit DraftChanged();
+    });
     ApplySettings();
     emit BodyReplaced();
     emit DraftChanged();

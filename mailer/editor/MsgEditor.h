@@ -140,7 +140,7 @@ private:
     std::uint32_t profile_ = 0;
     QString quotePrefix_;
     bool isFinished_ = false;
-    EventWatcher settingsWatcher_;
+    EventWatcher settingsWatcher_, pathWatcher_;
 };
 
 // Returns the empty fields that the header grid offers.
