@@ -9,6 +9,7 @@
 #include "msglist/model/ListRows.h"
 #include "msglist/model/QuickFilter.h"
 #include "msglist/model/ViewModes.h"
+#include "store/msgbase/ExpectedBases.h"
 #include "support/TestStore.h"
 #include "support/WaitUntil.h"
 
@@ -102,6 +103,13 @@ TEST_F(Lists, ReportAFolderThatCannotBeRead) {
     holder->Refresh();
     ASSERT_TRUE(Holds(holder, 1));
     EXPECT_FALSE(holder->LoadError());
+
+    // Its disk is removed while no window shows the list.
+    holder->RemoveListener(*this);
+    ExpectBase(file, true);
+    std::filesystem::rename(file.parent_path(), test.folder.Path() / "away");
+    ASSERT_TRUE(Holds(holder, 0));
+    EXPECT_TRUE(holder->LoadError());
 }
 
 TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {

@@ -8,6 +8,7 @@
 #include "msglist/model/TextNames.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/folders/MailStore.h"
+#include "store/msgbase/ExpectedBases.h"
 
 namespace mailer::msglist {
 namespace {
@@ -225,7 +226,12 @@ std::optional<Error> TSMLHolder::LoadError() const {
 }
 
 void TSMLHolder::Activate() {
-    if (std::exchange(isStarted_, true) && !errors_.empty()) return Refresh();
+    // The disk of a folder may have been removed since it was listed, and its texts with it.
+    const bool isBaseMissing = std::ranges::any_of(folders_, [this](std::uint32_t number) {
+        const Ref<FolderHandle> folder = registry_.Store().FindHandle(number);
+        return folder && folder->HasBase() && !CheckExpectedBase(folder->BaseFile());
+    });
+    if (std::exchange(isStarted_, true) && (!errors_.empty() || isBaseMissing)) return Refresh();
     UpdateFolders();
 }
 
@@ -317,7 +323,9 @@ void TSMLHolder::TakeIn(Read read) {
     isReading_ = isPartial_ = false;
     const std::uint32_t folder = read.folder->FolderNumber();
     if (folders_.contains(folder) && !read.status) {
-        if (!read.folder->Account().IsAccessible()) ReplaceFolder(folder, {});
+        // The texts of these messages cannot be read either.
+        if (read.status.error().kind == ErrorKind::NoAccess || !read.folder->Account().IsAccessible())
+            ReplaceFolder(folder, {});
         errors_.insert_or_assign(folder, read.status.error());
         NotifyLoadState();
     } else if (folders_.contains(folder) && read.wanted.everything) {
