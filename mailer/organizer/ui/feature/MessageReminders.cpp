@@ -40,7 +40,12 @@ public:
     }
 
 private:
-    bool HasMessages(NameId) const { return selection_.MessageCount() > 0; }
+    // A reminder could not find a message of an opened file again.
+    bool HasMessages(NameId) const {
+        const TMailFolder* folder =
+            owner_.context_.services.store.FindFolderByNumber(selection_.FocusedMessage().folder);
+        return selection_.MessageCount() > 0 && !(folder && folder->IsTemporary());
+    }
 
     Message DescribeSelection() const {
         Message about;
