@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "plugins/antivirus/TextNames.h"
 #include "plugins/ui/LibraryList.h"
 #include "plugins/ui/Pages.h"
 #include "plugins/ui/TextNames.h"
@@ -185,10 +186,10 @@ private:
     }
 
     void Delete(std::shared_ptr<TJoxPlugin> plugin) {
-        if (!AskToConfirm(
-                list_,
-                FormatText(NamedText::PluginRemovalConfirmation, plugin->GetName(), plugin->GetVersion()),
-                Buttons::YesNo, Answer::No))
+        std::string version = plugin->GetVersion();
+        if (version.empty()) version = GetLng(NamedText::UnknownCheckerVersion); // It could not be loaded.
+        if (!AskToConfirm(list_, FormatText(NamedText::PluginRemovalConfirmation, plugin->GetName(), version),
+                          Buttons::YesNo, Answer::No))
             return;
         std::erase(draft_->plugins, plugin);
         draft_->changed.Notify();

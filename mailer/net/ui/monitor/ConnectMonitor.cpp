@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QResizeEvent>
 #include <QScreen>
 #include <QScrollBar>
 #include <QSplitter>
@@ -207,6 +208,13 @@ void TConnectMonitor::StoreSizes() {
 void TConnectMonitor::showEvent(QShowEvent*) {
     KeepBottomInView(*this); // The dial-up panel may be new since the size was stored.
     Refresh();
+}
+
+void TConnectMonitor::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    // The dial-up panel needs more room once an account dials.
+    if (isVisible() && height() > event->oldSize().height() && height() == minimumSizeHint().height())
+        KeepBottomInView(*this);
 }
 
 void TConnectMonitor::hideEvent(QHideEvent*) {
