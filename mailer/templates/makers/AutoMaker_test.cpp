@@ -3,11 +3,14 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <future>
 
 #include "core/DataFiles.h"
 #include "core/Log.h"
+#include "store/accounts/AccountFiles.h"
 #include "support/TestStore.h"
 #include "templates/makers/JoinParts.h"
+#include "templates/makers/UnsavedFile.h"
 
 namespace mailer::templates {
 namespace {
@@ -52,6 +55,17 @@ struct AutoMaker : TestStore {
     }
     std::uint32_t flags = 0;
 };
+
+TEST_F(AutoMaker, MessagesThatAreKeptAtTheSameMomentHaveFilesOfTheirOwn) {
+    std::vector<std::future<bool>> kept;
+    for (int i = 0; i < 16; ++i)
+        kept.push_back(std::async(std::launch::async, [&] {
+            StringInput text(kLetter);
+            return bool(WriteUnsavedFile(test.files, *ann, "", text));
+        }));
+    for (auto& each : kept) EXPECT_TRUE(each.get());
+    EXPECT_TRUE(std::filesystem::exists(ann->GetFile(kUnsavedMessages).string() + "16"));
+}
 
 TEST_F(AutoMaker, AttachesTheAccountsOwnCard) {
     for (const char* card : {"", "BEGIN:VCARD\r\nFN:Ann\r\nEND:VCARD\r\n"}) {

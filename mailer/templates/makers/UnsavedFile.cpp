@@ -1,5 +1,7 @@
 #include "templates/makers/UnsavedFile.h"
 
+#include <mutex>
+
 #include "store/accounts/AccountFiles.h"
 
 namespace mailer::templates {
@@ -24,6 +26,9 @@ Status Write(StoredFiles& files, const fs::path& path, const std::string& fields
 
 Result<fs::path> WriteUnsavedFile(StoredFiles& files, const TUser& account, const std::string& fields,
                                   InputStream& message) {
+    // At the exit, editors and automatic mail are kept at the same moment, and each needs a name of its own.
+    static std::mutex naming;
+    const std::lock_guard lock(naming);
     const fs::path base = account.GetFile(kUnsavedMessages);
     fs::path path;
     std::error_code ignored;
