@@ -20,6 +20,7 @@
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
+#include "store/outbox/SecondDelivery.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
 
@@ -431,6 +432,7 @@ TEST_F(Backup, APartnerSuppliesNeitherProgramsNorRulesNorLocalFiles) {
     const Ref<TMailMessage> stored = *fresh.Base("Outbox")->GetMessage(1);
     EXPECT_EQ(stored->Get(MessageField::IsOurs), "");
     EXPECT_EQ(stored->record.flags & message.flags, MessageFlag::Parked);
+    EXPECT_TRUE(MayHaveArrived(stored->record));
 }
 
 TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {

@@ -17,6 +17,8 @@
 #include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
 #include "store/msgbase/BaseBackup.h"
+#include "store/outbox/Outgoing.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::backup {
 namespace {
@@ -531,9 +533,17 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
     RestoreOptions options;
     if (target.IsOutbox()) {
         options.keptFlags = MessageFlag::Parked | MessageFlag::Delayed;
-        const auto parked = added->empty() ? 0
-                                           : restored->Change(*added, {.setFlags = MessageFlag::Parked,
-                                                                       .clearFlags = MessageFlag::Delayed});
+        std::vector<MessageNumber> waiting;
+        for (const MessageNumber number : *added) {
+            const auto record = restored->GetRecord(number);
+            if (!record) return record.error();
+            if (GetOutgoingState(*record) != OutgoingState::Draft) waiting.push_back(number);
+        }
+        const auto parked = waiting.empty()
+                                ? 0
+                                : restored->Change(waiting, {.setFlags = MessageFlag::Parked,
+                                                             .clearFlags = MessageFlag::Delayed,
+                                                             .setExtendedFlags = kMayHaveArrived});
         if (!parked) return parked.error();
         if (*parked > 0) AddNote(GetLng(NamedText::RestoredOutboxParked));
     }

@@ -28,6 +28,7 @@
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
+#include "store/outbox/SecondDelivery.h"
 #include "templates/EditorTemplate.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/AutoMaker.h"
@@ -398,8 +399,11 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));
     feature_.Present(*editor);
-    if (const std::string memo = entry->Memo(); WarnsOfSecondDelivery(memo))
-        ShowMessage(editor, QString::fromStdString(memo), PromptIcon::Warning);
+    if (const std::string memo = entry->Memo(); MayHaveArrived(entry->record))
+        ShowMessage(
+            editor,
+            WarnsOfSecondDelivery(memo) ? QString::fromStdString(memo) : Lng(NamedText::EdMayHaveArrived),
+            PromptIcon::Warning);
 }
 
 TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {

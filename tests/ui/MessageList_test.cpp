@@ -25,8 +25,9 @@
 #include "msglist/list/MessageLists.h"
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/OutgoingMessage.h"
-#include "net/transfer/TextNames.h"
 #include "store/actions/MailActions.h"
+#include "store/outbox/Outgoing.h"
+#include "store/outbox/SecondDelivery.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
@@ -672,7 +673,7 @@ TEST_F(MessageList, WhatMayHaveArrivedIsReleasedOnlyAfterYes) {
         "From: ann@x.org\r\nTo: bob@x.org, carl@x.org, Friends <LIST>\r\nSubject: again\r\n\r\n.");
     draft.isOurs = true;
     draft.flags = MessageFlag::Parked;
-    draft.memo = FormatText(NamedText::SendNoteUnknown, "bob@x.org");
+    draft.extendedFlags = kMayHaveArrived;
     draft.serverId = ServedRecipientsId({"carl@x.org"});
     Add({draft});
     frame->SelectMessage(Id(1));

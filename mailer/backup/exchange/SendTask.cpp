@@ -11,6 +11,7 @@
 #include "net/transfer/OutboxFiler.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::exchange {
 
@@ -124,7 +125,10 @@ private:
             return true;
         const auto keep = [&](const std::string& reason, bool parks, bool mayHaveArrived = false) {
             session.Report(reason);
-            filer_->NoteKept(number, {.setFlags = parks ? MessageFlag::Parked : 0}, reason);
+            filer_->NoteKept(number,
+                             {.setFlags = parks ? MessageFlag::Parked : 0,
+                              .setExtendedFlags = mayHaveArrived ? kMayHaveArrived : 0},
+                             reason);
             NoteFailure(number, {.reason = reason, .mayHaveArrived = mayHaveArrived});
             return true;
         };

@@ -10,6 +10,7 @@
 #include "store/actions/StandardActions.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::editor {
 
@@ -43,8 +44,10 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.flags |= old->record.flags & MessageFlag::Flagged;
         message.colour = old->record.colour;
         message.tags = old->Get(MessageField::Tags);
-        // It may say that the draft has reached somebody already.
-        if (request.isDraft) message.memo = old->Memo();
+        if (request.isDraft) {
+            message.memo = old->Memo();
+            message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
+        }
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.

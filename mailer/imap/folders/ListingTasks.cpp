@@ -47,6 +47,7 @@ struct Notes {
     std::string memo, tags;
     std::int32_t priority = 0;
     std::uint32_t flags = 0, changed = 0;
+    std::uint64_t extendedFlags = 0;
 };
 
 constexpr std::uint32_t kLocalFlags = MessageFlag::Forwarded;
@@ -79,12 +80,12 @@ private:
         const auto read = [&](const MessageRow& row) {
             const MessageRecord& record = row.Record();
             take(row, {UnpackText(row.Text(MessageField::Memo)), std::string(row.Text(MessageField::Tags)),
-                       record.priority, record.flags & kLocalFlags, record.changed});
+                       record.priority, record.flags & kLocalFlags, record.changed, record.extendedFlags});
             return true;
         };
         const auto hasNotes = [](const MessageRecord& record) {
             return record.Is(MessageFlag::Memo | MessageFlag::TagsChanged | kLocalFlags) ||
-                   record.priority != 0;
+                   record.priority != 0 || record.extendedFlags != 0;
         };
         if (const Status walked = mirror.Folder()->OpenBase()->ForEach(
                 {.require = require, .exclude = 0, .accept = hasNotes}, read);
@@ -210,6 +211,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 message.memo = notes->memo;
                 message.tags = notes->tags;
                 message.flags |= notes->flags;
+                message.extendedFlags |= notes->extendedFlags;
                 if (notes->priority != 0)
                     batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }

@@ -244,6 +244,7 @@ private:
             if ((*copy)->Memo().empty()) values.memo = (*original)->Memo();
             if ((*copy)->Get(MessageField::Tags).empty())
                 values.tags = std::string((*original)->Get(MessageField::Tags));
+            values.setExtendedFlags = (*original)->record.extendedFlags;
             notes.emplace_back(result.copies[i], std::move(values));
         }
         if (const auto changed = target->ChangeEach(notes); !changed) LogError("IMAP", changed.error().text);

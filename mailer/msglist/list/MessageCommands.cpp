@@ -20,13 +20,13 @@
 #include "msglist/model/MessageLink.h"
 #include "msglist/selector/FolderSelector.h"
 #include "net/transfer/OutgoingMessage.h"
-#include "net/transfer/SendFailures.h"
 #include "resources/definitions/TextNames.h"
 #include "store/config/Confirmations.h"
 #include "store/config/Settings.h"
 #include "store/config/Tags.h"
 #include "store/folders/MailStore.h"
 #include "store/msgbase/AddressLists.h"
+#include "store/outbox/SecondDelivery.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
@@ -468,7 +468,7 @@ void MessageCommands::Release(const Messages& messages) {
     std::vector<std::string> recipients;
     for (const MessageId id : messages) {
         const Ref<TMailMessage> message = frame_.ReadMessage(id);
-        if (!message || !message->record.Is(MessageFlag::Parked) || !WarnsOfSecondDelivery(message->Memo()))
+        if (!message || !message->record.Is(MessageFlag::Parked) || !MayHaveArrived(message->record))
             continue;
         ++doubtful;
         AddRecipients(*message, recipients);

@@ -10,6 +10,7 @@
 #include "net/transfer/SendFailures.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 
@@ -31,6 +32,15 @@ std::string WithoutSendNotes(const std::string& memo) {
         return WarnsOfSecondDelivery(line) || Contains(line, NamedText::SendNoteServed);
     });
     return Join(lines, "\n");
+}
+
+// Undeleting the original of a sent message makes a draft of it, which must warn before it is sent again.
+void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
+              const std::vector<MessageNumber>& originals) {
+    if (originals.empty()) return;
+    const auto note = actions.SetValues(
+        outbox, originals, {.memo = GetLng(NamedText::SendNoteSent), .setExtendedFlags = kMayHaveArrived});
+    if (note) note->ExecuteAndWait();
 }
 
 }
@@ -69,22 +79,24 @@ void OutboxFiler::SettleEarlierRun() {
         }
         if (!message || !(*message)->record.Live()) continue;
         // The user may have held the message back since, without knowing that it had left.
-        if ((*message)->record.Is(MessageFlag::Parked) && WarnsOfSecondDelivery((*message)->Memo())) continue;
+        if ((*message)->record.Is(MessageFlag::Parked) && MayHaveArrived((*message)->record)) continue;
         const std::string recipients((*message)->Get(MessageField::RecipientAddresses));
         if (state == State::Leaving) {
             const std::string note = FormatText(NamedText::SendNoteUnknown, recipients);
-            Change(number, {.setFlags = MessageFlag::Parked}, note);
+            Change(number, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived}, note);
             TellUser((*message)->Subject() + "\n" + note);
         }
         if (state != State::Taken) continue;
         // Its copy may have reached Sent already.
         const std::string_view id = (*message)->Get(MessageField::MessageId);
         const auto copy = id.empty() ? Result<MessageNumber>(0) : sent_->OpenBase()->FindByMessageID(id);
-        if (copy && *copy != 0)
-            Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
-        else
+        if (copy && *copy != 0) {
+            if (Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
+                NoteSent(context_.actions, outbox_, {number});
+        } else {
             toFile_.push_back({number, recipients, (*message)->record.size,
                                OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending)});
+        }
     }
     FileDelivered();
 }
@@ -134,8 +146,13 @@ void OutboxFiler::ApplyOutgoingRules() {
     // What was sent before the user stopped the job still passes through the rules.
     context_.rules->FilterSent(messages, sent_, stop_.stop_requested() ? std::stop_token() : stop_);
     std::vector<Delivered> all = std::exchange(toFile_, {});
+    std::vector<MessageNumber> filed;
     for (std::size_t i = 0; i < all.size(); ++i)
-        if (!messages[i].deleted && !messages[i].movedTo) toFile_.push_back(std::move(all[i]));
+        if (messages[i].deleted || messages[i].movedTo)
+            filed.push_back(all[i].number);
+        else
+            toFile_.push_back(std::move(all[i]));
+    NoteSent(context_.actions, outbox_, filed);
 }
 
 // Notes with the message who has received it, because its header does not name the members of address lists.
@@ -144,6 +161,7 @@ void OutboxFiler::CompleteNotes(const Delivered& message) {
     const auto stored = outbox_->OpenBase()->GetMessage(message.number);
     if (!stored) return;
     MessageValues values;
+    if (MayHaveArrived((*stored)->record)) values.clearExtendedFlags = kMayHaveArrived;
     if (const std::string memo = (*stored)->Memo(), kept = WithoutSendNotes(memo); kept != memo)
         values.memo = kept;
     MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),
@@ -173,11 +191,7 @@ void OutboxFiler::FileDelivered() {
         const ActionResult& result = move->ExecuteAndWait();
         moved = result.done;
         if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
-        // Undeleting the original makes a draft of it.
-        if (const auto note =
-                context_.actions.SetValues(outbox_, moved, {.memo = GetLng(NamedText::SendNoteSent)});
-            note && !moved.empty())
-            note->ExecuteAndWait();
+        NoteSent(context_.actions, outbox_, moved);
     }
     for (const Delivered& message : std::exchange(toFile_, {})) {
         if (std::ranges::find(moved, message.number) != moved.end()) {
@@ -188,7 +202,8 @@ void OutboxFiler::FileDelivered() {
         failed_ = true;
         log_(LogLevel::Error, FormatText(NamedText::LogSentNotFiled, message.recipients, message.size),
              LogMark::None);
-        Change(message.number, {.setFlags = MessageFlag::Parked}, GetLng(NamedText::SendNoteNotFiled));
+        Change(message.number, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived},
+               GetLng(NamedText::SendNoteNotFiled));
     }
 }
 

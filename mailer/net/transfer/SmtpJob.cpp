@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/BioLogin.h"
@@ -10,6 +11,7 @@
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 
@@ -285,13 +287,21 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
 
     MessageValues values;
     // Every note so far means that a second attempt could deliver something twice, so the user must decide.
-    if (!notes.empty()) values.setFlags = MessageFlag::Parked;
+    if (!notes.empty()) {
+        values.setFlags = MessageFlag::Parked;
+        values.setExtendedFlags = kMayHaveArrived;
+    }
     if (!reached.empty()) {
         notes.push_back(FormatText(NamedText::SendNoteServed, Join(reached, ", ")));
         reached.insert(reached.begin(), message.served.begin(), message.served.end());
         values.serverId = ServedRecipientsId(reached);
     }
+    const bool isHeldBack = values.setFlags & MessageFlag::Parked;
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
+    // An editor sends its message alone and reports the outcome itself.
+    if (isHeldBack && numbers_.empty())
+        if (const auto held = folders_.outbox->OpenBase()->GetMessage(message.number))
+            TellUser((*held)->Subject() + "\n" + (*held)->Memo());
     if (!session.IsAlive()) sessionProblem_ = failure.reason;
     NoteProblem(message.number, std::move(failure), filer);
 }

@@ -8,6 +8,7 @@
 #include "net/transfer/TextNames.h"
 #include "store/config/Settings.h"
 #include "store/outbox/Outgoing.h"
+#include "store/outbox/SecondDelivery.h"
 #include "support/TestOffice.h"
 
 namespace mailer {
@@ -616,8 +617,9 @@ TEST(SmtpJob, TheCopyInSentNamesTheMembersOfAList) {
     EXPECT_EQ((*copy)->Get(MessageField::RawRecipientNames), "Friends, bob@x.org, \"Lee, Ann\"");
     const auto original = office.store.Folders(*office.account).Outbox()->Handle()->OpenBase()->GetMessage(1);
     ASSERT_TRUE(original);
-    EXPECT_TRUE(WarnsOfSecondDelivery((*original)->Memo()));
+    EXPECT_TRUE(MayHaveArrived((*original)->record));
     EXPECT_EQ((*copy)->Memo(), "");
+    EXPECT_FALSE(MayHaveArrived((*copy)->record));
 }
 
 TEST(SmtpJob, AnImapAccountThatNeedsAPop3LoginMakesItAtThePop3Port) {
@@ -707,7 +709,7 @@ TEST(SmtpJob, WhatARunThatWasEndedHasSentIsFiledOnceAndNotSentAgain) {
 
         FolderBase outbox = tree.Outbox()->Handle()->OpenBase();
         const MessageNumber leaving = *outbox->FindByMessageID("<leaving@x.org>");
-        EXPECT_TRUE(WarnsOfSecondDelivery((*outbox->GetMessage(leaving))->Memo()));
+        EXPECT_TRUE(MayHaveArrived((*outbox->GetMessage(leaving))->record));
         EXPECT_TRUE(office.context.actions.Release(tree.Outbox()->Handle(), {&leaving, 1})
                         ->ExecuteAndWait()
                         .AllDone());

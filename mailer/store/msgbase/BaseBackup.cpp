@@ -316,7 +316,10 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         MessageValues values;
         values.setFlags = flags & ~message.record.flags;
         values.clearFlags = message.record.flags & ~flags;
-        if (state.extendedFlags != message.record.extendedFlags) values.extendedFlags = state.extendedFlags;
+        const std::uint64_t keptExtended = options.keptFlags != 0 ? message.record.extendedFlags : 0;
+        if (const std::uint64_t extended = state.extendedFlags | keptExtended;
+            extended != message.record.extendedFlags)
+            values.extendedFlags = extended;
         if (state.memo != message.Memo()) values.memo = state.memo;
         if (labels != wantedLabels.end()) {
             const auto& [colour, tags] = labels->second;
