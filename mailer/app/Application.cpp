@@ -11,6 +11,8 @@
 #include <mutex>
 #include <thread>
 
+#include <QAccessible>
+#include <QLabel>
 #include <QLocale>
 #include <QScreen>
 #include <QSessionManager>
@@ -35,6 +37,7 @@
 #include "core/Product.h"
 #include "core/platform/Memory.h"
 #include "core/platform/Thread.h"
+#include "crypto/KeyMemory.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
 #include "net/options/NetworkAccess.h"
@@ -183,6 +186,7 @@ Application::Application(int& argc, char** argv)
     WipeSwitchItems(argc, argv);
     ForbidCoreDumps();
     platform::LimitFreedMemory();
+    crypto::UseLargePagesForKeys();
     AddSteps();
 }
 
@@ -525,13 +529,16 @@ Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
 bool Application::PreparePart() {
     switch (preparedParts_++) {
         case 0:
+            (void)QAccessible::isActive(); // connects to the session bus, which may have to start first
+            return true;
+        case 1:
             definitions_ = std::make_unique<TPropertyManager>();
             builtInDefinitions_ = LoadBuiltInDefinitions(*definitions_);
             return true;
-        case 1:
-            (void)QFontMetrics(QApplication::font()).horizontalAdvance(u'x');
-            return true;
         case 2:
+            (void)QLabel(QStringLiteral("x")).sizeHint(); // loads the font and the style
+            return true;
+        case 3:
             (void)Glyph("mlvNormalEnvelope", GlyphTone::Accent).pixmap(16);
             return true;
         default:
