@@ -11,6 +11,7 @@
 #include <QFile>
 #include <QFileInfo>
 #include <QLibraryInfo>
+#include <atomic>
 #include <cerrno>
 #include <utility>
 
@@ -23,7 +24,7 @@ namespace mailer::winhtml {
 namespace {
 
 constexpr char kLibrary[] = "/libvelora-browser.so";
-// Starting the engine blocks the main thread for some tenths of a second.
+// Starting the engine blocks the main thread, mostly until its first process runs.
 constexpr std::chrono::milliseconds kPause{1500};
 
 // The sandbox makes a user namespace and, with the rights it has there, further namespaces.
@@ -73,17 +74,24 @@ private:
         if (!text.startsWith("Qt WebEngine seems to be initialized from a plugin") &&
             !text.startsWith("Attribute Qt::AA_ShareOpenGLContexts must be set before") &&
             !text.startsWith("No suitable graphics backend found"))
-            next_(type, context, text);
+            if (const QtMessageHandler next = next_) next(type, context, text);
     }
 
-    static inline QtMessageHandler next_ = nullptr;
+    // Other threads may write messages while it is being installed.
+    static inline std::atomic<QtMessageHandler> next_ = nullptr;
 };
+
+// Any thread may load the library. It is never unloaded, so this takes no time once it is there.
+void* LoadLibrary(const QString& folder) {
+    const EngineWarningFilter filter;
+    return ::dlopen(QFile::encodeName(folder + kLibrary).constData(), RTLD_LAZY);
+}
 
 }
 
 std::unique_ptr<BrowserEngine> LoadBrowserEngine(const QString& folder) {
+    void* library = LoadLibrary(folder);
     const EngineWarningFilter filter;
-    void* library = ::dlopen(QFile::encodeName(folder + kLibrary).constData(), RTLD_LAZY);
     auto* create =
         library ? reinterpret_cast<CreateBrowserEngineFunction*>(::dlsym(library, "CreateBrowserEngine"))
                 : nullptr;
@@ -124,11 +132,16 @@ bool BrowserFeature::eventFilter(QObject*, QEvent* event) {
 void BrowserFeature::StartWhenIdle() {
     const std::chrono::milliseconds pause(sinceInput_.elapsed());
     if (pause < kPause) return idleTimer_.start(kPause - pause);
+    if (!std::exchange(isLoaded_, true)) {
+        // Settings that were meant for another program must not open the engine up.
+        for (const char* name :
+             {"QTWEBENGINE_DISABLE_SANDBOX", "QTWEBENGINE_REMOTE_DEBUGGING", "QTWEBENGINEPROCESS_PATH"})
+            qunsetenv(name);
+        return RunInBackground(
+            services_.executor, this, [folder = folder_] { return LoadLibrary(folder); },
+            [this](void*) { StartWhenIdle(); });
+    }
     QCoreApplication::instance()->removeEventFilter(this);
-    // Settings that were meant for another program must not open the engine up.
-    for (const char* name :
-         {"QTWEBENGINE_DISABLE_SANDBOX", "QTWEBENGINE_REMOTE_DEBUGGING", "QTWEBENGINEPROCESS_PATH"})
-        qunsetenv(name);
     engine_ = LoadBrowserEngine(folder_);
 }
 

@@ -29,7 +29,7 @@ private:
     void StartWhenIdle();
 
     Services& services_;
-    bool hasTried_ = false;
+    bool hasTried_ = false, isLoaded_ = false;
     QString folder_; // of the engine's library
     QElapsedTimer sinceInput_;
     QTimer idleTimer_;
