@@ -344,11 +344,16 @@ struct WatchedFiles : StoredFiles {
 };
 
 TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
+    struct ServerFolder final : TMailFolder {
+        ServerFolder() : TMailFolder(77) {}
+        int GetActionKind() const override { return ActionKind::kImap; }
+    };
     for (int i = 1; i <= 10; ++i) old.Add("Later", "m" + std::to_string(i));
     old.store.Close();
     WatchedFiles files(old.files);
     const StoreContext context{old.context.dataFolder, files, old.secrets, old.clock, old.mainQueue};
     MailStore store(context);
+    store.Creator().RegisterFolderClass(77, [] { return std::make_unique<ServerFolder>(); });
     ASSERT_TRUE(store.Load());
     TUser& ann = *store.Accounts().FindUser("Ann");
     const auto baseOf = [&](std::string_view path) {
@@ -358,6 +363,9 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
     // folders from which messages are moved.
     const fs::path between = baseOf("Projects\\Moon").folder->BaseFile();
     FolderBase later = baseOf("Later"), inbox = baseOf("Inbox");
+    FolderTree& tree = store.Folders(ann);
+    FolderBase remote = (*tree.Add(tree.Root(), "Remote", 77))->Handle()->OpenBase();
+    ASSERT_TRUE(remote->AddMessage(NewMessage::FromBytes("Message-ID: <s1>\r\n\r\nOn a server")));
     int openings = 0;
     files.opening = [&](const fs::path& path) {
         if (path != between) return;
@@ -366,6 +374,8 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
         FolderBase made = *old.mainQueue.Call([&] { return baseOf("Made just now"); });
         if (openings == 2) {
             EXPECT_TRUE(made->CopyMessagesFrom(later.base, {{1, 2, 3, 4}}, {.move = true}));
+            // The restored server folder is brought in step with the server, which no longer has this one.
+            EXPECT_TRUE(inbox->CopyMessagesFrom(remote.base, {{1}}, {.move = true}));
         } else {
             EXPECT_TRUE(inbox->CopyMessagesFrom(made.base, {{1, 2, 3, 4}}, {.move = true}));
             EXPECT_TRUE(made->Compress());
@@ -381,7 +391,7 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
     EXPECT_GE(openings, 3);
 
     EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<m1>", "<m2>", "<m3>", "<m4>"));
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<s1>", "<m1>", "<m2>", "<m3>", "<m4>"));
     EXPECT_EQ(fresh.List("Later").size(), 6u);
 }
 

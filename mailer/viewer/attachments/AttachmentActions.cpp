@@ -14,6 +14,7 @@
 #include "core/Log.h"
 #include "core/platform/Process.h"
 #include "crypto/TemporaryFile.h"
+#include "message/content/ContentLoader.h"
 #include "message/content/Secrecy.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/TemporaryFolder.h"
@@ -90,6 +91,26 @@ int Gather(AttachmentRequest& request, const Ref<TAttach>& chosen, bool (*fits)(
         if (fits(*part)) request.parts.push_back(part);
     if (!std::ranges::count(request.parts, chosen)) request.parts = {chosen};
     return static_cast<int>(std::ranges::find(request.parts, chosen) - request.parts.begin());
+}
+
+// Replaces a message of which only some parts are stored here by the whole one. Waits for the server.
+Status Complete(AttachmentRequest& request) {
+    FolderHandle& folder = *request.message->folder;
+    const MessageNumber number = request.message->record.number;
+    if (request.message->record.Complete() || !folder.IsServerFolder()) return {};
+    if (!folder.FetchBodies({&number, 1})) return Error(GetLng(NamedText::AttachNotDownloaded));
+    const Result<Ref<TMsgContent>> whole = TMsgContentLoader().LoadFromFolder(folder, number);
+    if (!whole) return whole.error();
+    for (Ref<TAttach>& part : request.parts) {
+        const auto found = std::ranges::find_if((*whole)->Parts(), [&](const Ref<TAttach>& each) {
+            return each->part && part->part && each->part.Index() == part->part.Index() &&
+                   each->fileName == part->fileName;
+        });
+        if (found == (*whole)->Parts().end()) return Error(GetLng(NamedText::AttachNotDownloaded));
+        part = *found;
+    }
+    request.message = *whole;
+    return {};
 }
 
 auto FinishProgress(TProgressForm& progress, const AttachmentRequest& request) {
@@ -448,7 +469,8 @@ void AttachmentActions::Delete(const AttachmentRequest& request) {
         .preset = Answer::No};
     if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
 
-    const auto rewrite = [&actions = services_.actions, request]() -> Status {
+    const auto rewrite = [&actions = services_.actions, request = request]() mutable -> Status {
+        if (Status complete = Complete(request); !complete) return complete;
         const auto store = CreateDeleteAttachmentsAction(actions, *request.message, request.parts);
         if (!store) return store.error();
         const ActionResult& result = (*store)->ExecuteAndWait();
