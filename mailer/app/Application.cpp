@@ -289,6 +289,7 @@ void Application::RunSwitch(std::string_view line) {
     };
     if (is("/TERMINATE")) {
         const int code = isOwn && !switchFailures_.empty() ? 1 : 0;
+        endCode_ = code;
         exit_->Force();
         // This line counts as a task until it has returned.
         MainQueue().Post([this, code] {
@@ -336,6 +337,7 @@ void Application::WatchSession() {
         window_->StorePlace();
         store_->Save();
         if (const Status stored = StoreSettings(); !stored) TellUser(stored.error().text);
+        MainQueue().Post([this] { ShowNotices(); }); // The logout may be cancelled.
     });
     QObject::connect(
         qApp, &QGuiApplication::saveStateRequest, window_.get(), [this](QSessionManager& session) {
@@ -777,9 +779,11 @@ void Application::TakeLines(std::vector<std::string> lines) {
     }
 }
 
-// Notices wait until the window exists. Those that arrive while the box is open go into the next box.
+// Notices wait until the window exists. Those that arrive while the box is open go into the next box. At the
+// end of the session, a box would hold up the exit until somebody closes it, so they go to standard error.
 void Application::ShowNotices() {
-    if (!window_ || IsUnattended() || std::exchange(showingNotices_, true)) return;
+    if (!window_ || endCode_ || qApp->isSavingSession() || IsUnattended()) return;
+    if (std::exchange(showingNotices_, true)) return;
     for (std::string& failure : std::exchange(switchFailures_, {})) TellUser(std::move(failure));
     for (auto notices = TakeNotices(); !notices.empty(); notices = TakeNotices()) {
         QWidget* owner = QApplication::activeModalWidget();
