@@ -552,7 +552,7 @@ TEST_F(SchedulerTest, AMessageReminderIsPutOffWithoutTheNotepadAndThenOpensTheMe
     ASSERT_TRUE(Select(Store(kLetter)));
     WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
     services_->window.ListCommands().SetInt("RemindLaterItems"_id, 0);
-    ASSERT_THAT(Events(), SizeIs(1));
+    ASSERT_TRUE(Soon([&] { return Events().size() == 1; }));
     TTimeTemplate event = *Events().front();
     EXPECT_THAT(event.GetTitle(), HasSubstr("from John to"));
     EXPECT_EQ(round<hours>(event.GetStart() - Context().Now()), days(1));

@@ -4,6 +4,7 @@
 #include <QClipboard>
 #include <QPointer>
 #include <algorithm>
+#include <unordered_set>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -152,39 +153,75 @@ std::string LinkOfListHeader(std::string_view value) {
     return link.find(':') == link.npos ? std::string() : link; // "NO" means that there is none
 }
 
-void AddOnce(std::vector<std::string>& list, std::string text) {
-    if (!text.empty() && std::ranges::count(list, text) == 0) list.push_back(std::move(text));
-}
+// Different addresses or names for a question, which shows only the first ones.
+class NameList {
+public:
+    void Add(std::string name) {
+        if (name.empty() || !known_.insert(name).second) return;
+        if (first_.size() < kMaxNamed) first_.push_back(std::move(name));
+    }
+
+    std::string Text() const {
+        const std::size_t more = known_.size() - first_.size();
+        return more == 0 ? Join(first_, ", ") : FormatText(NamedText::ListAndMore, Join(first_, ", "), more);
+    }
+
+private:
+    std::vector<std::string> first_;
+    std::unordered_set<std::string> known_;
+};
 
 // Adds those who would receive the message. An address list is called by its name.
-void AddRecipients(const TMailMessage& message, std::vector<std::string>& list) {
+void AddRecipients(const TMailMessage& message, NameList& list) {
     const std::vector<std::string> served = GetServedRecipients(message.Get(MessageField::ServerId));
     const bool isOurs = !message.Get(MessageField::IsOurs).empty();
     for (const TRFCAddressItem& item : TRFCAddressList(GetIndexedRecipients(message))) {
         const std::string address = item.GetAddress();
         if (std::ranges::any_of(served, [&](const auto& other) { return EqualNoCase(other, address); }))
             continue;
-        AddOnce(list, isOurs && IsLocalRecipient(item) ? item.GetDisplayName() : address);
+        list.Add(isOurs && IsLocalRecipient(item) ? item.GetDisplayName() : address);
     }
 }
 
-std::string NameFirst(std::vector<std::string> list) {
-    const std::size_t more = list.size() - std::min(list.size(), kMaxNamed);
-    list.resize(list.size() - more);
-    return more == 0 ? Join(list, ", ") : FormatText(NamedText::ListAndMore, Join(list, ", "), more);
-}
+// The messages that a question is about. Filled on a worker.
+struct Outgoing {
+    std::vector<MessageId> messages;
+    NameList authors, recipients;
 
-// Returns the Outbox of the first open account whose address is the message's sender, or null.
-TMailFolder* OutboxOfSender(MailStore& store, const TMailMessage& message) {
-    const std::string_view sender = message.Get(MessageField::SenderAddress);
-    for (const auto& top : store.GetOrder()) {
-        const auto* account = std::get_if<Ref<TUser>>(&top);
-        if (account && (*account)->IsAccessible() && !sender.empty() &&
-            EqualNoCase((*account)->Get(AccountProperty::FromAddress), sender))
-            return store.Folders(**account).Outbox();
+    void Add(MessageId id, const TMailMessage& message) {
+        messages.push_back(id);
+        authors.Add(std::string(message.Get(MessageField::SenderAddress)));
+        AddRecipients(message, recipients);
     }
-    return nullptr;
-}
+
+    // Asks whether the messages may leave in their authors' names.
+    std::string Question() const {
+        return FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
+                          messages.size(), authors.Text(), recipients.Text());
+    }
+};
+
+// The folder numbers of the open accounts' Outboxes, by the accounts' addresses. A snapshot for workers.
+class OutboxesOfSenders {
+public:
+    explicit OutboxesOfSenders(MailStore& store) {
+        for (const auto& top : store.GetOrder())
+            if (const auto* account = std::get_if<Ref<TUser>>(&top); account && (*account)->IsAccessible())
+                if (const TMailFolder* outbox = store.Folders(**account).Outbox())
+                    outboxes_.emplace_back((*account)->Get(AccountProperty::FromAddress), outbox->Number());
+    }
+
+    // Returns 0 if the sender is none of the accounts.
+    std::uint32_t Find(const TMailMessage& message) const {
+        const std::string_view sender = message.Get(MessageField::SenderAddress);
+        for (const auto& [address, outbox] : outboxes_)
+            if (!sender.empty() && EqualNoCase(address, sender)) return outbox;
+        return 0;
+    }
+
+private:
+    std::vector<std::pair<std::string, std::uint32_t>> outboxes_;
+};
 
 // Groups the numbers by folder, in the order of each folder's first message.
 std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
@@ -464,22 +501,25 @@ void MessageCommands::SetValues(const Messages& messages, const MessageValues& v
 }
 
 void MessageCommands::Release(const Messages& messages) {
-    std::size_t doubtful = 0;
-    std::vector<std::string> recipients;
-    for (const MessageId id : messages) {
-        const Ref<TMailMessage> message = frame_.ReadMessage(id);
-        if (!message || !message->record.Is(MessageFlag::Parked) || !MayHaveArrived(message->record))
-            continue;
-        ++doubtful;
-        AddRecipients(*message, recipients);
-    }
-    if (doubtful != 0 && !AskWhetherToSend(FormatText(
-                             doubtful == 1 ? NamedText::ListMayHaveArrivedOne : NamedText::ListMayHaveArrived,
-                             doubtful, NameFirst(recipients))))
-        return;
-    RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
-        return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers) : nullptr;
-    });
+    const auto doubtful = std::make_shared<Outgoing>();
+    VisitMessages(
+        services_, frame_, messages,
+        [doubtful](MessageId id, const TMailMessage& message) {
+            if (message.record.Is(MessageFlag::Parked) && MayHaveArrived(message.record))
+                doubtful->Add(id, message);
+        },
+        [this, messages, doubtful](bool isComplete) {
+            const std::size_t count = doubtful->messages.size();
+            if (!isComplete ||
+                (count != 0 && !AskWhetherToSend(FormatText(count == 1 ? NamedText::ListMayHaveArrivedOne
+                                                                       : NamedText::ListMayHaveArrived,
+                                                            count, doubtful->recipients.Text()))))
+                return;
+            RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
+                return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers)
+                                                   : nullptr;
+            });
+        });
 }
 
 void MessageCommands::ReleaseOrHoldBack(TProperty& command) {
@@ -655,24 +695,6 @@ void MessageCommands::AskAndTransfer(const Messages& messages, bool move) {
     if (choice && choice->folder) Transfer(messages, *choice->folder, move);
 }
 
-bool MessageCommands::IsOwn(MessageId id) const {
-    const Ref<TMailMessage> message = frame_.ReadMessage(id);
-    return !message || !message->Get(MessageField::IsOurs).empty() ||
-           OutboxOfSender(services_.store, *message) != nullptr;
-}
-
-bool MessageCommands::ConfirmSending(const Messages& messages) {
-    std::vector<std::string> authors, recipients;
-    for (const MessageId id : messages)
-        if (const Ref<TMailMessage> message = frame_.ReadMessage(id)) {
-            AddOnce(authors, std::string(message->Get(MessageField::SenderAddress)));
-            AddRecipients(*message, recipients);
-        }
-    return AskWhetherToSend(
-        FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
-                   messages.size(), NameFirst(authors), NameFirst(recipients)));
-}
-
 bool MessageCommands::AskWhetherToSend(const std::string& text) {
     Prompt question;
     question.text = text;
@@ -683,20 +705,32 @@ bool MessageCommands::AskWhetherToSend(const std::string& text) {
 }
 
 void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move) {
-    Messages others;
+    if (!target.Handle()->IsOutbox() || services_.settings.Get<"CopyToOutboxProhibited">())
+        return TransferTo(std::move(messages), target, move, false);
     const std::uint32_t number = target.Number();
-    if (target.Handle()->IsOutbox() && !services_.settings.Get<"CopyToOutboxProhibited">()) {
-        std::erase_if(messages, [&](MessageId message) { return message.folder == number; });
-        const auto own =
-            std::ranges::stable_partition(messages, [this](MessageId message) { return IsOwn(message); });
-        others.assign(own.begin(), own.end());
-        if (!others.empty() && !ConfirmSending(others)) return;
-        messages.erase(own.begin(), own.end());
-    }
-    // The folder may be gone after the question.
-    TMailFolder* present = others.empty() ? &target : services_.store.FindFolderByNumber(number);
-    if (present && !others.empty()) TransferTo(std::move(others), *present, move, true);
-    if (present) TransferTo(std::move(messages), *present, move, false);
+    std::erase_if(messages, [&](MessageId message) { return message.folder == number; });
+    const auto others = std::make_shared<Outgoing>();
+    VisitMessages(
+        services_, frame_, messages,
+        [others, senders = OutboxesOfSenders(services_.store)](MessageId id, const TMailMessage& message) {
+            if (message.Get(MessageField::IsOurs).empty() && senders.Find(message) == 0)
+                others->Add(id, message);
+        },
+        [this, messages, others, number, move](bool isComplete) {
+            if (!isComplete || (!others->messages.empty() && !AskWhetherToSend(others->Question()))) return;
+            // They are in the order of all messages.
+            Messages own;
+            auto other = others->messages.begin();
+            for (const MessageId message : messages)
+                if (other != others->messages.end() && *other == message)
+                    ++other;
+                else
+                    own.push_back(message);
+            // The folder may be gone meanwhile.
+            TMailFolder* present = services_.store.FindFolderByNumber(number);
+            if (present && !others->messages.empty()) TransferTo(others->messages, *present, move, true);
+            if (present) TransferTo(std::move(own), *present, move, false);
+        });
 }
 
 void MessageCommands::TransferTo(Messages messages, TMailFolder& target, bool move, bool sends) {
@@ -768,23 +802,41 @@ void MessageCommands::Open(TProperty&) {
 }
 
 void MessageCommands::Resend(TProperty&) {
-    std::map<std::uint32_t, Messages> byOutbox;
-    for (const MessageId id : Selected()) {
-        TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
-        if (!folder) continue;
-        const TMailFolder* outbox = folder->Account().IsRoot() ? nullptr : folder->Tree().Outbox();
-        if (const Ref<TMailMessage> message = outbox ? nullptr : frame_.ReadMessage(id))
-            outbox = OutboxOfSender(services_.store, *message);
-        if (!outbox)
-            return ShowError(&frame_, Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
-        byOutbox[outbox->Number()].push_back(id);
-    }
-    for (const auto& [number, messages] : byOutbox) {
-        const bool isProhibited = services_.settings.Get<"CopyToOutboxProhibited">();
-        if (!isProhibited && !ConfirmSending(messages)) return;
-        if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
-            TransferTo(messages, *outbox, true, true);
-    }
+    const Messages messages = Selected();
+    // Each folder's own Outbox; 0 for a common folder, where the sender decides.
+    std::map<std::uint32_t, std::uint32_t> outboxes;
+    for (const MessageId id : messages)
+        if (const auto [outbox, isNew] = outboxes.try_emplace(id.folder); isNew)
+            if (TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
+                folder && !folder->Account().IsRoot())
+                if (const TMailFolder* own = folder->Tree().Outbox()) outbox->second = own->Number();
+    struct Found {
+        std::map<std::uint32_t, Outgoing> byOutbox;
+        std::uint32_t folderWithoutOutbox = 0;
+    };
+    const auto found = std::make_shared<Found>();
+    VisitMessages(
+        services_, frame_, messages,
+        [found, outboxes, senders = OutboxesOfSenders(services_.store)](MessageId id,
+                                                                        const TMailMessage& message) {
+            const std::uint32_t own = outboxes.at(id.folder), outbox = own != 0 ? own : senders.Find(message);
+            if (outbox != 0)
+                found->byOutbox[outbox].Add(id, message);
+            else if (found->folderWithoutOutbox == 0)
+                found->folderWithoutOutbox = id.folder;
+        },
+        [this, found](bool isComplete) {
+            if (!isComplete) return;
+            if (const auto* folder = services_.store.FindFolderByNumber(found->folderWithoutOutbox))
+                return ShowError(&frame_,
+                                 Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
+            const bool isProhibited = services_.settings.Get<"CopyToOutboxProhibited">();
+            for (const auto& [number, outgoing] : found->byOutbox) {
+                if (!isProhibited && !AskWhetherToSend(outgoing.Question())) return;
+                if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
+                    TransferTo(outgoing.messages, *outbox, true, true);
+            }
+        });
 }
 
 void MessageCommands::Rethread(MessageId parentId) {

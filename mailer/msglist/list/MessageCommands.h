@@ -47,10 +47,7 @@ private:
     void ChangeTags(const Messages& messages, const TTagList& before, const TTagList& after);
     void AskAndTransfer(const Messages& messages, bool move);
     void TransferTo(Messages messages, TMailFolder& target, bool move, bool sends);
-    // Asks whether the messages may leave in their authors' names.
-    bool ConfirmSending(const Messages& messages);
     bool AskWhetherToSend(const std::string& text);
-    bool IsOwn(MessageId message) const;
     bool IsInOutbox() const; // The published message.
 
     void Mark(TProperty& command);

@@ -1,6 +1,11 @@
 #include "organizer/ui/feature/MessageReminders.h"
 
+#include <QPointer>
+#include <map>
+
+#include "editor/draft/Background.h"
 #include "message/text/Url.h"
+#include "msglist/list/VisitMessages.h"
 #include "msglist/model/MessageLink.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/Controls.h"
@@ -18,6 +23,8 @@ namespace E = EventProperty;
 namespace {
 
 constexpr NameId kQuery = "RemindLaterItems"_id;
+// Stands for the command that opens the event editor, instead of the index of a choice.
+constexpr std::int64_t kAdvanced = -1;
 
 TimeUnit UnitOf(std::int32_t reminderUnit) {
     return reminderUnit > TMessageReminder::Minutes && reminderUnit <= TMessageReminder::Years
@@ -47,36 +54,28 @@ private:
         return selection_.MessageCount() > 0 && !(folder && folder->IsTemporary());
     }
 
-    Message DescribeSelection() const {
-        Message about;
-        for (const MessageId id : selection_.Messages()) {
-            const TMailFolder* folder = owner_.context_.services.store.FindFolderByNumber(id.folder);
-            const Ref<TMailMessage> message =
-                folder ? folder->Handle()->OpenBase()->GetMessage(id.number).ValueOr(nullptr) : nullptr;
-            if (!message) continue;
-            const TURLMsgID link = msglist::MakeMessageLink(*message, *folder);
-            about.link += link.GetURL() + "\r\n";
-            if (id != selection_.FocusedMessage()) continue;
-            about.sender = link.from;
-            about.recipients = link.to;
-            about.subject = link.subject;
-        }
-        return about;
-    }
-
     void Remind(TProperty& command) {
-        OrganizerContext& context = owner_.context_;
-        const bool isAdvanced = command.Id() != kQuery;
-        const std::int64_t index = isAdvanced ? -1 : command.GetInt();
-        const Message about = DescribeSelection();
-        const std::unique_ptr<TTimeAction> action = context.classes.CreateActionByKind(ActionKind::OpenLink);
-        action->Set(TTimeAction::kConfirmNotify, true);
-        if (about.link.empty() || !context.Setup(*action, &window_)) return;
-        TTimeTemplate event = owner_.MakeReminder(index, *action, about);
-        if (isAdvanced)
-            OpenEventEditor(context, event);
-        else
-            Succeeded(&window_, context.events.StoreEvent(event));
+        const std::vector<MessageId> messages = selection_.Messages();
+        std::map<std::uint32_t, std::string> paths;
+        for (const MessageId id : messages)
+            if (const auto [path, isNew] = paths.try_emplace(id.folder); isNew)
+                if (const TMailFolder* folder = owner_.context_.services.store.FindFolderByNumber(id.folder))
+                    path->second = folder->GetPath();
+        const std::int64_t index = command.Id() == kQuery ? command.GetInt() : kAdvanced;
+        const auto about = std::make_shared<Message>();
+        msglist::VisitMessages(
+            owner_.context_.services, window_, messages,
+            [about, paths, focused = selection_.FocusedMessage()](MessageId id, const TMailMessage& message) {
+                const TURLMsgID link = msglist::MakeMessageLink(message, paths.at(id.folder));
+                about->link += link.GetURL() + "\r\n";
+                if (id != focused) return;
+                about->sender = link.from;
+                about->recipients = link.to;
+                about->subject = link.subject;
+            },
+            [&owner = owner_, &window = window_, about, index](bool isComplete) {
+                if (isComplete && !about->link.empty()) owner.Remind(index, *about, window);
+            });
     }
 
     static constexpr Command<ListCommands> kCommands[] = {
@@ -101,6 +100,20 @@ MessageReminders::~MessageReminders() {
 std::shared_ptr<void> MessageReminders::Attach(TPropertyCollection& commands, Selection& selection,
                                                QWidget& window) {
     return std::make_shared<ListCommands>(*this, commands, selection, window);
+}
+
+void MessageReminders::Remind(std::int64_t index, const Message& about, QWidget& window) {
+    const std::unique_ptr<TTimeAction> action = context_.classes.CreateActionByKind(ActionKind::OpenLink);
+    action->Set(TTimeAction::kConfirmNotify, true);
+    if (!context_.Setup(*action, &window)) return;
+    TTimeTemplate event = MakeReminder(index, *action, about);
+    if (index == kAdvanced) return OpenEventEditor(context_, event);
+    editor::RunInBackground(
+        context_.services.executor,
+        [&events = context_.events, event](std::stop_token) mutable { return events.StoreEvent(event); },
+        [owner = QPointer(&window)](const Status& stored) {
+            if (owner) Succeeded(owner, stored);
+        });
 }
 
 std::vector<DynamicItem> MessageReminders::Items(NameId) {

@@ -36,6 +36,7 @@ private:
     class ListCommands;
 
     std::vector<DynamicItem> Items(NameId query) override;
+    void Remind(std::int64_t index, const Message& about, QWidget& window);
     std::unique_ptr<TTimeAction> MakeLinkAction(const filters::ReminderSettings& settings) const;
     // An index that names no choice means tomorrow.
     TTimeTemplate MakeReminder(std::int64_t index, const TTimeAction& action, const Message& message) const;
