@@ -312,10 +312,14 @@ void HeaderPane::ShowDate() {
     date_->setText(date ? QString::fromStdString(DateText(date->time, environment_.services.settings))
                         : QString());
     date_->setFont(grid_->font());
+    ColorDate();
+    date_->setVisible(date.has_value());
+}
+
+void HeaderPane::ColorDate() {
     QPalette colors;
     colors.setColor(QPalette::WindowText, grid_->Columns().GetColor(HeaderColor::NameText));
     date_->setPalette(colors);
-    date_->setVisible(date.has_value());
 }
 
 void HeaderPane::FindSenderPicture() {
@@ -443,6 +447,12 @@ void HeaderPane::FillPictureMenu() {
     for (const std::string& site : sites) offer(NamedText::ViewerAllowSite, {.pattern = site});
     pictureMenu_->addSeparator();
     pictureMenu_->addActions(frame_.Popup("ViewFrame_ImagesPopup"_id).actions());
+}
+
+void HeaderPane::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    // The grid, which supplies the colour, gets its new palette after this event.
+    if (event->type() == QEvent::PaletteChange) QTimer::singleShot(0, this, &HeaderPane::ColorDate);
 }
 
 void HeaderPane::paintEvent(QPaintEvent*) {

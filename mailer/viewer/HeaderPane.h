@@ -39,12 +39,14 @@ public:
     void RefreshPictureButton();
 
 protected:
+    void changeEvent(QEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:
     void UpdateVisible();
     void FillHeaderGrid();
     void ShowDate();
+    void ColorDate();
     void FindSenderPicture();
     void ShowSenderPicture(const QImage& picture);
     void FillPictureMenu();

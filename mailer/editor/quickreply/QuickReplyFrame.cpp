@@ -17,6 +17,7 @@
 #include "store/folders/MailStore.h"
 #include "templates/HeaderValues.h"
 #include "ui/base/Lng.h"
+#include "ui/base/ReadableText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -30,9 +31,6 @@ namespace {
 
 constexpr std::chrono::milliseconds kLeaveDelay{100};
 
-constexpr char kActivePage[] = "background-color: #FFFFFF; color: black";
-constexpr char kHintPage[] = "color: #808080";
-
 // The driver trusts its HTML, so every character of the message is escaped.
 std::string HtmlOfLines(const QString& text, const std::string& before = {}, const std::string& after = {}) {
     std::string html;
@@ -41,9 +39,10 @@ std::string HtmlOfLines(const QString& text, const std::string& before = {}, con
     return html;
 }
 
-std::string QuotationOf(const QString& text) {
-    return text.isEmpty() ? std::string()
-                          : HtmlOfLines(text, "<font color=#800000><i>&gt; ", "</i></font>") + "<br><br>";
+std::string QuotationOf(const QString& text, const QPalette& palette) {
+    if (text.isEmpty()) return {};
+    const std::string color = ReadableTextColor(QColor(0x800000), palette).name().toStdString();
+    return HtmlOfLines(text, "<font color=" + color + "><i>&gt; ", "</i></font>") + "<br><br>";
 }
 
 }
@@ -118,17 +117,19 @@ void TFrQreply::SetActive(bool active) {
     leaveTimer_.stop();
     original_ = active && getOriginal_ ? getOriginal_() : Original();
     if (active)
-        LoadPage(kActivePage, QuotationOf(original_.quotedText));
+        LoadPage(QuotationOf(original_.quotedText, palette()));
     else
-        LoadPage(kHintPage, "<small><i>" + html::EscapeMarkup(GetLng(NamedText::QrpHint)));
+        LoadPage("<font color=#808080><small><i>" + html::EscapeMarkup(GetLng(NamedText::QrpHint)));
     send_->setEnabled(active);
     header_->setEnabled(active);
     header_->SetHeaderFieldText("To", {});
     ListRecipients();
 }
 
-void TFrQreply::LoadPage(const std::string& style, const std::string& html) {
-    driver_->SetContent({{{"<body style=\"" + style + "\">" + html + "</body>", "text/html"}}, {}});
+void TFrQreply::LoadPage(const std::string& html) {
+    driver_->SetContent({{{"<body>" + html + "</body>", "text/html"}}, {}});
+    // Only the text is sent, so unlike other HTML it is written in the theme's colours.
+    driver_->GetControl().setPalette({});
     driver_->SetUnmodified();
     driver_->SetCaretOffset(isActive_ ? driver_->GetText().size() : 0);
 }
@@ -145,7 +146,7 @@ TFrQreply::Unsent TFrQreply::TakeUnsent() {
 
 void TFrQreply::Resume(const Unsent& unsent) {
     SetActive(true);
-    LoadPage(kActivePage, HtmlOfLines(unsent.text));
+    LoadPage(HtmlOfLines(unsent.text));
     isResumed_ = true;
     recipients_->setCurrentIndex(std::max(0, recipients_->findText(unsent.recipient)));
 }

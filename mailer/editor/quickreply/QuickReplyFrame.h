@@ -64,7 +64,7 @@ private:
     void ListRecipients();
     void Reply(bool sends);
     // Replaces the document by a page with these colours.
-    void LoadPage(const std::string& style, const std::string& html);
+    void LoadPage(const std::string& html);
 
     Services& services_;
     const std::function<Original()> getOriginal_;

@@ -16,19 +16,11 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/base/ReadableText.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer::msglist {
 namespace {
-
-// Keeps the hue of a stored colour that was chosen on a lighter or darker background.
-QColor ReadableTabColor(const QColor& color, const QPalette& palette) {
-    constexpr float kOnDark = 0.7F, kOnLight = 0.4F;
-    if (!color.isValid()) return color;
-    const float lightness =
-        IsDark(palette) ? std::max(color.lightnessF(), kOnDark) : std::min(color.lightnessF(), kOnLight);
-    return QColor::fromHslF(std::max(0.0F, color.hslHueF()), color.hslSaturationF(), lightness);
-}
 
 // Keeps the stored colour of each tab as its data, for a change of the theme.
 class ColoredTabBar final : public QTabBar {
@@ -40,7 +32,7 @@ protected:
         QTabBar::changeEvent(event);
         if (event->type() != QEvent::PaletteChange) return;
         for (int index = 0; index < count(); ++index)
-            setTabTextColor(index, ReadableTabColor(tabData(index).value<QColor>(), palette()));
+            setTabTextColor(index, ReadableTextColor(tabData(index).value<QColor>(), palette()));
     }
 };
 
@@ -91,7 +83,7 @@ void ListTabs::RebuildTabs() {
     const auto add = [this](Tab tab, const std::string& caption, std::int32_t colour) {
         const int index = bar_->addTab(LiteralCaption(QString::fromStdString(caption)));
         bar_->setTabData(index, ColorOfStored(colour));
-        bar_->setTabTextColor(index, ReadableTabColor(ColorOfStored(colour), bar_->palette()));
+        bar_->setTabTextColor(index, ReadableTextColor(ColorOfStored(colour), bar_->palette()));
         if (tab.kind == Tab::All || tab.kind == Tab::Information)
             for (const auto side : {QTabBar::LeftSide, QTabBar::RightSide}) {
                 const std::unique_ptr<QWidget> closeButton(bar_->tabButton(index, side));

@@ -15,6 +15,7 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Desktop.h"
 #include "ui/base/Lng.h"
+#include "ui/base/ReadableText.h"
 #include "ui/base/TextMemo.h"
 #include "ui/controls/GuiController.h"
 #include "ui/controls/WindowInput.h"
@@ -214,6 +215,11 @@ void TMsgMemoEditor::Edit(TProperty& event) {
     if (what == "setfont"_id) ChooseMemoFont();
 }
 
+void TMsgMemoEditor::changeEvent(QEvent* event) {
+    QMainWindow::changeEvent(event);
+    if (event->type() == QEvent::PaletteChange) ShowFontColor();
+}
+
 // Returns an invalid colour for the theme's. So does black, which is stored by default.
 QColor TMsgMemoEditor::FontColor() const {
     const QColor color = ColorOfStored(services_.settings.Get<"Memo Viewer/Font Color">());
@@ -222,7 +228,8 @@ QColor TMsgMemoEditor::FontColor() const {
 
 void TMsgMemoEditor::ShowFontColor() {
     QPalette colors;
-    if (const QColor color = FontColor(); color.isValid()) colors.setColor(QPalette::Text, color);
+    if (const QColor color = FontColor(); color.isValid())
+        colors.setColor(QPalette::Text, ReadableTextColor(color, palette()));
     memo_->setPalette(colors);
 }
 

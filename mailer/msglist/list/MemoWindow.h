@@ -31,6 +31,7 @@ public:
     std::function<void()> onClosed;
 
 protected:
+    void changeEvent(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
 
 private:

@@ -13,6 +13,7 @@
 #include "html/view/CupsJob.h"
 #include "html/view/PrinterInfo.h"
 #include "ui/base/Photos.h"
+#include "ui/base/ReadableText.h"
 
 namespace mailer::addrbook {
 
@@ -86,7 +87,8 @@ ContactPage::ContactPage() : photos_(kPhotoBox, [this] { ShowContact(contact_); 
 
 void ContactPage::ShowContact(Contact contact) {
     contact_ = std::move(contact);
-    viewStyle.textColor = textColor.isValid() ? textColor : palette().color(QPalette::Text);
+    viewStyle.textColor =
+        textColor.isValid() ? ReadableTextColor(textColor, palette()) : palette().color(QPalette::Text);
     viewStyle.backgroundColor = palette().color(QPalette::Base);
     LoadInto(*this);
 }
