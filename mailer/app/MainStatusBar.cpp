@@ -192,7 +192,8 @@ void MainStatusBar::FitText() {
     for (const QWidget* field : findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
         if (field != log_ && field->isVisibleTo(this))
             space -= field->sizeHint().width() + layout()->spacing();
-    log_->setText(log_->fontMetrics().elidedText(shown_, Qt::ElideRight, std::max(kShortest, space)));
+    log_->setText(
+        LiteralCaption(log_->fontMetrics().elidedText(shown_, Qt::ElideRight, std::max(kShortest, space))));
 }
 
 }

@@ -2,6 +2,8 @@
 
 #include <QClipboard>
 #include <QGuiApplication>
+#include <memory>
+#include <set>
 
 #include "addrbook/AddressBooks.h"
 #include "message/text/TextSettings.h"
@@ -56,11 +58,15 @@ TemplatesFeature::TemplatesFeature(Services& services)
         return services.store.Context().mainQueue.Call(find, std::move(stop)).value_or(std::nullopt);
     };
     help_.getShownAccount = [&services] { return services.selection.Account(); };
-    help_.sendNow = [&services](TUser& account) {
+    help_.sendNow = [&services, sending = std::make_shared<std::set<std::uint32_t>>()](TUser& account) {
         auto* mail = services.interfaces.Find<MailService>();
+        const std::uint32_t number = account.Number();
         // The account may have been deleted since the message was stored.
-        if (mail && services.store.Accounts().FindByNumber(account.Number()))
-            mail->Rounds().SendQueued(account);
+        if (!mail || !services.store.Accounts().FindByNumber(number)) return;
+        // If its server is missing, a notice is open during this call. The next messages need no further one.
+        if (!sending->insert(number).second) return;
+        mail->Rounds().SendQueued(account);
+        sending->erase(number);
     };
     help_.openEditor = [&services](FolderHandle& folder, MessageNumber number) {
         if (auto* editors = services.interfaces.Find<MessageEditors>())

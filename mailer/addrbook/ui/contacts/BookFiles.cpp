@@ -199,7 +199,7 @@ Status ExportFile(QWidget* owner, ContactFormat format, const fs::path& path,
     if (done && *leftOut > 0) TellUser(FormatText(AbStoresLeftOut, *leftOut));
     // In a vCard file a group would come back as one contact.
     if (done && format != ContactFormat::Ldif && !groups.empty())
-        TellUser(FormatText(AbGroupsLeftOut, groups.size()));
+        ShowMessage(owner, ToQt(FormatText(AbGroupsLeftOut, groups.size())), PromptIcon::Warning);
     return done;
 }
 

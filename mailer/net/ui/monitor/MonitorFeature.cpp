@@ -24,7 +24,11 @@ MonitorFeature::MonitorFeature(Services& services)
 MonitorFeature::~MonitorFeature() = default;
 
 void MonitorFeature::Begin() {
-    if (GetMode() == kAlways) Window().show();
+    if (GetMode() == kAlways) {
+        // The main window keeps the focus.
+        Window().setAttribute(Qt::WA_ShowWithoutActivating);
+        window_->show();
+    }
     settingsWatcher_ = services_.settingsChanged.Watch([this] { FollowSettings(); });
 }
 
