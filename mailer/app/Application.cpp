@@ -755,9 +755,10 @@ void Application::TakeLines(std::vector<std::string> lines) {
         lines.pop_back();
         return value;
     };
-    if (const std::string token = takeLast(kTokenLine); !token.empty()) {
+    const std::string token = takeLast(kTokenLine);
+    if (!token.empty()) {
         qputenv(kActivationToken, token.c_str());
-        EndStartupNotice(token);
+        EndStartupNotice(window_.get(), token);
     }
     const fs::path folder = takeLast(kWorkingFolderLine);
     // An earlier switch that shows a dialog would hold up the queue until the user answers.
@@ -772,10 +773,12 @@ void Application::TakeLines(std::vector<std::string> lines) {
         if (exit_->Pending() == ExitControl::When::IdleWithoutNewMail)
             exit_->ExitWhen(ExitControl::When::Never);
         window_->Activate();
+        ActivateForStart(*window_, token);
     }
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();
         question->activateWindow();
+        ActivateForStart(*question, token);
     }
 }
 

@@ -1,6 +1,8 @@
 #include "app/desktop/TrayFeature.h"
 
 #include <QApplication>
+#include <QDBusConnection>
+#include <QDBusServiceWatcher>
 #include <QMenu>
 
 #include "app/desktop/TextNames.h"
@@ -35,6 +37,7 @@ TrayFeature::TrayFeature(Services& services)
 
 void TrayFeature::Begin() {
     window_.installEventFilter(this);
+    if (!WindowsMayChoosePlace()) WatchForTray();
     const auto updateAll = [this] {
         UpdateNewMailIndicators();
         UpdateTray();
@@ -47,6 +50,19 @@ void TrayFeature::Begin() {
         if (hasArrived || change.counts || change.folder == 0) UpdateNewMailIndicators(hasArrived);
     });
     updateAll();
+}
+
+// On X11, Qt does this.
+void TrayFeature::WatchForTray() {
+    const QString service = QStringLiteral("org.kde.StatusNotifierWatcher");
+    QDBusConnection bus = QDBusConnection::sessionBus();
+    trayCheck_.setSingleShot(true);
+    trayCheck_.callOnTimeout(this, &TrayFeature::UpdateTray);
+    const auto* watcher =
+        new QDBusServiceWatcher(service, bus, QDBusServiceWatcher::WatchForRegistration, this);
+    connect(watcher, &QDBusServiceWatcher::serviceRegistered, &trayCheck_, qOverload<>(&QTimer::start));
+    bus.connect(service, QStringLiteral("/StatusNotifierWatcher"), service,
+                QStringLiteral("StatusNotifierHostRegistered"), &trayCheck_, SLOT(start()));
 }
 
 bool TrayFeature::RunSwitch(std::string_view line) {
@@ -68,8 +84,7 @@ bool TrayFeature::HidesWindow() const {
     const bool belongsInTray = forcesTray_ || settings.Get<"MiniTray">() || !settings.Get<"TaskBarShow">();
     // Some Wayland desktops cannot minimise, and none reports it. The icon is then the only way to put the
     // window away and back.
-    return (belongsInTray || (!WindowsMayChoosePlace() && settings.Get<"AlwaysInTray">())) &&
-           QSystemTrayIcon::isSystemTrayAvailable();
+    return (belongsInTray || (!WindowsMayChoosePlace() && settings.Get<"AlwaysInTray">())) && HasTray();
 }
 
 void TrayFeature::PutAway() {
@@ -106,11 +121,11 @@ void TrayFeature::UpdateTray() {
     const bool hides =
         isAway && (forcesTray_ || settings.Get<"MiniTray">() || !settings.Get<"TaskBarShow">());
     const bool isWanted = hides || settings.Get<"AlwaysInTray">() || !settings.Get<"TaskBarShow">();
-    const bool isReachable = isWanted && QSystemTrayIcon::isSystemTrayAvailable();
+    const bool isReachable = isWanted && HasTray();
     if (!isReachable && tray_ && window_.isHidden()) window_.showMinimized();
     if (!isWanted) return tray_.reset();
-    // The icon is created even without a tray, because at login the panel may start after this program.
-    if (!tray_) {
+    // At login the panel may start after this program. On X11, an icon that exists then finds it.
+    if (!tray_ && (isReachable || WindowsMayChoosePlace())) {
         tray_ = std::make_unique<QSystemTrayIcon>(window_.windowIcon());
         tray_->setObjectName("TrayIco");
         tray_->setToolTip(hint_);

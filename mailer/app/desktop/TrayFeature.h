@@ -38,6 +38,7 @@ private:
     };
 
     bool IsWindowAway() const { return window_.isHidden() || window_.isMinimized(); }
+    void WatchForTray();
     void UpdateTray();
     void AttachMenu();
     void OnTrayClick();
@@ -50,7 +51,7 @@ private:
     CommandRunner<TrayFeature> runner_;
     std::unique_ptr<QSystemTrayIcon> tray_; // Exists only while it is shown.
     QString hint_;
-    QTimer animation_;
+    QTimer animation_, trayCheck_;
     std::vector<QIcon> frames_;
     std::size_t frame_ = 0;
     platform::SteadyTime animationEnd_{};

@@ -1,7 +1,13 @@
 #include "ui/base/Desktop.h"
 
+#include <QDBusConnection>
+#include <QDBusMessage>
+#include <QDBusReply>
+#include <QDBusVariant>
+#include <QSystemTrayIcon>
 #include <QWidget>
 #include <algorithm>
+#include <charconv>
 #include <string>
 
 #include "core/Ascii.h"
@@ -16,6 +22,25 @@ xcb_connection_t* XConnection() {
     return x11 ? x11->connection() : nullptr;
 }
 
+bool HasTrayOnBus() {
+    constexpr int kTimeoutMs = 300;
+    const QString watcher = QStringLiteral("org.kde.StatusNotifierWatcher");
+    QDBusMessage question = QDBusMessage::createMethodCall(watcher, QStringLiteral("/StatusNotifierWatcher"),
+                                                           QStringLiteral("org.freedesktop.DBus.Properties"),
+                                                           QStringLiteral("Get"));
+    question << watcher << QStringLiteral("IsStatusNotifierHostRegistered");
+    question.setAutoStartService(false);
+    const QDBusReply<QDBusVariant> answer =
+        QDBusConnection::sessionBus().call(question, QDBus::Block, kTimeoutMs);
+    return answer.isValid() && answer.value().variant().toBool();
+}
+
+}
+
+bool HasTray() {
+    static bool mayAskQt = false;
+    mayAskQt = mayAskQt || WindowsMayChoosePlace() || HasTrayOnBus();
+    return mayAskQt && QSystemTrayIcon::isSystemTrayAvailable();
 }
 
 // Qt adds its own states to those that a hidden window has.
@@ -28,9 +53,13 @@ void KeepOutOfTaskBar(QWidget& window) {
                         GetXAtom(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, std::size(states), states);
 }
 
-void EndStartupNotice(std::string_view id) {
+void EndStartupNotice(QWidget* window, std::string_view id) {
     xcb_connection_t* connection = XConnection();
     if (!connection || id.empty()) return;
+    if (window)
+        xcb_change_property(connection, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window->winId()),
+                            GetXAtom(connection, "_NET_STARTUP_ID"), GetXAtom(connection, "UTF8_STRING"), 8,
+                            static_cast<std::uint32_t>(id.size()), id.data());
     const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
     const xcb_window_t sender = xcb_generate_id(connection);
     xcb_create_window(connection, XCB_COPY_FROM_PARENT, sender, root, -1, -1, 1, 1, 0,
@@ -53,6 +82,31 @@ void EndStartupNotice(std::string_view id) {
         part.type = next;
     }
     xcb_destroy_window(connection, sender);
+    xcb_flush(connection);
+}
+
+void ActivateForStart(QWidget& window, std::string_view id) {
+    constexpr std::string_view kTime = "_TIME";
+    xcb_connection_t* connection = XConnection();
+    const std::size_t place = id.rfind(kTime);
+    if (!connection || place == std::string_view::npos) return;
+    std::uint32_t time = 0;
+    const std::string_view digits = id.substr(place + kTime.size());
+    std::from_chars(digits.data(), digits.data() + digits.size(), time);
+    if (time == 0) return;
+    constexpr std::uint32_t kProgram = 1; // not a task bar
+    const auto target = static_cast<xcb_window_t>(window.winId());
+    xcb_client_message_event_t request{};
+    request.response_type = XCB_CLIENT_MESSAGE;
+    request.format = 32;
+    request.window = target;
+    request.type = GetXAtom(connection, "_NET_ACTIVE_WINDOW");
+    request.data.data32[0] = kProgram;
+    request.data.data32[1] = time;
+    const xcb_window_t root = xcb_setup_roots_iterator(xcb_get_setup(connection)).data->root;
+    xcb_send_event(connection, false, root,
+                   XCB_EVENT_MASK_SUBSTRUCTURE_REDIRECT | XCB_EVENT_MASK_SUBSTRUCTURE_NOTIFY,
+                   reinterpret_cast<const char*>(&request));
     xcb_flush(connection);
 }
 

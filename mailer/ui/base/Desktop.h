@@ -11,11 +11,20 @@ namespace mailer {
 // Returns false on Wayland, where only the desktop places windows, and pop-ups stay beside their owner.
 inline bool WindowsMayChoosePlace() { return !QGuiApplication::platformName().startsWith(u"wayland"); }
 
+// Returns whether the desktop shows tray icons now. Ask here before using QSystemTrayIcon: on Wayland, Qt
+// looks for a tray only once, and the panel may start after this program.
+bool HasTray();
+
 // Keeps a window out of X11 task bars and lists of windows. Call it each time before the window is shown.
 void KeepOutOfTaskBar(QWidget& window);
 
 // Tells an X11 desktop that the start with this DESKTOP_STARTUP_ID is over, so that it stops showing a busy
-// pointer. Qt does this when a window opens, but a start that is handed over opens none.
-void EndStartupNotice(std::string_view id);
+// pointer. Qt does this when a window opens, but a start that is handed over opens none. `window` is any
+// window of the program; through it, Qt learns the time, so that windows which open next are not left behind.
+void EndStartupNotice(QWidget* window, std::string_view id);
+
+// Asks an X11 desktop to bring the window to the front because of the start with this DESKTOP_STARTUP_ID. Qt
+// would name the time of this program's own last input, which is too old for some desktops.
+void ActivateForStart(QWidget& window, std::string_view id);
 
 }

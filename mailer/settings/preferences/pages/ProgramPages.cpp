@@ -2,7 +2,6 @@
 #include <QFormLayout>
 #include <QLineEdit>
 #include <QPlainTextEdit>
-#include <QSystemTrayIcon>
 #include <QTimer>
 #include <QTreeWidget>
 
@@ -51,7 +50,7 @@ public:
             if (isHidden) minimisedToTray_ = IsChecked("cbMiniTray");
             SetChecked("cbMiniTray", isHidden || minimisedToTray_);
         });
-        const bool hasTray = QSystemTrayIcon::isSystemTrayAvailable();
+        const bool hasTray = HasTray();
         page_->SetShown("lNoTray", !hasTray);
         page_->SetShown("lMinimiseButton", hasTray && !WindowsMayChoosePlace());
         page_->SetEnabled("cbAlwaysInTray", hasTray);
