@@ -170,6 +170,10 @@ TEST_F(Hints, TheInformationPageFollowsTheCountsAndItsLinksWork) {
     EXPECT_TRUE(Soon([&] { return page.GetText().find("1 in all, 1 unread") != std::string::npos; }))
         << page.GetText();
     EXPECT_THAT(page.GetText(), AllOf(HasSubstr("Inbox"), Not(HasSubstr("Memo")), Not(HasSubstr("%"))));
+    program_.Window().hide(); // as in the tray
+    Store("Subject: b\r\n\r\nx");
+    EXPECT_TRUE(Soon([&] { return page.GetText().find("2 in all, 2 unread") != std::string::npos; }));
+    program_.Window().show();
     bool hasOpened = false;
     WhenOpen([&](QWidget& dialog) { hasOpened = dialog.close(); });
     QTest::mouseClick(page.viewport(), Qt::LeftButton, {}, PointOf(page, "Servers"));

@@ -42,7 +42,8 @@ InfoPage::InfoPage(Services& services) : services_(services) {
     refreshTimer_.setSingleShot(true);
     refreshTimer_.callOnTimeout(this, &InfoPage::Refresh);
     watcher_ = services.store.Changes().Watch([this](const FolderChange&) {
-        if (isVisible() && !refreshTimer_.isActive()) refreshTimer_.start(kRefreshDelay);
+        // The window may be in the tray, and must be up to date when it returns.
+        if (!isHidden() && !refreshTimer_.isActive()) refreshTimer_.start(kRefreshDelay);
     });
 }
 

@@ -11,6 +11,7 @@
 #include "store/config/Settings.h"
 #include "store/config/Tags.h"
 #include "store/folders/FetchRegistry.h"
+#include "store/folders/MailFolder.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
@@ -44,7 +45,10 @@ constexpr int kShrinkingOrder[] = {
 };
 // Where that is not enough, these are left out before the subject becomes too short to read.
 constexpr int kHidingOrder[] = {ColumnKind::Modified, ColumnKind::Created, ColumnKind::Size,
-                                ColumnKind::Unread, ColumnKind::Total};
+                                ColumnKind::Unread,   ColumnKind::Total,   ColumnKind::To};
+// In a folder of sent messages, the sender is always the user.
+constexpr int kHidingOrderOfSent[] = {ColumnKind::Modified, ColumnKind::Created, ColumnKind::Size,
+                                      ColumnKind::Unread,   ColumnKind::Total,   ColumnKind::From};
 
 QString OneLine(std::string_view text) {
     return QString::fromUtf8(text.data(), std::ssize(text)).simplified();
@@ -78,8 +82,11 @@ void TMsgListColumns::Redisplay() {
 void TMsgListColumns::FitWidths() {
     // Only a tree is indented.
     const TXTVNodes& nodes = View()->Nodes();
-    const std::pair available(View()->viewport()->width(),
-                              nodes.AnyChildren() ? nodes.GetMaxShownLevel() : 0);
+    const TMailFolder* folder = model_.Holder() ? model_.Holder()->GetFolder() : nullptr;
+    const bool isSent =
+        isOutbox_ || (folder && !folder->IsRoot() && folder->GetStandardFolder() == StandardFolder::Sent);
+    std::pair available(View()->viewport()->width(), nodes.AnyChildren() ? nodes.GetMaxShownLevel() : 0);
+    if (isSent) available.second = -1 - available.second; // The widths differ there.
     if (std::exchange(fittedTo_, available) == available) return;
     std::vector<int> positions;
     for (int position = 0; position < Count(); ++position) {
@@ -107,7 +114,7 @@ void TMsgListColumns::FitWidths() {
             excess -= taken;
         }
     }
-    for (const int kind : kHidingOrder) {
+    for (const int kind : isSent ? kHidingOrderOfSent : kHidingOrder) {
         const auto position =
             std::ranges::find(positions, kind, [this](int each) { return GetColumnKey(each); });
         if (excess <= 0 || position == positions.end()) continue;
