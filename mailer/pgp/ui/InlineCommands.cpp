@@ -3,6 +3,7 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/ui/forms/Forms.h"
 #include "editor/MsgEditor.h"
+#include "pgp/TextNames.h"
 #include "pgp/ui/KeyManager.h"
 #include "pgp/ui/PgpSettings.h"
 #include "pgp/ui/TextNames.h"
@@ -69,6 +70,7 @@ void InlineCommands::ApplyInlinePgp(TProperty& command) {
     Result<std::string> armoured = std::string();
     const Status done = addrbook::RunWithProgress(
         &editor_, NamedText::PgpWorking, [&](const addrbook::WorkControl& control) -> Status {
+            control.showStatus(GetLng(NamedText::PgpWaiting));
             const Result<secure::PlainMessage> addressing = AddressingOf(draft, editor_.Context().templates);
             if (!addressing) return addressing.error();
             return addrbook::StatusOf(

@@ -18,6 +18,7 @@
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/StoredFiles.h"
+#include "pgp/TextNames.h"
 #include "pgp/ui/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/dialogs/ChoiceQuestion.h"
@@ -45,9 +46,11 @@ constexpr QSize kCellPadding{16, 8};
 
 // Runs `work` beside the window and shows its error.
 bool Work(QWidget* owner, const std::function<Status(std::stop_token)>& work) {
-    return Succeeded(owner, addrbook::RunWithProgress(
-                                owner, NamedText::PgpKeysCaption,
-                                [&](const addrbook::WorkControl& control) { return work(control.stop); }));
+    return Succeeded(owner, addrbook::RunWithProgress(owner, NamedText::PgpKeysCaption,
+                                                      [&](const addrbook::WorkControl& control) {
+                                                          control.showStatus(GetLng(NamedText::PgpWaiting));
+                                                          return work(control.stop);
+                                                      }));
 }
 
 // Returns all user ids and the fingerprint.

@@ -5,6 +5,7 @@
 
 #include "addrbook/ui/forms/Forms.h"
 #include "pgp/Gpg.h"
+#include "pgp/TextNames.h"
 #include "pgp/ui/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/base/Lng.h"
@@ -45,6 +46,7 @@ void ConfigurePgpHost(Services& services, Gpg& gpg, QWidget* owner) {
     Result<std::vector<Key>> own = std::vector<Key>();
     addrbook::Succeeded(owner,
                         addrbook::RunWithProgress(owner, kCaption, [&](const addrbook::WorkControl& control) {
+                            control.showStatus(GetLng(NamedText::PgpWaiting));
                             return StatusOf(own = gpg.ListOwnKeys(control.stop));
                         }));
 
@@ -73,6 +75,7 @@ void ChoosePgpProgram(Services& services, Gpg& gpg, QWidget* owner) {
         Result<std::string> read = std::string();
         const Status done = addrbook::RunWithProgress(
             window, NamedText::PgpSettingsCaption, [&](const addrbook::WorkControl& control) {
+                control.showStatus(GetLng(NamedText::PgpWaiting));
                 return StatusOf(read = gpg.GetVersion(control.stop));
             });
         version = std::move(read).ValueOr({});

@@ -88,8 +88,10 @@ TProgressForm::TProgressForm(QWidget* owner, Cancel cancel)
     // The window keeps its width while the texts change.
     status_->setFixedWidth(fontMetrics().averageCharWidth() * 60);
     status_->setMinimumHeight(fontMetrics().lineSpacing() * 2);
+    status_->hide(); // while there is nothing to say
     bar_->setObjectName("FBar");
     bar_->setTextVisible(false);
+    bar_->setMinimumWidth(status_->minimumWidth());
     auto* layout = new QVBoxLayout(this);
     layout->setSizeConstraint(QLayout::SetFixedSize);
     layout->addWidget(status_);
@@ -115,6 +117,7 @@ TProgressForm::~TProgressForm() {
 void TProgressForm::SetStatus(const QString& text) {
     status_->setText(text.left(kMaxStatusLength));
     bar_->setAccessibleName(status_->text());
+    if (!text.isEmpty()) status_->show();
 }
 
 void TProgressForm::SetMax(std::int64_t maximum) {
