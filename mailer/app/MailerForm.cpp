@@ -13,6 +13,7 @@
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
 #include "app/desktop/TrayFeature.h"
+#include "core/LocalTime.h"
 #include "core/Product.h"
 #include "msglist/FolderFeature.h"
 #include "net/jobs/Resting.h"
@@ -145,7 +146,14 @@ void TMailerForm::ShowSelection() {
 std::vector<LogLine> TMailerForm::RecentLog() const {
     const Ref<TUser> account = application_.GetSelection().Account();
     if (!account || !account->IsAccessible()) return {};
-    return application_.Store().Log().RecentLines(account->Number());
+    std::vector<LogLine> lines = application_.Store().Log().RecentLines(account->Number());
+    // Today's lines show the time alone, as the message lists do.
+    const std::string today =
+        FormatLocalTime(application_.GetServices().clock.NowSeconds(), DateStyle::Short, DateStyle::None) +
+        ' ';
+    for (LogLine& line : lines)
+        if (line.text.starts_with(today)) line.text.erase(0, today.size());
+    return lines;
 }
 
 void TMailerForm::ShowLastLogLine() {

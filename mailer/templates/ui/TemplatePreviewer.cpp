@@ -72,6 +72,7 @@ TTemplatePreviewer::TTemplatePreviewer(Services& services, QWidget* owner)
     testMessage_ = MakeLiteralLabel(Lng(NamedText::TplDropMessage));
     testMessage_->setObjectName("lbDropCaption");
     testMessage_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
+    testMessage_->setWordWrap(true);
     QFont bold = testMessage_->font();
     bold.setBold(true);
     testMessage_->setFont(bold);

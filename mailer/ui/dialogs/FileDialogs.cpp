@@ -57,10 +57,10 @@ bool HasFileType(const QString& name, const QString& filter) {
     return false;
 }
 
-// Qt's own dialog starts so small that the dates are cut.
+// Qt's own dialog starts so small that types and dates are cut.
 void GiveSpace(QFileDialog& dialog) {
     constexpr QSize kSize(860, 560);
-    constexpr int kDateColumn = 3, kCellMargins = 16;
+    constexpr int kTypeColumn = 2, kDateColumn = 3, kCellMargins = 16, kTypeLetters = 22;
     dialog.resize(dialog.size().expandedTo(kSize).boundedTo(dialog.screen()->availableSize()));
     const auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
     if (!files || files->header()->count() <= kDateColumn) return; // This is the desktop's dialog.
@@ -68,6 +68,7 @@ void GiveSpace(QFileDialog& dialog) {
         QLocale::system().toString(QDateTime({2028, 12, 28}, {20, 58, 58}), QLocale::ShortFormat);
     const int width = files->fontMetrics().horizontalAdvance(date) + kCellMargins;
     if (files->columnWidth(kDateColumn) < width) files->header()->resizeSection(kDateColumn, width);
+    files->header()->resizeSection(kTypeColumn, files->fontMetrics().averageCharWidth() * kTypeLetters);
 }
 
 }

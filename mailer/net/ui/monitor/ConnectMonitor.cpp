@@ -36,7 +36,7 @@ namespace {
 
 constexpr std::string_view kFormSection = "\\Connection Centre";
 constexpr std::chrono::milliseconds kUpdateInterval{250}, kSecond{1000};
-constexpr int kUsualDetailHeight = 280, kPieSize = 48;
+constexpr int kUsualWidth = 840, kDialUpWidth = 960, kUsualDetailHeight = 280, kPieSize = 48;
 
 QString TransferText(const TMailConnectionCentreTask::Status& status) {
     if (status.total == 0) return {};
@@ -81,7 +81,8 @@ TConnectMonitor::TConnectMonitor(Services& services)
     list_->SetEveryClickCounts(true);
     list_->SetEmptyState(Glyph("network_connect"), Lng(NamedText::MonitorEmpty));
     const auto* dialler = services.interfaces.Find<dialup::Dialler>();
-    columns_->AddColumns(services.settings.Get<"CC Columns">().bytes, dialler && dialler->IsDialUpInUse());
+    const bool usesDialUp = dialler && dialler->IsDialUpInUse(); // This adds a column.
+    columns_->AddColumns(services.settings.Get<"CC Columns">().bytes, usesDialUp);
     details_ = new QStackedWidget;
     details_->addWidget(MakeDetails());
     splitter_->addWidget(list_);
@@ -94,8 +95,9 @@ TConnectMonitor::TConnectMonitor(Services& services)
     if (auto* dialUp = services.interfaces.Find<dialup::DialUpFeature>())
         all->addWidget(dialUp->CreatePanel(this));
     all->addLayout(MakeButtons());
-    resize(840, 200);
+    resize(kUsualWidth, 200);
     LoadFormSizes(*this, kFormSection);
+    if (usesDialUp && width() == kUsualWidth) resize(kDialUpWidth, height());
     services.controller.ApplyLayoutCollection("ConnectionCentre"_id, this, {commands_.get()});
 
     update_.setSingleShot(true);

@@ -54,6 +54,7 @@ using msglist::ViewSource;
 using Numbers = std::vector<std::uint32_t>;
 
 constexpr std::string_view kSizeSection = "\\FolderEditor";
+constexpr int kPageIconSpace = 36; // with its margins
 constexpr std::int32_t kSoundModeBits = 3, kOwnSoundTimes = 4;
 constexpr std::pair<const char*, std::int32_t> kFastSearchBoxes[] = {
     {"cbUnread", FastSearchFlag::Unread},
@@ -236,6 +237,7 @@ void TFolderEditor::BuildPages(bool isStandard) {
     list_->setRootIsDecorated(false);
     list_->setItemsExpandable(false);
     QTreeWidgetItem* group = nullptr;
+    int width = fontMetrics().averageCharWidth() * 30;
     for (const FolderPage& facts : GetFolderPages(kind_, isStandard)) {
         auto* widget = new SettingsPage(facts.name, facts.rows, services_.secrets);
         widget->SetPathMacros(PathMacros(services_.dataFolder));
@@ -246,12 +248,14 @@ void TFolderEditor::BuildPages(bool isStandard) {
         auto* item = facts.isChild ? new QTreeWidgetItem(group) : (group = new QTreeWidgetItem(list_));
         item->setText(0, Lng(facts.title));
         item->setIcon(0, Glyph(facts.glyph));
+        const int indent = facts.isChild ? list_->indentation() : 0;
+        width = std::max(width, kPageIconSpace + indent + fontMetrics().horizontalAdvance(item->text(0)));
         item->setSizeHint(0, {0, fontMetrics().height() + 10});
         item->setData(0, Qt::UserRole, static_cast<int>(pages_.size()));
         pages_.push_back({facts, widget, item});
     }
     list_->expandAll();
-    list_->setFixedWidth(fontMetrics().averageCharWidth() * 30);
+    list_->setFixedWidth(width);
     connect(list_, &QTreeWidget::currentItemChanged, this, [this](const QTreeWidgetItem* item) {
         if (item) ShowPage(item->data(0, Qt::UserRole).toInt());
     });
@@ -286,7 +290,6 @@ void TFolderEditor::SetUpGeneral(const std::string& name) {
     edit.setText(QString::fromStdString(name));
     edit.selectAll();
     edit.setReadOnly(isFixed_);
-    edit.setFrame(!isFixed_);
     page.Get<QLineEdit>("eParent").setReadOnly(true);
     page.SetEnabled("bBrowseParent", !isFixed_);
     page.SetEnabled("cbOKTicker", !IsVirtual());
