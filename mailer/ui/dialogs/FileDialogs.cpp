@@ -60,7 +60,7 @@ bool HasFileType(const QString& name, const QString& filter) {
 // Qt's own dialog starts so small that types and dates are cut.
 void GiveSpace(QFileDialog& dialog) {
     constexpr QSize kSize(860, 560);
-    constexpr int kTypeColumn = 2, kDateColumn = 3, kCellMargins = 16, kTypeLetters = 22;
+    constexpr int kTypeColumn = 2, kDateColumn = 3, kCellMargins = 16, kTypeLetters = 28;
     dialog.resize(dialog.size().expandedTo(kSize).boundedTo(dialog.screen()->availableSize()));
     const auto* files = dialog.findChild<QTreeView*>(QStringLiteral("treeView"));
     if (!files || files->header()->count() <= kDateColumn) return; // This is the desktop's dialog.
