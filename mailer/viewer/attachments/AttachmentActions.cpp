@@ -98,7 +98,11 @@ Status Complete(AttachmentRequest& request) {
     FolderHandle& folder = *request.message->folder;
     const MessageNumber number = request.message->record.number;
     if (request.message->record.Complete() || !folder.IsServerFolder()) return {};
-    if (!folder.FetchBodies({&number, 1})) return Error(GetLng(NamedText::AttachNotDownloaded));
+    if (!folder.FetchBodies({&number, 1})) {
+        const Result<MessageRecord> present = folder.OpenBase()->GetRecord(number);
+        const bool isGone = present && !present->Live(); // The caller reports that.
+        return isGone ? Status() : Error(GetLng(NamedText::AttachNotDownloaded));
+    }
     const Result<Ref<TMsgContent>> whole = TMsgContentLoader().LoadFromFolder(folder, number);
     if (!whole) return whole.error();
     for (Ref<TAttach>& part : request.parts) {
