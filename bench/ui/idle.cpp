@@ -14,6 +14,7 @@
 #include <QRegularExpression>
 #include <algorithm>
 #include <cstdio>
+#include <map>
 
 #include "app/Application.h"
 #include "core/platform/File.h"
@@ -38,17 +39,17 @@ long NumberAfter(const QString& text, const QString& label) {
     return QRegularExpression("\n" + label + ":\\s*(\\d+)").match(text).captured(1).toLong();
 }
 
-// Includes the processes that it has started.
-long CountWakeUps(qint64 process) {
+// By thread. Includes the processes that it has started.
+std::map<QString, long> CountWakeUps(qint64 process) {
     const QString folder = "/proc/" + QString::number(process);
-    long count = 0;
+    std::map<QString, long> counts;
     for (const QString& thread : QDir(folder + "/task").entryList(QDir::Dirs | QDir::NoDotAndDotDot)) {
         const QString task = folder + "/task/" + thread;
-        count += NumberAfter(Read(task + "/status"), "voluntary_ctxt_switches");
+        counts[thread] = NumberAfter(Read(task + "/status"), "voluntary_ctxt_switches");
         for (const QString& child : Read(task + "/children").split(u' ', Qt::SkipEmptyParts))
-            count += CountWakeUps(child.toLongLong());
+            counts.merge(CountWakeUps(child.toLongLong()));
     }
-    return count;
+    return counts;
 }
 
 // Runs in a process of its own, with the password on standard input.
@@ -99,10 +100,12 @@ public:
     // Returns -1 if it has ended.
     long WakeUps() {
         ::sleep(seconds_);
-        const long before = CountWakeUps(process_.processId());
+        std::map<QString, long> before = CountWakeUps(process_.processId());
         ::sleep(seconds_);
-        const long after = CountWakeUps(process_.processId());
-        return process_.waitForFinished(0) ? -1 : after - before;
+        long count = 0;
+        for (const auto& [thread, wakeUps] : CountWakeUps(process_.processId()))
+            count += wakeUps - before[thread];
+        return process_.waitForFinished(0) ? -1 : count;
     }
 
 private:
