@@ -7,6 +7,7 @@
 #include "core/Ascii.h"
 #include "html/parser/Entities.h"
 #include "message/maker/MakerParts.h"
+#include "message/text/ContentTypes.h"
 #include "message/text/Url.h"
 
 namespace mailer::templates {
@@ -103,6 +104,9 @@ EmbeddedHtml EmbedPictures(std::string_view html, const std::set<std::string>& o
             return "";
         } else if (std::error_code error;
                    std::filesystem::is_regular_file(HtmlLinkToFileName(decoded), error)) {
+            // A template from somebody else must not send away any other file.
+            if (!ContentTypeOfFileName(HtmlLinkToFileName(decoded).filename().string()).starts_with("image/"))
+                return "";
             picture = TAttach::FromFile(HtmlLinkToFileName(decoded), Origin::Template);
         } else {
             return std::nullopt;

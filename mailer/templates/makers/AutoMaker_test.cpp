@@ -271,13 +271,18 @@ TEST_F(AutoMaker, EmbedsOnlyThePicturesOfTheTemplate) {
     std::ofstream(secret) << "secret";
     TAutoReplyMaker reply(
         help, Receive("From: bob@x.y\r\nSubject: " + secret + "\r\n\r\n<img src=" + secret + ">", ""));
-    reply.templateText = "<html><img src='" + logo + "'><img src=\"%OSUBJ\"><td background=%OSUBJ>%QUOTES";
+    // Nor does it send any other file.
+    const std::string notes = test.folder / "notes.txt";
+    std::ofstream(notes) << "notes";
+    reply.templateText = "<html><img src='" + logo +
+                         "'><img src=\"%OSUBJ\"><td background=%OSUBJ><img src='" + notes + "'>%QUOTES";
     const TRFCMessage message = ParseRFCMessage(Make(reply));
     ASSERT_EQ(message.Root().GetPartCount(), 2u);
     const TRFCMessagePart picture = message.Root().GetPart(1);
     EXPECT_EQ(*ReadAll(*picture.Body()), "logo");
     EXPECT_THAT(*ReadAll(*message.Root().GetPart(0).Body()),
-                HasSubstr("<img src=\"cid:" + picture.ContentId() + "\"><img src=\"\"><td background=\"\">"));
+                HasSubstr("<img src=\"cid:" + picture.ContentId() +
+                          "\"><img src=\"\"><td background=\"\"><img src=\"\">"));
 }
 
 TEST_F(AutoMaker, ForwardsOfTwoRulesDoNotLoop) {
