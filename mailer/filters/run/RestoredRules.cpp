@@ -7,6 +7,7 @@
 #include "filters/rules/LegacyRule.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
+#include "templates/parser/AutomaticLeaks.h"
 #include "templates/parser/TemplateTree.h"
 
 namespace mailer::filters {
@@ -16,14 +17,16 @@ namespace {
 using Lines = std::set<std::string>;
 
 // Collects the command lines of the actions, the files and folders that they write, the addresses that they
-// send to, and the macros that read files.
+// send to, and what their templates give away.
 void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& found) {
     for (const TFilterAction& action : list.actions) {
         std::visit(
             [&]<class Settings>(const Settings& settings) {
-                if constexpr (requires { settings.templateText; })
-                    for (std::string& macro : templates::FindLeakingMacros(settings.templateText))
-                        found.insert(std::move(macro));
+                if constexpr (requires { settings.templateText; }) {
+                    const auto find = std::is_same_v<Settings, MailSettings> ? templates::FindAutomaticLeaks
+                                                                             : templates::FindLeakingMacros;
+                    for (std::string& leak : find(settings.templateText)) found.insert(std::move(leak));
+                }
             },
             action.settings);
         if (const auto* nested = std::get_if<NestedActions>(&action.settings); nested && *nested)

@@ -7,7 +7,7 @@
 #include "organizer/actions/MessageActions.h"
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/actions/TextNames.h"
-#include "templates/parser/TemplateTree.h"
+#include "templates/parser/AutomaticLeaks.h"
 
 namespace mailer::organizer {
 
@@ -74,7 +74,7 @@ std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClas
             if (action->GetKind() == ActionKind::AppStart || isBackup) programs.push_back(text);
             const auto* sender = dynamic_cast<const MessageMakingAction*>(action.get());
             if (!sender) continue;
-            std::vector<std::string> files = templates::FindLeakingMacros(sender->GetOwnTemplate());
+            std::vector<std::string> files = templates::FindAutomaticLeaks(sender->GetOwnTemplate());
             if (const auto* sent = dynamic_cast<const TSendFileAction*>(sender))
                 files.push_back(sent->GetDisplayText());
             const std::string links =

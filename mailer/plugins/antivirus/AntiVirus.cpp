@@ -13,6 +13,7 @@
 #include "store/folders/MailStore.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TextNames.h"
+#include "templates/parser/AutomaticLeaks.h"
 
 namespace mailer::plugins {
 
@@ -112,6 +113,11 @@ std::vector<std::string> AntiVirus::RemoveUnknown(const fs::path& file) const {
         removed.push_back(PathOfChecker(entry, context.dataFolder).string());
         ini.EraseKey(kCheckers, key);
     }
+    // The notice goes to whoever sends a virus, so it must not give away files.
+    const std::string notice = UnescapeBytes(ini.ReadString(kGeneral, "NotifyTemplate"));
+    if (const std::string own = GetSettings().notifyTemplate;
+        notice != own && !templates::FindAutomaticLeaks(notice).empty())
+        ini.WriteString(kGeneral, "NotifyTemplate", EscapeIniBytes(own));
     if (std::error_code ignored; !ini.Store()) fs::remove(file, ignored);
     return removed;
 }
