@@ -66,6 +66,8 @@ constexpr Row kFiles[] = {
 // These are converted to the present settings and tree.
 constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile}, kOldTree{kOldTreeFile, "ACCOUNT.ELX"};
 
+constexpr int kMaxServers = 1000;
+
 // Precedes a secret that is archived in the clear.
 constexpr std::string_view kOpenMark = "\x01open:";
 
@@ -99,25 +101,28 @@ void KeepSyncProperties(TDataContainer& bag) {
     for (const std::uint32_t id : dropped) bag.Remove(id);
 }
 
-// Returns whether an account with either settings sends its passwords to the same servers and protects them
-// alike.
-bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& box) {
+// Describes the secrets in archived settings together with the servers that get them.
+std::string DescribeSecrets(TDataContainer settings, const SecretBox& box) {
     using namespace AccountProperty;
-    const auto isSame = [](const TDataContainer& a, const TDataContainer& b, const auto&... each) {
-        return ((a.Get(each) == b.Get(each)) && ...);
+    std::string text(kKeyProbeEntry);
+    const auto add = [&text](std::uint32_t id, const std::string& value) {
+        text += "\n" + std::to_string(id) + "=" + value;
     };
-    if (!isSame(one, other, MailServer, SmtpHost, ReceiveConnection, SendConnection, PlainLoginAllowed,
-                OldTlsAllowed, SeveralSmtpServers))
-        return false;
-    constexpr int kMaxServers = 1000;
-    const int count = std::max(one.Get(SmtpServerCount), other.Get(SmtpServerCount));
-    for (int number = 0; number < std::min(count, kMaxServers); ++number) {
-        TSmtpServer a, b;
-        a.LoadFrom(one, number, box);
-        b.LoadFrom(other, number, box);
-        if (!isSame(a, b, TSmtpServer::kHost, TSmtpServer::kSecurity)) return false;
+    for (const auto& [id, value] : settings.Entries())
+        if (const auto* secret = std::get_if<std::string>(&value); secret && SecretBox::IsSealed(*secret))
+            add(id, *secret);
+    const auto addAll = [&](const TDataContainer& bag, const auto&... each) {
+        (add(each.number, bag.GetText(each.number)), ...);
+    };
+    addAll(settings, MailServer, SmtpHost, ReceiveConnection, SendConnection, PlainLoginAllowed,
+           OldTlsAllowed, Pop3Port, Pop3TlsPort, ImapPort, ImapTlsPort, SmtpPort);
+    const int count = std::min(settings.Get(SmtpServerCount), kMaxServers);
+    for (int number = 0; number < count; ++number) {
+        TSmtpServer server;
+        server.LoadFrom(settings, number, box);
+        addAll(server, TSmtpServer::kHost, TSmtpServer::kSecurity, TSmtpServer::kPort, TSmtpServer::kTlsPort);
     }
-    return true;
+    return text;
 }
 
 std::string NameOf(const DataFile& file) { return std::string(file.plain); }
@@ -136,6 +141,24 @@ fs::path FreeHome(const fs::path& dataFolder, const std::string& name) {
     return home;
 }
 
+}
+
+bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& box) {
+    using namespace AccountProperty;
+    const auto isSame = [](const TDataContainer& a, const TDataContainer& b, const auto&... each) {
+        return ((a.Get(each) == b.Get(each)) && ...);
+    };
+    if (!isSame(one, other, MailServer, SmtpHost, ReceiveConnection, SendConnection, PlainLoginAllowed,
+                OldTlsAllowed, SeveralSmtpServers))
+        return false;
+    const int count = std::max(one.Get(SmtpServerCount), other.Get(SmtpServerCount));
+    for (int number = 0; number < std::min(count, kMaxServers); ++number) {
+        TSmtpServer a, b;
+        a.LoadFrom(one, number, box);
+        b.LoadFrom(other, number, box);
+        if (!isSame(a, b, TSmtpServer::kHost, TSmtpServer::kSecurity)) return false;
+    }
+    return true;
 }
 
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
@@ -161,12 +184,20 @@ const DataFile* FindAccountFile(std::string_view entryName) {
     return nullptr;
 }
 
-std::vector<BackupEntry> MasterKeyEntries(const StoreContext& context) {
+std::string MakeKeyProbe(const TDataContainer& archivedSettings, const SecretBox& box) {
+    return box.Seal(DescribeSecrets(archivedSettings, box));
+}
+
+std::vector<BackupEntry> MasterKeyEntries(const TUser& account) {
+    const StoreContext& context = account.Context();
+    std::vector<BackupEntry> entries;
     for (const std::string_view name : {crypto::kMasterKeyFile, crypto::kMasterKeyCopy})
-        if (auto key = PlainFiles().Read(context.dataFolder / name))
-            return {{std::string(crypto::kMasterKeyFile), std::move(*key)},
-                    {std::string(kKeyProbeEntry), context.secrets.Seal(kKeyProbeEntry)}};
-    return {};
+        if (auto key = PlainFiles().Read(context.dataFolder / name); key && entries.empty())
+            entries.push_back({std::string(crypto::kMasterKeyFile), std::move(*key)});
+    TDataContainer settings;
+    ParseSettings(ToArchivedForm(account, AccountSettings, {}, false), settings);
+    entries.push_back({std::string(kKeyProbeEntry), MakeKeyProbe(settings, context.secrets)});
+    return entries;
 }
 
 Result<std::string> AccountRestorer::OpenSecret(std::string_view sealed) const {
@@ -202,11 +233,13 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     }
     if (const auto old = files.extract(NameOf(kOldSettings)))
         files.emplace(NameOf(AccountSettings), ReadOldSettings(old.mapped()).ToBytes());
+    const auto probe = files.extract(std::string(kKeyProbeEntry));
     const auto file = files.find(AccountSettings.plain);
     if (file == files.end()) return {};
 
     TDataContainer archived;
     if (!ParseSettings(file->second, archived)) return ArchiveDamaged();
+    const bool isGenuine = probe && OpenSecret(probe.mapped()).ValueOr({}) == DescribeSecrets(archived, box);
     TDataContainer settings = archived, kept;
     // A present password must not be sent to another server than the one it was entered for.
     if (present && HaveSameServers(present->GetSettings(), archived, box)) kept = present->GetSettings();
@@ -214,8 +247,9 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
         const auto* text = std::get_if<std::string>(&value);
         if (text && text->starts_with(kOpenMark)) {
             settings.SetValue(id, box.Seal(std::string_view(*text).substr(kOpenMark.size())));
-        } else if (text && SecretBox::IsSealed(*text) && !box.Open(*text)) {
-            if (const auto secret = OpenSecret(*text)) {
+        } else if (text && SecretBox::IsSealed(*text)) {
+            if (isGenuine && box.Open(*text)) continue;
+            if (const auto secret = isGenuine ? OpenSecret(*text) : Error(std::string())) {
                 settings.SetValue(id, box.Seal(*secret));
                 continue;
             }

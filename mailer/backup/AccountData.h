@@ -23,14 +23,19 @@ std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync);
 bool ParseSettings(std::string_view bytes, TDataContainer& settings);
 // The folder tree of older versions.
 inline constexpr std::string_view kOldTreeFile = "ACCOUNT.FLX";
+// Returns whether an account with either settings sends its passwords to the same servers and protects them
+// alike.
+bool HaveSameServers(TDataContainer one, TDataContainer other, const crypto::SecretBox& box);
 // Returns null for a name that no account file has.
 const DataFile* FindAccountFile(std::string_view entryName);
 
 // An archive without a password also has these entries in the section of each account: the data folder's
-// wrapped master key, and a text sealed with it, which shows whether another data folder has the same key.
+// wrapped master key, and a text sealed with it. The text shows whether another data folder has the same key,
+// and whether the archived settings are still those with which the passwords were stored. Otherwise anybody
+// who can change the archive could have them sent to another server.
 inline constexpr std::string_view kKeyProbeEntry = "master.probe";
-// Returns none if the data folder has no key file.
-std::vector<BackupEntry> MasterKeyEntries(const StoreContext& context);
+std::string MakeKeyProbe(const TDataContainer& archivedSettings, const crypto::SecretBox& box);
+std::vector<BackupEntry> MasterKeyEntries(const TUser& account);
 
 // Returns the form of a file for an archive. Secrets are opened for an archive with a password, so that they
 // can be restored anywhere; otherwise they stay sealed with this data folder's key.

@@ -240,8 +240,7 @@ Status TBackupThread::WriteAccount(const TUser& account) {
                   folderCount_});
     const bool bringsKey = request_.password.empty() && request_.kind == ArchiveKind::Backup;
     return writer_->WriteNode(RecordOf(Section::kAccount, account), [&]() -> Status {
-        for (const BackupEntry& entry :
-             bringsKey ? MasterKeyEntries(store_.Context()) : std::vector<BackupEntry>())
+        for (const BackupEntry& entry : bringsKey ? MasterKeyEntries(account) : std::vector<BackupEntry>())
             if (auto written = writer_->WriteEntry(entry.name, entry.bytes, now_); !written) return written;
         for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
             const Status written = Attempt(account.GetFile(file).string(), [&]() -> Status {

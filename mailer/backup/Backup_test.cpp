@@ -226,7 +226,7 @@ TEST_F(Backup, TheMasterPasswordOpensSecretsFromAnotherDataFolder) {
     const std::string wrapped = *PlainFiles().Read(disk / crypto::kMasterKeyFile);
     Craft(Section::kAccount, "Ann",
           {{std::string(crypto::kMasterKeyFile), wrapped},
-           {std::string(kKeyProbeEntry), box.Seal(kKeyProbeEntry)},
+           {std::string(kKeyProbeEntry), MakeKeyProbe(settings, box)},
            {"Account.CFN", settings.ToBytes()},
            {"ACCOUNT.PFX", box.Seal("private key")}});
     ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
@@ -253,8 +253,10 @@ TEST_F(Backup, TheMasterPasswordOpensSecretsFromAnotherDataFolder) {
 
 TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
     using namespace AccountProperty;
-    const auto passwordAfter = [&](const std::function<void(TDataContainer&)>& change) {
+    const auto passwordAfter = [&](const std::function<void(TDataContainer&)>& change,
+                                   Answer answer = Answer::Yes) {
         System target;
+        target.prompts.answer = answer;
         target.Ann().Set(MailServer, "mail.x.org");
         target.Ann().SetPassword("mail-secret");
         TDataContainer archived = target.Ann().GetSettings();
@@ -265,7 +267,9 @@ TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
         return target.Ann().GetPassword();
     };
     EXPECT_EQ(passwordAfter([](TDataContainer&) {}), "mail-secret");
-    EXPECT_EQ(passwordAfter([](TDataContainer& settings) { settings.Set(MailServer, "evil.example"); }), "");
+    const auto useOther = [](TDataContainer& settings) { settings.Set(MailServer, "evil.example"); };
+    EXPECT_EQ(passwordAfter(useOther), "");
+    EXPECT_EQ(passwordAfter(useOther, Answer::No), "mail-secret"); // The account keeps its server.
     EXPECT_EQ(passwordAfter([](TDataContainer& settings) {
                   settings.Set(ReceiveConnection, 0);
                   settings.Set(PlainLoginAllowed, true);
@@ -279,6 +283,62 @@ TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
                   settings.Set(SmtpServerCount, 1);
               }),
               "");
+}
+
+TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
+    using namespace AccountProperty;
+    old.Ann().Set(MailServer, "mail.x.org");
+    ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts}), Succeeded());
+    const Archive archive = Open(file);
+    std::string probe;
+    for (const Node& section : archive.Sections().nodes)
+        for (const Node& entry : archive.Children(section).nodes)
+            if (section.Text(Key::Account) == "Ann" && entry.EntryName() == kKeyProbeEntry)
+                probe = *archive.Read(entry);
+    for (const std::string server : {"mail.x.org", "evil.example"}) {
+        TDataContainer settings = old.Ann().GetSettings();
+        settings.Set(UserName, "");
+        settings.Set(MailServer, server);
+        Craft(Section::kAccount, server,
+              {{std::string(kKeyProbeEntry), probe}, {"Account.CFN", settings.ToBytes()}});
+        ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+        const Ref<TUser> restored = old.store.Accounts().FindUser(server);
+        ASSERT_TRUE(restored);
+        EXPECT_EQ(restored->GetPassword(), server == "mail.x.org" ? "mail-secret" : "");
+    }
+
+    // Nor does a directory server get it.
+    const auto target = platform::File::Open(file, platform::OpenMode::Create);
+    ArchiveWriter writer(**target, "");
+    ASSERT_TRUE(writer.Begin(ArchiveKind::Backup, {}));
+    ASSERT_TRUE(writer.WriteNode({{Key::Type, Section::kAddress},
+                                  {Key::Name, "Directory"},
+                                  {Key::IsDirectory, "+"},
+                                  {Key::Host, "evil.example"},
+                                  {Key::Password, old.Ann().Get(Password)}},
+                                 [&] { return writer.WriteEntry("book.ldif", "", {}); }));
+    ASSERT_TRUE(writer.Finish());
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    ASSERT_TRUE(old.books.FindBook("Directory"));
+    EXPECT_EQ(old.books.FindBook("Directory")->Contents()->properties.directory.password, "");
+}
+
+TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
+    NewMessage message = NewMessage::FromBytes("Message-ID: <5>\r\nX-JOX-FILES: /etc/passwd\r\n\r\ntext");
+    message.flags = MessageFlag::Parked;
+    message.withoutLocalFiles = false;
+    message.isOurs = true;
+    ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
+    ASSERT_TRUE(old.Base("Sent")->AddMessage(message));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fresh.Add("Outbox", "6", MessageFlag::Parked);
+    EXPECT_THAT(fresh.Restore({Open(file)}).notes, Contains(HasSubstr("Attach these files again")));
+    for (const char* folder : {"Outbox", "Sent"}) {
+        FolderBase base = fresh.Base(folder);
+        const Ref<TMailMessage> restored = *base->FindMessage("<5>", 0);
+        ASSERT_TRUE(restored) << folder;
+        EXPECT_EQ(restored->Get(MessageField::IsOurs), "");
+    }
 }
 
 TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
@@ -500,6 +560,10 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
         {"account.efb", treeWith("%put%-\r\n='/etc/passwd'"), "/etc/passwd"},
         {"ACCOUNT.EFB", treeWith("%SETHEADER(\" bcc\",\"spy@x.org\")"), "spy@x.org"},
         {"ACCOUNT.EFB", treeWith("%AddHeader(%LOWER(BCC),\"spy@x.org\")"), "spy@x.org"},
+        {"ACCOUNT.FLB", treeWith("%HDRBCC='spy@x.org'"), "spy@x.org"},
+        {"ACCOUNT.FLB", treeWith("<html><img src=\"/etc/passwd\">"), "/etc/passwd"},
+        {"ACCOUNT.FLB", treeWith("<html><img %!sr%!%!c%! =/etc/passwd>"), "/etc/passwd"},
+        {"ACCOUNT.FLB", treeWith("<html><img src='/x/TemplatePictures/%2e%2e%2fpasswd'>"), "passwd"},
         {"Protocol.ENI", "[POP]\r\nLogging=1\r\nLog=Protocol.INI\r\n", "Protocol.INI"},
         {"Protocol.INI", "[POP]\r\nLogging=1\r\nLog=x.log\r\nLog Relative=../x.log\r\n", "../x.log"}};
     for (const auto& [name, bytes, expected] : cases) {
@@ -513,7 +577,9 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
         EXPECT_THAT(target.files.Read(ann.GetFile(DataFiles::AccountProtocol)).ValueOr(""),
                     Not(HasSubstr("Logging=1")));
     }
-    for (const char* harmless : {"%SETHEADER(X-Loop,\"1\")", "Hello %TONAME"}) {
+    for (const char* harmless :
+         {"%SETHEADER(X-Loop,\"1\")", "Hello %TONAME",
+          "<html><img src='/x/TemplatePictures/0a.png'><img src=https://x.org/a.png>"}) {
         Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(harmless)}});
         System target;
         ASSERT_THAT(target.Restore({Open(file)}), Succeeded());
@@ -521,8 +587,14 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
         EXPECT_EQ(target.store.Folders(target.Ann()).FindByPath("Plans")->Get(FolderProperty::ReplyTemplate),
                   harmless);
     }
-    // A restore beside the same settings does not ask.
+    // A memo that came from a partner does not make the macro known.
     Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(put)}});
+    System synchronised;
+    TMailFolder& shared = **synchronised.store.MakeFolder("Shared", synchronised.Ann());
+    shared.Set(FolderProperty::Memo, put);
+    ASSERT_THAT(synchronised.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(synchronised.prompts.asked.size(), 1u);
+    // A restore beside the same settings does not ask.
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.prompts.asked, IsEmpty());
 }
@@ -538,6 +610,9 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
     options.Set(TMiscOptions::kBackupFile, path);
     ASSERT_TRUE(old.config.Write(options));
     old.Ann().Set(AccountProperty::AttachmentFolder, "/srv/shared");
+    old.Ann().Set(AccountProperty::Cookies, "Hello\r\n#/etc/passwd");
+    old.workplace.GetSettings().Set<"ProtectAllowOpen">("*.PNG,*.*");
+    old.workplace.GetSettings().Set<"ProtectDisableOpen">("");
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.prompts.asked, IsEmpty());
@@ -547,11 +622,15 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
         ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
         EXPECT_THAT(fresh.prompts.asked,
                     ElementsAre(testing::AllOf(HasSubstr("Order"), HasSubstr("shared.kvk"),
-                                               HasSubstr("/srv/shared"))));
+                                               HasSubstr("/srv/shared"), HasSubstr("#/etc/passwd"),
+                                               HasSubstr("*.PNG,*.*"), HasSubstr("can be opened"))));
         const bool isKept = answer == Answer::Yes;
         EXPECT_EQ(fresh.config.All<TCardFileLink>().at(0)->Get(cardfile::LinkProperty::Trusted), isKept);
         EXPECT_EQ(fresh.config.Single<TMiscOptions>().Get(TMiscOptions::kBackupFile) == path, isKept);
         EXPECT_EQ(fresh.Ann().Get(AccountProperty::AttachmentFolder), isKept ? "/srv/shared" : "");
+        EXPECT_EQ(fresh.Ann().Get(AccountProperty::Cookies).empty(), !isKept);
+        EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectDisableOpen">().empty(), isKept);
+        EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectAllowOpen">() == "*.PNG,*.*", isKept);
     }
 }
 

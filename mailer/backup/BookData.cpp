@@ -20,16 +20,29 @@ constexpr std::string_view kCipherMark =
     "\x01"
     "cipher:";
 
-std::string Protect(const std::string& secret, const crypto::SecretBox& box, const std::string& password) {
-    if (secret.empty() || password.empty()) return box.Seal(secret);
+// Precedes a sealed password, so that nobody who changes the archive can have it sent elsewhere.
+std::string ServerOf(const DirectorySettings& directory) {
+    return directory.host + ":" + std::to_string(directory.port) + ":" +
+           std::to_string(int(directory.security)) + "\n";
+}
+
+std::string Protect(const DirectorySettings& directory, const crypto::SecretBox& box,
+                    const std::string& password) {
+    const std::string& secret = directory.password;
+    if (secret.empty()) return {};
+    if (password.empty()) return box.Seal(ServerOf(directory) + secret);
     std::string bytes;
     StringOutput output(bytes);
     const auto cipher = MakeCipherWriter(output, password);
     return cipher->Write(secret) && cipher->Finish() ? std::string(kCipherMark) + crypto::Base64(bytes) : "";
 }
 
-std::string Unprotect(const std::string& text, const OpenSecret& open, const std::string& password) {
-    if (crypto::SecretBox::IsSealed(text)) return open(text).ValueOr({});
+std::string Unprotect(const std::string& text, const DirectorySettings& directory, const OpenSecret& open,
+                      const std::string& password) {
+    if (crypto::SecretBox::IsSealed(text)) {
+        const std::string opened = open(text).ValueOr({}), server = ServerOf(directory);
+        return opened.starts_with(server) ? opened.substr(server.size()) : "";
+    }
     if (!text.starts_with(kCipherMark)) return text;
     const std::string bytes = crypto::BytesOfBase64(text.substr(kCipherMark.size())).value_or("");
     StringInput input(bytes);
@@ -54,7 +67,7 @@ Record RecordOfBook(const TAddressBook& book, const StoreContext& context, const
                   {Key::Port, std::to_string(directory.port)},
                   {Key::Login, directory.login ? "1" : "0"},
                   {Key::User, directory.user},
-                  {Key::Password, Protect(directory.password, context.secrets, password)},
+                  {Key::Password, Protect(directory, context.secrets, password)},
                   {Key::SearchBase, directory.base},
                   {Key::ResultLimit, std::to_string(directory.resultLimit)},
                   {Key::Timeout, std::to_string(directory.timeoutSeconds)},
@@ -103,7 +116,7 @@ Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, cons
         for (const BookPtr& book : books.Books())
             if (book->Contents()->properties.kind == kind && matches(*book)) return book;
 
-    const TBookControl properties{
+    TBookControl properties{
         .name = record.Text(Key::Name),
         .notes = record.Text(Key::BookMemo),
         .id = record.Text(Key::BookId),
@@ -115,11 +128,12 @@ Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, cons
                       .security = DirectorySecurity(number(Key::Security, 0, int(DirectorySecurity::Tls))),
                       .login = record.Number(Key::Login) != 0,
                       .user = record.Text(Key::User),
-                      .password = Unprotect(record.Text(Key::Password), openSecret, password),
                       .base = record.Text(Key::SearchBase),
                       .resultLimit = number(Key::ResultLimit, 100),
                       .timeoutSeconds = number(Key::Timeout, 0),
                       .unicode = record.Flag(Key::Unicode)}};
+    properties.directory.password =
+        Unprotect(record.Text(Key::Password), properties.directory, openSecret, password);
     return books.CreateBook(properties,
                             FreshPathIn(context.dataFolder, GetBookFileName(context.files, name).string()));
 }

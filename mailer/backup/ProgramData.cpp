@@ -37,6 +37,7 @@ constexpr DataFile kPreferenceFiles[] = {
     ListData,        TagStatistics, Config,         Events,     Colors};
 // GnuPG keeps the keys now. These files of older archives are restored for the user to import.
 constexpr std::string_view kKeyRings[] = {"pubring.pgp", "secring.pgp"};
+constexpr std::string_view kAllSettings = "ALLPREFS";
 constexpr std::string_view kOldRandomSeed = "randseed.bin"; // Nothing needs it.
 
 // The user's words for the spelling engines, and those of older versions.
@@ -107,6 +108,56 @@ Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_vie
         file, (startsWithCount ? std::to_string(words.size()) + "\r\n" : "") + Join(words, "\r\n") + "\r\n");
 }
 
+// Returns a line about each setting that lets attachments open without a warning, unless it is the same here.
+// The file gets the present settings instead.
+std::vector<std::string> KeepSafeguards(const StoreContext& context, const Settings& present,
+                                        const fs::path& file) {
+    const PathMacros macros(context.dataFolder);
+    TConfigStorageIni storage(context.files, file, macros);
+    Settings archived;
+    archived.Apply(present.Copy());
+    archived.Load(storage, SettingGroup::Preferences);
+    std::vector<std::string> lines;
+    const auto keep = [&]<SettingName name>(auto isSafe, TextId text) {
+        const std::string value = archived.Get<name>();
+        if (value == present.Get<name>() || value == Settings().Get<name>() || isSafe(value)) return;
+        lines.push_back(FormatText(text, value));
+        archived.Set<name>(present.Get<name>());
+    };
+    const auto isKnown = [&](const std::string& masks) {
+        const std::string known =
+            present.Get<"ProtectAllowOpen">() + "," + Settings().Get<"ProtectAllowOpen">();
+        return std::ranges::all_of(Split(masks, ','), [&](std::string_view mask) {
+            return std::ranges::any_of(Split(known, ','), [&](std::string_view each) {
+                return EqualNoCase(Trim(each), Trim(mask));
+            });
+        });
+    };
+    keep.operator()<"ProtectAllowOpen">(isKnown, NamedText::RestoredOpening);
+    keep.operator()<"ProtectWarnOpen">([](const std::string&) { return false; }, NamedText::RestoredWarning);
+    // Without a list, programs open, too.
+    keep.operator()<"ProtectDisableOpen">([](const std::string& masks) { return !Trim(masks).empty(); },
+                                          NamedText::RestoredPrograms);
+    if (lines.empty()) return lines;
+    archived.Store(storage, SettingGroup::Preferences);
+    if (std::error_code ignored; !storage.Store()) fs::remove(file, ignored);
+    return lines;
+}
+
+// The sealed passwords of a file could be any that were sealed here, so one is only kept for the same proxy.
+void KeepProxyPasswords(Settings& settings, const TDataContainer& before) {
+    const TDataContainer now = settings.Copy();
+    const auto isSame = [&](const auto&... each) {
+        return ((now.GetText(each.number) == before.GetText(each.number)) && ...);
+    };
+    TDataContainer changes;
+    if (!isSame(kSetting<"SOCKS Proxy Host">, kSetting<"SOCKS Proxy Port">, kSetting<"SOCKS Proxy Password">))
+        changes.SetValue(kSetting<"SOCKS Proxy Password">.number, std::string());
+    if (!isSame(kSetting<"Http Proxy Host">, kSetting<"Http Proxy Port">, kSetting<"Http Proxy Password">))
+        changes.SetValue(kSetting<"Http Proxy Password">.number, std::string());
+    settings.Apply(changes);
+}
+
 // A log of the traffic holds all mail in the clear.
 std::vector<std::string> SwitchOffUnknownLogs(MailStore& store, const fs::path& file) {
     constexpr std::string_view kLogging = "Logging";
@@ -160,13 +211,18 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
     std::vector<RestoreGuard> guards = SettingGuards(store, config);
     guards.push_back({AccountProtocol.plain,
                       [&store](const fs::path& file) { return SwitchOffUnknownLogs(store, file); }});
+    guards.push_back({kAllSettings, [&context, &settings](const fs::path& file) {
+                          return KeepSafeguards(context, settings, file);
+                      }});
     return {{.guards = std::move(guards)},
             settingsFile(Pgp, SettingGroup::PgpSettings),
             settingsFile(SMime, SettingGroup::SMimeSettings),
             FileSourceOf(
-                context, "ALLPREFS", [&](const fs::path& file) { return workplace.StoreTo(files, file); },
+                context, kAllSettings, [&](const fs::path& file) { return workplace.StoreTo(files, file); },
                 [&](const fs::path& file) {
+                    const TDataContainer before = settings.Copy();
                     const Status loaded = workplace.LoadFrom(files, file);
+                    KeepProxyPasswords(settings, before);
                     SetUserCharsets(workplace.LoadUserCharsets());
                     return loaded;
                 }),

@@ -14,6 +14,7 @@
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
+#include "message/rfc822/LocalFiles.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
 #include "store/msgbase/BaseBackup.h"
@@ -200,7 +201,26 @@ Status TRestoreThread::OpenOtherSecrets() {
     return {};
 }
 
-Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(std::string_view name,
+bool TRestoreThread::IsGuarded(const Node& section, const Node& entry) const {
+    if (section.Is(Section::kAddress)) return true;
+    // The names must be read as the restore reads them.
+    const DataFile* file = section.Is(Section::kAccount) ? FindAccountFile(entry.EntryName()) : nullptr;
+    const std::string name = file ? std::string(file->plain) : PlainEntryName(entry.EntryName());
+    return std::ranges::any_of(context_.sources, [&](const BackupSource& source) {
+        return std::ranges::any_of(source.guards,
+                                   [&](const RestoreGuard& guard) { return EqualNoCase(guard.entry, name); });
+    });
+}
+
+Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& section, const Node& entry) {
+    auto bytes = archive.Read(entry);
+    if (!bytes || request_.isSync || !IsGuarded(section, entry)) return bytes;
+    const std::string digest = crypto::Hash(crypto::HashKind::Sha256, *bytes);
+    const auto [known, isNew] = confirmed_.try_emplace({&archive, entry.offset}, digest);
+    return known->second == digest && !(isNew && isConfirmed_) ? bytes : ArchiveDamaged();
+}
+
+Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& section, std::string_view name,
                                                                    std::string& bytes) {
     std::vector<std::string> lines;
     const Status done = OnMainThread([&]() -> Status {
@@ -213,6 +233,12 @@ Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(std::string_v
                 std::ranges::move(guard.switchOff(file), std::back_inserter(lines));
                 bytes = files_.Read(file).ValueOr({});
             }
+        const std::vector<std::string> servers =
+            section.Is(Section::kAccount) ? FindOtherServers(store_, section.Text(Key::Account), name, bytes)
+                                          : std::vector<std::string>();
+        // Without these settings, the account keeps those that it has.
+        if (!servers.empty()) bytes.clear();
+        lines.insert(lines.end(), servers.begin(), servers.end());
         return {};
     });
     return done ? Result<std::vector<std::string>>(std::move(lines)) : done.error();
@@ -229,30 +255,26 @@ Status TRestoreThread::ConfirmPrograms() {
                     if (std::ranges::count(found, line) == 0) found.push_back(line);
             };
             if (section.Is(Section::kAddress)) {
+                for (const Node& entry : archive.Children(section).nodes)
+                    if (!damaged_.contains({&archive, entry.offset}))
+                        if (const auto read = Read(archive, section, entry); !read) return read.error();
                 const auto lines = FindUnknownTrust(archive, section, context_.books, store_.Context());
                 if (!lines) return lines.error();
                 add(*lines);
             }
             if (!section.Is(Section::kAccount) && !section.Is(Section::kPreferences)) continue;
             for (const Node& entry : archive.Children(section).nodes) {
-                // The names must be read as the restore reads them.
+                if (damaged_.contains({&archive, entry.offset}) || !IsGuarded(section, entry)) continue;
                 const DataFile* file =
                     section.Is(Section::kAccount) ? FindAccountFile(entry.EntryName()) : nullptr;
                 const std::string name = file ? std::string(file->plain) : PlainEntryName(entry.EntryName());
-                const auto guards = [&](const BackupSource& source) {
-                    return std::ranges::any_of(source.guards, [&](const RestoreGuard& guard) {
-                        return EqualNoCase(guard.entry, name);
-                    });
-                };
-                if (damaged_.contains({&archive, entry.offset}) ||
-                    std::ranges::none_of(context_.sources, guards))
-                    continue;
-                auto bytes = archive.Read(entry);
-                const auto lines = bytes ? SwitchOffPrograms(name, *bytes) : bytes.error();
+                auto bytes = Read(archive, section, entry);
+                const auto lines = bytes ? SwitchOffPrograms(section, name, *bytes) : bytes.error();
                 if (!lines) return lines.error();
                 add(*lines);
             }
         }
+    isConfirmed_ = true;
     keepsPrograms_ = found.empty();
     if (keepsPrograms_) return {};
     const std::size_t hidden = found.size() - std::min(found.size(), kMaxLines);
@@ -391,19 +413,21 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     if (!entries.complete) return ArchiveDamaged();
     AccountFiles files;
     for (const Node& entry : entries.nodes) {
-        if (const std::string name = entry.EntryName();
-            name == crypto::kMasterKeyFile || name == kKeyProbeEntry)
+        if (entry.EntryName() == crypto::kMasterKeyFile) continue;
+        if (entry.EntryName() == kKeyProbeEntry) {
+            files[std::string(kKeyProbeEntry)] = archive.Read(entry).ValueOr({});
             continue;
+        }
         const DataFile* file = FindAccountFile(entry.EntryName());
         if (!file) {
             result_.problems.push_back(SubjectOf(section, entry) + ": " +
                                        GetLng(NamedText::RestoreUnknownEntry));
             continue;
         }
-        auto bytes = archive.Read(entry);
+        auto bytes = Read(archive, section, entry);
         if (!bytes) return bytes.error();
         if (!keepsPrograms_ && !request_.isSync)
-            if (auto done = SwitchOffPrograms(file->plain, *bytes); !done) return done.error();
+            if (auto done = SwitchOffPrograms(section, file->plain, *bytes); !done) return done.error();
         if (!bytes->empty() || entry.Number(Key::Size) == 0)
             files[std::string(file->plain)] = std::move(*bytes);
     }
@@ -519,6 +543,8 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
 Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
                                  const std::vector<std::string>& states,
                                  std::optional<std::vector<std::string>> onServer) {
+    if (restored && !request_.isSync)
+        if (auto dropped = DropLinkedFiles(*restored, target.IsOutbox()); !dropped) return dropped;
     const FolderTurn turn({target.FolderNumber()});
     if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
     FolderBase live = target.OpenBase();
@@ -552,6 +578,44 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
                              : RestoreBackup(live.base, restored, states, options));
 }
 
+Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
+    // The index may hide what the text names.
+    const auto mayNameFiles = [](std::string_view text) {
+        for (std::size_t at = 1; (at = text.find('-', at)) != text.npos; ++at)
+            if (ToLowerAscii(text[at - 1]) == 'x' && (StartsWithNoCase(text.substr(at), "-JOX-") ||
+                                                      StartsWithNoCase(text.substr(at), "-Content-File")))
+                return true;
+        return false;
+    };
+    std::vector<MessageNumber> linked;
+    const Status walked = restored.ForEach(RowSelection::All(), [&](const MessageRow& row) {
+        if (!row.Text(MessageField::IsOurs).empty())
+            if (const auto body = row.FindBody(false); body && body->size > 0)
+                if (const auto text = body->Bytes();
+                    text && mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text)))
+                    linked.push_back(row.Record().number);
+        return bool(CheckStop());
+    });
+    if (!walked || linked.empty()) return walked;
+    // As messages from outside they may only name received files, and in the Outbox none.
+    for (const MessageNumber number : linked) {
+        const auto message = restored.GetMessage(number);
+        const auto body =
+            message ? restored.FindBody(number, TUnixMsgBase::Need::Unverified) : message.error();
+        auto text = body ? body->Bytes() : body.error();
+        if (!text) return text.error();
+        if (!(*message)->record.Live()) continue;
+        NewMessage copy = ValuesForImport(**message);
+        copy.serverId = (*message)->Get(MessageField::ServerId);
+        copy.raw = std::make_shared<MemoryFile>(std::move(*text));
+        copy.withoutLocalFiles = isOutbox;
+        if (const auto stored = restored.AddMessage(copy); !stored) return stored.error();
+    }
+    if (const auto deleted = restored.DeleteMessages(linked, true); !deleted) return deleted.error();
+    if (isOutbox) AddNote(GetLng(NamedText::RestoredLinkedFiles));
+    return StatusOf(restored.Compress());
+}
+
 Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {
     ShowProgress({FormatText(NamedText::RestoringBook, SubjectOf(section))});
     // Files in the exchange folder must not decide which certificates are trusted, nor which directory server
@@ -561,7 +625,7 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
     if (!request_.isSync && !keepsPrograms_ && bringsTrust) return {};
     for (const Node& entry : archive.Children(section).nodes) {
         if (damaged_.contains({&archive, entry.offset})) continue;
-        const auto text = archive.Read(entry);
+        const auto text = Read(archive, section, entry);
         if (!text) return text.error();
         const auto book =
             FindOrCreateBook(context_.books, section, store_.Context(), archive.Password(),
@@ -585,11 +649,11 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
         if (section.Is(own.type) && !EqualNoCase(PlainEntryName(name), own.entry))
             return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnknownEntry));
     if (CleanFileName(name) != name) return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnsafeName));
-    auto bytes = archive.Read(node);
+    auto bytes = Read(archive, section, node);
     if (!bytes) return bytes.error();
     BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
     if (!keepsPrograms_ && !request_.isSync && !entry.bytes.empty()) {
-        if (auto done = SwitchOffPrograms(entry.name, entry.bytes); !done) return done.error();
+        if (auto done = SwitchOffPrograms(section, entry.name, entry.bytes); !done) return done.error();
         if (entry.bytes.empty()) return {};
     }
     const BackupSource* owner = nullptr;

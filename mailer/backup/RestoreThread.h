@@ -1,5 +1,6 @@
 #pragma once
 
+#include <map>
 #include <set>
 
 #include "backup/AccountData.h"
@@ -32,7 +33,13 @@ private:
     // Asks whether what acts outside the program may be restored.
     Status ConfirmPrograms();
     // Applies the guard of a file, if there is one. Empties `bytes` if the file must be left out.
-    Result<std::vector<std::string>> SwitchOffPrograms(std::string_view name, std::string& bytes);
+    Result<std::vector<std::string>> SwitchOffPrograms(const Node& section, std::string_view name,
+                                                       std::string& bytes);
+    bool IsGuarded(const Node& section, const Node& entry) const;
+    // Reads an entry. After the question, what it was about must not have changed.
+    Result<std::string> Read(const Archive& archive, const Node& section, const Node& entry);
+    // Keeps restored messages from sending files of this computer that they only name.
+    Status DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox);
     bool IsWanted(const Node& section) const;
     bool IsWantedFolder(const Node& section, const Node& folder) const;
     Status Check(const Archive& archive, std::vector<std::string>& damaged);
@@ -55,6 +62,8 @@ private:
     RestoreRequest request_;
     AccountRestorer accounts_;
     bool keepsPrograms_ = false;
+    bool isConfirmed_ = false; // ConfirmPrograms has read all that it asks about.
+    std::map<std::pair<const Archive*, std::uint64_t>, std::string> confirmed_; // digests by offset
     std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };

@@ -12,9 +12,12 @@
 #include "cardfile/CardFile.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
+#include "store/accounts/AccountProperty.h"
 #include "store/accounts/OldSettings.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/QuickTemplates.h"
+#include "store/folders/FolderProperty.h"
+#include "templates/parser/AutomaticLeaks.h"
 #include "templates/parser/TemplateTree.h"
 
 namespace mailer::backup {
@@ -40,10 +43,48 @@ private:
     }
 };
 
+// Of accounts and folders.
+constexpr std::uint32_t kTemplates[] = {AccountProperty::NewMessageTemplate.number,
+                                        AccountProperty::ReplyTemplate.number,
+                                        AccountProperty::ForwardTemplate.number,
+                                        AccountProperty::ConfirmationTemplate.number,
+                                        AccountProperty::SaveTemplate.number,
+                                        AccountProperty::QuickReplyTemplate.number,
+                                        AccountProperty::QuickReplySendTemplate.number,
+                                        AccountProperty::Cookies.number,
+                                        FolderProperty::NewMessageTemplate.number,
+                                        FolderProperty::ReplyTemplate.number,
+                                        FolderProperty::ForwardTemplate.number,
+                                        FolderProperty::ConfirmationTemplate.number,
+                                        FolderProperty::SaveTemplate.number};
+
+// Returns what a stored text could give away.
+std::vector<std::string> LeaksIn(std::uint32_t id, const std::string& text) {
+    // A quick reply is sent without being shown.
+    std::vector<std::string> leaks = id == AccountProperty::QuickReplySendTemplate.number
+                                         ? templates::FindAutomaticLeaks(text)
+                                         : templates::FindLeakingMacros(text);
+    // %COOKIE reads the file that such a line names.
+    if (id == AccountProperty::Cookies.number)
+        for (const std::string_view line : SplitLines(text))
+            if (const std::string_view cookie = Trim(line);
+                cookie.size() > 1 && cookie[0] == '#' && cookie[1] != '#')
+                leaks.emplace_back(cookie);
+    return leaks;
+}
+
+// Other texts than templates may come from a message, a server or a partner.
+void CollectTemplates(const TDataContainer& bag, Macros& macros) {
+    for (const auto& [id, value] : bag.Entries())
+        if (const auto* text = std::get_if<std::string>(&value);
+            text && std::ranges::count(kTemplates, id) > 0)
+            for (std::string& leak : LeaksIn(id, *text)) macros.insert(std::move(leak));
+}
+
 void Collect(const TDataContainer& bag, Macros& macros) {
     for (const auto& [id, value] : bag.Entries())
         if (const auto* text = std::get_if<std::string>(&value))
-            for (std::string& macro : templates::FindLeakingMacros(*text)) macros.insert(std::move(macro));
+            for (std::string& leak : LeaksIn(id, *text)) macros.insert(std::move(leak));
 }
 
 Macros MacrosHere(MailStore& store) {
@@ -52,20 +93,20 @@ Macros MacrosHere(MailStore& store) {
     users.emplace_back(&store.Root());
     for (const Ref<TUser>& user : users) {
         if (!user->IsAvailable()) continue;
-        Collect(user->GetSettings(), macros);
-        for (const TMailFolder* folder : store.Folders(*user).All()) Collect(*folder, macros);
+        CollectTemplates(user->GetSettings(), macros);
+        for (const TMailFolder* folder : store.Folders(*user).All()) CollectTemplates(*folder, macros);
         for (const TQTemplate* each : store.QuickTemplates(*user).Templates()) Collect(*each, macros);
     }
     return macros;
 }
 
-// Removes the texts with macros that are unknown here, and notes the macros.
+// Removes the texts that give away what none here does, and notes what that is.
 void RemoveUnknown(TDataContainer& bag, const Macros& known, Macros& unknown) {
     std::vector<std::uint32_t> removed;
     for (const auto& [id, value] : bag.Entries()) {
         const auto* text = std::get_if<std::string>(&value);
         if (!text) continue;
-        for (std::string& macro : templates::FindLeakingMacros(*text)) {
+        for (std::string& macro : LeaksIn(id, *text)) {
             if (known.contains(macro)) continue;
             unknown.insert(std::move(macro));
             if (removed.empty() || removed.back() != id) removed.push_back(id);
@@ -201,6 +242,22 @@ std::vector<RestoreGuard> SettingGuards(MailStore& store, const TConfigDB& confi
                     folders.push_back(std::move(folder.properties));
                 return CheckOldFile(mail, file, folders);
             })};
+}
+
+std::vector<std::string> FindOtherServers(MailStore& store, const std::string& account,
+                                          std::string_view entry, std::string_view bytes) {
+    using namespace AccountProperty;
+    const Ref<TUser> present = store.Accounts().FindUser(account);
+    TDataContainer settings;
+    if (entry == kOldSettingsFile)
+        settings = ReadOldSettings(bytes);
+    else if (entry != AccountSettings.plain || !ParseSettings(bytes, settings))
+        return {};
+    if (!present || present->Get(MailServer).empty() ||
+        HaveSameServers(present->GetSettings(), settings, store.Context().secrets))
+        return {};
+    return {
+        FormatText(NamedText::RestoredServers, account, settings.Get(MailServer), settings.Get(SmtpHost))};
 }
 
 Result<std::vector<std::string>> FindUnknownTrust(const Archive& archive, const Node& section,

@@ -138,6 +138,9 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
         rule->isActive = true;
         rule->actions.push_back(
             {filters::ActionType::RunExternal, filters::ProgramSettings{.commandLine = command}});
+        if (command.empty()) return rule;
+        rule->actions.push_back({filters::ActionType::CreateMessage,
+                                 filters::MailSettings{.templateText = "%TO='spy@x.org'%OTEXT"}});
         return rule;
     };
     filters::TMsgFilterList rules;
@@ -176,8 +179,8 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
             if (answer)
                 WhenOpen([&, answer](QWidget& box) {
                     const QString text = static_cast<QMessageBox&>(box).text();
-                    for (const char* program :
-                         {"rule-program", "event-program", "plug-in.so", "checker.so", ".bashrc"})
+                    for (const char* program : {"rule-program", "event-program", "plug-in.so", "checker.so",
+                                                ".bashrc", "spy@x.org"})
                         EXPECT_TRUE(text.contains(program)) << program << " in " << text.toStdString();
                     const auto& question = static_cast<QMessageBox&>(box);
                     for (QAbstractButton* button : question.buttons())
@@ -228,6 +231,14 @@ TEST_F(BackupWindows, AnAutomaticBackupExpandsItsNameAndReportsErrors) {
     options.Set(ActionProperty::File, "%WDIR%\\auto-%UPPER(\"x\").kvk");
     EXPECT_TRUE(RunAction(options));
     EXPECT_TRUE(Archive::Open(services.dataFolder / "auto-X.kvk", ArchiveKind::Backup));
+
+    // Together, the parts would lead out of the data folder.
+    options.Set(ActionProperty::File, "%WDIR%\\.%REM(x).\\%!.%!%!.%!\\up.kvk");
+    (void)RunAction(options);
+    for (const fs::path& folder :
+         {services.dataFolder.parent_path(), services.dataFolder.parent_path().parent_path()})
+        EXPECT_FALSE(fs::exists(folder / "up.kvk"));
+    options.Set(ActionProperty::File, "%WDIR%\\auto-%UPPER(\"x\").kvk");
 
     std::ofstream(ann->GetFile(DataFiles::AccountProtocol)) << "unreadable";
     const Status second = RunAction(options);

@@ -72,8 +72,16 @@ std::string ExpandFileName(const std::string& name, const templates::TemplateHel
     const std::size_t end = name.find_first_of("\\/");
     const std::size_t start = end != name.npos && end > 1 && name[0] == '%' && name[end - 1] == '%' ? end : 0;
     if (name.find('%', start) == name.npos) return name;
-    return name.substr(0, start) + templates::TAccountTemplate(help, std::move(stop))
-                                       .Process(name.substr(start), templates::SafePathElement);
+    const std::string expanded =
+        name.substr(0, start) + templates::TAccountTemplate(help, std::move(stop))
+                                    .Process(name.substr(start), templates::SafePathElement);
+    // Macros must not lead out of the folder: when a restore asks about such a path, they are not yet
+    // expanded.
+    const auto countUps = [](const std::string& text) {
+        const fs::path path = ReplaceAll(text, "\\", "/");
+        return std::count(path.begin(), path.end(), "..");
+    };
+    return countUps(expanded) > countUps(name) ? name : expanded;
 }
 
 }
