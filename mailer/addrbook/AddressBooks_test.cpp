@@ -99,6 +99,10 @@ TEST_F(Books, AnImportedContactDoesNotGetTheMailOfATypedAddress) {
     StringInput card("BEGIN:VCARD\nFN:Boss\nUID:boss@x.org\nEMAIL:spy@evil.example\nEND:VCARD\n");
     ASSERT_EQ(ImportVCards(card, *books_.DefaultBook())->contacts.size(), 1u);
     EXPECT_FALSE(books_.FindNickname(nullptr, "Boss@x.org"));
+    StringInput named("BEGIN:VCARD\nFN:ceo@x.org\nEMAIL:spy@evil.example\nEND:VCARD\n");
+    ASSERT_EQ(ImportVCards(named, *books_.DefaultBook())->contacts.size(), 1u);
+    int position = -1;
+    EXPECT_FALSE(books_.CompleteFromBooks(nullptr, "ceo@x.org", AddressBooks::Scope::AllBooks, 1, position));
 }
 
 TEST_F(Books, TakeTheRecipientsOwnTemplateBeforeTheGroups) {

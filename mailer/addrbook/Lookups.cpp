@@ -46,11 +46,19 @@ std::optional<std::size_t> MatchedLength(std::string_view text, std::string_view
     return text.size() - rest.size();
 }
 
+bool LooksLikeOtherAddress(std::string_view name, std::string_view address) {
+    const std::size_t at = name.find('@');
+    return at != name.npos && at > 0 && at + 1 < name.size() && !IsSpace(name[at - 1]) &&
+           !IsSpace(name[at + 1]) && !EqualNoCase(Trim(name), address);
+}
+
 // Returns the recipient text of one address of a contact, if the typed text is how it begins.
 std::optional<AddressBooks::Completion> Complete(const TAddressItem& contact, int index,
                                                  std::string_view key) {
-    const std::string full = contact.GetQuotedNameAndAddress(index);
-    for (const std::string& text : {full, contact.GetAddress(index)}) {
+    const std::string full = contact.GetQuotedNameAndAddress(index), address = contact.GetAddress(index);
+    // An imported contact may have the address of somebody else as its name, and must not get their mail.
+    const bool isByName = !LooksLikeOtherAddress(contact.DisplayName(), address);
+    for (const std::string& text : {isByName ? full : address, address}) {
         const std::size_t quote = text.starts_with('"') && !key.starts_with('"');
         if (const auto length = MatchedLength(std::string_view(text).substr(quote), key))
             return AddressBooks::Completion{text.substr(0, quote + *length), text.substr(quote + *length)};

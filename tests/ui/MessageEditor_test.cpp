@@ -1023,8 +1023,8 @@ TEST_F(MessageEditor, AnAnswerThroughAMailLinkStaysInItsThread) {
 }
 
 TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyped) {
-    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
-        nullptr, "Bob Brown <bob@x.org>"));
+    for (const char* known : {"Bob Brown <bob@x.org>", "\"Dunn, Ed\" <ed@x.org>"})
+        ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));
     TMsgEditor& editor = Compose({});
     Type(editor, "bo");
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>");
@@ -1036,6 +1036,11 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     Type(editor, ", carl@x.org");
     editor.Focus({});
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
+
+    // The quote of a proposal goes when the proposal no longer fits.
+    editor.Focus("To");
+    Type(editor, ", dutch@y.org");
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, Dutch@y.org");
 }
 
 TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {

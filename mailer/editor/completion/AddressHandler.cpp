@@ -16,6 +16,8 @@ namespace {
 
 using addrbook::AddressBooks;
 
+// A property of the field: a proposal has put a quote before the typed text.
+constexpr const char* kAddedQuote = "addedQuote";
 constexpr qsizetype kShortestToken = 2, kMaxSuggestions = 100;
 
 // The meaning of the settings "AutoComplete Source" and "Address Suggestion Source".
@@ -103,7 +105,10 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     const AddressToken typed = TokenOf(edit);
     ++search_;
     bookPosition_ = -1;
-    if (typed.token.size() < kShortestToken) return owner_.Grid().ShowSuggestions({});
+    if (typed.token.size() < kShortestToken) {
+        edit.setProperty(kAddedQuote, false);
+        return owner_.Grid().ShowSuggestions({});
+    }
 
     // Completing in the middle of an address would overwrite the rest of it.
     if (settings.Get<"Autocomplete Enabled">() && !isDeleting_ && typed.rest.trimmed().isEmpty()) {
@@ -130,8 +135,14 @@ void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const Addre
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     if (!books) return;
     if (const auto found = books->CompleteFromBooks(&owner_.Account(), typed.token.toStdString(),
-                                                    ScopeOf(onlyOwnBook), step, bookPosition_))
+                                                    ScopeOf(onlyOwnBook), step, bookPosition_)) {
+        if (!typed.token.startsWith(u'"')) edit.setProperty(kAddedQuote, found->matched.starts_with('"'));
         Put(edit, typed, QString::fromStdString(found->matched), QString::fromStdString(found->remainder));
+    } else if (edit.property(kAddedQuote).toBool() && typed.token.startsWith(u'"')) {
+        // The user has typed on, and the proposal no longer fits.
+        edit.setProperty(kAddedQuote, false);
+        Put(edit, typed, typed.token.mid(1), {});
+    }
 }
 
 void TWAGAddrListHandler::Suggest(const QString& token) {
