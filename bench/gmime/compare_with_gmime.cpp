@@ -93,7 +93,7 @@ MessageFacts GMimeFacts(GMimeMessage* message) {
     AddPeople(facts.to, g_mime_message_get_to(message));
     AddPeople(facts.cc, g_mime_message_get_cc(message));
     if (GDateTime* date = g_mime_message_get_date(message)) {
-        char* text = g_date_time_format(date, "%Y-%m-%dT%H:%M:%S%:z");
+        char* text = g_date_time_format(date, "%a, %-d %b %Y %H:%M:%S %z");
         facts.date = TextOf(text);
         g_free(text);
     }

@@ -77,7 +77,7 @@ inline MessageFacts DescribeMessage(const TRFCMessagePart& root) {
     facts.from = PeopleIn(fields, AddressField::From);
     facts.to = PeopleIn(fields, AddressField::To);
     facts.cc = PeopleIn(fields, AddressField::Cc);
-    if (const std::optional<HeaderDate> date = fields.Date()) facts.date = FormatIsoDate(*date);
+    if (const std::optional<HeaderDate> date = fields.Date()) facts.date = FormatRFCDate(*date);
     facts.messageId = fields.MessageId();
     if (facts.messageId.size() > 2) facts.messageId = facts.messageId.substr(1, facts.messageId.size() - 2);
     std::vector<TRFCMessagePart> leaves;

@@ -170,11 +170,11 @@ Status TAddressBook::Edit(const std::function<Status(BookEdit&)>& change) {
                 LogError("ABCGrid", compacted.error().text);
         return done;
     });
-    if (edited) TellRenamings(*before, *Contents());
+    if (edited) ReportRenames(*before, *Contents());
     return edited;
 }
 
-void TAddressBook::TellRenamings(const BookContents& before, const BookContents& after) {
+void TAddressBook::ReportRenames(const BookContents& before, const BookContents& after) {
     std::unique_lock lock(mutex_);
     const auto tell = listeners_.renamed;
     lock.unlock();

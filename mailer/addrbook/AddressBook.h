@@ -89,7 +89,7 @@ private:
     Status WithFile(bool forWriting, const std::function<Status()>& work);
     Status Merge(bool forWriting);
     Status Commit(BookEdit& edit);
-    void TellRenamings(const BookContents& before, const BookContents& after);
+    void ReportRenames(const BookContents& before, const BookContents& after);
     Status Rewrite(const BookContents& contents);
     Result<TAddressItem> Load(EntryId contact, std::initializer_list<Blob TAddressItem::*> blobs);
     void Publish(BookContents contents);

@@ -59,7 +59,6 @@ public:
     std::vector<GroupPtr> Ancestors(const TAddressGroup& group) const;
     std::vector<GroupPtr> CollectSubgroups(EntryId group) const;
     bool HasSubgroups(EntryId group) const { return CollectSubgroups(group).size() > 1; }
-    int GetDepth(const TAddressGroup& group) const { return 1 + static_cast<int>(Ancestors(group).size()); }
     // Returns "(Book) Parent/Group".
     std::string GetPath(const TAddressGroup& group) const;
 

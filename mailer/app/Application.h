@@ -58,7 +58,6 @@ public:
     const StartOptions& Options() const { return options_; }
     const std::filesystem::path& DataFolder() const { return dataFolder_; }
     platform::RequestQueue& MainQueue() { return mainThread_->Queue(); }
-    UserPrompts& Prompts() { return *prompts_; }
 
     const crypto::PasswordToken& Token() const { return *token_; }
     StoredFiles& Files() { return *files_; }

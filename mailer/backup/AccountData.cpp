@@ -363,7 +363,7 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
     if (done) done = work_.ReplaceTogether(files_, replacements);
     if (!done) return done;
     account.ReloadSettingsIfChanged();
-    store_.Changes().Tell({.subfolders = true});
+    store_.Changes().Notify({.subfolders = true});
 
     done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
     if (done && !isSync_) done = MergeTemplates(account, *staged);

@@ -235,7 +235,7 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
             FileSourceOf(context, Colors.plain, {},
                          [&](const fs::path& file) {
                              const Status merged = store.ColorGroups().MergeColorGroups(files, file);
-                             store.Changes().Tell({.subfolders = true});
+                             store.Changes().Notify({.subfolders = true});
                              return merged ? store.ColorGroups().SaveColorGroups() : merged;
                          }),
             SourceOf(

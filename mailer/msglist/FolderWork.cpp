@@ -106,7 +106,7 @@ void FolderWork::ShowResult(std::string_view job, const FolderJobResult& result)
     const bool isQuiet = result.problems > 0 || result.stopped || job == kEmpty || job == kEmptyCompress ||
                          job == kMarkAllRead;
     if (sentences.empty() && !isQuiet) sentences.push_back(GetLng(NamedText::FolderWorkNothing));
-    if (!sentences.empty()) tell_(Join(sentences, ". "));
+    if (!sentences.empty()) showStatus_(Join(sentences, ". "));
 }
 
 void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders) {
@@ -254,7 +254,7 @@ void FolderWork::MoveToTrashAndRemove(TMailFolder& folder) {
 void FolderWork::Remove(TMailFolder& folder, FolderTree::Files files) {
     if (ServerFolderCommands* server = ServerCommandsFor(folder)) return server->Delete(folder);
     const std::string name = folder.GetDisplayName();
-    if (Check(folder.Tree().Remove(folder, files))) tell_(FormatText(NamedText::FolderDeleted, name));
+    if (Check(folder.Tree().Remove(folder, files))) showStatus_(FormatText(NamedText::FolderDeleted, name));
 }
 
 void FolderWork::FindLostFolders(TUser& account) {

@@ -27,9 +27,9 @@ public:
         // Returns the names of the rules that use the folder or one below it.
         std::function<std::vector<std::string>(const TMailFolder&)> findRules = {};
     };
-    // `tell` receives a line for the status bar.
-    FolderWork(Services services, QWidget& owner, std::function<void(const std::string&)> tell)
-        : services_(services), owner_(&owner), tell_(std::move(tell)) {}
+    // `showStatus` receives a line for the status bar.
+    FolderWork(Services services, QWidget& owner, std::function<void(const std::string&)> showStatus)
+        : services_(services), owner_(&owner), showStatus_(std::move(showStatus)) {}
 
     // Runs one of the jobs named in the namespace FolderJob.
     void Run(std::string_view job, TMailFolder& folder, bool subfolders = false);
@@ -59,7 +59,7 @@ private:
 
     const Services services_;
     const QPointer<QWidget> owner_;
-    const std::function<void(const std::string&)> tell_;
+    const std::function<void(const std::string&)> showStatus_;
 };
 
 }

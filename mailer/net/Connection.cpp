@@ -84,16 +84,16 @@ public:
     Status Flush();
     Result<Waited> WaitForInput(milliseconds limit);
 
-    void Tell(LogLevel level, std::string text) {
-        if (options.events) options.events->Tell(level, std::move(text));
+    void LogLine(LogLevel level, std::string text) {
+        if (options.events) options.events->LogLine(level, std::move(text));
     }
     void OnConnecting(const Address& address, std::size_t index) override {
         if (index > 0 && !waiter.Aborted())
-            Tell(LogLevel::Information, FormatText(NamedText::LogConnectingTo, address.ToText()));
+            LogLine(LogLevel::Information, FormatText(NamedText::LogConnectingTo, address.ToText()));
     }
     void OnConnectFailed(const Address& address, std::size_t index, bool more) override {
         if (index == 0 && more && !waiter.Aborted())
-            Tell(LogLevel::Warning, FormatText(NamedText::LogTryingNextAddress, address.ToText()));
+            LogLine(LogLevel::Warning, FormatText(NamedText::LogTryingNextAddress, address.ToText()));
     }
 
     std::string MakeLocalName();
@@ -155,7 +155,7 @@ Status Connection::Impl::StartTls(const std::string& host) {
     auto opened =
         TlsChannel::Open(socket.Get(),
                          {host, options.authorityFile, options.oldTlsVersions, options.trust,
-                          [this](LogLevel level, std::string text) { Tell(level, std::move(text)); }},
+                          [this](LogLevel level, std::string text) { LogLine(level, std::move(text)); }},
                          waiter, options.silence);
     if (!opened) return Fail(opened.error());
     channel = std::move(*opened);
@@ -171,7 +171,7 @@ Channel::Outcome Connection::Impl::Receive() {
         bytesRead += outcome.count;
     } else if (outcome.kind == Channel::Outcome::Closed) {
         ended = true;
-        if (encrypted) Tell(LogLevel::Information, GetLng(NamedText::LogTlsEnded));
+        if (encrypted) LogLine(LogLevel::Information, GetLng(NamedText::LogTlsEnded));
     }
     return outcome;
 }
@@ -254,7 +254,7 @@ std::string Connection::Impl::MakeLocalName() {
     return (address.Family() == AF_INET6 ? "[IPv6:" : "[") + text + "]";
 }
 
-void ConnectionEvents::Tell(LogLevel level, std::string text) {
+void ConnectionEvents::LogLine(LogLevel level, std::string text) {
     std::replace_if(text.begin(), text.end(), [](unsigned char c) { return c < ' ' || c == 0x7F; }, ' ');
     OnLogLine(level, text);
 }

@@ -42,7 +42,7 @@ public:
     virtual void OnGreeted() {}
 
     // Logs a text as a single line, with control characters replaced by spaces.
-    void Tell(LogLevel level, std::string text);
+    void LogLine(LogLevel level, std::string text);
 };
 
 // A value for ConnectionOptions::silence that never expires.

@@ -79,18 +79,18 @@ std::string AlertText(int alert) {
 Result<std::unique_ptr<TlsChannel>> TlsChannel::Open(int socket, TlsOptions options, Waiter& waiter,
                                                      milliseconds silence) {
     std::unique_ptr<TlsChannel> channel(new TlsChannel(socket, std::move(options)));
-    channel->options_.tell(LogLevel::Information, GetLng(NamedText::LogTlsStarts));
+    channel->options_.log(LogLevel::Information, GetLng(NamedText::LogTlsStarts));
     Status status = channel->Prepare();
     if (status) status = channel->Handshake(waiter, silence);
     if (!status) {
         const std::string& reason = status.error().text;
         if (status.error().kind != ErrorKind::Cancelled)
-            channel->options_.tell(LogLevel::Error, channel->failedInProtocol_
-                                                        ? reason
-                                                        : FormatText(NamedText::LogTlsFailed, reason));
+            channel->options_.log(LogLevel::Error, channel->failedInProtocol_
+                                                       ? reason
+                                                       : FormatText(NamedText::LogTlsFailed, reason));
         return status.error();
     }
-    channel->options_.tell(LogLevel::Information, GetLng(NamedText::LogTlsComplete));
+    channel->options_.log(LogLevel::Information, GetLng(NamedText::LogTlsComplete));
     return channel;
 }
 
@@ -173,8 +173,8 @@ int TlsChannel::Verify(X509_STORE_CTX* context, void* self) {
 bool TlsChannel::Accepts(X509_STORE_CTX* context) {
     X509* certificate = X509_STORE_CTX_get0_cert(context);
     STACK_OF(X509)* chain = X509_STORE_CTX_get0_untrusted(context);
-    options_.tell(LogLevel::Information, SummaryOfCertificate(certificate));
-    options_.tell(LogLevel::Information, OwnerLine(certificate));
+    options_.log(LogLevel::Information, SummaryOfCertificate(certificate));
+    options_.log(LogLevel::Information, OwnerLine(certificate));
 
     const auto check = [&](const std::vector<std::string>& trusted) -> CertificateReport {
         const auto authorities = LoadAuthorities(options_.authorityFile);
@@ -186,7 +186,7 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
     // The user's own authorities are only read if they are needed.
     if (options_.trust && OnlyTrustIsMissing(report.verdict))
         report = check(options_.trust->TrustedAuthorities());
-    for (const std::string& line : report.issuerLines) options_.tell(LogLevel::Information, line);
+    for (const std::string& line : report.issuerLines) options_.log(LogLevel::Information, line);
     while (options_.trust && OnlyTrustIsMissing(report.verdict)) {
         TrustQuestion question{options_.host, report.verdict, {DerOfCertificate(certificate)}};
         for (int i = 0; i < sk_X509_num(chain); ++i)
@@ -197,7 +197,7 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
                                        : options_.trust->Ask(question);
         if (answer == TrustAnswer::No) break;
         if (answer == TrustAnswer::Once) {
-            options_.tell(LogLevel::Information, report.reason);
+            options_.log(LogLevel::Information, report.reason);
             return true;
         }
         report = check(options_.trust->TrustedAuthorities());

@@ -20,7 +20,7 @@ struct TlsOptions {
     std::filesystem::path authorityFile;
     bool oldVersions = false;
     std::shared_ptr<Trust> trust;
-    std::function<void(LogLevel, std::string)> tell; // Receives lines for the account log.
+    std::function<void(LogLevel, std::string)> log; // Receives lines for the account log.
 };
 
 // The client side of TLS on a connected socket. The server's certificate is checked before any application

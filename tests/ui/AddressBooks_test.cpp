@@ -8,6 +8,7 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer {
@@ -61,7 +62,7 @@ TEST(AddressBooksInTheProgram, ExpandListsAndCollectCorrespondents) {
     rounds.Check(*account);
     ASSERT_TRUE(WaitUntil([&] {
         QCoreApplication::processEvents();
-        return !services.connections.HasBusyJobs() && history.GetItems()->size() >= 2;
+        return !HasBusyJobs(services.connections) && history.GetItems()->size() >= 2;
     }));
     EXPECT_EQ(smtp.Problem(), "");
     EXPECT_EQ(MailTransfer::CountQueued(services.store, *account), 1u);

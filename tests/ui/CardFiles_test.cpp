@@ -22,6 +22,7 @@
 #include "store/config/ConfigDB.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/MailServers.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/QrCodes.h"
@@ -124,7 +125,7 @@ TEST_F(CardFiles, SubmittingSendsTheFormAndLeavesOtherMailQueued) {
 
     EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Order", .submitsAtOnce = true}));
     const auto count = [](TMailFolder* folder) { return *folder->Handle()->OpenBase()->Count(); };
-    EXPECT_TRUE(Soon([&] { return count(folders.Sent()) > 0 && !services->connections.HasBusyJobs(); }));
+    EXPECT_TRUE(Soon([&] { return count(folders.Sent()) > 0 && !HasBusyJobs(services->connections); }));
     EXPECT_EQ(count(folders.Sent()), 1);
     EXPECT_THAT(Queued(), HasSubstr("later"));
 }

@@ -22,6 +22,7 @@
 #include "store/folders/MailStore.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/ScriptedServer.h"
 #include "support/net/ServerProcess.h"
 #include "support/plugins/Libraries.h"
@@ -100,7 +101,7 @@ protected:
         Ann().Set(AccountProperty::Pop3Port, pop3.Port());
         Find<MailService>().Rounds().Check(Ann());
         QCoreApplication::processEvents();
-        ASSERT_TRUE(Soon([&] { return !Get().connections.HasBusyJobs(); }));
+        ASSERT_TRUE(Soon([&] { return !HasBusyJobs(Get().connections); }));
         EXPECT_EQ(pop3.Problem(), "");
     }
 

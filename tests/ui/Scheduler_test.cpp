@@ -34,6 +34,7 @@
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/UseServers.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/MailServers.h"
 
 namespace mailer::organizer {
@@ -232,7 +233,7 @@ TEST_F(SchedulerTest, APostponedMessageThatIsOpenWaitsForItsEditor) {
         ASSERT_TRUE(Soon([&] { return editors.empty(); }));
         ASSERT_TRUE(Soon([&] { return stateOf() == OutgoingState::Gone; }));
         EXPECT_TRUE(Execute(*action));
-        EXPECT_TRUE(Soon([&] { return !services_->connections.HasBusyJobs(); }));
+        EXPECT_TRUE(Soon([&] { return !HasBusyJobs(services_->connections); }));
         EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
         EXPECT_EQ(Folders().Sent()->GetCounts().total, 1);
     }

@@ -22,6 +22,7 @@
 #include "support/Program.h"
 #include "support/SecurePeers.h"
 #include "support/UseServers.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -134,11 +135,10 @@ sys.stdout.buffer.write(b'\r\n'.join(box.retr(1)[1]) + b'\r\n'); box.dele(1); bo
     MessageId Fetch(MailServers& servers, const std::string& rest) {
         servers.Deliver(kFromBob + rest);
         const std::size_t before = RawIn(Folders().Inbox()).size();
-        EXPECT_TRUE(Soon([&] { return !services->connections.HasBusyJobs(); }));
+        EXPECT_TRUE(Soon([&] { return !HasBusyJobs(services->connections); }));
         program.Window().Commands().FindProperty("AccountFetchMailCurrent"_id)->Fire();
-        EXPECT_TRUE(Soon([&] {
-            return RawIn(Folders().Inbox()).size() > before && !services->connections.HasBusyJobs();
-        }));
+        EXPECT_TRUE(Soon(
+            [&] { return RawIn(Folders().Inbox()).size() > before && !HasBusyJobs(services->connections); }));
         Collect(servers);
         return Show(RawIn(Folders().Inbox()).rbegin()->first);
     }
@@ -580,7 +580,7 @@ TEST_F(SecureMailWindows, WhatARuleMakesOfDecryptedMailIsEncryptedOrFails) {
     servers.Deliver(kFromBob + peers.PgpEncrypted(peers.Run("peer -aes -r ann@mail.test", kEntity)));
     program.Window().Commands().FindProperty("AccountFetchMailCurrent"_id)->Fire();
     ASSERT_TRUE(
-        Soon([&] { return RawIn(Folders().Outbox()).size() >= 2 && !services->connections.HasBusyJobs(); }));
+        Soon([&] { return RawIn(Folders().Outbox()).size() >= 2 && !HasBusyJobs(services->connections); }));
     EXPECT_THAT(RawIn(Folders().Inbox()), testing::ElementsAre(testing::Pair(2, HasSubstr("Café secret"))));
     ASSERT_THAT(RawIn(Folders().Outbox()), SizeIs(2));
     for (const auto& [number, raw] : RawIn(Folders().Outbox())) {
@@ -600,7 +600,7 @@ TEST_F(SecureMailWindows, TheOutboxKeepsWhatLacksTheProtectionThatARecipientDema
     };
     steps.Yes();
     program.Window().Commands().FindProperty("AccountSendCheckAll"_id)->Fire();
-    ASSERT_TRUE(Soon([&] { return Editor() && !services->connections.HasBusyJobs(); }));
+    ASSERT_TRUE(Soon([&] { return Editor() && !HasBusyJobs(services->connections); }));
     EXPECT_THAT(RawIn(Folders().Outbox()), SizeIs(1));
 }
 

@@ -211,7 +211,7 @@ void HelpFeature::SetLanguage(TProperty& language) {
     services_.settings.Set<"Language">(CurrentLanguage() == kEnglishUK ? kEnglishUS : CurrentLanguage());
     openWindows.Apply();
     services_.controller.RequestRebuild();
-    services_.store.Changes().Tell(
+    services_.store.Changes().Notify(
         {.subfolders = true, .messages = {}}); // Standard folders have translated names.
 }
 

@@ -31,7 +31,6 @@ public:
 
     // Returns the version, from 1 to kMaxVersion.
     int GetTypeNumber() const { return version_; }
-    int GetModuleCount() const { return count_; }
     bool IsDark(int row, int column) const { return modules_[row * count_ + column] == Module::Dark; }
     QrBitmap ToBitmap(int margin) const;
 

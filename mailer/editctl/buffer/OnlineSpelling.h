@@ -49,7 +49,6 @@ public:
     // Switching off removes all marks.
     void SetSpellCheck(bool on);
     void SetSpellLanguages(std::string languages);
-    const std::string& GetSpellLanguages() const { return languages_; }
     void RecheckSpelling();
     // Checks the line whose last word was still being typed.
     void FlushDeferredSpellCheck();

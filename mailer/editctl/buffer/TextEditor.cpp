@@ -143,7 +143,7 @@ void TextEditor::ChangeWithoutHistory(const std::function<void()>& change) {
 bool TextEditor::ExecCommand(std::string_view name, CommandParams params) {
     if (EqualNoCase(name, "ReplaceAll")) {
         const Result<bool> replaced = ReplaceAll(params.empty() ? u"" : params[0], NumberAt(params, 1, 0));
-        if (!replaced) host_.Tell(replaced.error().text, true);
+        if (!replaced) host_.ShowNotice(replaced.error().text, true);
         return true;
     }
     for (const NamedCommand& command : kCommands) {
@@ -178,7 +178,7 @@ void TextEditor::ExecuteCommand(EditKind kind, const std::function<void(EditCont
         }
     }
     if (changed) host_.HistoryChanged();
-    if (!edit.error.empty()) host_.Tell(edit.error, true);
+    if (!edit.error.empty()) host_.ShowNotice(edit.error, true);
 }
 
 void TextEditor::Type(std::u16string_view text) {
@@ -258,7 +258,7 @@ Result<bool> TextEditor::ReplaceAll(std::u16string_view replacement, int directi
         edit.command.replaceCount = static_cast<int>(plan->size());
         ReplaceSpans(edit, *plan);
     });
-    host_.Tell(FormatText(NamedText::MCFmtReplacesMade, plan->size()), false);
+    host_.ShowNotice(FormatText(NamedText::MCFmtReplacesMade, plan->size()), false);
     return true;
 }
 

@@ -27,7 +27,7 @@ public:
     virtual void RepaintAll() = 0;
     // Returns Yes, No or Cancel.
     virtual Answer Ask(const std::string& question) = 0;
-    virtual void Tell(const std::string& message, bool isError) = 0;
+    virtual void ShowNotice(const std::string& message, bool isError) = 0;
 };
 
 // An editor without a window: the text, the caret, the search, the commands and their undo history. Texts

@@ -81,7 +81,7 @@ private:
         told = question;
         return reply;
     }
-    void Tell(const std::string& message, bool) override { told = message; }
+    void ShowNotice(const std::string& message, bool) override { told = message; }
 };
 
 class Editing : public testing::Test {

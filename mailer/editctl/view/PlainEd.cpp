@@ -71,7 +71,7 @@ Answer TPlainEdW::Parts::Ask(const std::string& question) {
                                                     .preset = Answer::No});
 }
 
-void TPlainEdW::Parts::Tell(const std::string& message, bool isError) {
+void TPlainEdW::Parts::ShowNotice(const std::string& message, bool isError) {
     ShowMessage(OwnerOfBoxes(control), QString::fromStdString(message),
                 isError ? PromptIcon::Error : PromptIcon::Information);
 }

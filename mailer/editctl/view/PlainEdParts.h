@@ -25,7 +25,7 @@ struct TPlainEdW::Parts final : EditorHost {
     void RepaintLine(int line) override { view.RepaintLine(line); }
     void RepaintAll() override { control.viewport()->update(); }
     Answer Ask(const std::string& question) override;
-    void Tell(const std::string& message, bool isError) override;
+    void ShowNotice(const std::string& message, bool isError) override;
 
     // Shows the caret at its present place and lets it blink from the beginning.
     void RestartCaret();

@@ -24,7 +24,7 @@ struct ImapContext {
     std::function<void(std::uint32_t account, const std::vector<ServerFolderOffer>&)> offerServerFolders = {};
     // Gets the number of folders that a new account does not show, because they are not subscribed. Called on
     // the main thread.
-    std::function<void(std::uint32_t account, std::size_t count)> tellUnsubscribed = {};
+    std::function<void(std::uint32_t account, std::size_t count)> reportUnsubscribed = {};
 };
 
 // The IMAP side of one account: the mirrors of its folders and its session, which is started when work needs

@@ -308,8 +308,8 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
                 context_.offerServerFolders(number, offers);
             });
     if (const std::size_t count = applied && isFirst ? CountHidden(store_.Folders(user), *task.listing) : 0;
-        count > 0 && context_.tellUnsubscribed)
-        Post([this, number = user.Number(), count] { context_.tellUnsubscribed(number, count); });
+        count > 0 && context_.reportUnsubscribed)
+        Post([this, number = user.Number(), count] { context_.reportUnsubscribed(number, count); });
     return applied;
 }
 

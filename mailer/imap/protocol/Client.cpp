@@ -73,8 +73,8 @@ private:
 
 Client::Client(Options options) : options_(std::move(options)), connection_(WithTls(options_)) {}
 
-void Client::Tell(LogLevel level, std::string text) const {
-    if (options_.connection.events) options_.connection.events->Tell(level, std::move(text));
+void Client::LogLine(LogLevel level, std::string text) const {
+    if (options_.connection.events) options_.connection.events->LogLine(level, std::move(text));
 }
 
 std::string Client::Masked(std::string_view text) const {
@@ -128,7 +128,7 @@ Status Client::ReadResponse(const Handler& handler, const SectionTarget& section
     hasHungUp_ = response_.name == "BYE" && !isLoggingOut_;
     if (hasHungUp_) return Break({ErrorKind::Closed, Refusal(response_).text});
     if (response_.name == "NO" || response_.name == "BAD" || response_.HasCode("ALERT"))
-        Tell(LogLevel::Warning, Refusal(response_).text);
+        LogLine(LogLevel::Warning, Refusal(response_).text);
     for (const Handler* each : {&options_.observer, &handler})
         if (*each)
             if (auto handled = (*each)(response_); !handled) return Break(handled.error());
@@ -193,7 +193,7 @@ Status Client::AskCapabilities() {
 
 Status Client::Open() {
     const net::ConnectionOptions& target = options_.connection;
-    Tell(LogLevel::Information, FormatText(NamedText::LogImapConnecting, target.host, target.port));
+    LogLine(LogLevel::Information, FormatText(NamedText::LogImapConnecting, target.host, target.port));
     if (auto opened = connection_.Open(); !opened) return Break(opened.error());
     if (auto read = ReadResponse(); !read) return read;
     const Reply greeting = response_;
@@ -211,8 +211,8 @@ Status Client::Open() {
         capabilities_.clear();
         if (auto started = connection_.StartTls(); !started) return Break(started.error());
     }
-    Tell(LogLevel::Information, FormatText(NamedText::LogImapConnected, target.host));
-    Tell(LogLevel::Information, TextOfBytes(greeting.text));
+    LogLine(LogLevel::Information, FormatText(NamedText::LogImapConnected, target.host));
+    LogLine(LogLevel::Information, TextOfBytes(greeting.text));
     // A dead link must be noticed even if the account has no time-out.
     connection_.SetSilence(std::clamp(connection_.Silence(), kCommandSilence, kUploadSilence));
     return AskCapabilities();
@@ -227,7 +227,7 @@ Result<Reply> Client::SendLogin(const net::Login& login) {
     const std::string name = method == Method::CramMd5 ? "CRAM-MD5"
                              : method == Method::Ntlm  ? "NTLM"
                                                        : "LOGIN";
-    Tell(LogLevel::Information, FormatText(NamedText::LogImapAuthenticating, login.user, name));
+    LogLine(LogLevel::Information, FormatText(NamedText::LogImapAuthenticating, login.user, name));
     std::optional<net::SaslMethod> mechanism;
     if (name != "LOGIN") {
         if (!Has("AUTH=" + name)) return refuse(NamedText::ImapNoCompatibleAuth);
@@ -259,7 +259,7 @@ Status Client::LogIn(const net::Login& login) {
         return Break({ErrorKind::Busy, Refusal(*reply).text});
     if (!reply->Ok()) return Error(ErrorKind::WrongKey, Refusal(*reply).text, TextOfBytes(reply->text));
     isLoggedIn_ = true;
-    Tell(LogLevel::Information, FormatText(NamedText::LogImapAuthenticated, TextOfBytes(reply->text)));
+    LogLine(LogLevel::Information, FormatText(NamedText::LogImapAuthenticated, TextOfBytes(reply->text)));
     // Servers announce most extensions only after the login.
     if (!reply->HasCode("CAPABILITY", 1)) capabilities_.clear();
     return AskCapabilities();

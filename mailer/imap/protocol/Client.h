@@ -76,7 +76,7 @@ private:
     void NoteCapabilities();
     Result<Reply> SendLogin(const net::Login& login);
     std::string Masked(std::string_view text) const;
-    void Tell(LogLevel level, std::string text) const;
+    void LogLine(LogLevel level, std::string text) const;
 
     const Options options_;
     net::Connection connection_;

@@ -29,7 +29,7 @@ using Trigger = TUser::ConnectTrigger;
 
 ImapContext MakeContext(Services& services, FetchRegistry& fetching,
                         decltype(ImapContext::offerServerFolders) offerServerFolders,
-                        decltype(ImapContext::tellUnsubscribed) tellUnsubscribed) {
+                        decltype(ImapContext::reportUnsubscribed) reportUnsubscribed) {
     auto& offices = services.interfaces.Get<filters::SortingOffices>();
     const auto ruleFlags = [&offices, &queue = services.mainQueue](const FolderHandle& handle,
                                                                    std::stop_token stop) {
@@ -46,7 +46,7 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
             {},
             ruleFlags,
             std::move(offerServerFolders),
-            std::move(tellUnsubscribed)};
+            std::move(reportUnsubscribed)};
 }
 
 // Shows a notice that must not take the keyboard from an editor. Some desktops give it to every new window,

@@ -57,7 +57,6 @@ public:
 
     void SetSubtype(std::string subtype) { subtype_ = std::move(subtype); }
     void Add(std::unique_ptr<TMsgMakerPart> part) { parts_.push_back(std::move(part)); }
-    void AddFirst(std::unique_ptr<TMsgMakerPart> part) { parts_.insert(parts_.begin(), std::move(part)); }
     const std::vector<std::unique_ptr<TMsgMakerPart>>& Parts() const { return parts_; }
 
     Status Prepare(const PartStyle& style) override;

@@ -80,31 +80,31 @@ TEST(HeaderDate, ReadsEveryForm) {
         const char* text;
         const char* expected; // empty: no date
     } cases[] = {
-        {"Tue, 1 Nov 2005 10:11:12 +0300", "2005-11-01T10:11:12+03:00"},
-        {"1 Nov 05 10:11 EST", "2005-11-01T10:11:00-05:00"},
-        {"Fri, 21 Nov 1997 09 : 55 : 06 -0600", "1997-11-21T09:55:06-06:00"},
-        {"1 Nov 99", "1999-11-01T00:00:00+00:00"},
-        {"Tue Nov  1 10:11:12 2005", "2005-11-01T10:11:12+00:00"},
-        {"Tue Nov  1 10:11:12 PST 2005", "2005-11-01T10:11:12-08:00"},
-        {"05.06.2005 10:00 +0300", "2005-06-05T10:00:00+03:00"},
-        {"05.06.2005 10:00 -0500", "2005-05-06T10:00:00-05:00"},
-        {"31.12.2005 10:00 -0500", "2005-12-31T10:00:00-05:00"},
-        {"1-Nov-2005 1011", "2005-11-01T10:11:00+00:00"},
-        {"1 Nov 2005 10:11 PM", "2005-11-01T22:11:00+00:00"},
-        {"1 Nov 2005 12:30 AM", "2005-11-01T00:30:00+00:00"},
-        {"2005-11-01T10:11:12Z", "2005-11-01T10:11:12+00:00"},
-        {"Fri, 1 Jan 2100 00:00:00 CEST", "2100-01-01T00:00:00+02:00"},
-        {"1 Nov 2005 10:11 K", "2005-11-01T10:11:00-10:00"},
-        {"1 Nov 2005 10:11 EET", "2005-11-01T10:11:00+00:00"},
-        {"Tue, 1 Nov 2005 10:11:12 -0930 (some (odd) zone 7)", "2005-11-01T10:11:12-09:30"},
-        {"Tue, 1 Nov 2005 10.11.12 +0100", "2005-11-01T10:11:12+01:00"},
+        {"Tue, 1 Nov 2005 10:11:12 +0300", "Tue, 1 Nov 2005 10:11:12 +0300"},
+        {"1 Nov 05 10:11 EST", "Tue, 1 Nov 2005 10:11:00 -0500"},
+        {"Fri, 21 Nov 1997 09 : 55 : 06 -0600", "Fri, 21 Nov 1997 09:55:06 -0600"},
+        {"1 Nov 99", "Mon, 1 Nov 1999 00:00:00 +0000"},
+        {"Tue Nov  1 10:11:12 2005", "Tue, 1 Nov 2005 10:11:12 +0000"},
+        {"Tue Nov  1 10:11:12 PST 2005", "Tue, 1 Nov 2005 10:11:12 -0800"},
+        {"05.06.2005 10:00 +0300", "Sun, 5 Jun 2005 10:00:00 +0300"},
+        {"05.06.2005 10:00 -0500", "Fri, 6 May 2005 10:00:00 -0500"},
+        {"31.12.2005 10:00 -0500", "Sat, 31 Dec 2005 10:00:00 -0500"},
+        {"1-Nov-2005 1011", "Tue, 1 Nov 2005 10:11:00 +0000"},
+        {"1 Nov 2005 10:11 PM", "Tue, 1 Nov 2005 22:11:00 +0000"},
+        {"1 Nov 2005 12:30 AM", "Tue, 1 Nov 2005 00:30:00 +0000"},
+        {"2005-11-01T10:11:12Z", "Tue, 1 Nov 2005 10:11:12 +0000"},
+        {"Fri, 1 Jan 2100 00:00:00 CEST", "Fri, 1 Jan 2100 00:00:00 +0200"},
+        {"1 Nov 2005 10:11 K", "Tue, 1 Nov 2005 10:11:00 -1000"},
+        {"1 Nov 2005 10:11 EET", "Tue, 1 Nov 2005 10:11:00 +0000"},
+        {"Tue, 1 Nov 2005 10:11:12 -0930 (some (odd) zone 7)", "Tue, 1 Nov 2005 10:11:12 -0930"},
+        {"Tue, 1 Nov 2005 10.11.12 +0100", "Tue, 1 Nov 2005 10:11:12 +0100"},
         {"31 Feb 2005 10:00", ""},
         {"yesterday", ""},
         {"", ""},
     };
     for (const auto& c : cases) {
         const std::optional<HeaderDate> date = ParseRFCDate(c.text);
-        EXPECT_EQ(date ? FormatIsoDate(*date) : "", c.expected) << c.text;
+        EXPECT_EQ(date ? FormatRFCDate(*date) : "", c.expected) << c.text;
         if (date) {
             EXPECT_EQ(ParseRFCDate(FormatRFCDate(*date)), date) << c.text;
         }
@@ -114,7 +114,7 @@ TEST(HeaderDate, ReadsEveryForm) {
 
 TEST(HeaderDate, IsStoredUntil2106) {
     const HeaderDate date = *ParseRFCDate("1 Jan 2050 00:00:00 GMT");
-    EXPECT_EQ(FromStoredSeconds(ToStoredSeconds(date.time)), date.time);
+    EXPECT_EQ(ToStoredSeconds(date.time), date.time.time_since_epoch().count());
     EXPECT_EQ(ToStoredSeconds(ParseRFCDate("1 Jan 1969 00:00 GMT")->time), 0u);
 }
 

@@ -208,9 +208,7 @@ std::optional<HeaderDate> ParseRFCDate(std::string_view text) {
                       zone};
 }
 
-namespace {
-
-std::string FormatDate(const HeaderDate& date, bool iso) {
+std::string FormatRFCDate(const HeaderDate& date) {
     const sys_seconds written = date.time + date.zone;
     const sys_days midnight = floor<days>(written);
     const year_month_day day(midnight);
@@ -219,23 +217,13 @@ std::string FormatDate(const HeaderDate& date, bool iso) {
     const char sign = date.zone.count() < 0 ? '-' : '+';
     const auto number = [](auto value) { return static_cast<int>(value.count()); };
     char text[80];
-    if (iso)
-        std::snprintf(text, sizeof text, "%04d-%02u-%02uT%02d:%02d:%02d%c%02d:%02d", int(day.year()),
-                      unsigned(day.month()), unsigned(day.day()), number(time.hours()),
-                      number(time.minutes()), number(time.seconds()), sign, zone / 60, zone % 60);
-    else
-        std::snprintf(text, sizeof text, "%.3s, %u %.3s %04d %02d:%02d:%02d %c%02d%02d",
-                      DayName(midnight).data(), unsigned(day.day()), MonthName(day.month()).data(),
-                      int(day.year()), number(time.hours()), number(time.minutes()), number(time.seconds()),
-                      sign, zone / 60, zone % 60);
+    std::snprintf(text, sizeof text, "%.3s, %u %.3s %04d %02d:%02d:%02d %c%02d%02d", DayName(midnight).data(),
+                  unsigned(day.day()), MonthName(day.month()).data(), int(day.year()), number(time.hours()),
+                  number(time.minutes()), number(time.seconds()), sign, zone / 60, zone % 60);
     return text;
 }
 
-}
-
-std::string FormatRFCDate(const HeaderDate& date) { return FormatDate(date, false); }
-std::string FormatRFCDate(sys_seconds time) { return FormatDate({time, ToLocal(time).offset}, false); }
-std::string FormatIsoDate(const HeaderDate& date) { return FormatDate(date, true); }
+std::string FormatRFCDate(sys_seconds time) { return FormatRFCDate(HeaderDate{time, ToLocal(time).offset}); }
 
 std::uint32_t ToStoredSeconds(sys_seconds time) {
     return static_cast<std::uint32_t>(

@@ -24,9 +24,6 @@ std::string FormatRFCDate(const HeaderDate& date);
 // Formats the time in the local time zone.
 std::string FormatRFCDate(std::chrono::sys_seconds time);
 
-// "2005-11-01T10:11:12+03:00"
-std::string FormatIsoDate(const HeaderDate& date);
-
 // The English abbreviations that mail headers, IMAP and mailbox files use: "Jan", "Mon".
 std::string_view MonthName(std::chrono::month month);
 std::string_view DayName(std::chrono::weekday day);
@@ -35,8 +32,5 @@ std::string FormatImapDate(std::chrono::sys_days day, char padding = ' ');
 
 // Message bases store times as unsigned 32-bit seconds, which last until 2106. Other times are clamped.
 std::uint32_t ToStoredSeconds(std::chrono::sys_seconds time);
-constexpr std::chrono::sys_seconds FromStoredSeconds(std::uint32_t seconds) {
-    return std::chrono::sys_seconds(std::chrono::seconds(seconds));
-}
 
 }

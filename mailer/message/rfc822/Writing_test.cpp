@@ -124,7 +124,7 @@ TEST_F(Sendable, PutsInListsAndHidesBlindCopies) {
     const std::string message =
         "From: Me <me@x.y>\nTo: Friends <LIST>\nSubject: x\nBcc: blind@x.y, b@x.y\n"
         "To: \"more.txt\" <FILE>\nX-Jox-Delay: 5\nDate: 1 Jan 2000 00:00 GMT\n\none\n";
-    const Result<Envelope> envelope = Send(message, {.isOurs = true, .now = FromStoredSeconds(0)});
+    const Result<Envelope> envelope = Send(message, {.isOurs = true, .now = std::chrono::sys_seconds()});
     ASSERT_TRUE(envelope);
     EXPECT_EQ(envelope->sender, "me@x.y");
     EXPECT_THAT(envelope->recipients, ElementsAre("j@x.y", "b@x.y", "c@x.y", "blind@x.y"));

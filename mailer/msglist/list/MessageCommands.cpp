@@ -438,7 +438,8 @@ bool MessageCommands::CanAnnotate(NameId command) const {
 
 // Actions
 
-bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& make, const TellDone& tell) {
+bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& make,
+                                    const ReportDone& report) {
     std::vector<MailActions::Action> actions;
     for (const auto& [number, numbers] : ByFolder(messages)) {
         TMailFolder* folder = services_.store.FindFolderByNumber(number);
@@ -465,7 +466,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                                 .preset = Answer::No}) == Answer::Yes;
         };
         const auto finish = [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber(), progress,
-                             updater, left, tell,
+                             updater, left, report,
                              &interfaces = services_.interfaces](const ActionResult& result) {
             if (updater) updater->Notify(Progress::FolderDone, 1);
             if (--*left == 0 && progress) progress->Finish();
@@ -480,7 +481,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                 QTimer::singleShot(std::chrono::seconds(5), frame.data(),
                                    [frame, done] { frame->Model().UnmarkLeaving(done); });
             }
-            if (tell && !done.empty()) tell(folder, done.size());
+            if (report && !done.empty()) report(folder, done.size());
             if (!result.stopped && (result.whole || !staying.empty())) TellUser(result.FirstProblem());
         };
         const std::string name =

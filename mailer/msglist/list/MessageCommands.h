@@ -38,9 +38,9 @@ private:
     void ReadListHeaders(MessageId message);
     Messages Selected() const { return frame_.Model().GetSelectedMessages(); }
     // Runs one action for each folder of the messages; none if one of them cannot be made. Returns whether
-    // they were started. `tell` gets the number of changed messages of each folder.
-    using TellDone = std::function<void(std::uint32_t folder, std::size_t count)>;
-    bool RunOnMessages(const Messages& messages, const MakeAction& make, const TellDone& tell = {});
+    // they were started. `report` gets the number of changed messages of each folder.
+    using ReportDone = std::function<void(std::uint32_t folder, std::size_t count)>;
+    bool RunOnMessages(const Messages& messages, const MakeAction& make, const ReportDone& report = {});
     // Names the commands that delete after what they do in the folder.
     void ShowDeleteCaptions(const TMailFolder& folder);
     // Adds and removes the tags in which the two lists differ.

@@ -7,6 +7,7 @@
 #include "net/http/ProxyAuthentication.h"
 #include "store/config/Settings.h"
 #include "support/WaitUntil.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer::net {
@@ -76,7 +77,7 @@ TEST(Http, RunsAsAJobOfTheConnectionCentre) {
             return answer.wait_for(std::chrono::seconds(0)) == std::future_status::ready;
         }));
         Result<std::string> result = answer.get();
-        EXPECT_TRUE(WaitUntil([&] { return main.Drain(), !centre.HasBusyJobs(); }));
+        EXPECT_TRUE(WaitUntil([&] { return main.Drain(), !HasBusyJobs(centre); }));
         for (const auto& job : centre.Jobs()) job->SetKeep(false);
         clock.Advance(std::chrono::minutes(1));
         centre.Update();

@@ -151,10 +151,6 @@ void ConnectionCentre::Start(const Job& job) {
     if (!started) job->SetState(JobState::EndedEarly);
 }
 
-bool ConnectionCentre::HasBusyJobs() const {
-    return std::any_of(jobs_.begin(), jobs_.end(), [](const Job& job) { return job->IsBusy(); });
-}
-
 void ConnectionCentre::Disconnect(TMailConnectionCentreTask& job, DisconnectKind kind) {
     if (job.State() == JobState::Queued) {
         job.SetState(JobState::Finished);

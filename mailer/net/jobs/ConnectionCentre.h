@@ -143,7 +143,6 @@ public:
     // Returns the jobs in the order of their arrival. A finished job is removed at once, and one that ended
     // early after kShowFailure.
     const std::vector<Job>& Jobs() const { return jobs_; }
-    bool HasBusyJobs() const;
 
     // A waiting job is removed at once, and a running one when it has ended.
     void Disconnect(TMailConnectionCentreTask& job, DisconnectKind kind);

@@ -145,8 +145,8 @@ TPopSession::TPopSession(Pop3Options options)
 
 TPopSession::~TPopSession() = default;
 
-void TPopSession::Tell(LogLevel level, const std::string& text) {
-    if (events_) events_->Tell(level, text);
+void TPopSession::LogLine(LogLevel level, const std::string& text) {
+    if (events_) events_->LogLine(level, text);
 }
 
 void TPopSession::ShowStatus(const std::string& text) {
@@ -156,14 +156,14 @@ void TPopSession::ShowStatus(const std::string& text) {
 Error TPopSession::Fail(Error error) {
     if (std::exchange(failed_, true) || error.kind == ErrorKind::Cancelled) return error;
     if (error.kind != ErrorKind::Refused)
-        Tell(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
-    Tell(LogLevel::Error, error.text);
+        LogLine(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
+    LogLine(LogLevel::Error, error.text);
     return error;
 }
 
 Error TPopSession::FailLocally(Error error) {
     failed_ = true;
-    Tell(LogLevel::Error, error.text);
+    LogLine(LogLevel::Error, error.text);
     return error;
 }
 
@@ -197,12 +197,12 @@ Result<std::string> TPopSession::ReadText(std::size_t limit) {
 
 Status TPopSession::Open() {
     ShowStatus(GetLng(Text::ConnectingToHost));
-    Tell(LogLevel::Information,
-         FormatText(NamedText::LogPop3Connecting, options_.connection.host, options_.connection.port));
+    LogLine(LogLevel::Information,
+            FormatText(NamedText::LogPop3Connecting, options_.connection.host, options_.connection.port));
     if (const Status opened = connection_.Open(); !opened) {
         failed_ = true; // A failed handshake has logged its own reason.
         if (!connection_.WasReached() && opened.error().kind != ErrorKind::Cancelled)
-            Tell(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
+            LogLine(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
         return opened;
     }
     Status status = Greet();
@@ -233,7 +233,7 @@ Status TPopSession::Greet() {
             return secured;
         }
     }
-    Tell(LogLevel::Information, GetLng(NamedText::LogPop3Connected));
+    LogLine(LogLevel::Information, GetLng(NamedText::LogPop3Connected));
     if (events_) events_->OnGreeted();
     return {};
 }
@@ -271,8 +271,8 @@ Status TPopSession::LogIn() {
         if (reply->positive) return {};
         const Error answer = ServerError(reply->text);
         if (IsTemporaryRefusal(reply->text)) return answer;
-        Tell(LogLevel::Error, answer.text);
-        Tell(LogLevel::Error, GetLng(NamedText::NetLoginRefused));
+        LogLine(LogLevel::Error, answer.text);
+        LogLine(LogLevel::Error, GetLng(NamedText::NetLoginRefused));
         refusal = GetLng(NamedText::NetLoginRefused) + " " + answer.text;
         failed_ = options_.passwordConfirmed || !options_.prompt;
         if (failed_) return Error(ErrorKind::WrongKey, refusal);
@@ -311,7 +311,7 @@ Result<TPopSession::Reply> TPopSession::LogInApop(const Login& login) {
     if (const Status sent = Send(command + digest, command + std::string(ProtocolLog::kSecret)); !sent)
         return sent.error();
     auto reply = ReadReply();
-    if (reply && reply->positive) Tell(LogLevel::Information, GetLng(NamedText::LogAuthenticatedApop));
+    if (reply && reply->positive) LogLine(LogLevel::Information, GetLng(NamedText::LogAuthenticatedApop));
     return reply;
 }
 
@@ -322,7 +322,7 @@ Result<TPopSession::Reply> TPopSession::LogInPlain(const Login& login) {
     const Status sent = Send("PASS " + login.password, "PASS " + std::string(ProtocolLog::kSecret));
     if (!sent) return sent.error();
     reply = ReadReply();
-    if (reply && reply->positive) Tell(LogLevel::Information, GetLng(NamedText::LogAuthenticatedPlain));
+    if (reply && reply->positive) LogLine(LogLevel::Information, GetLng(NamedText::LogAuthenticatedPlain));
     return reply;
 }
 
@@ -339,7 +339,7 @@ Status TPopSession::LogInBiometric() {
              if (!reply) return reply.error();
              return reply->text.starts_with('+') ? Status() : ServerError(reply->text);
          },
-         .log = [this](const std::string& text) { Tell(LogLevel::Information, text); }});
+         .log = [this](const std::string& text) { LogLine(LogLevel::Information, text); }});
 }
 
 Result<std::string> TPopSession::ListMechanisms() {
@@ -375,16 +375,17 @@ Result<TPopSession::Reply> TPopSession::LogInSasl(SaslMethod method, const Login
     if (!reply) return reply.error();
     const bool accepted = reply->outcome == SaslCarrier::Outcome::Yes;
     if (!accepted && method == SaslMethod::Rpa) { // RPA is never tried twice.
-        Tell(LogLevel::Warning, carrier.cancelled ? reply->text : ServerError(reply->text).text);
+        LogLine(LogLevel::Warning, carrier.cancelled ? reply->text : ServerError(reply->text).text);
         return Error(ErrorKind::Refused,
                      GetLng(carrier.commands == 1 ? NamedText::LogNoRpa : NamedText::LogRpaFailed));
     }
     if (carrier.cancelled && (method == SaslMethod::Ntlm || method == SaslMethod::Msn))
-        Tell(LogLevel::Error, GetLng(NamedText::LogNtlmFailed));
+        LogLine(LogLevel::Error, GetLng(NamedText::LogNtlmFailed));
     if (accepted)
-        Tell(LogLevel::Information, GetLng(method == SaslMethod::CramMd5 ? NamedText::LogAuthenticatedCramMd5
-                                           : method == SaslMethod::Rpa   ? NamedText::LogAuthenticatedRpa
-                                                                         : NamedText::LogAuthenticatedNtlm));
+        LogLine(LogLevel::Information,
+                GetLng(method == SaslMethod::CramMd5 ? NamedText::LogAuthenticatedCramMd5
+                       : method == SaslMethod::Rpa   ? NamedText::LogAuthenticatedRpa
+                                                     : NamedText::LogAuthenticatedNtlm));
     return Reply{accepted, reply->text};
 }
 
@@ -587,7 +588,7 @@ Status TPopSession::Retrieve(std::span<const Pop3Receiver::Request> requests, Po
                 ++deleted_;
                 receiver.Deleted(answered.number);
             } else {
-                Tell(LogLevel::Warning, ServerError(reply->text).text);
+                LogLine(LogLevel::Warning, ServerError(reply->text).text);
             }
             continue;
         }
@@ -626,9 +627,9 @@ Status TPopSession::Quit() {
     ShowStatus(GetLng(Text::LoggingOffFromServer));
     if (const auto reply = Command("QUIT"); !reply) return deleted_ > 0 ? Fail(reply.error()) : reply.error();
     if (deleted_ > 0)
-        Tell(LogLevel::Information,
-             FormatText(deleted_ == 1 ? NamedText::LogOneMessageDeleted : NamedText::LogMessagesDeleted,
-                        deleted_));
+        LogLine(LogLevel::Information,
+                FormatText(deleted_ == 1 ? NamedText::LogOneMessageDeleted : NamedText::LogMessagesDeleted,
+                           deleted_));
     return {};
 }
 

@@ -138,7 +138,7 @@ private:
                         const OnHeader& onHeader);
     Status MakeMissingIds(TPopMsgList& list, int headerLines);
 
-    void Tell(LogLevel level, const std::string& text);
+    void LogLine(LogLevel level, const std::string& text);
     void ShowStatus(const std::string& text);
     // Logs the session's first error and returns it.
     Error Fail(Error error);

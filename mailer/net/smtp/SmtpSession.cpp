@@ -109,8 +109,8 @@ TSmtpSession::TSmtpSession(SmtpOptions options)
 
 TSmtpSession::~TSmtpSession() = default;
 
-void TSmtpSession::Tell(LogLevel level, const std::string& text) {
-    if (events_) events_->Tell(level, text);
+void TSmtpSession::LogLine(LogLevel level, const std::string& text) {
+    if (events_) events_->LogLine(level, text);
 }
 
 void TSmtpSession::ShowStatus(const std::string& text) {
@@ -120,8 +120,9 @@ void TSmtpSession::ShowStatus(const std::string& text) {
 Error TSmtpSession::Fail(Error error) {
     if (std::exchange(alive_, false) && error.kind != ErrorKind::Cancelled) {
         if (error.kind != ErrorKind::Refused)
-            Tell(LogLevel::Error, FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
-        Tell(LogLevel::Error, error.text);
+            LogLine(LogLevel::Error,
+                    FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
+        LogLine(LogLevel::Error, error.text);
     }
     return error;
 }
@@ -165,17 +166,17 @@ Result<TSmtpSession::Reply> TSmtpSession::Command(std::string_view command) {
 
 Status TSmtpSession::Open() {
     ShowStatus(GetLng(Text::ConnectingToHost));
-    Tell(LogLevel::Information,
-         FormatText(NamedText::LogSmtpConnecting, options_.connection.host, options_.connection.port));
+    LogLine(LogLevel::Information,
+            FormatText(NamedText::LogSmtpConnecting, options_.connection.host, options_.connection.port));
     if (const Status opened = connection_.Open(); !opened) {
         if (!connection_.WasReached() && opened.error().kind != ErrorKind::Cancelled)
-            Tell(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
+            LogLine(LogLevel::Error, FormatText(NamedText::LogCouldNotConnect, opened.error().text));
         return opened;
     }
     alive_ = true;
     Status status = Greet();
     const bool usesReader = options_.biometrics && extensions_.biometrics;
-    if (status && options_.biometrics && !usesReader) Tell(LogLevel::Warning, BioNotOffered().text);
+    if (status && options_.biometrics && !usesReader) LogLine(LogLevel::Warning, BioNotOffered().text);
     if (status && (usesReader || options_.authenticate))
         status = usesReader ? LogInBiometric() : Authenticate();
     return status ? status : Fail(status.error());
@@ -197,7 +198,7 @@ Status TSmtpSession::Greet() {
         if (const Status hello = SayHello(); !hello) return hello;
         if (const Status secured = StartTls(); !secured) return secured;
     }
-    Tell(LogLevel::Information, GetLng(NamedText::LogSmtpConnected));
+    LogLine(LogLevel::Information, GetLng(NamedText::LogSmtpConnected));
     if (events_) events_->OnGreeted();
     return SayHello();
 }
@@ -276,10 +277,10 @@ Status TSmtpSession::LogInBiometric() {
              if (reply->Positive()) return {};
              return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply->text));
          },
-         .log = [this](const std::string& text) { Tell(LogLevel::Information, text); }});
+         .log = [this](const std::string& text) { LogLine(LogLevel::Information, text); }});
     // After a refusal, replies to the remaining lines may follow, so the session cannot go on.
     if (done || hasBegun || !options_.authenticate) return done;
-    Tell(LogLevel::Warning, done.error().text);
+    LogLine(LogLevel::Warning, done.error().text);
     return Authenticate();
 }
 
@@ -315,20 +316,20 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
             lacksConsent = true;
             continue;
         }
-        if (const auto text = AuthenticatingText(method)) Tell(LogLevel::Information, GetLng(*text));
+        if (const auto text = AuthenticatingText(method)) LogLine(LogLevel::Information, GetLng(*text));
         const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
         const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
         if (!reply) return reply.error();
         if (reply->outcome == SaslCarrier::Outcome::Yes) return false;
         const std::string answer = FormatText(Text::ServerReportsErrorTheResponse, reply->text);
-        Tell(LogLevel::Warning, answer);
+        LogLine(LogLevel::Warning, answer);
         refusal = GetLng(NamedText::NetLoginRefused) + " " + answer;
     }
     const bool refused = !refusal.empty();
     const std::string line = GetLng(refused        ? NamedText::LogSmtpLoginFailed
                                     : lacksConsent ? NamedText::NetPlainLoginRefused
                                                    : NamedText::LogSmtpNoMethod);
-    Tell(LogLevel::Warning, line);
+    LogLine(LogLevel::Warning, line);
     loginProblem_ = refused ? refusal : line;
     return refused;
 }
@@ -354,7 +355,7 @@ SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
     Group open;
     for (const std::string& address : message.recipients) report.recipients.push_back({address});
     for (SmtpReport::Recipient& recipient : report.recipients) open.push_back(&recipient);
-    Tell(LogLevel::Information, FormatText(NamedText::LogSmtpSending, Join(message.recipients, ", ")));
+    LogLine(LogLevel::Information, FormatText(NamedText::LogSmtpSending, Join(message.recipients, ", ")));
 
     const auto badAddress = [&](const std::string& address) {
         return !IsEnvelopeAddress(address) || (!extensions_.utf8 && !IsAscii(WithPlainDomain(address)));
@@ -374,7 +375,7 @@ SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
         if (!sent) report.problem = sent.error();
     }
     if (report.problem && alive_)
-        Tell(LogLevel::Error, report.problem->text); // Otherwise Fail has logged it.
+        LogLine(LogLevel::Error, report.problem->text); // Otherwise Fail has logged it.
     if (report.problem && report.problem->kind == ErrorKind::Refused && alive_ && !loginProblem_.empty()) {
         // The failed login is the real reason, and the other messages would be refused as well.
         alive_ = false;
@@ -427,12 +428,13 @@ Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Gr
             continue;
         }
         if (refusal) continue;
-        Tell(LogLevel::Information, FormatText(NamedText::LogSmtpLastAddress, recipient.address));
+        LogLine(LogLevel::Information, FormatText(NamedText::LogSmtpLastAddress, recipient.address));
         // 552 also means a full mailbox. The next transaction shows which one it was.
         const bool many = reply->code == 552 || ((reply->code == 451 || reply->code == 452) &&
                                                  FindNoCase(reply->text, "many") != std::string::npos);
         const bool nextGroup = many && !accepted.empty();
-        if (nextGroup || reply->code == 552) Tell(LogLevel::Warning, Refusal(reply->code, reply->text).text);
+        if (nextGroup || reply->code == 552)
+            LogLine(LogLevel::Warning, Refusal(reply->code, reply->text).text);
         if (nextGroup) {
             waiting.push_back(&recipient);
             continue;

@@ -123,7 +123,7 @@ private:
     Result<Group> Address(const SmtpMessage& message, Group& open, bool first);
     Status SendText(const SmtpMessage& message, const Group& group);
 
-    void Tell(LogLevel level, const std::string& text);
+    void LogLine(LogLevel level, const std::string& text);
     void ShowStatus(const std::string& text);
     // Ends the session, logs the reason once and returns it.
     Error Fail(Error error);

@@ -127,8 +127,8 @@ public:
         if (auto written = output_->Finish(); !written) return written;
         if (!author_) ReadHead();
         if (!author_->empty() || !subject_.empty())
-            job_.Tell(LogLevel::Information,
-                      FormatText(NamedText::LogDownloaded, *author_, output_->Position(), subject_));
+            job_.LogLine(LogLevel::Information,
+                         FormatText(NamedText::LogDownloaded, *author_, output_->Position(), subject_));
         if (auto free = CheckFreeSpace(home_, output_->Position()); !free) return free;
         const TPopMsgRecord& record = RecordOf(request.number);
         MessageStorer::Arrived arrived;
@@ -165,7 +165,7 @@ public:
         ++begun_;
         job_.progress_.BeginMessage(request.size, 0);
         const std::string text = FormatText(Text::ServerReportsErrorTheResponse, reply);
-        job_.Tell(LogLevel::Error, text);
+        job_.LogLine(LogLevel::Error, text);
         if (!refusal) refusal = Error(ErrorKind::Refused, text);
     }
     std::vector<int> TakeDeletions() override {

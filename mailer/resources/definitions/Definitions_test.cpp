@@ -7,6 +7,7 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "support/BuiltInLayouts.h"
 
 namespace mailer {
 namespace {
@@ -38,7 +39,7 @@ protected:
 };
 
 TEST_F(BuiltInDefinitions, MenusAreShortAndEveryEntrySaysWhatItIs) {
-    for (const NameId id : manager_.LayoutIds()) {
+    for (const NameId id : BuiltInLayouts()) {
         const auto layout = manager_.GetLayout(id);
         EXPECT_LE(layout->nodes.size(), kLongestMenu) << manager_.Names().NameOf(id);
         ForEachNode(

@@ -153,7 +153,7 @@ Status AccountDraft::Apply() {
         if (auto renamed = store.RenameAccount(*account, settings.Get(Name)); !renamed) return renamed;
     if (auto saved = account->SaveSettings(); !saved) return saved;
     store.Save();
-    store.Changes().Tell(
+    store.Changes().Notify(
         {.folder = store.Folders(*account).Root().Handle()->FolderNumber(), .settings = true});
     return {};
 }

@@ -77,7 +77,7 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolder) {
     test.clock.Advance(std::chrono::days(3650)); // The computer's clock is wrong.
     EXPECT_EQ(purge(false), 0u);
     TakeNotices();
-    TellNotPurged(*ann);
+    ReportNotPurged(*ann);
     EXPECT_EQ(TakeNotices().size(), 1u);
     EXPECT_EQ(purge(true), 20u);
     EXPECT_EQ(question, "20 of 20");

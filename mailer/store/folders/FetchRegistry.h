@@ -18,14 +18,14 @@ public:
             const std::lock_guard lock(mutex_);
             if (!fetching_.try_emplace({folder, number}).second) return;
         }
-        Tell(folder, number);
+        Notify(folder, number);
     }
     void UnregisterFetchingMessage(std::uint32_t folder, MessageNumber number) {
         {
             const std::lock_guard lock(mutex_);
             if (fetching_.erase({folder, number}) == 0) return;
         }
-        Tell(folder, number);
+        Notify(folder, number);
     }
     bool IsMessageFetching(std::uint32_t folder, MessageNumber number) const {
         const std::lock_guard lock(mutex_);
@@ -48,8 +48,8 @@ public:
     }
 
 private:
-    void Tell(std::uint32_t folder, MessageNumber number) {
-        changes_.Tell({.folder = folder, .messages = {.changed = {number}}});
+    void Notify(std::uint32_t folder, MessageNumber number) {
+        changes_.Notify({.folder = folder, .messages = {.changed = {number}}});
     }
 
     FolderChanges& changes_;

@@ -95,7 +95,7 @@ void FolderChanges::NoteUnsaved() {
     });
 }
 
-void FolderChanges::Tell(FolderChange change) {
+void FolderChanges::Notify(FolderChange change) {
     {
         const std::lock_guard lock(state_->mutex);
         const auto [place, isNew] = state_->places.try_emplace(change.folder, state_->waiting.size());

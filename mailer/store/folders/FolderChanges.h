@@ -34,7 +34,7 @@ public:
     // Main thread. The watcher may ask anything of the store, and may begin and end watching.
     [[nodiscard]] EventWatcher Watch(Watcher watcher);
     // Any thread.
-    void Tell(FolderChange change);
+    void Notify(FolderChange change);
 
     // Reports that a setting of an account or folder has changed and is not yet on disk. Any thread.
     void NoteUnsaved();

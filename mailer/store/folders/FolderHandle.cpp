@@ -97,7 +97,7 @@ Status FolderHandle::Recount() {
     const std::uintmax_t indexSize = std::filesystem::file_size(base.IndexFile(), noIndex);
     deleted_ = counters->deleted;
     if (parked_.exchange(counters->parked) != counters->parked)
-        changes_.Tell({.folder = number_, .counts = true});
+        changes_.Notify({.folder = number_, .counts = true});
     kilobytes_ = missing ? 0 : static_cast<std::int32_t>((size + (noIndex ? 0 : indexSize)) / 1024);
     UpdateCounts(countedElsewhere_ ? GetCounts() : FolderCounts{counters->live, counters->unread});
     return {};
@@ -121,17 +121,17 @@ void FolderHandle::UpdateCounts(FolderCounts counts) {
         counts_ = counts;
         countsKnown_ = true;
     }
-    changes_.Tell({.folder = number_, .counts = true});
+    changes_.Notify({.folder = number_, .counts = true});
 }
 
 void FolderHandle::BaseChanged(const MessageBaseChange& change) {
     if (auto counted = Recount(); !counted)
         LogError("Records", "counting " + DisplayName() + ": " + counted.error().text);
-    changes_.Tell({.folder = number_, .messages = change});
+    changes_.Notify({.folder = number_, .messages = change});
 }
 
 void FolderHandle::BeginLoading() {
-    if (++loading_ == 1) changes_.Tell({.folder = number_, .loading = true});
+    if (++loading_ == 1) changes_.Notify({.folder = number_, .loading = true});
 }
 
 void FolderHandle::EndLoading() {
@@ -140,7 +140,7 @@ void FolderHandle::EndLoading() {
         ++loading_;
         throw EUnicodeException("Excessive EndLoading for the folder " + DisplayName());
     }
-    if (depth == 0) changes_.Tell({.folder = number_, .loading = true});
+    if (depth == 0) changes_.Notify({.folder = number_, .loading = true});
 }
 
 void FolderHandle::SetBodyFetcher(BodyFetcher fetcher) {

@@ -263,7 +263,7 @@ Result<TMailFolder*> FolderTree::Put(std::unique_ptr<TMailFolder> folder, TMailF
     if (!parent) return stored;
     Attach(*stored, *parent, place);
     if (auto written = storage_->WriteChanged(); !written) TellUser(written.error().text);
-    store_.changes_.Tell({.folder = parent->Number(), .subfolders = true});
+    store_.changes_.Notify({.folder = parent->Number(), .subfolders = true});
     return stored;
 }
 
@@ -287,7 +287,7 @@ void FolderTree::Detach(TMailFolder& folder) {
         above->below_ = above->below_ - folder.applied_ - folder.below_;
     std::erase(folder.parent_->subfolders_, &folder);
     Renumber(*folder.parent_);
-    store_.changes_.Tell({.folder = folder.parent_->Number(), .subfolders = true, .counts = true});
+    store_.changes_.Notify({.folder = folder.parent_->Number(), .subfolders = true, .counts = true});
     folder.parent_ = nullptr;
 }
 
@@ -310,7 +310,7 @@ Status FolderTree::Rename(TMailFolder& folder, std::string_view name) {
     }
     Place(folder);
     store_.PathChanged(oldPath, folder.GetPath());
-    store_.changes_.Tell({.folder = folder.Number(), .settings = true});
+    store_.changes_.Notify({.folder = folder.Number(), .settings = true});
     return {};
 }
 
@@ -337,7 +337,7 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
             Attach(folder, oldParent, oldPlace);
             return written.error();
         }
-        store_.changes_.Tell({.folder = newParent.Number(), .subfolders = true, .counts = true});
+        store_.changes_.Notify({.folder = newParent.Number(), .subfolders = true, .counts = true});
     }
     store_.PathChanged(oldPath, moved->GetPath());
     return moved;
@@ -394,7 +394,7 @@ Status FolderTree::Reorder(const std::function<void(std::vector<TMailFolder*>&)>
         if (parent->subfolders_.size() < 2) continue;
         sort(parent->subfolders_);
         Renumber(*parent);
-        store_.changes_.Tell({.folder = parent->Number(), .subfolders = true});
+        store_.changes_.Notify({.folder = parent->Number(), .subfolders = true});
     }
     return storage_ ? storage_->WriteChanged() : Status();
 }

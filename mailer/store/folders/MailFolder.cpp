@@ -103,7 +103,7 @@ Status TMailFolder::Save() {
     if (!Modified() || IsTemporary()) return {};
     Status saved = tree_->Save();
     tree_->Place(*this);
-    Store().Changes().Tell({.folder = Number(), .settings = true});
+    Store().Changes().Notify({.folder = Number(), .settings = true});
     return saved;
 }
 

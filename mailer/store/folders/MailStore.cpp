@@ -69,7 +69,7 @@ Status MailStore::Load() {
     log_ = std::make_unique<TLogThread>(context_.files, [this](std::uint32_t number, bool errors) {
         const std::lock_guard lock(mutex_);
         if (const auto root = rootFolders_.find(number); root != rootFolders_.end())
-            changes_.Tell({.folder = root->second, .log = true, .logError = errors});
+            changes_.Notify({.folder = root->second, .log = true, .logError = errors});
     });
     LoadAccount(Ref(&accounts_.Root()));
     for (const auto& account : accounts_.All()) LoadAccount(account);
@@ -99,7 +99,7 @@ bool MailStore::ReloadIfChanged(TUser& account) {
     LoadFolders(Ref(&account));
     for (const TMailFolder* folder : Folders(account).All()) folder->Handle()->countsKnown_ = false;
     CountAgain(false);
-    changes_.Tell({.subfolders = true});
+    changes_.Notify({.subfolders = true});
     return true;
 }
 
@@ -110,7 +110,7 @@ void MailStore::LoadAccount(const Ref<TUser>& account) {
         std::make_unique<TQTStorage>(context_.files, account->GetHomeDir());
     if (auto loaded = templates->Load(); !loaded && account->IsAvailable()) TellUser(loaded.error().text);
     if (account->IsAvailable()) StartLog(*account);
-    TellNotPurged(*account);
+    ReportNotPurged(*account);
     LogStartupTiming("LoadFolders " + account->GetName());
 }
 
@@ -209,7 +209,7 @@ Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol pro
     auto account = accounts_.Add(name, protocol, home);
     if (!account) return account;
     LoadAccount(*account);
-    changes_.Tell({.subfolders = true});
+    changes_.Notify({.subfolders = true});
     return account;
 }
 
@@ -218,7 +218,7 @@ Status MailStore::RenameAccount(TUser& account, std::string_view name) {
     if (auto renamed = accounts_.Rename(account, name); !renamed) return renamed;
     Folders(account).Place(Folders(account).Root());
     PathChanged(oldPath, std::string(kAccountLine) + std::string(name));
-    changes_.Tell({.subfolders = true});
+    changes_.Notify({.subfolders = true});
     return {};
 }
 
@@ -255,7 +255,7 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
         return removed;
     }
     PathChanged(std::string(kAccountLine) + account.GetName(), {});
-    changes_.Tell({.subfolders = true});
+    changes_.Notify({.subfolders = true});
     return removed;
 }
 
@@ -312,7 +312,7 @@ Status MailStore::SetOrder(const std::vector<TopEntry>& order) {
     order_ = std::move(lines);
     const bool isForAll = file == Root().GetFile(DataFiles::AccountOrder);
     if (isForAll) accounts_.SetOrder(accounts);
-    changes_.Tell({.subfolders = true});
+    changes_.Notify({.subfolders = true});
     return isForAll ? accounts_.Store() : Status();
 }
 

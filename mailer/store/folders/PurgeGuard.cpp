@@ -55,7 +55,7 @@ void NoteNotPurged(TUser& account, const std::string& line) {
     account.Set(kNotPurged, lines.empty() ? line : lines + "\n" + line);
 }
 
-void TellNotPurged(TUser& account) {
+void ReportNotPurged(TUser& account) {
     const std::string lines = account.Get(kNotPurged);
     if (lines.empty()) return;
     TellUser(lines);

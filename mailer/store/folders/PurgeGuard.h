@@ -17,6 +17,6 @@ bool IsClockFarAheadOfLastCheck(TUser& account);
 
 // Keeps a line about a folder that was not purged, which the next start shows to the user.
 void NoteNotPurged(TUser& account, const std::string& line);
-void TellNotPurged(TUser& account);
+void ReportNotPurged(TUser& account);
 
 }

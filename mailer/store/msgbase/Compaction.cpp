@@ -278,7 +278,7 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
     {
         const auto finished = std::move(*writing);
     }
-    Tell(std::move(change));
+    Notify(std::move(change));
     return {};
 }
 
@@ -336,7 +336,7 @@ Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source, bool onlyIfEmpty) {
     {
         const auto finished = std::move(*writing);
     }
-    Tell(std::move(change));
+    Notify(std::move(change));
     return {};
 }
 

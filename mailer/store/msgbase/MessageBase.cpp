@@ -127,7 +127,7 @@ Error TUnixMsgBase::Explain(const Error& error) const {
                  error.detail);
 }
 
-void TUnixMsgBase::Tell(MessageBaseChange change) const {
+void TUnixMsgBase::Notify(MessageBaseChange change) const {
     if (owner_) owner_->BaseChanged(change);
 }
 
@@ -140,7 +140,7 @@ Result<std::shared_ptr<OpenFiles>> TUnixMsgBase::Mend(int rebuilds) {
     shared_->RequestRebuild(rebuilds);
     auto files = shared_->Current();
     if (!files) return Explain(files.error());
-    Tell({.everything = true, .after = (*files)->index ? (*files)->index->Counters() : MessageCounters()});
+    Notify({.everything = true, .after = (*files)->index ? (*files)->index->Counters() : MessageCounters()});
     return files;
 }
 
@@ -369,7 +369,7 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
         const auto finished = std::move(*writing);
     }
     const int changed = static_cast<int>(updates.size());
-    if (changed > 0) Tell(std::move(change));
+    if (changed > 0) Notify(std::move(change));
     return changed;
 }
 

@@ -313,7 +313,7 @@ private:
                 const std::function<bool(const MessageRow&)>& visit,
                 const std::function<std::string(MessageNumber)>& recover) const;
     Status FillLookups(OpenFiles& files) const;
-    void Tell(MessageBaseChange change) const;
+    void Notify(MessageBaseChange change) const;
     // Adds the folder's name and file to the error text.
     Error Explain(const Error& error) const;
 

@@ -231,7 +231,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::Store(std::vector<Prepared> mes
         const auto finished = std::move(*writing);
     }
     std::vector<MessageNumber> numbers = change.added;
-    Tell(std::move(change));
+    Notify(std::move(change));
     return numbers;
 }
 
@@ -328,7 +328,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
     {
         const auto finished = std::move(*writing);
     }
-    if (!entries.empty()) Tell(std::move(change));
+    if (!entries.empty()) Notify(std::move(change));
     return found;
 }
 

@@ -20,6 +20,7 @@
 #include <QVBoxLayout>
 
 #include "resources/definitions/Definitions.h"
+#include "support/BuiltInLayouts.h"
 #include "support/Picture.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Pictures.h"
@@ -304,7 +305,7 @@ TEST_F(Controls, EveryGlyphOfTheDefinitionsIsInTheIconTheme) {
             checkNodes(node.children);
         }
     };
-    for (const NameId id : manager_.LayoutIds()) checkNodes(manager_.GetLayout(id)->nodes);
+    for (const NameId id : BuiltInLayouts()) checkNodes(manager_.GetLayout(id)->nodes);
     for (const NameId id : {"MailerForm"_id, "MsgCtl"_id, "ViewFrame"_id}) {
         for (const PropertyDefinition& property : manager_.FindCollection(id)->properties) {
             check(property.tag);
@@ -326,7 +327,7 @@ TEST_F(Controls, EveryShortcutOfTheDefinitionsIsAKey) {
             }
         }
     };
-    for (const NameId id : manager_.LayoutIds()) checkNodes(manager_.GetLayout(id)->nodes);
+    for (const NameId id : BuiltInLayouts()) checkNodes(manager_.GetLayout(id)->nodes);
     EXPECT_EQ(KeyOf("Ctrl+Num +"),
               QKeySequence(QKeyCombination(Qt::ControlModifier | Qt::KeypadModifier, Qt::Key_Plus)));
     EXPECT_EQ(ShortcutOf(QKeySequence(Qt::ALT | Qt::SHIFT | Qt::Key_Return)), "Shift+Alt+Enter");

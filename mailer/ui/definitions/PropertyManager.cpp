@@ -184,13 +184,6 @@ std::optional<TPropertyLayout> TPropertyManager::GetLayout(NameId id, bool withE
     return layout;
 }
 
-std::vector<NameId> TPropertyManager::LayoutIds() const {
-    std::vector<NameId> ids;
-    for (const auto& [id, layout] : layouts_) ids.push_back(id);
-    for (const auto& [id, layout] : user_.layouts) ids.push_back(id);
-    return ids;
-}
-
 std::optional<TLayoutCollection> TPropertyManager::FindLayoutCollection(NameId id,
                                                                         bool withUserPlacements) const {
     const auto found = layoutCollections_.find(id);

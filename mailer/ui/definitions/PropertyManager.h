@@ -78,7 +78,6 @@ public:
     // The layout as the user has it, or without the user's edits; nothing when there is none.
     std::optional<TPropertyLayout> GetLayout(NameId id, bool withEdits = true) const;
     std::optional<TLayoutCollection> FindLayoutCollection(NameId id, bool withUserPlacements = true) const;
-    std::vector<NameId> LayoutIds() const;
     // Remembers where the user put a bar; the built-in place is no difference and is forgotten.
     void Place(NameId layoutCollection, const TLayoutCollection::Entry& entry);
 

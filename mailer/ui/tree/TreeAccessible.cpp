@@ -320,7 +320,7 @@ void InstallTreeAccessibility() {
     Q_UNUSED(installed);
 }
 
-void TellFocusToAccessibility(TXTreeView& view) {
+void ReportFocusToAccessibility(TXTreeView& view) {
     TreeAccessible* table = Find(view);
     const int index = table ? table->IndexOf(view.GetFocused()) : -1;
     if (index < 0) return;
@@ -329,7 +329,7 @@ void TellFocusToAccessibility(TXTreeView& view) {
     QAccessible::updateAccessibility(&event);
 }
 
-void TellExpandedToAccessibility(TXTreeView& view, TreeNode node) {
+void ReportExpandedToAccessibility(TXTreeView& view, TreeNode node) {
     TreeAccessible* table = Find(view);
     const int index = table ? table->IndexOf(node) : -1;
     if (index < 0) return;
@@ -340,7 +340,7 @@ void TellExpandedToAccessibility(TXTreeView& view, TreeNode node) {
     QAccessible::updateAccessibility(&event);
 }
 
-void TellRowsToAccessibility(TXTreeView& view) {
+void ReportRowsToAccessibility(TXTreeView& view) {
     if (!Find(view)) return;
     QAccessibleTableModelChangeEvent event(&view, QAccessibleTableModelChangeEvent::ModelReset);
     QAccessible::updateAccessibility(&event);

@@ -10,8 +10,8 @@ class TXTreeView;
 void InstallTreeAccessibility();
 
 // These cost nothing while no screen reader runs.
-void TellFocusToAccessibility(TXTreeView& view);
-void TellExpandedToAccessibility(TXTreeView& view, TreeNode node);
-void TellRowsToAccessibility(TXTreeView& view);
+void ReportFocusToAccessibility(TXTreeView& view);
+void ReportExpandedToAccessibility(TXTreeView& view, TreeNode node);
+void ReportRowsToAccessibility(TXTreeView& view);
 
 }

@@ -321,7 +321,7 @@ void TXTreeView::focusInEvent(QFocusEvent* event) {
     // Shift+Tab must be able to leave the editor through the view.
     if (editor_ && event->reason() != Qt::BacktabFocusReason) editor_->Widget().setFocus();
     viewport()->update();
-    TellFocusToAccessibility(*this);
+    ReportFocusToAccessibility(*this);
 }
 
 void TXTreeView::focusOutEvent(QFocusEvent*) { viewport()->update(); }

@@ -240,7 +240,6 @@ private:
     void Relevel(TreeNode node);
     void SortLevel(TreeNode parent, const std::function<bool(NodeData, NodeData)>& less);
     void SetFlag(TreeNode node, Flag flag, bool on);
-    void Structure() { rowsStale_ = true; }
     void ChangeSelected(TreeNode node, bool selected); // sends no notification
     bool ExpandOne(TreeNode node);
     bool CollapseOne(TreeNode node);

@@ -131,7 +131,7 @@ void TXTreeView::OnSelectionChanged() {
 
 void TXTreeView::OnExpanded(TreeNode node, bool expanded) {
     anchors_.focused = {}; // The row that was clicked stays in place, even if the focused one is pushed away.
-    TellExpandedToAccessibility(*this, node);
+    ReportExpandedToAccessibility(*this, node);
     emit ItemExpanded(node, expanded);
 }
 
@@ -139,7 +139,7 @@ void TXTreeView::OnChecked(TreeNode node, bool checked) { emit ItemChecked(node,
 
 void TXTreeView::FocusItemNow() {
     focusTimer_.stop();
-    if (hasFocus()) TellFocusToAccessibility(*this);
+    if (hasFocus()) ReportFocusToAccessibility(*this);
     emit FocusedItemChanged(GetFocusedData());
 }
 
@@ -157,7 +157,7 @@ void TXTreeView::EnsureLayout() {
     UpdateScrollBars();
     if (rowsChanged_) RestoreRows();
     PlaceEditor();
-    if (std::exchange(rowsChanged_, false)) TellRowsToAccessibility(*this);
+    if (std::exchange(rowsChanged_, false)) ReportRowsToAccessibility(*this);
     RememberRows();
     if (scrollLater_ && !nodes_->IsUpdating()) ScrollToFocused();
 }

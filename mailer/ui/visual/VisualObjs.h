@@ -25,7 +25,7 @@ class TVisualControl;
 class TVisualObj {
 public:
     using Tag = std::int32_t;
-    // Only the layers from 0 to this one are painted.
+    // Only the layers from 0 to this one are painted. Higher ones are painted later and hit first.
     static constexpr int kTopLayer = 998;
 
     // Only objects with a tag other than 0, and boxes, receive the mouse.
@@ -35,10 +35,6 @@ public:
     virtual ~TVisualObj();
 
     Tag GetTag() const { return tag_; }
-    void SetTag(Tag tag) { tag_ = tag; }
-
-    // Higher layers are painted later and hit first.
-    int Layer() const { return layer_; }
 
     // In the coordinates of the parent box.
     const QRect& Bounds() const { return bounds_; }

@@ -17,7 +17,7 @@ TXButtonEdit::TXButtonEdit(QWidget* parent) : QLineEdit(parent) {
 
 bool TXButtonEdit::IsShortCut(const QKeyEvent& event) const {
     const Qt::Key key = event.key() == Qt::Key_Enter ? Qt::Key_Return : Qt::Key(event.key());
-    return QKeySequence(QKeyCombination(event.modifiers() & ~Qt::KeypadModifier, key)) == shortcut_;
+    return key == Qt::Key_Return && (event.modifiers() & ~Qt::KeypadModifier) == Qt::ControlModifier;
 }
 
 bool TXButtonEdit::event(QEvent* event) {

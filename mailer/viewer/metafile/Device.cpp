@@ -501,6 +501,12 @@ void Device::FillBackground(const Rect& rect) {
     Draw(PathOf(CornersOf(rect), true), {.style = Pen::Style::None}, {.color = state.background});
 }
 
+void Device::SetPixel(Point at, Color color) {
+    const Color before = std::exchange(state.background, color);
+    FillBackground({at.x, at.y, at.x + 1, at.y + 1});
+    state.background = before;
+}
+
 // ---- Pictures
 
 void Device::DrawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target,

@@ -98,6 +98,7 @@ public:
     void DrawText(Point at, std::string text, double width);
     std::string DecodeText(std::string_view raw) const;
     void FillBackground(const Rect& rect);
+    void SetPixel(Point at, Color color);
 
     void DrawBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, std::uint32_t operation);
     void BlendBitmap(const Bitmap& bitmap, const Rect& source, const Rect& target, double opacity,

@@ -1,6 +1,5 @@
 #include <bit>
 #include <cmath>
-#include <utility>
 
 #include "core/ByteReader.h"
 #include "core/Unicode.h"
@@ -357,10 +356,7 @@ private:
                 return DrawArc(reader, Device::ArcKind::Pie);
             case Emf::SetPixel: {
                 const Point at = ReadPoint(reader);
-                const Color before = std::exchange(device_.state.background, ColorOf(reader.U32()));
-                device_.FillBackground({at.x, at.y, at.x + 1, at.y + 1});
-                device_.state.background = before;
-                return;
+                return device_.SetPixel(at, ColorOf(reader.U32()));
             }
             default:
                 return RunPathOrClip(type, reader);

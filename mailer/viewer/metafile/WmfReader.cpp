@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <cmath>
-#include <utility>
 
 #include "core/ByteReader.h"
 #include "core/Unicode.h"
@@ -278,11 +277,8 @@ private:
             case Wmf::Chord:
                 return DrawArc(reader, Device::ArcKind::Chord);
             case Wmf::SetPixel: {
-                const Color before = std::exchange(device_.state.background, ColorOf(reader.U32()));
-                const Point at = ReadReversed(reader);
-                device_.FillBackground({at.x, at.y, at.x + 1, at.y + 1});
-                device_.state.background = before;
-                return;
+                const Color color = ColorOf(reader.U32());
+                return device_.SetPixel(ReadReversed(reader), color);
             }
             case Wmf::ExcludeClipRect:
                 return device_.ClipToRect(ReadReversedRect(reader), Canvas::Clip::Exclude);

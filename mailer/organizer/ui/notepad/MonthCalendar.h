@@ -21,7 +21,6 @@ public:
     void SetToday(EventDay today);
     // Scrolls as little as is needed to show the day.
     void ShowDate(EventDay day);
-    std::chrono::year_month FirstMonth() const { return firstMonth_; }
     // Returns the cell of a day in its own month; empty if that is not shown.
     QRect CellOf(EventDay day) const;
 
