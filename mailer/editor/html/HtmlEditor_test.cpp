@@ -338,6 +338,22 @@ TEST_F(HtmlEditor, ChangesTables) {
     }
 }
 
+TEST_F(HtmlEditor, TypingGoesOnInTheCellAfterATableCommand) {
+    using enum EditCommand;
+    for (const EditCommand command :
+         {InsertColumnRight, InsertColumnLeft, InsertRowBelow, InsertRowAbove, SplitCell}) {
+        Load("<table><tr><td>a<td>b</table>");
+        for (const char* word : {"a", "b"}) {
+            editor.Edit(
+                [&](QTextCursor& cursor) { cursor.setPosition(editor.Document().find(word).position()); });
+            Run(command);
+            Type("x");
+        }
+        const QString words = editor.toPlainText().removeIf([](QChar c) { return !c.isLetter(); });
+        EXPECT_EQ(words.toStdString(), "axbx") << int(command);
+    }
+}
+
 // Each of these crashed at once or at the next repaint, or damaged the heap.
 TEST_F(HtmlEditor, ChangesTablesWhoseRowsHaveNoCellOfTheirOwn) {
     using enum EditCommand;

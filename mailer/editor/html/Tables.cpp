@@ -252,6 +252,7 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
     }
     cursor.endEditBlock();
     cursor.setKeepPositionOnInsert(false);
+    cursor.clearSelection(); // The anchor has not stayed, and the next key would replace the cell's text.
     LayOutTables(*cursor.document());
 }
 
