@@ -241,6 +241,28 @@ TEST_F(VirusCheck, CheckersAreKeptEvenIfTheyCannotBeLoaded) {
     }
 }
 
+TEST_F(VirusCheck, ACheckerThatCrashedIsLeftOutAtTheNextStart) {
+    const struct {
+        std::string name, configuration, file;
+    } cases[] = {{"configuration.jav", "crash", ""},
+                 {"check.jav", "memory", "crash in check"},
+                 {"cure.jav", "memory", "crash in cure, germ"}};
+    for (const auto& [name, configuration, file] : cases) {
+        const auto checker =
+            std::make_shared<TAVDLLPlugin>(CopyTestLibrary("FormsChecker", test.folder / name));
+        checker->SetCfgData(configuration);
+        Use({checker}, Action::Cure);
+        const TRFCMessage message = ParseRFCMessage(Mixed({FilePart("a.bin", file)}));
+        const auto startAndCure = [&] {
+            antiVirus.emplace(help).LoadAVSettings();
+            std::ignore = AVCureMessageStream(antiVirus->GetCheckers(), message, false);
+        };
+        EXPECT_EXIT(startAndCure(), testing::ExitedWithCode(3), "") << name;
+        startAndCure();
+        EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr(name)));
+    }
+}
+
 TEST_F(VirusCheck, AFolderCheckReplacesOrQuarantinesAndCompacts) {
     const auto number =
         Put(Inbox(), Letter("curable", "abracadabra"), MessageFlag::Read | MessageFlag::Flagged);

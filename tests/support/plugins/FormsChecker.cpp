@@ -1,8 +1,10 @@
 // A virus checker for tests that takes data in the one form that its configuration names: "memory", "stream"
-// or "file". It finds the word "germ", and cures by cutting it out.
+// or "file". It finds the word "germ", and cures by cutting it out. The configuration "crash" and the files
+// "crash in check" and "crash in cure, germ" end the program.
 
 #include <VeloraPlugin.h>
 
+#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <iterator>
@@ -13,6 +15,10 @@ using namespace kvx;
 namespace {
 
 std::string form;
+
+void MayCrash(const std::string& data, const char* request) {
+    if (data.starts_with(request)) std::_Exit(3);
+}
 
 Int Cure(std::string& data) {
     const std::size_t at = data.find("germ");
@@ -39,6 +45,7 @@ std::string ReadFile(const char* path) {
 
 Int JAV_SetCfgData(const void* data, Int length) {
     form.assign(static_cast<const char*>(data), std::size_t(length));
+    MayCrash(form, "crash");
     return 0;
 }
 
@@ -48,12 +55,14 @@ Int JAV_FileChecking() { return form != "file"; }
 
 Int JAV_CheckMemory(const void* bytes, Int size, char* report) {
     std::string data(static_cast<const char*>(bytes), std::size_t(size));
+    MayCrash(data, "crash in check");
     std::memset(report, 'x', kReportSize); // The host must not rely on a final zero.
     return Cure(data);
 }
 
 Int JAV_CureMemory(void* bytes, Int* size, char*) {
     std::string data(static_cast<const char*>(bytes), std::size_t(*size));
+    MayCrash(data, "crash in cure");
     const Int result = Cure(data);
     *size = Int(data.copy(static_cast<char*>(bytes), data.size()));
     return result;
