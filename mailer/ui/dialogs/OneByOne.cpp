@@ -1,5 +1,6 @@
 #include "ui/dialogs/OneByOne.h"
 
+#include <QEvent>
 #include <QPointer>
 #include <QTimer>
 #include <memory>
@@ -14,6 +15,25 @@ struct Opening {
     QPointer<TProgressForm> form;
     std::size_t count, index = 0;
     std::function<void(std::size_t, std::function<void(bool)>)> open;
+};
+
+// Hides a window that stays on top while a question is open, which it would cover.
+class HidingFromQuestions final : public QObject {
+public:
+    explicit HidingFromQuestions(TProgressForm& form) : QObject(&form), form_(form) {
+        form.installEventFilter(this);
+    }
+
+private:
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() == QEvent::WindowBlocked && form_.isVisible()) {
+            form_.hide();
+            form_.ShowLater();
+        }
+        return false;
+    }
+
+    TProgressForm& form_;
 };
 
 void OpenNext(const std::shared_ptr<Opening>& opening) {
@@ -35,6 +55,7 @@ void OpenOneByOne(QWidget* owner, const QString& status, std::size_t count,
                                              TProgressForm::Cancel::Allowed);
     form->setWindowFlag(Qt::WindowStaysOnTopHint); // The new windows would hide it.
     form->setAttribute(Qt::WA_ShowWithoutActivating);
+    new HidingFromQuestions(*form);
     const auto opening = std::make_shared<Opening>(Opening{form, count, 0, std::move(open)});
     QObject::connect(form, &TProgressForm::Cancelled, form, [opening] {
         opening->form->Finish();

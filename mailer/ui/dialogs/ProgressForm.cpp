@@ -1,5 +1,6 @@
 #include "ui/dialogs/ProgressForm.h"
 
+#include <QApplication>
 #include <QDialogButtonBox>
 #include <QLabel>
 #include <QProgressBar>
@@ -21,6 +22,15 @@ namespace {
 constexpr int kBarBits = 14; // Maximum and position are scaled down to this many bits.
 constexpr std::chrono::milliseconds kRefreshDelay(50);
 constexpr int kMaxStatusLength = 400;
+
+// Returns the dialog that keeps the user from using the window, or null.
+QDialog* FindBlocker(const QWidget& window) {
+    auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
+    if (!dialog || dialog->windowModality() != Qt::ApplicationModal || window.isModal()) return nullptr;
+    for (const QWidget* owner = &window; owner; owner = owner->parentWidget())
+        if (owner == dialog) return nullptr;
+    return dialog;
+}
 
 }
 
@@ -149,8 +159,14 @@ Ref<TTaskUpdater> TProgressForm::Updater() const { return sink_; }
 bool TProgressForm::IsCancelled() const { return sink_->stop; }
 
 void TProgressForm::ShowLater(std::chrono::milliseconds delay) {
-    QTimer::singleShot(delay, this, [this] {
-        if (!finished_) show();
+    QTimer::singleShot(delay, this, [this, delay] {
+        if (finished_) return;
+        // The new window would cover an open question, and take no clicks.
+        if (const QDialog* blocker = FindBlocker(*this))
+            connect(
+                blocker, &QDialog::finished, this, [this, delay] { ShowLater(delay); }, Qt::QueuedConnection);
+        else
+            show();
     });
 }
 

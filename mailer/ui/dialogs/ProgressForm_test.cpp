@@ -9,6 +9,8 @@
 #include <QTest>
 #include <thread>
 
+#include "ui/dialogs/OneByOne.h"
+
 namespace mailer {
 namespace {
 
@@ -41,6 +43,29 @@ TEST(ProgressForm, WorkStopsWhenTheOwnerIsDestroyed) {
     owner.reset();
     updater->Notify(Progress::Position, 1);
     EXPECT_TRUE(updater->CheckStop());
+}
+
+// Its progress window stays on top, so it would cover the question.
+TEST(OneByOne, HidesItsProgressWhileAQuestionIsOpen) {
+    QWidget owner;
+    owner.show();
+    std::function<void(bool)> next;
+    OpenOneByOne(&owner, "Opening", 2, [&](std::size_t, auto proceed) { next = std::move(proceed); });
+    const QPointer form = owner.findChild<TProgressForm*>();
+    const auto isShown = [&] { return form->isVisible(); };
+    ASSERT_TRUE(QTest::qWaitFor(isShown, 60'000));
+
+    QDialog question(&owner);
+    question.setModal(true);
+    question.show();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !isShown(); }, 60'000));
+    form->ShowLater(std::chrono::milliseconds(0));
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(isShown());
+    question.accept();
+    EXPECT_TRUE(QTest::qWaitFor(isShown, 60'000));
+    next(false);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !form; }, 60'000));
 }
 
 }
