@@ -10,6 +10,10 @@ import sys
 AS_RECEIVED = email.policy.default.clone(refold_source="none", linesep="\r\n")
 
 
+def describe_date(date):
+    return f"{date:%a}, {date.day} {date:%b %Y %H:%M:%S %z}"
+
+
 def people(message, name):
     field = message[name]
     return [{"name": a.display_name, "address": a.addr_spec} for a in field.addresses] if field else []
@@ -46,7 +50,7 @@ def describe(message):
         "from": people(message, "from"),
         "to": people(message, "to"),
         "cc": people(message, "cc"),
-        "date": message["date"].datetime.isoformat() if message["date"] else None,
+        "date": describe_date(message["date"].datetime) if message["date"] else None,
         "messageId": str(message["message-id"] or "").strip("<>"),
         "parts": [describe_part(part) for part in leaves(message)],
     }
