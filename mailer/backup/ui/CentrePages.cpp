@@ -74,7 +74,7 @@ std::string AskMasterPassword(QWidget* owner, const std::string& text) {
 Result<Archive> OpenArchive(const fs::path& path, QWidget* owner) {
     return Archive::Open(path, ArchiveKind::Backup, [&] {
         OkCancelDialog dialog(owner, "ArchivePassword", QString::fromStdString(path.filename().string()));
-        QLineEdit* field = AddField(&dialog.Content(), "ePassword", Lng(NamedText::EnterArchivePassword));
+        QLineEdit* field = AddField(&dialog.Content(), "ePassword", Lng(NamedText::AskArchivePassword));
         field->setEchoMode(QLineEdit::Password);
         return dialog.Run() ? field->text().toStdString() : "";
     });
