@@ -284,6 +284,15 @@ TEST_F(Customising, TheNavigatorFindsRunsAndOpensCommands) {
     hand.Click("Bt_Do");
     EXPECT_THAT(fired_, ElementsAre("Down"_id));
 
+    fired_.clear();
+    auto& input = *form->findChild<QLineEdit*>("Ed_search");
+    input.selectAll();
+    QTest::keyClicks(&input, "down");
+    QTest::keyClick(&input, Qt::Key_Return); // finds it
+    EXPECT_THAT(fired_, ElementsAre());
+    QTest::keyClick(&input, Qt::Key_Return);
+    EXPECT_THAT(fired_, ElementsAre("Down"_id));
+
     hand.Click("Bt_Navigate");
     auto* opened = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(opened && opened->activeAction());

@@ -111,7 +111,9 @@ void TSearchForm::BuildControls() {
     all->addLayout(options);
     all->addLayout(buttons);
 
-    connect(search_, &QLineEdit::returnPressed, this, &TSearchForm::Search);
+    // The first Enter searches, and the second runs the command that was found.
+    connect(search_, &QLineEdit::returnPressed, this,
+            [this] { search_->isModified() || matches_.empty() ? Search() : Execute(); });
     connect(search_, &QLineEdit::textEdited, this, [this] {
         if (fastSearch_->isChecked()) searchTimer_.start(kSearchDelay);
     });
@@ -189,6 +191,7 @@ QTreeWidgetItem* TSearchForm::TreeItemOf(int node, std::vector<QTreeWidgetItem*>
 
 void TSearchForm::Search() {
     searchTimer_.stop();
+    search_->setModified(false);
     tree_->clear();
     matches_.clear();
     CollectMenus();
