@@ -63,6 +63,10 @@ Error Refusal(int code, const std::string& reply, TextId sentence = Text::Server
     return {code >= 400 && code < 500 ? ErrorKind::Busy : ErrorKind::Refused, FormatText(sentence, reply)};
 }
 
+// Returns whether the password stays secret on a connection that is not encrypted. NTLM's answers are too
+// weak for that.
+bool ProtectsPassword(SaslMethod method) { return method == SaslMethod::CramMd5; }
+
 std::optional<TextId> AuthenticatingText(SaslMethod method) {
     if (method == SaslMethod::Login) return NamedText::LogSmtpAuthLogin;
     if (method == SaslMethod::Plain) return NamedText::LogSmtpAuthPlain;
@@ -311,8 +315,8 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
     for (const SaslMethod method : kMethods) {
         const auto& offered = extensions_.methods;
         if (std::find(offered.begin(), offered.end(), method) == offered.end()) continue;
-        if (options_.onlySecureMethods && method != SaslMethod::CramMd5) continue;
-        if (!options_.allowsPlainLogin && !connection_.IsEncrypted() && method != SaslMethod::CramMd5) {
+        if (options_.onlySecureMethods && !ProtectsPassword(method)) continue;
+        if (!options_.allowsPlainLogin && !connection_.IsEncrypted() && !ProtectsPassword(method)) {
             lacksConsent = true;
             continue;
         }
