@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "filters/run/RuleRunner.h"
@@ -163,7 +164,8 @@ public:
 
     std::string Text() const {
         const std::size_t more = known_.size() - first_.size();
-        return more == 0 ? Join(first_, ", ") : FormatText(NamedText::ListAndMore, Join(first_, ", "), more);
+        return more == 0 ? Join(first_, ", ")
+                         : FormatText(NamedText::ListAndMore, Join(first_, ", "), FormatCount(more));
     }
 
 private:
@@ -197,7 +199,7 @@ struct Outgoing {
     // Asks whether the messages may leave in their authors' names.
     std::string Question() const {
         return FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
-                          messages.size(), authors.Text(), recipients.Text());
+                          FormatCount(messages.size()), authors.Text(), recipients.Text());
     }
 };
 
@@ -511,10 +513,10 @@ void MessageCommands::Release(const Messages& messages) {
         },
         [this, messages, doubtful](bool isComplete) {
             const std::size_t count = doubtful->messages.size();
-            if (!isComplete ||
-                (count != 0 && !AskWhetherToSend(FormatText(count == 1 ? NamedText::ListMayHaveArrivedOne
-                                                                       : NamedText::ListMayHaveArrived,
-                                                            count, doubtful->recipients.Text()))))
+            if (!isComplete || (count != 0 && !AskWhetherToSend(FormatText(
+                                                  count == 1 ? NamedText::ListMayHaveArrivedOne
+                                                             : NamedText::ListMayHaveArrived,
+                                                  FormatCount(count), doubtful->recipients.Text()))))
                 return;
             RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
                 return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers)
@@ -706,8 +708,9 @@ bool MessageCommands::AskWhetherToSend(const std::string& text) {
 }
 
 void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move) {
+    const std::set<MessageId> deleted = FindDeleted(messages);
     if (!target.Handle()->IsOutbox() || services_.settings.Get<"CopyToOutboxProhibited">())
-        return TransferTo(std::move(messages), target, move, false);
+        return TransferTo(std::move(messages), deleted, target, move, false);
     const std::uint32_t number = target.Number();
     std::erase_if(messages, [&](MessageId message) { return message.folder == number; });
     const auto others = std::make_shared<Outgoing>();
@@ -717,7 +720,7 @@ void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move
             if (message.Get(MessageField::IsOurs).empty() && senders.Find(message) == 0)
                 others->Add(id, message);
         },
-        [this, messages, others, number, move](bool isComplete) {
+        [this, messages, deleted, others, number, move](bool isComplete) {
             if (!isComplete || (!others->messages.empty() && !AskWhetherToSend(others->Question()))) return;
             // They are in the order of all messages.
             Messages own;
@@ -729,22 +732,30 @@ void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move
                     own.push_back(message);
             // The folder may be gone meanwhile.
             TMailFolder* present = services_.store.FindFolderByNumber(number);
-            if (present && !others->messages.empty()) TransferTo(others->messages, *present, move, true);
-            if (present) TransferTo(std::move(own), *present, move, false);
+            if (present && !others->messages.empty())
+                TransferTo(others->messages, deleted, *present, move, true);
+            if (present) TransferTo(std::move(own), deleted, *present, move, false);
         });
 }
 
-void MessageCommands::TransferTo(Messages messages, TMailFolder& target, bool move, bool sends) {
+std::set<MessageId> MessageCommands::FindDeleted(const Messages& messages) const {
+    std::set<MessageId> deleted;
+    const TMLHolders::Holder holder = frame_.Model().Holder();
+    for (const MessageId message : messages)
+        if (const ListEntry* entry = holder ? holder->Find(KeyOf(message)) : nullptr;
+            entry && entry->Is(MessageFlag::Deleted))
+            deleted.insert(message);
+    return deleted;
+}
+
+void MessageCommands::TransferTo(Messages messages, const std::set<MessageId>& deleted, TMailFolder& target,
+                                 bool move, bool sends) {
     TXTMessages& model = frame_.Model();
     std::erase_if(messages, [&](MessageId message) {
         return message.folder == target.Number() || model.IsLeaving(message);
     });
-    // The list may show deleted messages too. Their copies are restored.
-    const TMLHolders::Holder holder = model.Holder();
-    const auto deleted = std::ranges::stable_partition(messages, [&](MessageId message) {
-        const ListEntry* entry = holder ? holder->Find(KeyOf(message)) : nullptr;
-        return !entry || !entry->Is(MessageFlag::Deleted);
-    });
+    const auto firstDeleted = std::ranges::stable_partition(
+        messages, [&](MessageId message) { return !deleted.contains(message); });
     const TMailFolder* trash = target.Tree().Trash();
     const bool isTrash = trash && target.IsSelfOrBelow(*trash);
     const auto transfer = [&](const Messages& some, const MessageValues& values) {
@@ -760,8 +771,8 @@ void MessageCommands::TransferTo(Messages messages, TMailFolder& target, bool mo
                 FormatText(NamedText::ListNoCopyAction, folder.GetDisplayName(), target.GetDisplayName()));
         });
     };
-    const Messages restored(deleted.begin(), deleted.end());
-    messages.erase(deleted.begin(), deleted.end());
+    const Messages restored(firstDeleted.begin(), firstDeleted.end());
+    messages.erase(firstDeleted.begin(), firstDeleted.end());
     if (transfer(messages, {}) && move) model.MarkLeaving(messages, false);
     if (!restored.empty()) transfer(restored, {.clearFlags = MessageFlag::Deleted});
 }
@@ -782,7 +793,7 @@ void MessageCommands::ThreadAction(TProperty& action) {
 void MessageCommands::Open(TProperty&) {
     const Messages messages = frame_.Model().GetSelectedRows();
     Prompt question;
-    question.text = FormatText(NamedText::ListOpenManyWindows, messages.size());
+    question.text = FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size()));
     question.buttons = Buttons::OkCancel;
     question.icon = PromptIcon::Question;
     question.preset = Answer::Cancel;
@@ -812,7 +823,8 @@ void MessageCommands::Resend(TProperty&) {
                 folder && !folder->Account().IsRoot())
                 if (const TMailFolder* own = folder->Tree().Outbox()) outbox->second = own->Number();
     struct Found {
-        std::map<std::uint32_t, Outgoing> byOutbox;
+        Outgoing all;
+        std::map<std::uint32_t, Messages> byOutbox;
         std::uint32_t folderWithoutOutbox = 0;
     };
     const auto found = std::make_shared<Found>();
@@ -821,22 +833,22 @@ void MessageCommands::Resend(TProperty&) {
         [found, outboxes, senders = OutboxesOfSenders(services_.store)](MessageId id,
                                                                         const TMailMessage& message) {
             const std::uint32_t own = outboxes.at(id.folder), outbox = own != 0 ? own : senders.Find(message);
+            found->all.Add(id, message);
             if (outbox != 0)
-                found->byOutbox[outbox].Add(id, message);
+                found->byOutbox[outbox].push_back(id);
             else if (found->folderWithoutOutbox == 0)
                 found->folderWithoutOutbox = id.folder;
         },
-        [this, found](bool isComplete) {
-            if (!isComplete) return;
+        [this, found, deleted = FindDeleted(messages)](bool isComplete) {
+            if (!isComplete || found->all.messages.empty()) return;
             if (const auto* folder = services_.store.FindFolderByNumber(found->folderWithoutOutbox))
                 return ShowError(&frame_,
                                  Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
             const bool isProhibited = services_.settings.Get<"CopyToOutboxProhibited">();
-            for (const auto& [number, outgoing] : found->byOutbox) {
-                if (!isProhibited && !AskWhetherToSend(outgoing.Question())) return;
+            if (!isProhibited && !AskWhetherToSend(found->all.Question())) return;
+            for (const auto& [number, outgoing] : found->byOutbox)
                 if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
-                    TransferTo(outgoing.messages, *outbox, true, true);
-            }
+                    TransferTo(outgoing, deleted, *outbox, true, true);
         });
 }
 
@@ -845,8 +857,8 @@ void MessageCommands::Rethread(MessageId parentId) {
     const Ref<TMailMessage> parent = frame_.ReadMessage(parentId);
     if (messages.empty() || (parentId && !parent)) return;
     Prompt question;
-    question.text =
-        FormatText(parent ? NamedText::RethreadQuery : NamedText::CancelThreadQuery, messages.size());
+    question.text = FormatText(parent ? NamedText::RethreadQuery : NamedText::CancelThreadQuery,
+                               FormatCount(messages.size()));
     question.buttons = Buttons::OkCancel;
     question.icon = PromptIcon::Question;
     if (ShowConfirmation(&frame_, question) != Answer::Ok) return;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <set>
+
 #include "msglist/list/MessageListFrame.h"
 #include "store/actions/MailActions.h"
 #include "ui/controls/CommandTable.h"
@@ -46,7 +48,11 @@ private:
     // Adds and removes the tags in which the two lists differ.
     void ChangeTags(const Messages& messages, const TTagList& before, const TTagList& after);
     void AskAndTransfer(const Messages& messages, bool move);
-    void TransferTo(Messages messages, TMailFolder& target, bool move, bool sends);
+    // Returns the messages that the list shows as deleted.
+    std::set<MessageId> FindDeleted(const Messages& messages) const;
+    // The copies of messages in `deleted` are restored. Others are left out if they are deleted meanwhile.
+    void TransferTo(Messages messages, const std::set<MessageId>& deleted, TMailFolder& target, bool move,
+                    bool sends);
     bool AskWhetherToSend(const std::string& text);
     bool IsInOutbox() const; // The published message.
 

@@ -4,8 +4,11 @@
 #include <QWidget>
 #include <optional>
 
+#include "core/Texts.h"
 #include "core/tasks/TaskExecutor.h"
+#include "msglist/list/TextNames.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Counts.h"
 #include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/shell/Services.h"
 
@@ -25,7 +28,11 @@ public:
 
     void Execute() override {
         constexpr std::size_t kReportInterval = 100;
-        if (GetUpdater()) GetUpdater()->Notify(Progress::Maximum, std::ssize(messages_));
+        if (GetUpdater()) {
+            const std::string count = MessageCountText(std::ssize(messages_)).toStdString();
+            GetUpdater()->NotifyText(Progress::Text, FormatText(NamedText::ListReadingMessages, count));
+            GetUpdater()->Notify(Progress::Maximum, std::ssize(messages_));
+        }
         std::optional<FolderBase> base;
         for (std::size_t i = 0; i < messages_.size(); ++i) {
             const MessageId id = messages_[i];
