@@ -447,7 +447,7 @@ TEST_F(SchedulerTest, ScheduledFolderWorkTouchesOnlyTheChosenFolders) {
         }
         const char* window = nullptr;
         bool wasShown = false;
-    } progress; // the window may be gone before anybody looks for it
+    } progress; // the progress bar may be gone before anybody looks for it
     qApp->installEventFilter(&progress);
     for (const auto& [type, window] : {std::pair(TRefilterAction::ProgressBar, "ReFiltProgress"),
                                        {TRefilterAction::Details, "MsgHunter"}}) {
@@ -455,7 +455,16 @@ TEST_F(SchedulerTest, ScheduledFolderWorkTouchesOnlyTheChosenFolders) {
         progress.window = window;
         progress.wasShown = false;
         EXPECT_TRUE(Execute(*refilter));
-        EXPECT_TRUE(Soon([&] { return progress.wasShown && !FindWindow(progress.window); })) << window;
+        if (type == TRefilterAction::Details) {
+            // The log stays on the screen to be read.
+            QWidget* log = nullptr;
+            ASSERT_TRUE(Soon([&] {
+                log = FindWindow(window);
+                return log && log->findChild<QPushButton*>("bOK")->isEnabled();
+            }));
+            WindowHand(*log).Click("bOK");
+        }
+        EXPECT_TRUE(Soon([&] { return progress.wasShown && !FindWindow(window); })) << window;
     }
 }
 

@@ -6,7 +6,6 @@
 #include <QPlainTextEdit>
 #include <QProgressBar>
 #include <QPushButton>
-#include <QShortcut>
 #include <QStackedWidget>
 #include <QTimer>
 #include <algorithm>
@@ -23,6 +22,7 @@
 #include "store/actions/FolderJobs.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/FolderIdList.h"
+#include "tools/ui/CloseCountdown.h"
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Counts.h"
@@ -426,7 +426,7 @@ private:
         ShowProgress();
         updater_ = nullptr;
         steps_.clear();
-        line_->setText(QString::fromStdString(FormatText(NamedText::MntFinished, totals_.folders.size())));
+        line_->setText(Lng(NamedText::MntFinished, FormatCount(totals_.folders.size())));
         log_->appendPlainText(line_->text());
         current_->hide();
         start_->setText(Lng(NamedText::MntBack));
@@ -434,26 +434,12 @@ private:
         close_->setFocus();
         if (mode_ != Mode::Scheduled) return;
         // An unattended run stays on the screen only if it has found damage.
-        if (totals_.damaged == 0) StartCountdown();
+        if (totals_.damaged == 0) countdown_.Start();
     }
 
-    // Closes the window soon, unless the user wants to read the results.
-    void StartCountdown() {
-        auto* stop = new QShortcut(Qt::Key_Space, this);
-        connect(stop, &QShortcut::activated, this, [this, stop, finished = line_->text()] {
-            countdown_.stop();
-            stop->setEnabled(false);
-            line_->setText(finished);
-        });
-        connect(&countdown_, &QTimer::timeout, this, &TFolderMaintenancer::CountDown);
-        countdown_.start(std::chrono::seconds(1));
-        CountDown();
-    }
-
-    void CountDown() {
-        if (secondsLeft_ == 0) return reject();
-        line_->setText(Lng(NamedText::MntClosesInSeconds, secondsLeft_));
-        --secondsLeft_;
+    void ShowCountdown(int secondsLeft) {
+        line_->setText(secondsLeft > 0 ? Lng(NamedText::MntClosesInSeconds, secondsLeft)
+                                       : Lng(NamedText::MntFinished, FormatCount(totals_.folders.size())));
     }
 
     Services& services_;
@@ -465,8 +451,8 @@ private:
     QProgressBar *const current_ = new QProgressBar, *const overall_ = new QProgressBar;
     QPlainTextEdit* const log_ = new QPlainTextEdit;
     QPushButton *start_ = nullptr, *stop_ = nullptr, *close_ = nullptr;
-    QTimer timer_, countdown_;
-    int secondsLeft_ = 15; // of the countdown
+    QTimer timer_;
+    CloseCountdown countdown_{*this, [this](int secondsLeft) { ShowCountdown(secondsLeft); }};
     std::stop_source counting_;
     Ref<TFolderMntUpdater> updater_; // null unless the work is running
     std::deque<Step> steps_;

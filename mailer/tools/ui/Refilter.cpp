@@ -15,6 +15,7 @@
 #include "filters/run/RunContext.h"
 #include "msglist/model/HolderRegistry.h"
 #include "settings/preferences/PageSection.h"
+#include "tools/ui/CloseCountdown.h"
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "ui/base/Counts.h"
@@ -222,10 +223,12 @@ public:
 
     void reject() override { thread_ ? thread_->Stop() : OkCancelDialog::reject(); }
 
-    // Shows the window and starts the work. The window deletes itself when the work is done.
+    // Shows the window and starts the work. The window closes and deletes itself some time after the work is
+    // done, unless the user wants to read the log.
     void RunUnattended(TMsgHunterThread::Work work) {
         isUnattended_ = true;
         setAttribute(Qt::WA_ShowWithoutActivating);
+        connect(this, &QDialog::finished, this, &QObject::deleteLater);
         Begin(std::move(work));
         show();
     }
@@ -287,16 +290,19 @@ private:
         if (!state.isFinished) return;
         timer_.stop();
         thread_.reset();
-        if (isUnattended_) {
-            hide();
-            return deleteLater();
-        }
         bar_->hide();
         process_->SetShown("lRefComplete", true);
         OkButton().setText(Lng(NamedText::RefilterClose));
         OkButton().setEnabled(true);
         OkButton().setFocus();
         CancelButton().setEnabled(false);
+        if (isUnattended_) countdown_.Start();
+    }
+
+    void ShowCountdown(int secondsLeft) {
+        process_->Get<QLabel>("lRefComplete")
+            .setText(secondsLeft > 0 ? Lng(NamedText::RefilterClosesInSeconds, secondsLeft)
+                                     : Lng(NamedText::RefilterComplete));
     }
 
     Services& services_;
@@ -308,6 +314,7 @@ private:
     QProgressBar* const bar_ = new QProgressBar;
     QPlainTextEdit* const log_ = new QPlainTextEdit;
     QTimer timer_;
+    CloseCountdown countdown_{*this, [this](int secondsLeft) { ShowCountdown(secondsLeft); }};
     std::optional<TMsgHunterThread> thread_;
 };
 
