@@ -30,23 +30,37 @@ std::string LinkOf(const QTreeWidgetItem& item) {
     return item.data(0, Qt::UserRole).toByteArray().toStdString();
 }
 
+// Returns the texts of DocumentItem's cells.
+QStringList DescribeDocument(const std::string& link) {
+    const auto url = ParseURL(link);
+    const QString name = link.find(':') == link.npos ? QString() : Qs(url->GetDisplayText()).trimmed();
+    QString date, size;
+    if (const auto* file = dynamic_cast<const TURLFile*>(url.get()))
+        if (const QFileInfo info(file->path); info.isFile()) {
+            date = QLocale().toString(info.lastModified(), QLocale::ShortFormat);
+            size = QLocale().toString(info.size());
+        }
+    return {name.isEmpty() ? Qs(link) : name, date, size, Qs(link)};
 }
 
-std::vector<LinkRow> DescribeDocuments(std::string_view links) {
-    std::vector<LinkRow> rows;
-    for (const std::string_view line : SplitLines(links)) {
-        if (Trim(line).empty()) continue;
-        const auto url = ParseURL(line);
-        const QString name = line.find(':') == line.npos ? QString() : Qs(url->GetDisplayText()).trimmed();
-        QString date, size;
-        if (const auto* file = dynamic_cast<const TURLFile*>(url.get()))
-            if (const QFileInfo info(file->path); info.isFile()) {
-                date = QLocale().toString(info.lastModified(), QLocale::ShortFormat);
-                size = QLocale().toString(info.size());
-            }
-        rows.push_back({std::string(line), {name.isEmpty() ? Qs(line) : name, date, size, Qs(line)}});
-    }
-    return rows;
+}
+
+DocumentItem::DocumentItem(std::string_view link, std::span<const Cell> columns)
+    : link_(link.data(), std::ssize(link)), columns_(columns) {}
+
+QList<QTreeWidgetItem*> DocumentItem::MakeItems(std::string_view links, std::span<const Cell> columns) {
+    QList<QTreeWidgetItem*> items;
+    for (const std::string_view line : SplitLines(links))
+        if (!Trim(line).empty()) items.push_back(new DocumentItem(line, columns));
+    return items;
+}
+
+QVariant DocumentItem::data(int column, int role) const {
+    if (role == Qt::UserRole) return link_;
+    if (role != Qt::DisplayRole || std::size_t(column) >= columns_.size())
+        return QTreeWidgetItem::data(column, role);
+    if (cells_.isEmpty()) cells_ = DescribeDocument(link_.toStdString());
+    return cells_[columns_[std::size_t(column)]];
 }
 
 std::vector<LinkRow> DescribePersons(std::string_view links) {
@@ -141,20 +155,28 @@ std::string LinkPanel::GetLinks(bool onlySelected) const {
 }
 
 void LinkPanel::AddLinks(std::string_view links, int row) {
-    for (const LinkRow& link : kind_ == Kind::Documents ? DescribeDocuments(links) : DescribePersons(links)) {
-        auto* item = new QTreeWidgetItem(link.cells);
-        item->setData(0, Qt::UserRole, QByteArray::fromStdString(link.link));
-        List().insertTopLevelItem(row < 0 ? List().topLevelItemCount() : row++, item);
-    }
+    static constexpr DocumentItem::Cell kColumns[] = {DocumentItem::Name, DocumentItem::Date,
+                                                      DocumentItem::Size, DocumentItem::Url};
+    QList<QTreeWidgetItem*> items;
+    if (kind_ == Kind::Documents)
+        items = DocumentItem::MakeItems(links, kColumns);
+    else
+        for (const LinkRow& link : DescribePersons(links)) {
+            items.push_back(new QTreeWidgetItem(link.cells));
+            items.back()->setData(0, Qt::UserRole, QByteArray::fromStdString(link.link));
+        }
+    List().insertTopLevelItems(row < 0 ? List().topLevelItemCount() : row, items);
 }
 
 // Lines of the clipboard that are no links of the right kind are left out.
 void LinkPanel::Paste() {
     const std::string text = ReadClipboardText().toStdString();
+    std::string links;
     for (const std::string_view line : SplitLines(text))
         if (kind_ == Kind::Documents ? line.find(':') != line.npos
                                      : StartsWithNoCase(line, "mailto:") || StartsWithNoCase(line, "kvaddr:"))
-            AddLinks(line);
+            links += std::string(line) + '\n';
+    AddLinks(links);
 }
 
 std::string LinkPanel::ChooseFiles(TextId title, const QString& present) {

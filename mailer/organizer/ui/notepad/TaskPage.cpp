@@ -276,9 +276,8 @@ void TaskPage::ShowEventDetails() {
                 item->setData(0, kListRole, int(list));
                 item->setData(0, kIndexRole, index++);
             }
-        for (const LinkRow& row : DescribeDocuments(event->Get(E::Links)))
-            (new QTreeWidgetItem(links_, {row.cells.front(), row.cells.back()}))
-                ->setData(0, Qt::UserRole, QByteArray::fromStdString(row.link));
+        static constexpr DocumentItem::Cell kLinkColumns[] = {DocumentItem::Name, DocumentItem::Url};
+        links_->addTopLevelItems(DocumentItem::MakeItems(event->Get(E::Links), kLinkColumns));
         for (const LinkRow& row : DescribePersons(event->Get(E::Persons)))
             new QTreeWidgetItem(links_, row.cells);
         const std::string start =
