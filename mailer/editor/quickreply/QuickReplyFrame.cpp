@@ -74,6 +74,8 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     row->addWidget(recipients_, 1);
     row->addWidget(header_, 1);
     row->addWidget(send_);
+    if (auto* field = qobject_cast<QFrame*>(&driver_->GetControl()))
+        field->setFrameShape(QFrame::StyledPanel);
     auto* column = new QVBoxLayout(this);
     column->addWidget(&driver_->GetControl(), 1);
     column->addLayout(row);
