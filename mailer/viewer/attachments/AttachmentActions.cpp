@@ -216,13 +216,13 @@ public:
     }
 
 private:
-    static Status Print(const fs::path& file) {
+    Status Print(const fs::path& file) const {
         const auto printed = platform::RunProcess("lp", {"--", file.string()});
         if (printed && printed->exitCode == 0) return {};
         const bool isMissing = !printed && printed.error().kind == ErrorKind::NotFound;
         return Error(ErrorKind::Other,
                      FormatText(isMissing ? NamedText::AttachNoPrinting : NamedText::AttachCannotPrint,
-                                file.filename().string()),
+                                part_->fileName.empty() ? file.filename().string() : part_->fileName),
                      printed ? std::string(Trim(printed->errors)) : printed.error().text);
     }
 
