@@ -6,6 +6,7 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
@@ -211,8 +212,8 @@ void Responder::QuickReplyTo(MessageId message, const std::string& text, const s
 
 void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish) {
     if (messages.size() > kMaxEditorsUnasked &&
-        !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, messages.size()), Buttons::OkCancel,
-                      Answer::Cancel))
+        !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, FormatCount(messages.size())),
+                      Buttons::OkCancel, Answer::Cancel))
         return;
     const auto open = [=, alive = QPointer(this), this](std::size_t index, std::function<void(bool)> next) {
         const MessageId message = messages[index];

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 
+#include "core/CountText.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
 #include "store/config/Settings.h"
@@ -97,12 +98,13 @@ void FolderWork::ShowResult(std::string_view job, const FolderJobResult& result)
         ShowMessage(owner_, QString::fromStdString(Join(result.report, "\n")), PromptIcon::Warning);
     std::vector<std::string> sentences;
     if (result.removed > 0 && (job == kPurge || job == kPurgeCompress))
-        sentences.push_back(FormatText(NamedText::FolderWorkPurged, result.removed));
+        sentences.push_back(FormatText(NamedText::FolderWorkPurged, FormatCount(result.removed)));
     if (result.removed > 0 && job == kUndupe)
-        sentences.push_back(FormatText(NamedText::FolderWorkDuplicates, result.removed));
+        sentences.push_back(FormatText(NamedText::FolderWorkDuplicates, FormatCount(result.removed)));
     if (result.bytesGained > 0)
-        sentences.push_back(FormatText(NamedText::FolderWorkReleased,
-                                       std::max(1.0, static_cast<double>(result.bytesGained) / 1024)));
+        sentences.push_back(FormatText(
+            NamedText::FolderWorkReleased,
+            FormatCount(std::max<std::uint64_t>(1, static_cast<std::uint64_t>(result.bytesGained) / 1024))));
     const bool isQuiet = result.problems > 0 || result.stopped || job == kEmpty || job == kEmptyCompress ||
                          job == kMarkAllRead;
     if (sentences.empty() && !isQuiet) sentences.push_back(GetLng(NamedText::FolderWorkNothing));

@@ -4,6 +4,7 @@
 #include <future>
 #include <thread>
 
+#include "core/CountText.h"
 #include "core/Texts.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "store/folders/MailStore.h"
@@ -40,8 +41,8 @@ public:
                 AddProblem(
                     FormatText(NamedText::SearchFolderFailed, folder->DisplayName(), searched.error().text));
             else if (withoutText_ > 0)
-                AddProblem(
-                    FormatText(NamedText::SearchTextsMissing, folder->DisplayName(), withoutText_.load()));
+                AddProblem(FormatText(NamedText::SearchTextsMissing, folder->DisplayName(),
+                                      FormatCount(static_cast<std::uint64_t>(withoutText_))));
             const std::lock_guard lock(mutex_);
             if (unanswered_)
                 problems_.push_back(

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "core/CountText.h"
 #include "core/Texts.h"
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/sources/MsgMsgSource.h"
@@ -137,7 +138,8 @@ public:
         if (!unanswered_.empty() && folder)
             return Error(FormatText(NamedText::SearchFolderFailed, folder->GetDisplayPath(), unanswered_));
         if (untested_ == 0 || !folder) return std::nullopt;
-        return Error(FormatText(NamedText::SearchTextsMissing, folder->GetDisplayName(), untested_));
+        return Error(
+            FormatText(NamedText::SearchTextsMissing, folder->GetDisplayName(), FormatCount(untested_)));
     }
 
     void ProcessChange(const FolderChange& change) override {

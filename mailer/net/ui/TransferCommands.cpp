@@ -2,6 +2,7 @@
 
 #include <QGuiApplication>
 
+#include "core/CountText.h"
 #include "core/Log.h"
 #include "net/transfer/MailRounds.h"
 #include "net/ui/TextNames.h"
@@ -76,10 +77,11 @@ void TransferCommands::ShowNothingToSend(const std::vector<Ref<TUser>>& accounts
     QString text = Lng(Text::NothingToSend);
     if (drafts + postponed > 0) text += u'\n';
     if (drafts > 0)
-        text += u'\n' + Lng(drafts == 1 ? NamedText::OneDraftWaits : NamedText::DraftsWait, drafts);
-    if (postponed > 0)
         text +=
-            u'\n' + Lng(postponed == 1 ? NamedText::OnePostponedWaits : NamedText::PostponedWait, postponed);
+            u'\n' + Lng(drafts == 1 ? NamedText::OneDraftWaits : NamedText::DraftsWait, FormatCount(drafts));
+    if (postponed > 0)
+        text += u'\n' + Lng(postponed == 1 ? NamedText::OnePostponedWaits : NamedText::PostponedWait,
+                            FormatCount(postponed));
     ShowMessage(Owner(), text);
 }
 

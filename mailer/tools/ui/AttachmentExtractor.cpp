@@ -10,6 +10,7 @@
 #include <QStandardPaths>
 #include <algorithm>
 
+#include "core/CountText.h"
 #include "core/platform/RequestQueue.h"
 #include "message/content/AttachmentFiles.h"
 #include "store/folders/MailStore.h"
@@ -126,7 +127,7 @@ private:
             ShowMessage(
                 this, QString::fromStdString(FormatText(
                           messages_.size() == 1 ? NamedText::ExtractNothingInOne : NamedText::ExtractNothing,
-                          messages_.size())));
+                          FormatCount(messages_.size()))));
         close();
     }
 

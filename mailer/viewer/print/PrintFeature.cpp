@@ -5,6 +5,7 @@
 #include <QLineEdit>
 #include <QPrintDialog>
 
+#include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Unicode.h"
 #include "filters/run/SortingOffices.h"
@@ -197,7 +198,7 @@ std::vector<TPrintMsgData> TMsgPrinter::JobsFor(std::vector<MessageId> messages,
 void TMsgPrinter::Print(const std::vector<MessageId>& messages, QWidget* owner) {
     if (messages.size() > 1 &&
         !Confirmations(services_.config, services_.prompts)
-             .Confirm(Confirmation::PrintSeveral, Buttons::OkCancel, {messages.size()}))
+             .Confirm(Confirmation::PrintSeveral, Buttons::OkCancel, {FormatCount(messages.size())}))
         return;
     Run(JobsFor(messages, owner, Mode::Print), Mode::Print, owner);
 }

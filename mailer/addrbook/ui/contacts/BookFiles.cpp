@@ -23,6 +23,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "core/Log.h"
 #include "core/SwitchParameters.h"
 #include "store/config/Settings.h"
@@ -112,7 +113,7 @@ Result<ImportReport> Import(QWidget* owner, TAddressBook& book, EntryId group, c
         constexpr std::size_t kReportStep = 100;
         report = read({password, [&](std::size_t count) {
                            if (count % kReportStep == 0)
-                               control.showStatus(FormatText(Text::ItemsImported, count));
+                               control.showStatus(FormatText(Text::ItemsImported, FormatCount(count)));
                            return !control.stop.stop_requested();
                        }});
         if (!report || group == kNoEntry) return StatusOf(report);

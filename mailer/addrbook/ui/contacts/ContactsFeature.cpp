@@ -17,6 +17,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "addrbook/ui/forms/MessageAddresses.h"
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Log.h"
 #include "message/text/Url.h"
@@ -246,7 +247,7 @@ void ContactsFeature::DeleteAddresses(QWidget* owner, const std::vector<MessageI
         ShowMessage(owner, Lng(Text::ThereAreNoAddressBook), PromptIcon::Error);
     else if (Confirm(owner, GetLng(NamedText::AbDeleteFound) + '\n' + listed) &&
              context_.Discard(owner, contacts))
-        ShowMessage(owner, Lng(Text::EntriesHasBeenDeleted, contacts.size()));
+        ShowMessage(owner, Lng(Text::EntriesHasBeenDeleted, FormatCount(contacts.size())));
 }
 
 void ContactsFeature::ShowVCards(QWidget* owner, const std::string& fileName, std::string bytes) {

@@ -14,6 +14,7 @@
 #include "addrbook/ui/forms/Forms.h"
 #include "addrbook/ui/history/TextNames.h"
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "msglist/selector/FolderView.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
@@ -256,7 +257,7 @@ void TAddrHistoryScanner::Scan(const std::vector<Ref<FolderHandle>>& folders, st
 void TAddrHistoryScanner::ScanEnded(std::vector<TMailHistoryItem> found,
                                     const std::vector<std::string>& skipped) {
     found_ = std::move(found);
-    QString text = Lng(Text::ScanningOfMessageBaseFinished, found_.size());
+    QString text = Lng(Text::ScanningOfMessageBaseFinished, FormatCount(found_.size()));
     if (!skipped.empty()) text += "\n\n" + Lng(AhFoldersSkipped, Join(skipped, ", "));
     summary_->setText(text.replace(u'\r', u'\n'));
     ShowAddCount();
@@ -277,7 +278,7 @@ void TAddrHistoryScanner::ShowAddCount() {
     age_->setEnabled(isLimited_->isChecked());
     ageUnit_->setEnabled(isLimited_->isChecked());
     addCount_->setText(count == found_.size() ? Lng(Text::AllItemsWillBeTracked)
-                                              : Lng(Text::ItemsWillBeTracked, count));
+                                              : Lng(Text::ItemsWillBeTracked, FormatCount(count)));
 }
 
 void TAddrHistoryScanner::Complete() {

@@ -11,6 +11,7 @@
 #include <QToolButton>
 #include <algorithm>
 
+#include "core/CountText.h"
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
 #include "settings/preferences/PageSection.h"
@@ -222,13 +223,14 @@ bool TMessageFinder::StopSearch(bool mayAsk) {
 
 void TMessageFinder::ShowSearchState() {
     const TMsgFinderHolder::State& state = results_->GetState();
-    std::string status = state.isRunning    ? FormatText(Text::SearchingTheFolder, state.folder)
-                         : state.wasStopped ? FormatText(NamedText::FinderStopped, state.found)
-                         : state.found > 0  ? FormatText(Text::SearchFinishedFoundMessagesIn, state.found,
-                                                         state.foundFolders.size())
-                                            : GetLng(Text::SearchFinishedNothingWasFound);
+    const std::string found = FormatCount(static_cast<std::uint64_t>(state.found));
+    std::string status =
+        state.isRunning    ? FormatText(Text::SearchingTheFolder, state.folder)
+        : state.wasStopped ? FormatText(NamedText::FinderStopped, found)
+        : state.found > 0  ? FormatText(Text::SearchFinishedFoundMessagesIn, found, state.foundFolders.size())
+                           : GetLng(Text::SearchFinishedNothingWasFound);
     status_->setText(QString::fromStdString(status));
-    found_->setText(QString::fromStdString(FormatText(Text::Found, state.found)));
+    found_->setText(QString::fromStdString(FormatText(Text::Found, found)));
     bar_->setVisible(state.isRunning);
     bar_->setMaximum(state.total);
     bar_->setValue(state.position);
