@@ -592,25 +592,31 @@ TEST_F(MessageList, AGroupIsDeletedOnlyAfterYes) {
     EXPECT_TRUE(Soon([&] { return SubjectsIn(*inbox).empty(); }));
 }
 
-TEST_F(MessageList, AMessageOfACommonFolderIsResentByItsSender) {
+TEST_F(MessageList, MessagesOfACommonFolderAreResentByTheirSendersAfterOneQuestion) {
     account->Set(AccountProperty::FromAddress, "ann@x.org");
+    const Ref<TUser> bob = *services->store.AddAccount("Bob");
+    bob->Set(AccountProperty::FromAddress, "bob@x.org");
+    TMailFolder& outboxOfBob = **services->store.Folders(*bob).Ensure(StandardFolder::Outbox);
     inbox = *services->store.MakeFolder("Common", services->store.Root());
     services->selection.SelectFolder(inbox);
-    Add({NewMessage::FromBytes("From: ANN@x.org\r\nTo: bob@x.org\r\nSubject: again\r\n\r\n.")});
-    frame->SelectMessage(Id(1));
+    Add({NewMessage::FromBytes("From: ANN@x.org\r\nTo: carl@x.org\r\nSubject: again\r\n\r\n."),
+         NewMessage::FromBytes("From: bob@x.org\r\nTo: dora@x.org\r\nSubject: too\r\n\r\n.")});
+    frame->Tree().Nodes().SelectAll();
     for (const char* answer : {"b2", "b1"}) {
-        EXPECT_TRUE(Read(1)->record.Live());
+        EXPECT_TRUE(Read(1)->record.Live() && Read(2)->record.Live());
         std::string question;
         WhenOpen([&](QWidget& box) {
             for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
             WindowHand(box).Click(answer);
         });
         frame->Fire("ResendMessage"_id);
-        EXPECT_THAT(question, testing::AllOf(HasSubstr("ANN@x.org"), HasSubstr("bob@x.org")));
+        EXPECT_THAT(question, testing::AllOf(HasSubstr("ANN@x.org"), HasSubstr("bob@x.org"),
+                                             HasSubstr("carl@x.org"), HasSubstr("dora@x.org")));
     }
-    ASSERT_TRUE(Soon([&] { return !Read(1)->record.Live(); }));
+    ASSERT_TRUE(Soon([&] { return !Read(1)->record.Live() && !Read(2)->record.Live(); }));
     TMailFolder& outbox = *services->store.Folders(*account).Outbox();
     EXPECT_THAT(SubjectsIn(outbox), ElementsAre("again"));
+    EXPECT_THAT(SubjectsIn(outboxOfBob), ElementsAre("too"));
     EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
 }
 
