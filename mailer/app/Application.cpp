@@ -64,6 +64,8 @@ namespace fs = std::filesystem;
 namespace {
 
 constexpr std::string_view kLogName = "ex_log.txt";
+// Notices that came too late in a run to be shown. The next one shows them.
+constexpr DataFile kLateNotices{"Notices.TXT", "Notices.ETX"};
 // The desktop raises a window only for the holder of this token. A second instance passes it to the running
 // one.
 constexpr char kActivationToken[] = "XDG_ACTIVATION_TOKEN";
@@ -94,6 +96,24 @@ void ForbidCoreDumps() {
     if (::getrlimit(RLIMIT_CORE, &size) != 0) return;
     size.rlim_cur = 0;
     ::setrlimit(RLIMIT_CORE, &size);
+}
+
+void KeepNotices(StoredFiles& files, const fs::path& dataFolder) {
+    const std::vector<std::string> notices = TakeNotices();
+    if (notices.empty()) return;
+    for (const std::string& notice : notices) TellUser(notice); // They also go to standard error.
+    const fs::path file = dataFolder / kLateNotices.Name(files.Enciphered());
+    if (const Status kept = files.Replace(file, Join(notices, "\n\n"), platform::Previous::Drop); !kept)
+        LogError("Notices", kept.error().text);
+}
+
+void RepeatNotices(StoredFiles& files, const fs::path& dataFolder) {
+    const fs::path file = dataFolder / kLateNotices.Name(files.Enciphered());
+    const auto text = files.Read(file);
+    if (!text) return;
+    TellUser(*text);
+    std::error_code ignored;
+    fs::remove(file, ignored);
 }
 
 fs::path WorkingFolder() {
@@ -249,7 +269,10 @@ void Application::Begin() {
         return StartsWithNoCase(line, "/EXIT") || StartsWithNoCase(line, "/SMARTEXIT") ||
                StartsWithNoCase(line, "/TERMINATE");
     });
-    if (!isScript) OfferIndexConversion(*services_);
+    if (!isScript) {
+        RepeatNotices(*files_, dataFolder_);
+        OfferIndexConversion(*services_);
+    }
     features_.Begin();
     if (isFirstStart) {
         if (const Ref<TUser> account = store_->Accounts().Default())
@@ -373,6 +396,7 @@ void Application::AddSteps() {
                 }});
     steps_.Add({"Master key", [this] { return Unlock(); },
                 [this] {
+                    if (!startedToExit_) KeepNotices(*files_, dataFolder_);
                     secrets_.reset();
                     files_.reset();
                 }});

@@ -4,6 +4,7 @@
 
 #include "core/Texts.h"
 #include "editor/TextNames.h"
+#include "net/transfer/AwaitedMessage.h"
 #include "net/ui/MailService.h"
 
 namespace mailer::editor {
@@ -22,6 +23,11 @@ std::vector<ConnectionCentre::Job> SendWatcher::SendingJobs(std::uint32_t accoun
 void SendWatcher::Send(TUser& account, MessageNumber number, std::function<void(SendFailure)> ended) {
     std::vector<ConnectionCentre::Job> earlier = SendingJobs(account.Number());
     std::erase_if(earlier, [](const ConnectionCentre::Job& job) { return !job->HasEnded(); });
+    if (const TMailFolder* outbox = services_.store.Folders(account).Outbox())
+        ended = [ended = std::move(ended),
+                 awaited = std::make_shared<AwaitedMessage>(outbox->Number(), number)](SendFailure failure) {
+            ended(std::move(failure));
+        };
     auto* mail = services_.interfaces.Find<MailService>();
     if (!mail || !services_.store.Accounts().FindByNumber(account.Number()) ||
         !mail->Transfer().Send(account, {number})) {

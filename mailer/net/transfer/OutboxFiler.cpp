@@ -7,6 +7,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "message/rfc822/Tokens.h"
+#include "net/transfer/AwaitedMessage.h"
 #include "net/transfer/SendFailures.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
@@ -41,6 +42,12 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
     const auto note = actions.SetValues(
         outbox, originals, {.memo = GetLng(NamedText::SendNoteSent), .setExtendedFlags = kMayHaveArrived});
     if (note) note->ExecuteAndWait();
+}
+
+// Tells the user that a queued message has become a draft, because it may have arrived.
+void NotifyOfDraft(FolderHandle& outbox, MessageNumber number) {
+    if (const auto message = outbox.OpenBase()->GetMessage(number))
+        TellUser(outbox.Account().GetName() + ": " + (*message)->Subject() + "\n" + (*message)->Memo());
 }
 
 }
@@ -82,9 +89,9 @@ void OutboxFiler::SettleEarlierRun() {
         if ((*message)->record.Is(MessageFlag::Parked) && MayHaveArrived((*message)->record)) continue;
         const std::string recipients((*message)->Get(MessageField::RecipientAddresses));
         if (state == State::Leaving) {
-            const std::string note = FormatText(NamedText::SendNoteUnknown, recipients);
-            Change(number, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived}, note);
-            TellUser((*message)->Subject() + "\n" + note);
+            Change(number, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived},
+                   FormatText(NamedText::SendNoteUnknown, recipients));
+            NotifyOfDraft(*outbox_, number);
         }
         if (state != State::Taken) continue;
         // Its copy may have reached Sent already.
@@ -117,8 +124,13 @@ void OutboxFiler::NoteDelivered(Delivered message) {
 }
 
 void OutboxFiler::NoteKept(MessageNumber number, MessageValues values, const std::string& note) {
+    const bool mayHaveArrived = values.setExtendedFlags & kMayHaveArrived;
     // The Outbox comes first, so that a crash in between cannot forget who has received the message.
     if (Change(number, std::move(values), note)) Check(journal_.Note(number, State::Kept));
+    // At the exit, the window that waits for the message can no longer report it.
+    if (mayHaveArrived &&
+        (stop_.stop_requested() || !AwaitedMessage::Exists(outbox_->FolderNumber(), number)))
+        NotifyOfDraft(*outbox_, number);
 }
 
 // Runs while the next message is being sent. A fast server has taken several by then, which share the sync.

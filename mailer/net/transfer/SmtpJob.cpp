@@ -3,7 +3,6 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/Log.h"
 #include "core/Texts.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/BioLogin.h"
@@ -296,12 +295,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         reached.insert(reached.begin(), message.served.begin(), message.served.end());
         values.serverId = ServedRecipientsId(reached);
     }
-    const bool isHeldBack = values.setFlags & MessageFlag::Parked;
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
-    // An editor sends its message alone and reports the outcome itself.
-    if (isHeldBack && numbers_.empty())
-        if (const auto held = folders_.outbox->OpenBase()->GetMessage(message.number))
-            TellUser((*held)->Subject() + "\n" + (*held)->Memo());
     if (!session.IsAlive()) sessionProblem_ = failure.reason;
     NoteProblem(message.number, std::move(failure), filer);
 }

@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
@@ -651,9 +652,11 @@ TEST(SmtpJob, AConnectionThatDiesBeforeTheTextLeavesTheMessageWaiting) {
     office.Send(kHello + "C: MAIL FROM:<ann@x.org>*\nCUT\n");
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
     // After the whole text went out, only a person can know: it is not sent again by itself.
+    TakeNotices();
     office.Send(kHello + Delivery("CUT\n"));
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
     EXPECT_EQ(office.Subjects(office.store.Folders(*office.account).Outbox()).size(), 1u);
+    EXPECT_EQ(TakeNotices().size(), 1u);
 }
 
 TEST(SmtpJob, WhatIsNotTheMessagesFaultLeavesItWaiting) {

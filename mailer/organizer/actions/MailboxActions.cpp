@@ -10,7 +10,6 @@
 #include "store/actions/MailActions.h"
 #include "store/folders/FolderIdList.h"
 #include "store/outbox/Outgoing.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::organizer {
 
@@ -256,10 +255,7 @@ bool TSendMsgsAction::Send(const TURLMsgID& link, const ActionRun& run) {
     const MessageRecord& record = (*message)->record;
     const OutgoingState state = GetOutgoingState(record);
     // It was parked after its release, by the user or lest it arrive twice, or has become a draft.
-    if (state == OutgoingState::Draft) {
-        if (MayHaveArrived(record)) TellUser((*message)->Subject() + "\n" + (*message)->Memo());
-        return true;
-    }
+    if (state == OutgoingState::Draft) return true;
     if (OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folder, record.number)) {
         SendWhenClosed(folder, record.number);
         return false;
