@@ -173,9 +173,8 @@ void DraftSession::SendingEnded(SendFailure failure) {
     }
     // The memo contains why the message was parked, and who has received it.
     isQueued_ = !message->record.Is(MessageFlag::Parked);
-    const std::string memo(message->Get(MessageField::Memo));
-    // Without a failure of its own, it was delivered but could not be moved.
-    failure.mayHaveArrived |= failure.reason.empty() && !memo.empty();
+    const std::string memo = message->Memo();
+    failure.mayHaveArrived |= MayHaveArrived(message->record);
     if (failure.reason.find(memo) == std::string::npos)
         failure.reason += (failure.reason.empty() ? "" : "\n") + memo;
     sendFailure_ = std::move(failure);
@@ -183,8 +182,10 @@ void DraftSession::SendingEnded(SendFailure failure) {
 }
 
 void DraftSession::CheckWhetherSent() {
-    if (state_ != State::Failed || !isQueued_ || claim_) return;
-    if (const Ref<TMailMessage> message = FindCopy(copy_); !message || !message->record.Live())
+    if (state_ != State::Failed || claim_) return;
+    if (const Ref<TMailMessage> message = FindCopy(copy_); message && message->record.Live())
+        isQueued_ = !message->record.Is(MessageFlag::Parked); // The user may have released it in the Outbox.
+    else if (isQueued_)
         SendingEnded({});
 }
 

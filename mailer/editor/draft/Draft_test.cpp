@@ -3,10 +3,13 @@
 
 #include "editor/draft/Assembly.h"
 #include "editor/draft/Delay.h"
+#include "editor/draft/DraftSession.h"
 #include "editor/draft/Preparation.h"
 #include "message/charsets/Charset.h"
 #include "message/text/Url.h"
+#include "store/actions/MailActions.h"
 #include "support/TestStore.h"
+#include "support/WaitUntil.h"
 
 namespace mailer::editor {
 namespace {
@@ -87,6 +90,40 @@ TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {
         EXPECT_EQ(chosen ? chosen->protector : nullptr, each.expected) << &each - cases;
         EXPECT_THAT(chosen ? "" : chosen.error().text, HasSubstr(each.refusal));
     }
+}
+
+TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEditor) {
+    TTagManager tags(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    const MakerHelp maker{.clock = test.clock};
+    const EditorHooks hooks;
+    MessageNumber number = 0;
+    const auto change = [&](std::uint32_t set, std::uint32_t clear) {
+        FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+        EXPECT_TRUE(outbox->Change({&number, 1}, {.setFlags = set, .clearFlags = clear}));
+    };
+    const auto breakOff = [&](TUser&, MessageNumber sent, const std::function<void(SendFailure)>& ended) {
+        number = sent;
+        change(MessageFlag::Parked, 0);
+        ended({.mayHaveArrived = true});
+    };
+    const DraftServices services{store, actions, maker, hooks, breakOff};
+    const auto session = std::make_shared<DraftSession>(services);
+    Draft draft{.account = ann};
+    draft.Set("To", "bob@x.org", true);
+    ASSERT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Send));
+    using State = DraftSession::State;
+    ASSERT_TRUE(WaitUntil([&] {
+        test.mainQueue.Drain();
+        return session->GetState() == State::Failed;
+    }));
+    change(0, MessageFlag::Parked);
+    session->CheckWhetherSent();
+    EXPECT_EQ(session->GetState(), State::Failed);
+    change(MessageFlag::Deleted, 0);
+    session->CheckWhetherSent();
+    EXPECT_EQ(session->GetState(), State::Sent);
 }
 
 }
