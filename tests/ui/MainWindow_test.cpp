@@ -178,6 +178,24 @@ TEST(MainWindow, ShowsWhatTheEngineHasToSay) {
     EXPECT_EQ(said, QStringLiteral("A file was put aside"));
 }
 
+TEST(MainWindow, ShowsWhatCameTooLateInTheLastRun) {
+    const TestFolder home;
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        ASSERT_TRUE(program.Run().Store().AddAccount("Ann"));
+        SetNoticeWakeUp({});
+        TellUser("A message is a draft now");
+    }
+    TakeNotices();
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    SetNoticeWakeUp({});
+    program.Run().Begin();
+    const std::vector<std::string> notices = TakeNotices();
+    EXPECT_EQ(std::ranges::count(notices, "A message is a draft now"), 1);
+}
+
 TEST(MainWindow, AResultOutlastsTheTransferThatItCauses) {
     const TestFolder home;
     Program program(home);
