@@ -61,7 +61,6 @@ public:
 
     const crypto::PasswordToken& Token() const { return *token_; }
     StoredFiles& Files() { return *files_; }
-    const crypto::SecretBox& Secrets() const { return *secrets_; }
 
     Settings& GetSettings() { return workplace_->GetSettings(); }
     // Writes the settings immediately. They are also written shortly after each change and at exit.
@@ -70,8 +69,6 @@ public:
     TTagManager& Tags() { return *tags_; }
 
     MailStore& Store() { return *store_; }
-    // Returns the place for attachments opened in other programs, or null if it could not be created.
-    TemporaryCopies* Copies() const { return copies_.get(); }
     TaskExecutor& Executor() { return *executor_; }
     ConnectionCentre& Connections() { return *connections_; }
     MailActions& Actions() { return *actions_; }

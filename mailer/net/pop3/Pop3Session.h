@@ -103,7 +103,6 @@ public:
     Status Quit();
 
     std::size_t DeletedCount() const { return deleted_; }
-    Connection& GetConnection() { return connection_; }
 
 private:
     struct Reply {

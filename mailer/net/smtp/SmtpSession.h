@@ -86,8 +86,6 @@ public:
 
     Status Quit();
 
-    Connection& GetConnection() { return connection_; }
-
 private:
     struct Reply {
         int code = 0;
