@@ -8,6 +8,7 @@
 #include <QMenu>
 #include <QPushButton>
 #include <QTreeWidget>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "message/rfc822/AddressList.h"
@@ -92,6 +93,7 @@ LinkPanel::LinkPanel(Services& services, Kind kind)
       kind_(kind) {
     const bool isDocuments = kind == Kind::Documents;
     List().setSelectionMode(QAbstractItemView::ExtendedSelection);
+    List().setUniformRowHeights(true); // Otherwise every row is measured.
     isDocuments ? AddDocumentCommands() : AddPersonCommands();
     const auto edit = [this] { Edit(); };
     const auto remove = [this] { DeleteSelectedRows(List()); };
@@ -144,10 +146,16 @@ void LinkPanel::AddPersonCommands() {
 
 void LinkPanel::SetLinks(std::string_view links) {
     List().clear();
-    AddLinks(links);
+    unlisted_.clear();
+    if (isVisible() || kind_ == Kind::Persons) return AddLinks(links);
+    for (const std::string_view line : SplitLines(links))
+        if (!Trim(line).empty()) unlisted_.append(unlisted_.empty() ? "" : "\r\n").append(line);
 }
 
+void LinkPanel::showEvent(QShowEvent*) { AddLinks(std::exchange(unlisted_, {})); }
+
 std::string LinkPanel::GetLinks(bool onlySelected) const {
+    if (!unlisted_.empty()) return unlisted_;
     std::vector<std::string> links;
     for (QTreeWidgetItemIterator item(&List()); *item; ++item)
         if (!onlySelected || (*item)->isSelected()) links.push_back(LinkOf(**item));

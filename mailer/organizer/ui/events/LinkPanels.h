@@ -49,6 +49,7 @@ public:
     std::string GetLinks(bool onlySelected = false) const;
 
 private:
+    void showEvent(QShowEvent* event) override;
     void AddDocumentCommands();
     void AddPersonCommands();
     // Inserts at the end unless a row is given.
@@ -60,6 +61,7 @@ private:
 
     Services& services_;
     const Kind kind_;
+    std::string unlisted_; // The documents of a panel that has not been shown yet, as GetLinks returns them.
 };
 
 }

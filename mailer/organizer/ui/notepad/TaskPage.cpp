@@ -201,6 +201,7 @@ void TaskPage::BuildDetails() {
     connect(
         actions_, &QTreeWidget::doubleClicked, this, [this] { commands_.FindProperty("EditAct"_id)->Fire(); },
         Qt::QueuedConnection);
+    links_->setUniformRowHeights(true); // Otherwise every row is measured.
     connect(links_, &QTreeWidget::activated, this, &TaskPage::OpenSelectedLink, Qt::QueuedConnection);
 }
 
