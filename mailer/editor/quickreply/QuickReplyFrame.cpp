@@ -60,6 +60,9 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
       send_(new QPushButton(Lng(NamedText::QrpSend))),
       completion_(std::make_unique<TWAGHandlerBase>(services, *header_, services.store.Root())) {
     setObjectName("FrQreply");
+    // The text field must stand out from the pane, also in a dark theme.
+    setAutoFillBackground(true);
+    setBackgroundRole(QPalette::Window);
     recipients_->setObjectName("cb_qReplyTo");
     recipients_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     header_->setObjectName("xtHeader");
