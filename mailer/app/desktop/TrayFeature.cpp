@@ -121,11 +121,12 @@ void TrayFeature::UpdateTray() {
     const bool hides =
         isAway && (forcesTray_ || settings.Get<"MiniTray">() || !settings.Get<"TaskBarShow">());
     const bool isWanted = hides || settings.Get<"AlwaysInTray">() || !settings.Get<"TaskBarShow">();
-    const bool isReachable = isWanted && HasTray();
+    const Tray tray = isWanted ? FindTray() : Tray::Missing;
+    const bool isReachable = tray == Tray::Shown;
     if (!isReachable && tray_ && window_.isHidden()) window_.showMinimized();
     if (!isWanted) return tray_.reset();
     // At login the panel may start after this program. On X11, an icon that exists then finds it.
-    if (!tray_ && (isReachable || WindowsMayChoosePlace())) {
+    if (!tray_ && (isReachable || (WindowsMayChoosePlace() && tray != Tray::Hangs))) {
         tray_ = std::make_unique<QSystemTrayIcon>(window_.windowIcon());
         tray_->setObjectName("TrayIco");
         tray_->setToolTip(hint_);

@@ -8,6 +8,7 @@
 #include <QWidget>
 #include <algorithm>
 #include <charconv>
+#include <optional>
 #include <string>
 
 #include "core/Ascii.h"
@@ -22,7 +23,8 @@ xcb_connection_t* XConnection() {
     return x11 ? x11->connection() : nullptr;
 }
 
-bool HasTrayOnBus() {
+// Returns whether the tray's service has a panel that shows icons; nothing if it does not answer.
+std::optional<bool> AskTrayService() {
     constexpr int kTimeoutMs = 300;
     const QString watcher = QStringLiteral("org.kde.StatusNotifierWatcher");
     QDBusMessage question = QDBusMessage::createMethodCall(watcher, QStringLiteral("/StatusNotifierWatcher"),
@@ -32,15 +34,18 @@ bool HasTrayOnBus() {
     question.setAutoStartService(false);
     const QDBusReply<QDBusVariant> answer =
         QDBusConnection::sessionBus().call(question, QDBus::Block, kTimeoutMs);
+    if (answer.error().type() == QDBusError::NoReply) return std::nullopt;
     return answer.isValid() && answer.value().variant().toBool();
 }
 
 }
 
-bool HasTray() {
+Tray FindTray() {
     static bool mayAskQt = false;
-    mayAskQt = mayAskQt || WindowsMayChoosePlace() || HasTrayOnBus();
-    return mayAskQt && QSystemTrayIcon::isSystemTrayAvailable();
+    const std::optional<bool> hasPanel = AskTrayService();
+    if (!hasPanel) return Tray::Hangs;
+    mayAskQt = mayAskQt || WindowsMayChoosePlace() || *hasPanel;
+    return mayAskQt && QSystemTrayIcon::isSystemTrayAvailable() ? Tray::Shown : Tray::Missing;
 }
 
 // Qt adds its own states to those that a hidden window has.

@@ -11,9 +11,13 @@ namespace mailer {
 // Returns false on Wayland, where only the desktop places windows, and pop-ups stay beside their owner.
 inline bool WindowsMayChoosePlace() { return !QGuiApplication::platformName().startsWith(u"wayland"); }
 
+enum class Tray { Shown, Missing, Hangs };
+
 // Returns whether the desktop shows tray icons now. Ask here before using QSystemTrayIcon: on Wayland, Qt
-// looks for a tray only once, and the panel may start after this program.
-bool HasTray();
+// looks for a tray only once, and the panel may start after this program. If the tray's service hangs, each
+// new icon blocks for 25 seconds.
+Tray FindTray();
+inline bool HasTray() { return FindTray() == Tray::Shown; }
 
 // Keeps a window out of X11 task bars and lists of windows. Call it each time before the window is shown.
 void KeepOutOfTaskBar(QWidget& window);
