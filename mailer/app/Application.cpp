@@ -99,10 +99,12 @@ void ForbidCoreDumps() {
 }
 
 void KeepNotices(StoredFiles& files, const fs::path& dataFolder) {
-    const std::vector<std::string> notices = TakeNotices();
+    std::vector<std::string> notices = TakeNotices();
     if (notices.empty()) return;
     for (const std::string& notice : notices) TellUser(notice); // They also go to standard error.
     const fs::path file = dataFolder / kLateNotices.Name(files.Enciphered());
+    // A start that runs a script repeats none.
+    if (auto earlier = files.Read(file)) notices.insert(notices.begin(), std::move(*earlier));
     if (const Status kept = files.Replace(file, Join(notices, "\n\n"), platform::Previous::Drop); !kept)
         LogError("Notices", kept.error().text);
 }
