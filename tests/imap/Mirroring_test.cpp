@@ -261,11 +261,15 @@ TEST_P(Imap, AReplyMarksAMessageThatAnotherProgramHasMoved) {
         "imap.select('INBOX'); ok(imap.copy('1', 'Box')); store('INBOX', 'a', '+FLAGS', '(\\\\Deleted)'); "
         "ok(imap.expunge())");
     ASSERT_EQ(Synced(Inbox()), "");
-    std::optional<Status> marked;
-    engine->actions.ChangeTracked(original, {.setFlags = MessageFlag::Replied},
-                                  [&](const Status& status) { marked = status; });
-    ASSERT_TRUE(Eventually([&] { return marked.has_value(); }));
-    EXPECT_TRUE(*marked);
+    // A reply, a memo and a tag wait for the same answer.
+    int done = 0;
+    for (const MessageValues& values :
+         {MessageValues{.setFlags = MessageFlag::Replied}, {.memo = "note"}, {.tags = "work"}})
+        engine->actions.ChangeTracked(original, values, [&](const Status& status) { done += bool(status); });
+    ASSERT_TRUE(Eventually([&] { return done == 3; }));
+    const Ref<TMailMessage> moved = *box.Handle()->OpenBase()->GetMessage(Find(box, "a").front());
+    EXPECT_EQ(moved->Memo(), "note");
+    EXPECT_EQ(moved->Get(MessageField::Tags), "work");
     EXPECT_TRUE(Eventually([&] { return OnServer("Box") == "a:A"; }));
 }
 

@@ -90,6 +90,16 @@ public:
             offices_.SetFilterList(*store.Accounts().FindUser("Eve"), filters::RuleSetKind::Incoming,
                                    filters::TMsgFilterList({{rule, 0}}));
         if (!stored) LogError("Life", stored.error().text);
+        for (const auto& paths : {kLocalFolders, kServerFolders})
+            for (const std::string& path : paths) {
+                const Ref<FolderHandle> folder = store.FindFolder(path)->Handle();
+                (void)folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+                    const MessageRef place{folder->FolderNumber(), row.Record().number};
+                    seen_.emplace(row.Display(MessageField::RawSubject),
+                                  engine_.actions.Tracker()->Track(place));
+                    return true;
+                });
+            }
         Answer("ready", "");
         reader_ = std::jthread([this, commands] { Read(commands); });
     }
@@ -159,7 +169,9 @@ private:
         if (order.what == "add") {
             const auto store = engine_.actions.CreateStoreAction(FolderAt(order.argument));
             store->messages.push_back(NewMessage::FromBytes(TextOf(order.id)));
-            return StatusOf(store->ExecuteAndWait());
+            const Status stored = StatusOf(store->ExecuteAndWait());
+            if (stored) Remembered(order.id);
+            return stored;
         }
         if (order.what == "memo") return Change(order.id, {.memo = order.argument});
         if (order.what == "tags") return Change(order.id, {.tags = order.argument});
@@ -207,7 +219,18 @@ private:
         return result.problems.empty() ? Status() : Error(Join(result.problems, "; "));
     }
 
+    // Brings the local copy of a server folder up to date.
+    Status Sync(const std::string& path) {
+        const imap::ImapService::Place place = engine_.service->Locate(*FolderAt(path));
+        using Listing = imap::TImapGetFolderContentsTask;
+        return place.account->Run(
+            std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Opened),
+            imap::ImapService::Trigger::Asked);
+    }
+
     Status List() {
+        for (const std::string& path : kServerFolders)
+            if (const Status synced = Sync(path); !synced) return synced;
         for (const auto& paths : {kLocalFolders, kServerFolders})
             for (const std::string& path : paths) {
                 FolderBase base = FolderAt(path)->OpenBase();
@@ -291,6 +314,7 @@ struct LifeTest : testing::Test {
         const std::string number = std::to_string(++last),
                           line = number + "\t" + what + "\t" + id + "\t" + argument + "\n";
         running[number] = {number, what, id, argument};
+        history[id] += "\n" + number + " " + what + " " + argument;
         if (what == "backup")
             for (const auto& [each, message] : model)
                 // Of a message on a server, perhaps only the header is stored here.
@@ -333,17 +357,35 @@ struct LifeTest : testing::Test {
         ASSERT_TRUE(order) << answer.front();
         const std::string outcome = answer.size() > 1 ? answer[1] : "";
         ASSERT_EQ(outcome, "ok") << order.mapped().what << " " << order.mapped().id << " "
-                                 << order.mapped().argument;
+                                 << order.mapped().argument << history[order.mapped().id];
+        history[order.mapped().id] += "\n" + order.key() + " is done";
         if (order.mapped().what == "backup")
             archives.emplace_back(order.mapped().argument, saving.extract(order.key()).mapped());
         if (!order.mapped().id.empty()) Part(order.mapped()) = {ValueOf(order.mapped())};
     }
     void Kill() {
         End(true);
+        for (auto& [id, text] : history) text += "\nkilled";
         for (const auto& [number, order] : running)
             if (!order.id.empty()) Part(order).insert(ValueOf(order));
         running.clear();
         saving.clear();
+    }
+    // What a phone does. The program learns of it from the server.
+    void MoveOnServer(const std::string& id) {
+        Expected& message = model[id];
+        const bool isInInbox = *message.folders.begin() == kServerFolders[0];
+        const std::string source = isInInbox ? "INBOX" : "Box", target = isInInbox ? "Box" : "INBOX";
+        const std::string moved =
+            server.Python("ok(imap.select('" + source + "'))\n" +
+                          "uid = ok(imap.uid('SEARCH', 'UNDELETED', 'HEADER', 'Message-ID', '<" + id +
+                          "@x.org>'))[0].decode()\n" + "if uid: ok(imap.uid('MOVE', uid, '" + target +
+                          "')); print('moved', end='')");
+        if (moved != "moved") return; // Its upload has been moved on meanwhile.
+        message.folders = {kServerFolders[isInInbox ? 1 : 0]};
+        message.flags = {"", "F"}; // The program may not have sent a change yet.
+        movedOutside.insert(id);
+        history[id] += "\nmoved outside to " + target;
     }
     void Finish() {
         while (!running.empty()) ASSERT_NO_FATAL_FAILURE(TakeAnswer());
@@ -364,6 +406,7 @@ struct LifeTest : testing::Test {
                 std::tie(row[1], row[2], row[3], row[4], row[5], row[6]);
             ++counts[id];
             Expected& message = model[id];
+            SCOPED_TRACE(history[id]);
             EXPECT_TRUE(message.folders.contains(folder)) << id << " is in " << folder;
             EXPECT_TRUE(message.memos.contains(memo)) << id << " in " << folder << " has the memo " << memo;
             EXPECT_TRUE(message.tags.contains(tags)) << id << " in " << folder << " has the tags " << tags;
@@ -373,10 +416,13 @@ struct LifeTest : testing::Test {
             message = {{folder}, {memo}, {tags}, {flags}};
         }
         running.clear();
+        movedOutside.clear();
         for (auto& [id, message] : model) {
             const bool mayBeGone = message.folders.contains("");
+            SCOPED_TRACE(history[id]);
             EXPECT_TRUE(counts[id] == 1 || (counts[id] == 0 && mayBeGone)) << id << ": " << counts[id];
             if (counts[id] == 0) message.folders = {""};
+            history[id] += "\ncompared";
         }
     }
 
@@ -416,6 +462,9 @@ struct LifeTest : testing::Test {
     int to = -1, from = -1, last = 0;
     std::map<std::string, Order> running;
     std::map<std::string, Expected> model;
+    // By the other program since the last comparison. Until then, this one may not know of it.
+    std::set<std::string> movedOutside;
+    std::map<std::string, std::string> history;          // For failures.
     std::map<std::string, std::set<std::string>> saving; // What must be in the archives being written.
     std::vector<std::pair<std::string, std::set<std::string>>> archives;
 };
@@ -454,9 +503,19 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
                    (&Part(each.second) == &Part(order) || what == "destroy" || each.second.what == "destroy");
         });
         if (isBusy || model[id].folders.contains("") || model[id].folders.contains(order.argument)) continue;
+        if (movedOutside.contains(id)) continue;
         // Only Eve has a rule. Where a message is being moved to is not certain.
         if (what == "filter" && !model[id].folders.begin()->starts_with(R"(\\Eve\)")) continue;
         ASSERT_NO_FATAL_FAILURE(Send(order.what, order.id, order.argument));
+        if (below(25) == 0) {
+            const std::string other = "m" + std::to_string(below(model.size()));
+            const std::set<std::string>& places = model[other].folders;
+            const bool isOnServer =
+                places.size() == 1 && std::ranges::count(kServerFolders, *places.begin()) > 0;
+            if (isOnServer &&
+                std::ranges::none_of(running, [&](const auto& each) { return each.second.id == other; }))
+                MoveOnServer(other);
+        }
         if (step % 100 == 30) {
             ASSERT_NO_FATAL_FAILURE(
                 Send("backup", "", test.folder / ("life" + std::to_string(step) + ".kvk")));

@@ -105,9 +105,12 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
     checkers.Register(MailProtocol::Imap, [this](Ref<TUser> account) {
         return std::make_unique<TUserIMAPMailChecker>(std::move(account), *this);
     });
-    SetServerMoves([this](const TUser& account, std::stop_token stop) {
-        const auto server = FindAccount(account);
-        if (server && std::this_thread::get_id() != mainThread_) ListChangedFolders(*server, std::move(stop));
+    SetServerMoves([self = std::weak_ptr(self_), changed = std::make_shared<ChangedFolders>()](
+                       const TUser& user, std::stop_token stop) {
+        const auto service = self.lock();
+        const auto account = service ? (*service)->FindAccount(user) : nullptr;
+        return !account || (std::this_thread::get_id() != (*service)->mainThread_ &&
+                            changed->List(*account, std::move(stop)));
     });
     Update();
     watcher_ = store.Changes().Watch([this](const FolderChange& change) {

@@ -1,12 +1,20 @@
 #include <gtest/gtest.h>
 
+#include <map>
+
 #include "message/rfc822/AngleBrackets.h"
 #include "store/actions/MailActions.h"
+#include "store/tracking/ServerMoves.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
+
+struct ServerFolder final : TMailFolder {
+    ServerFolder() : TMailFolder(77) {}
+    int GetActionKind() const override { return ActionKind::kImap; }
+};
 
 // Runs a store whose messages are moved by real actions. A second one on the same data is the next start.
 struct Engine {
@@ -165,10 +173,6 @@ TEST(MessageTracker, WhatAMailingListSentToAnotherAccountIsAnotherMessage) {
 
 // One server delivers both copies in the same second, and with the same size.
 TEST(MessageTracker, WhatAServerDeliveredToAnotherAccountIsAnotherMessage) {
-    struct ServerFolder final : TMailFolder {
-        ServerFolder() : TMailFolder(77) {}
-        int GetActionKind() const override { return ActionKind::kImap; }
-    };
     TestContext test;
     Engine run(test);
     run.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<ServerFolder>(); });
@@ -184,6 +188,56 @@ TEST(MessageTracker, WhatAServerDeliveredToAnotherAccountIsAnotherMessage) {
     const TrackedMessage tracked = run.actions.Tracker()->Track(copies[0]);
     ASSERT_TRUE(run.store.FindHandle(copies[0].folder)->OpenBase()->DeleteMessages({{copies[0].number}}));
     EXPECT_EQ(run.Find(tracked), MessageRef());
+}
+
+// Another program has moved the message into a folder that was not yet listed.
+TEST(MessageTracker, AsksTheServerBeforeItTakesAnotherCopy) {
+    for (const bool isNextRun : {false, true}) {
+        TestContext test;
+        Engine run(test);
+        run.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<ServerFolder>(); });
+        TMailFolder& inbox = run.Folder("\\\\Ann\\Inbox");
+        std::map<std::string, TMailFolder*> folders;
+        for (const char* name : {"Box", "Archive", "Sent"})
+            folders[name] = *inbox.Tree().Add(inbox, name, 77);
+        const auto add = [&](const char* name, const std::string& text) {
+            const Ref<FolderHandle> folder = folders[name]->Handle();
+            const NewMessage message = NewMessage::FromBytes(kMessage + ("\r\n\r\n" + text));
+            return MessageRef{folder->FolderNumber(), *folder->OpenBase()->AddMessage(message)};
+        };
+        const MessageRef received = add("Box", "As it was received");
+        // To oneself.
+        if (!isNextRun) add("Sent", "Text");
+        const TrackedMessage tracked = run.actions.Tracker()->Track(received);
+        const std::string link = run.LinkOf(received);
+        FolderBase box = folders["Box"]->Handle()->OpenBase();
+        ASSERT_TRUE(box->DeleteMessages({{received.number}}));
+        // Then only the path in the link leads to the server.
+        if (isNextRun) {
+            ASSERT_TRUE(box->Compress());
+        }
+        MessageRef moved;
+        SetServerMoves([&](const TUser& account, std::stop_token) {
+            EXPECT_EQ(account.GetName(), "Ann");
+            moved = add("Archive", "As it was received");
+            return true;
+        });
+        const MessageRef found = isNextRun ? run.Find(link) : run.Find(tracked);
+        SetServerMoves({});
+        EXPECT_NE(moved, MessageRef());
+        EXPECT_EQ(found, moved);
+    }
+}
+
+// Another program moves the message, and then the user moves it on.
+TEST(MessageTracker, FollowsMovesAfterAnUnknownOne) {
+    TestContext test;
+    Engine run(test);
+    const MessageRef first = run.Add("\\\\Ann\\Inbox", kMessage);
+    const TrackedMessage tracked = run.actions.Tracker()->Track(first);
+    ASSERT_TRUE(run.Folder("\\\\Ann\\Inbox").Handle()->OpenBase()->DeleteMessages({{first.number}}));
+    const MessageRef moved = run.Add("\\\\Ann\\Friends", kMessage);
+    EXPECT_EQ(run.Find(tracked), run.Transfer(moved, "\\\\Bob\\Club"));
 }
 
 TEST(MessageTracker, ChangesReachAMessageThatIsBeingMoved) {

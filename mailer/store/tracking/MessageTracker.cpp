@@ -150,20 +150,32 @@ Result<MessageTracker::Found> MessageTracker::Find(const TrackedMessage& message
         auto found = LoadLive(LastPlace(wanted.place));
         return found ? std::move(found) : Search(wanted, folders, stop);
     };
-    if (auto found = find()) return std::move(*found);
+    std::optional<Found> found = find();
     const MessageRef last = LastPlace(wanted.place);
-    const Ref<FolderHandle> folder = store_.FindHandle(last.folder);
-    if (folder && folder->IsServerFolder() && !stop.stop_requested()) {
-        ListServerMoves(folder->Account(), stop);
-        if (auto found = find()) return std::move(*found);
+    Ref<FolderHandle> folder = store_.FindHandle(last.folder);
+    if (wanted.place.folder == 0) { // The folder may no longer have a record of the message.
+        const std::string path = PresentPath(wanted.folderPath);
+        const auto old =
+            std::ranges::find_if(folders, [&](const Folder& each) { return EqualNoCase(each.path, path); });
+        if (old != folders.end()) folder = old->handle;
     }
+    // Another size means another copy, such as the one in Sent of a message to oneself.
+    const bool isCertain = found && (wanted.size == 0 || found->message->record.size == wanted.size);
+    bool isServerListed = true;
+    if (!isCertain && folder && folder->IsServerFolder() && !stop.stop_requested()) {
+        isServerListed = ListServerMoves(folder->Account(), stop);
+        if (auto moved = find()) found = std::move(moved);
+    }
+    if (found) return std::move(*found);
     if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
     const std::string subject =
         wanted.subject.empty() ? GetLng(NamedText::TrackedMessageUnnamed) : wanted.subject;
+    if (folder && last.folder != 0 && last.number == 0)
+        return Error(ErrorKind::NotFound,
+                     FormatText(NamedText::TrackedMessageNotListed, subject, folder->DisplayName()));
     return Error(ErrorKind::NotFound,
-                 folder && last.number == 0
-                     ? FormatText(NamedText::TrackedMessageNotListed, subject, folder->DisplayName())
-                     : FormatText(NamedText::TrackedMessageGone, subject, wanted.sender));
+                 FormatText(isServerListed ? NamedText::TrackedMessageGone : NamedText::TrackedMessageUnknown,
+                            subject, wanted.sender));
 }
 
 // The number in a link belongs to the folder that had the path when the link was made. Another message has it
@@ -217,9 +229,18 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
     using Rank = std::tuple<bool, bool, bool, bool, bool>;
     std::optional<Found> best;
     Rank bestRank;
-    const auto consider = [&](const Folder& folder, Ref<TMailMessage> candidate) {
-        if (!candidate->record.Live() || !IsSame(*candidate, message)) return;
+    const auto consider = [&](Folder folder, Ref<TMailMessage> candidate) {
+        if (!IsSame(*candidate, message)) return;
         if (account && account != &folder.handle->Account() && !mayBeMovedHere(folder, *candidate)) return;
+        // It was here for a while, and has been moved on in this run.
+        if (!candidate->record.Live()) {
+            auto moved = LoadLive(LastPlace({folder.handle->FolderNumber(), candidate->record.number}));
+            const auto present =
+                moved ? std::ranges::find(folders, moved->folder, &Folder::handle) : folders.end();
+            if (present == folders.end()) return;
+            folder = *present;
+            candidate = std::move(moved->message);
+        }
         const bool isOurs = !candidate->Get(MessageField::IsOurs).empty();
         const Rank rank(candidate->record.date == message.date, isOurs == message.isOurs.value_or(isOurs),
                         !folder.isTrash, candidate->record.size == message.size, isOld(folder));
@@ -236,7 +257,8 @@ std::optional<MessageTracker::Found> MessageTracker::Search(const TrackedMessage
             return;
         }
         (void)base->ForEach(
-            {.accept = [&](const MessageRecord& record) { return IsSameDate(record.date, message); }},
+            {.exclude = 0,
+             .accept = [&](const MessageRecord& record) { return IsSameDate(record.date, message); }},
             [&](const MessageRow& row) {
                 consider(folder, row.Message());
                 return !stop.stop_requested();

@@ -8,12 +8,12 @@ namespace mailer {
 class TUser;
 
 // Other programs move messages on a server, and most folders there are listed only now and then. The IMAP
-// client installs a function that lists what has changed in an account. It returns when that is done, or when
-// the server does not answer in time. An empty function removes it.
-using ServerMoves = std::function<void(const TUser& account, std::stop_token stop)>;
+// client installs a function that lists what has changed in an account. It returns false if the server could
+// not be asked or does not answer in time. An empty function removes it.
+using ServerMoves = std::function<bool(const TUser& account, std::stop_token stop)>;
 void SetServerMoves(ServerMoves list);
 
 // Calls the installed function. Not for the main thread, which must not wait for a server.
-void ListServerMoves(const TUser& account, std::stop_token stop);
+bool ListServerMoves(const TUser& account, std::stop_token stop);
 
 }
