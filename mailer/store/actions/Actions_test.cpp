@@ -409,6 +409,13 @@ TEST(MailActions, WhatFollowsAStoreHappensOnlyAfterItSucceeded) {
             EXPECT_EQ(RecordOf(*office.inbox, store->Result().copies[0]).colour, 3);
         }
     }
+    // A change that was made to the version that has just been replaced.
+    const auto late = office.actions.CreateStoreAction(inbox);
+    late->messages.push_back(NewMessage::FromBytes("Subject: y\r\n\r\n"));
+    late->replaces = {inbox, numbers[1]};
+    late->refusesDeleted = true;
+    office.Do(late);
+    EXPECT_TRUE(late->Result().whole && late->Result().copies.empty());
 }
 
 // The servers of two accounts may number their messages alike.

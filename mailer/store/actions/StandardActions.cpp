@@ -240,6 +240,11 @@ void StoreAction::CountOwnMessages(std::vector<MessageNumber>& places) const {
 }
 
 Status StoreAction::Prepare() {
+    // Two new versions would stay if another one has replaced the message meanwhile.
+    if (refusesDeleted && replaces) {
+        const auto old = replaces->folder->OpenBase()->GetRecord(replaces->number);
+        if (!old || !old->Live()) return Error(ErrorKind::NotFound, GetLng(NamedText::MessageIsGone));
+    }
     if (Folder()->IsOutbox() && !mayQueue)
         for (NewMessage& message : messages) ArriveAsDraft(message);
     return {};

@@ -8,6 +8,7 @@
 #include <QTimer>
 #include <QUrl>
 #include <algorithm>
+#include <atomic>
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -115,6 +116,42 @@ Status Complete(AttachmentRequest& request) {
     }
     request.message = *whole;
     return {};
+}
+
+std::vector<Ref<TAttach>> PartsNamed(const TMsgContent& message, const std::string& name) {
+    std::vector<Ref<TAttach>> parts;
+    std::ranges::copy_if(message.Parts(), std::back_inserter(parts),
+                         [&](const Ref<TAttach>& part) { return part->fileName == name; });
+    return parts;
+}
+
+// Deleting another attachment replaces the message by a new version. Changes the request to that one; returns
+// false if there is none, or if it is not certain which parts are meant.
+bool FollowNewVersion(AttachmentRequest& request, const MessageTracker& tracker) {
+    const TMsgContent& old = *request.message;
+    const MessageRef before{old.folder->FolderNumber(), old.record.number};
+    const std::optional<MessageRef> now = tracker.Follow(before);
+    if (!now || *now == before || now->folder != before.folder) return false;
+    if (old.folder->IsServerFolder() && !old.folder->FetchBodies({&now->number, 1})) return false;
+    const Result<Ref<TMsgContent>> present = TMsgContentLoader().LoadFromFolder(*old.folder, now->number);
+    if (!present) return false;
+    std::vector<Ref<TAttach>> parts;
+    for (const Ref<TAttach>& part : request.parts) {
+        const auto earlier = PartsNamed(old, part->fileName), left = PartsNamed(**present, part->fileName);
+        const auto place = std::ranges::find(earlier, part);
+        if (place == earlier.end() || earlier.size() != left.size()) return false;
+        parts.push_back(left[static_cast<std::size_t>(place - earlier.begin())]);
+    }
+    request.message = *present;
+    request.parts = std::move(parts);
+    return true;
+}
+
+Status DeleteParts(const MailActions& actions, const AttachmentRequest& request) {
+    const auto store = CreateDeleteAttachmentsAction(actions, *request.message, request.parts);
+    if (!store) return store.error();
+    const ActionResult& result = (*store)->ExecuteAndWait();
+    return result.AllDone() ? Status() : Error(result.FirstProblem());
 }
 
 auto FinishProgress(TProgressForm& progress, const AttachmentRequest& request) {
@@ -473,16 +510,25 @@ void AttachmentActions::Delete(const AttachmentRequest& request) {
         .preset = Answer::No};
     if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
 
-    const auto rewrite = [&actions = services_.actions, request = request]() mutable -> Status {
-        if (Status complete = Complete(request); !complete) return complete;
-        const auto store = CreateDeleteAttachmentsAction(actions, *request.message, request.parts);
-        if (!store) return store.error();
-        const ActionResult& result = (*store)->ExecuteAndWait();
-        return result.AllDone() ? Status() : Error(result.FirstProblem());
-    };
-    RunInBackground(services_.executor, this, rewrite, [owner = request.owner](const Status& done) {
-        if (!done) ShowError(owner, done.error());
+    // The whole message may have to be downloaded first.
+    TProgressForm* form = CreateProgressForm(request.owner, {}, Lng(NamedText::AttachDeleting), 0,
+                                             TProgressForm::Cancel::Allowed);
+    const auto isCancelled = std::make_shared<std::atomic<bool>>(false); // Not by closing the message.
+    connect(form, &TProgressForm::Cancelled, form, [form, isCancelled] {
+        *isCancelled = true;
+        form->Finish();
     });
+    form->ShowLater();
+    const auto rewrite = [&actions = services_.actions, request = request, isCancelled]() mutable -> Status {
+        Status done;
+        do {
+            if (done = Complete(request); !done) return done;
+            if (*isCancelled) return Error(ErrorKind::Cancelled, {});
+            done = DeleteParts(actions, request);
+        } while (!done && FollowNewVersion(request, *actions.Tracker()));
+        return done;
+    };
+    RunInBackground(services_.executor, this, rewrite, FinishProgress(*form, request));
 }
 
 void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control) {

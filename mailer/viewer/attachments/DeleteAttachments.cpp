@@ -61,6 +61,7 @@ Result<std::shared_ptr<StoreAction>> CreateDeleteAttachmentsAction(const ActionR
         .isOurs = content.isOurs,
     });
     store->replaces = {content.folder, content.record.number};
+    store->refusesDeleted = true; // Another attachment may have been deleted meanwhile.
     store->askUser = [](const std::string&) { return true; }; // What it asks about is in this folder already.
     store->followUps.push_back(actions.SetValues(content.folder, {}, {.priority = old.record.priority}));
     return store;
