@@ -14,6 +14,7 @@
 #include <QAccessible>
 #include <QLabel>
 #include <QLocale>
+#include <QPointer>
 #include <QScreen>
 #include <QSessionManager>
 
@@ -815,9 +816,13 @@ void Application::ShowNotices() {
     if (std::exchange(showingNotices_, true)) return;
     for (std::string& failure : std::exchange(switchFailures_, {})) TellUser(std::move(failure));
     for (auto notices = TakeNotices(); !notices.empty(); notices = TakeNotices()) {
-        QWidget* owner = QApplication::activeModalWidget();
-        ShowMessage(owner ? owner : window_.get(), QString::fromStdString(Join(notices, "\n\n")),
-                    PromptIcon::Warning);
+        // A box of the main window would bring that to the front, and hide a reminder. The window in use may
+        // close while its box is open; then the notice is shown again.
+        QPointer<QWidget> owner;
+        while (!owner && !endCode_) {
+            owner = ActiveOwner() ? ActiveOwner() : window_.get();
+            ShowMessage(owner, QString::fromStdString(Join(notices, "\n\n")), PromptIcon::Warning);
+        }
     }
     showingNotices_ = false;
 }

@@ -164,7 +164,15 @@ void TEventReminder::RemindLater() {
 
 void TEventReminder::done(int result) {
     Succeeded(this, context_.watcher.EndReminder(reminder_.event->StorageId(), reminder_.occurrence));
+    const bool wasActive = isActiveWindow();
     QDialog::done(result);
+    if (!wasActive) return;
+    // Otherwise the main window gets the focus, and may cover the other reminders with its next dialog.
+    for (const QPointer<QWidget>& window : context_.windows)
+        if (auto* other = dynamic_cast<TEventReminder*>(window.data()); other && other->isVisible()) {
+            other->raise();
+            return other->activateWindow();
+        }
 }
 
 // At the end of a desktop session all windows are closed. That is no answer, so the reminder comes back.
