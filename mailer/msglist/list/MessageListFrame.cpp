@@ -48,9 +48,17 @@ QString WhyNotListed(const TMailFolder* folder, const ConnectionCentre& connecti
     return Lng(NamedText::ListIsNotFetched);
 }
 
+// Returns why messages may be missing from the list.
+std::optional<Error> ProblemOf(const TXTMessages& model) {
+    const TMLHolders::Holder& holder = model.Holder();
+    if (!holder) return std::nullopt;
+    std::optional<Error> error = holder->LoadError();
+    return error ? error : model.GetFilterProblem();
+}
+
 void ShowEmptyState(TXTreeView& tree, const TXTMessages& model, const Services& services) {
     const TMLHolders::Holder& holder = model.Holder();
-    if (model.GetAcceptedCount() > 0 || !holder || holder->LoadError())
+    if (model.GetAcceptedCount() > 0 || !holder || ProblemOf(model))
         tree.SetEmptyState({}, {});
     else if (const QString missing = WhyNotListed(holder->GetFolder(), services.connections);
              !missing.isEmpty())
@@ -163,6 +171,7 @@ void TMessageListFrame::BuildControls() {
     connect(retry, &QPushButton::clicked, this, [this] {
         if (const TMailFolder* folder = selection_.Folder()) UnlockAccount(folder->Account(), this);
         if (model_->Holder()) model_->Holder()->Refresh();
+        if (model_->GetFilterProblem()) model_->Rebuild();
     });
     auto* line = new QHBoxLayout(errorBar_);
     line->addWidget(glyph);
@@ -285,8 +294,7 @@ void TMessageListFrame::Closing(bool mayAsk) {
 }
 
 void TMessageListFrame::ModelChanged() {
-    const TMLHolders::Holder& holder = model_->Holder();
-    const std::optional<Error> error = holder ? holder->LoadError() : std::nullopt;
+    const std::optional<Error> error = ProblemOf(*model_);
     if (error)
         errorText_->setText(
             QString::fromStdString(error->text + (error->detail.empty() ? "" : "\n" + error->detail)));

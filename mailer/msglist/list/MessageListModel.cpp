@@ -60,9 +60,10 @@ struct TXTMessages::Build {
     Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
     std::unique_ptr<ListRows> rows = {};
     std::unique_ptr<TXTVNodes> nodes = {}; // for the rows
+    std::optional<Error> filterProblem = {};
 
     void Run(const MailStore& store, const filters::SourceContext& context, std::stop_token stop) {
-        entries = filter.Select(std::move(entries), store, context, stop);
+        entries = filter.Select(std::move(entries), store, context, stop, &filterProblem);
         if (stop.stop_requested()) return;
         if (kept) {
             const auto at = std::ranges::lower_bound(entries, kept->Key(), {}, &ListEntry::Key);
@@ -228,6 +229,7 @@ void TXTMessages::Show(Build& build) {
     for (const MessageId message : GetSelectedMessages()) selected.insert(KeyOf(message));
     if (std::exchange(rowsExpandAll_, build.expandsAll) != build.expandsAll) state.toggled.clear();
     rows_ = std::move(build.rows);
+    filterProblem_ = std::move(build.filterProblem);
     const ListShape& shape = rows_->Shape();
     view_.SetOption(xtoDrawTreeLines, shape.threading != Threading::Flat || shape.groupByDate);
     {

@@ -62,6 +62,8 @@ public:
     const ListShape& Shape() const { return shape_; }
     void SetShape(ListShape shape, bool expandAll);
     const FilterChain& GetQuickFilter() const { return filter_; }
+    // Returns why the filter's condition could not be answered for some of the messages, which are not shown.
+    const std::optional<Error>& GetFilterProblem() const { return filterProblem_; }
     const std::shared_ptr<const TextSource>& Texts() const { return texts_; }
     void SetQuickFilter(TXTMLFilter filter);
     void RemoveFilterModes(std::initializer_list<FilterMode> modes);
@@ -157,6 +159,7 @@ private:
     ListShape shape_;
     bool expandAll_ = false, rowsExpandAll_ = false; // wanted, and as the rows were made
     FilterChain filter_;
+    std::optional<Error> filterProblem_;
     std::unique_ptr<ListRows> rows_;
 
     // Replaced whenever results from worker threads become obsolete.

@@ -315,7 +315,7 @@ filters::TMsgComplexFilter FilterChain::ToCondition() const {
 }
 
 Entries FilterChain::Select(Entries entries, const MailStore& store, const filters::SourceContext& context,
-                            std::stop_token stop) const {
+                            std::stop_token stop, std::optional<Error>* unanswered) const {
     if (empty()) return entries;
     const auto needsTexts = [](const TXTMLFilter& filter) { return filter.NeededTexts().has_value(); };
     const auto passesAll = [this](const ListEntry& entry, const EntryTexts& texts, auto isMeant) {
@@ -355,7 +355,9 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
     const auto passes = [&] {
         const bool matched = std::ranges::all_of(
             filters_, [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
-        return !source.TakeUnanswered(matched) && matched;
+        std::optional<Error> why = source.TakeUnanswered(matched);
+        if (why && unanswered) *unanswered = why;
+        return matched && !why;
     };
     Entries passed;
     for (auto next = entries.begin(); next != entries.end() && !stop.stop_requested();) {

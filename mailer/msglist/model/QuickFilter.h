@@ -97,9 +97,11 @@ public:
 
     // Whether Select reads message bases, which the main thread must not wait for.
     bool HasCondition() const;
-    // Returns the entries that pass. They must be sorted by key.
+    // Returns the entries that pass. They must be sorted by key. A message whose condition cannot be
+    // answered, for example because an address book is missing, does not pass; `unanswered` then gets the
+    // reason.
     Entries Select(Entries entries, const MailStore& store, const filters::SourceContext& context,
-                   std::stop_token stop = {}) const;
+                   std::stop_token stop = {}, std::optional<Error>* unanswered = nullptr) const;
 
 private:
     std::vector<TXTMLFilter> filters_;
