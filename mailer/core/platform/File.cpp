@@ -61,6 +61,19 @@ fs::path FolderOf(const fs::path& path) {
     return path.has_parent_path() ? path.parent_path() : fs::path(".");
 }
 
+// Names an open file. A file without a name, such as a temporary one, is named by its folder.
+std::string NameOf(int handle) {
+    std::error_code ignored;
+    const fs::path path = fs::read_symlink("/proc/self/fd/" + std::to_string(handle), ignored);
+    return path.native().ends_with(" (deleted)") ? path.parent_path().string() : path.string();
+}
+
+// Builds the error for the system call on an open file that just failed.
+Error FileError(TextId what, int handle) {
+    const int reason = errno;
+    return SystemError(FormatText(what, NameOf(handle)), reason);
+}
+
 }
 
 Error SystemError(std::string_view what, int errorNumber) {
@@ -104,7 +117,7 @@ Result<std::size_t> File::ReadAt(std::uint64_t offset, char* data, std::size_t s
     while (done < size) {
         const ssize_t got = ::pread(handle_, data + done, size - done, static_cast<off_t>(offset + done));
         if (got < 0 && errno == EINTR) continue;
-        if (got < 0) return LastError(NamedText::SystemCannotRead);
+        if (got < 0) return FileError(NamedText::SystemCannotRead, handle_);
         if (got == 0) break;
         done += static_cast<std::size_t>(got);
     }
@@ -115,7 +128,7 @@ Status File::WriteAt(std::uint64_t offset, std::string_view bytes) {
     while (!bytes.empty()) {
         const ssize_t put = ::pwrite(handle_, bytes.data(), bytes.size(), static_cast<off_t>(offset));
         if (put < 0 && errno == EINTR) continue;
-        if (put < 0) return LastError(NamedText::SystemCannotWrite);
+        if (put < 0) return FileError(NamedText::SystemCannotWrite, handle_);
         bytes.remove_prefix(static_cast<std::size_t>(put));
         offset += static_cast<std::uint64_t>(put);
     }
@@ -124,17 +137,18 @@ Status File::WriteAt(std::uint64_t offset, std::string_view bytes) {
 
 Result<std::uint64_t> File::Size() const {
     struct stat info;
-    if (::fstat(handle_, &info) != 0) return LastError(NamedText::SystemCannotReadSize);
+    if (::fstat(handle_, &info) != 0) return FileError(NamedText::SystemCannotReadSize, handle_);
     return static_cast<std::uint64_t>(info.st_size);
 }
 
 Status File::Resize(std::uint64_t size) {
-    if (::ftruncate(handle_, static_cast<off_t>(size)) != 0) return LastError(NamedText::SystemCannotResize);
+    if (::ftruncate(handle_, static_cast<off_t>(size)) != 0)
+        return FileError(NamedText::SystemCannotResize, handle_);
     return {};
 }
 
 Status File::Sync() {
-    if (::fdatasync(handle_) != 0) return LastError(NamedText::SystemCannotSync);
+    if (::fdatasync(handle_) != 0) return FileError(NamedText::SystemCannotSync, handle_);
     return {};
 }
 

@@ -30,6 +30,9 @@ constexpr std::string_view kInUse = "store.inuse";
 
 constexpr std::string_view kFolderLine = "\\\\\\", kAccountLine = "\\\\"; // of the order file
 
+// Problems with equal keys are reported once. A full disk concerns every file.
+std::string KeyOf(const Error& problem) { return problem.kind == ErrorKind::NoSpace ? "" : problem.text; }
+
 }
 
 MailStore::MailStore(const StoreContext& context)
@@ -168,9 +171,9 @@ void MailStore::Save() {
     if (!loaded_) return;
     std::set<std::string> problems;
     const auto check = [&](const Status& saved) {
-        if (!saved && problems.insert(saved.error().text).second &&
-            !saveProblems_.contains(saved.error().text))
-            TellUser(saved.error().text);
+        if (saved) return;
+        const std::string key = KeyOf(saved.error());
+        if (problems.insert(key).second && !saveProblems_.contains(key)) TellUser(saved.error().text);
     };
     for (const Error& problem : accounts_.StoreSettings()) check(problem);
     for (const auto& [number, tree] : trees_) check(tree->Save());
@@ -215,7 +218,10 @@ Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol pro
 
 Status MailStore::RenameAccount(TUser& account, std::string_view name) {
     const std::string oldPath = std::string(kAccountLine) + account.GetName();
-    if (auto renamed = accounts_.Rename(account, name); !renamed) return renamed;
+    if (auto renamed = accounts_.Rename(account, name); !renamed) {
+        saveProblems_.insert(KeyOf(renamed.error())); // The caller reports it. Save tries again soon.
+        return renamed;
+    }
     Folders(account).Place(Folders(account).Root());
     PathChanged(oldPath, std::string(kAccountLine) + std::string(name));
     changes_.Notify({.subfolders = true});
