@@ -125,6 +125,7 @@ const Program& FindProgram(std::string_view word) {
                        {"pkexec", Starter},
                        {"stdbuf", Starter, "eio"},
                        {"systemd-run", Starter, "EHMpu"},
+                       {"xargs", Starter, "adEILnPs"},
                        {"konsole", Terminal},
                        {"rxvt", Terminal},
                        {"urxvt", Terminal},
@@ -163,7 +164,7 @@ bool IsLongScriptOption(std::string_view option) {
                                            "--rsh",     "--expression", "--source",  "--print"};
     constexpr std::size_t kShortest = 4;
     return option.size() >= kShortest &&
-           (option.find("-command") != option.npos ||
+           (option.find("-command") != option.npos || option == "--checkpoint-action" ||
             std::ranges::any_of(kNames, [&](std::string_view name) { return name.starts_with(option); }));
 }
 

@@ -376,6 +376,8 @@ TEST(CommandLine, TellsScriptsFromData) {
                              "ruby -r %S report.rb",
                              "find . -exec %S ;",
                              "tar xf mail.tar --to-command=%S",
+                             "tar xf mail.tar --checkpoint-action=%S",
+                             "xargs -a list %S",
                              "xterm -T notify-send -e %S"}) {
         const std::vector<std::string> words = SplitCommandLine(line);
         const auto found =
