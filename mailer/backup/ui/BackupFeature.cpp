@@ -157,7 +157,7 @@ Status BackupFeature::RestoreAfterQuestion(const fs::path& file) {
     if (!archive) return archive.error().kind == ErrorKind::Cancelled ? Status() : archive.error();
     std::vector<std::string> replaced;
     for (const std::string& name : ArchivedAccounts({*archive}))
-        if (services_.store.Accounts().FindUser(name)) replaced.push_back(name);
+        if (services_.store.Accounts().FindUser(name)) replaced.push_back(DisplayNameOf(name));
     std::string question = FormatText(NamedText::RestoreQuestion, file.string());
     if (!replaced.empty())
         question += "\n\n" + FormatText(NamedText::RestoreReplacesAccounts, Join(replaced, ", "));
