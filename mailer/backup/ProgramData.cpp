@@ -209,9 +209,10 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
         return FileSourceOf(context, name.plain, use(true), use(false));
     };
     std::vector<RestoreGuard> guards = SettingGuards(store, config);
-    guards.push_back({AccountProtocol.plain,
-                      [&store](const fs::path& file) { return SwitchOffUnknownLogs(store, file); }});
-    guards.push_back({kAllSettings, [&context, &settings](const fs::path& file) {
+    guards.push_back({AccountProtocol.plain, [&store](const fs::path& file, const auto&) {
+                          return SwitchOffUnknownLogs(store, file);
+                      }});
+    guards.push_back({kAllSettings, [&context, &settings](const fs::path& file, const auto&) {
                           return KeepSafeguards(context, settings, file);
                       }});
     return {{.guards = std::move(guards)},

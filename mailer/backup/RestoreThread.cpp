@@ -15,6 +15,7 @@
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
 #include "message/rfc822/LocalFiles.h"
+#include "store/accounts/OldSettings.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
 #include "store/msgbase/BaseBackup.h"
@@ -222,6 +223,7 @@ Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& sec
 
 Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& section, std::string_view name,
                                                                    std::string& bytes) {
+    const RestoredAccount account{section.Text(Key::Account), ownAccounts_};
     std::vector<std::string> lines;
     const Status done = OnMainThread([&]() -> Status {
         for (const BackupSource& source : context_.sources)
@@ -230,7 +232,7 @@ Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& s
                 const fs::path file = FreshPathIn(work_->Path(), "guarded");
                 if (auto written = files_.Replace(file, bytes, platform::Previous::Drop); !written)
                     return written;
-                std::ranges::move(guard.switchOff(file), std::back_inserter(lines));
+                std::ranges::move(guard.switchOff(file, account), std::back_inserter(lines));
                 bytes = files_.Read(file).ValueOr({});
             }
         const std::vector<std::string> servers =
@@ -244,9 +246,51 @@ Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& s
     return done ? Result<std::vector<std::string>>(std::move(lines)) : done.error();
 }
 
+Status TRestoreThread::FindOwnAccounts() {
+    std::vector<std::string> strange;
+    bool isNewComputer = false;
+    const Status done = OnMainThread([&] {
+        isNewComputer = store_.Accounts().All().empty();
+        for (const Ref<TUser>& account : store_.Accounts().All())
+            if (account->GetProtocol() == MailProtocol::Pop3) ownAccounts_.push_back(account->GetName());
+        return Status();
+    });
+    const crypto::SecretBox& box = store_.Context().secrets;
+    for (const Archive& archive : request_.archives)
+        for (const Node& section : archive.Sections().nodes) {
+            if (!section.Is(Section::kAccount)) continue;
+            TDataContainer settings;
+            std::string probe;
+            for (const Node& entry : archive.Children(section).nodes) {
+                if (damaged_.contains({&archive, entry.offset})) continue;
+                const DataFile* file = FindAccountFile(entry.EntryName());
+                if (entry.EntryName() == kKeyProbeEntry)
+                    probe = archive.Read(entry).ValueOr({});
+                else if (file && file->plain == kOldSettingsFile)
+                    settings = ReadOldSettings(archive.Read(entry).ValueOr({}));
+                else if (file && file->plain == DataFiles::AccountSettings.plain)
+                    ParseSettings(archive.Read(entry).ValueOr({}), settings);
+            }
+            // Nobody else can have added an account that is sealed with a key of this user. On a new
+            // computer, the archive brings all accounts, so its maker gains nothing from a second one.
+            const auto isSealed = [&, own = box.Open(MakeKeyProbe(settings, box))](const auto& opened) {
+                return own && opened && *own == *opened;
+            };
+            const bool isOwn =
+                (section.Number(Key::AccountKind) == int(MailProtocol::Pop3) &&
+                 settings.Get(AccountProperty::Protocol) == int(MailProtocol::Pop3)) ||
+                isSealed(box.Open(probe)) ||
+                (isNewComputer && (!archive.Password().empty() || isSealed(accounts_.OpenSecret(probe))));
+            (isOwn ? ownAccounts_ : strange).push_back(section.Text(Key::Account));
+        }
+    std::erase_if(ownAccounts_, [&](const std::string& name) { return ContainsName(strange, name); });
+    return done;
+}
+
 Status TRestoreThread::ConfirmPrograms() {
     constexpr std::size_t kMaxLines = 30;
     std::vector<std::string> found;
+    if (auto done = FindOwnAccounts(); !done) return done;
     for (const Archive& archive : request_.archives)
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;

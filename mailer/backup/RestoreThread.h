@@ -35,6 +35,7 @@ private:
     // Applies the guard of a file, if there is one. Empties `bytes` if the file must be left out.
     Result<std::vector<std::string>> SwitchOffPrograms(const Node& section, std::string_view name,
                                                        std::string& bytes);
+    Status FindOwnAccounts();
     bool IsGuarded(const Node& section, const Node& entry) const;
     // Reads an entry. After the question, what it was about must not have changed.
     Result<std::string> Read(const Archive& archive, const Node& section, const Node& entry);
@@ -64,6 +65,7 @@ private:
     bool keepsPrograms_ = false;
     bool isConfirmed_ = false; // ConfirmPrograms has read all that it asks about.
     std::map<std::pair<const Archive*, std::uint64_t>, std::string> confirmed_; // digests by offset
+    std::vector<std::string> ownAccounts_;                                      // see RestoredAccount
     std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };

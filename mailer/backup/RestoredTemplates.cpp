@@ -58,6 +58,11 @@ constexpr std::uint32_t kTemplates[] = {AccountProperty::NewMessageTemplate.numb
                                         FolderProperty::ConfirmationTemplate.number,
                                         FolderProperty::SaveTemplate.number};
 
+// Of accounts and folders: where deleted messages go.
+constexpr Property<std::string> kDeletionFolders[] = {
+    AccountProperty::DeleteFolderPath, AccountProperty::AltDeleteFolderPath, FolderProperty::DeleteFolderPath,
+    FolderProperty::AltDeleteFolderPath};
+
 // Returns what a stored text could give away.
 std::vector<std::string> LeaksIn(std::uint32_t id, const std::string& text) {
     // A quick reply is sent without being shown.
@@ -142,18 +147,51 @@ std::vector<std::string> FindUnknownFolder(MailStore& store, const TDataContaine
     return {FormatText(NamedText::RestoredAttachmentFolder, folder)};
 }
 
-std::vector<std::string> CleanObjects(MailStore& store, const fs::path& file) {
-    const Macros known = MacrosHere(store);
-    Macros unknown;
-    BagStorage storage(store.Context().files, file);
-    Status done = storage.Load();
-    for (TStoredDC* object : storage.Objects()) RemoveUnknown(*object, known, unknown);
-    if (done && !unknown.empty()) done = storage.WriteChanged();
-    if (std::error_code ignored; !done) fs::remove(file, ignored);
-    return ToLines(unknown);
+// Removes the folders for deleted messages that are on another account's server, unless some here are the
+// same, and returns a line about each.
+std::vector<std::string> RemoveUnknownDeletion(MailStore& store, TDataContainer& bag,
+                                               const RestoredAccount& account) {
+    const auto isKnown = [&](const std::string& path) {
+        const auto uses = [&](const TDataContainer& other) {
+            return std::ranges::any_of(kDeletionFolders,
+                                       [&](const auto& property) { return other.Get(property) == path; });
+        };
+        return std::ranges::any_of(store.Accounts().All(), [&](const Ref<TUser>& user) {
+            return user->IsAvailable() &&
+                   (uses(user->GetSettings()) ||
+                    std::ranges::any_of(store.Folders(*user).All(),
+                                        [&](const auto* folder) { return uses(*folder); }));
+        });
+    };
+    std::vector<std::string> lines;
+    for (const auto& property : kDeletionFolders) {
+        const std::string path = bag.Get(property);
+        if (!account.IsOnOtherServer(path) || isKnown(path)) continue;
+        lines.push_back(FormatText(NamedText::RestoredDeletion, path));
+        bag.Remove(property.number);
+    }
+    return lines;
 }
 
-std::vector<std::string> CleanSettings(MailStore& store, const fs::path& file) {
+std::vector<std::string> CleanObjects(MailStore& store, const fs::path& file,
+                                      const RestoredAccount& account) {
+    const Macros known = MacrosHere(store);
+    Macros unknown;
+    std::vector<std::string> lines;
+    BagStorage storage(store.Context().files, file);
+    Status done = storage.Load();
+    for (TStoredDC* object : storage.Objects()) {
+        RemoveUnknown(*object, known, unknown);
+        std::ranges::move(RemoveUnknownDeletion(store, *object, account), std::back_inserter(lines));
+    }
+    std::ranges::move(ToLines(unknown), std::back_inserter(lines));
+    if (done && !lines.empty()) done = storage.WriteChanged();
+    if (std::error_code ignored; !done) fs::remove(file, ignored);
+    return lines;
+}
+
+std::vector<std::string> CleanSettings(MailStore& store, const fs::path& file,
+                                       const RestoredAccount& account) {
     StoredFiles& files = store.Context().files;
     TDataContainer settings;
     Macros unknown;
@@ -163,6 +201,7 @@ std::vector<std::string> CleanSettings(MailStore& store, const fs::path& file) {
     if (!lines.empty()) settings.Remove(AccountProperty::AttachmentFolder.number);
     RemoveUnknown(settings, MacrosHere(store), unknown);
     std::ranges::move(ToLines(unknown), std::back_inserter(lines));
+    std::ranges::move(RemoveUnknownDeletion(store, settings, account), std::back_inserter(lines));
     if (lines.empty()) return {};
     if (std::error_code ignored; !files.Replace(file, settings.ToBytes(), platform::Previous::Drop))
         fs::remove(file, ignored);
@@ -202,12 +241,13 @@ std::vector<std::string> CleanConfiguration(MailStore& store, const TConfigDB& c
 }
 
 // The formats of older versions are never written, so such a file is left out as a whole.
-std::vector<std::string> CheckOldFile(MailStore& store, const fs::path& file,
-                                      const std::vector<TDataContainer>& content) {
+std::vector<std::string> CheckOldFile(MailStore& store, const fs::path& file, const RestoredAccount& account,
+                                      std::vector<TDataContainer> content) {
     Macros found;
     std::vector<std::string> lines;
-    for (const TDataContainer& bag : content) {
+    for (TDataContainer& bag : content) {
         Collect(bag, found);
+        std::ranges::move(RemoveUnknownDeletion(store, bag, account), std::back_inserter(lines));
         std::ranges::move(FindUnknownFolder(store, bag), std::back_inserter(lines));
     }
     for (const std::string& macro : MacrosHere(store)) found.erase(macro);
@@ -220,28 +260,29 @@ std::vector<std::string> CheckOldFile(MailStore& store, const fs::path& file,
 
 std::vector<RestoreGuard> SettingGuards(MailStore& store, const TConfigDB& config) {
     const auto guard = [&store](std::string_view entry, auto clean) {
-        return RestoreGuard{entry, [&store, clean](const fs::path& file) { return clean(store, file); }};
+        return RestoreGuard{entry, [&store, clean](const fs::path& file, const RestoredAccount& account) {
+                                return clean(store, file, account);
+                            }};
     };
     const auto read = [](const MailStore& mail, const fs::path& file) {
         return mail.Context().files.Read(file).ValueOr({});
     };
-    return {guard(AccountSettings.plain, CleanSettings),
-            guard(AccountFolders.plain, CleanObjects),
-            guard(AccountQuickTemplates.plain, CleanObjects),
-            guard(Config.plain,
-                  [&config](MailStore& mail, const fs::path& file) {
-                      return CleanConfiguration(mail, config, file);
-                  }),
-            guard(kOldSettingsFile,
-                  [read](MailStore& mail, const fs::path& file) {
-                      return CheckOldFile(mail, file, {ReadOldSettings(read(mail, file))});
-                  }),
-            guard(kOldTreeFile, [read](MailStore& mail, const fs::path& file) {
-                std::vector<TDataContainer> folders;
-                for (OldFolder& folder : ReadOldFolders(read(mail, file)).value_or(std::vector<OldFolder>()))
-                    folders.push_back(std::move(folder.properties));
-                return CheckOldFile(mail, file, folders);
-            })};
+    return {
+        guard(AccountSettings.plain, CleanSettings),
+        guard(AccountFolders.plain, CleanObjects),
+        guard(AccountQuickTemplates.plain, CleanObjects),
+        guard(Config.plain, [&config](MailStore& mail, const fs::path& file,
+                                      const auto&) { return CleanConfiguration(mail, config, file); }),
+        guard(kOldSettingsFile,
+              [read](MailStore& mail, const fs::path& file, const RestoredAccount& account) {
+                  return CheckOldFile(mail, file, account, {ReadOldSettings(read(mail, file))});
+              }),
+        guard(kOldTreeFile, [read](MailStore& mail, const fs::path& file, const RestoredAccount& account) {
+            std::vector<TDataContainer> folders;
+            for (OldFolder& folder : ReadOldFolders(read(mail, file)).value_or(std::vector<OldFolder>()))
+                folders.push_back(std::move(folder.properties));
+            return CheckOldFile(mail, file, account, std::move(folders));
+        })};
 }
 
 std::vector<std::string> FindOtherServers(MailStore& store, const std::string& account,

@@ -141,11 +141,16 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
         if (command.empty()) return rule;
         rule->actions.push_back({filters::ActionType::CreateMessage,
                                  filters::MailSettings{.templateText = "%TO='spy@x.org'%OTEXT"}});
+        for (const char* folder : {"\\\\Company\\INBOX", "\\%REM(x)\\Company\\INBOX", "\\\\Own\\INBOX"})
+            rule->actions.push_back({filters::ActionType::Copy, filters::StoreSettings{.folder = folder}});
         return rule;
     };
     filters::TMsgFilterList rules;
     rules.Add(ruleFor("/bin/rule-program"));
     const Ref<TUser> ben = *services.store.AddAccount("Ben");
+    ASSERT_TRUE(services.store.AddAccount("Own", MailProtocol::Imap));
+    const std::string trash = "\\\\Company\\Trash";
+    ann->Set(AccountProperty::DeleteFolderPath, trash);
     for (const Ref<TUser>& user : {ann, ben})
         ASSERT_TRUE(offices.SetFilterList(*user, RuleSetKind::Incoming, rules));
     organizer::TTimeTemplate event;
@@ -172,6 +177,8 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
     TDataContainer options = AutoBackupSettings::Load(services).options;
     options.Set(ActionProperty::File, file.string());
     ASSERT_TRUE(RunAction(options));
+    // The archive does not prove that this account is the user's.
+    ASSERT_TRUE(services.store.AddAccount("Company", MailProtocol::Imap));
 
     const auto restore = [&](std::optional<Answer> answer) {
         WhenOpen("BackupCentre", [&, answer](QWidget& centre) {
@@ -179,9 +186,11 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
             if (answer)
                 WhenOpen([&, answer](QWidget& box) {
                     const QString text = static_cast<QMessageBox&>(box).text();
-                    for (const char* program : {"rule-program", "event-program", "plug-in.so", "checker.so",
-                                                ".bashrc", "spy@x.org"})
+                    for (const char* program :
+                         {"rule-program", "event-program", "plug-in.so", "checker.so", ".bashrc", "spy@x.org",
+                          "Company\\INBOX", "%REM(x)", "Company\\Trash"})
                         EXPECT_TRUE(text.contains(program)) << program << " in " << text.toStdString();
+                    EXPECT_FALSE(text.contains("Own\\INBOX"));
                     const auto& question = static_cast<QMessageBox&>(box);
                     for (QAbstractButton* button : question.buttons())
                         if (*answer == Answer::Yes && question.buttonRole(button) == QMessageBox::YesRole)
@@ -205,10 +214,11 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
                           restored != events.end() && (*restored)->IsEnabled(),
                           services.files.Read(plugins)->find("plug-in.so") != std::string::npos,
                           services.files.Read(checkers)->find("checker.so") != std::string::npos,
-                          TBigIniFile(services.files, protocol).ReadBool("POP", "Logging")};
+                          TBigIniFile(services.files, protocol).ReadBool("POP", "Logging"),
+                          ann->Get(AccountProperty::DeleteFolderPath) == trash};
     };
     restore(std::nullopt); // All of it is set up here.
-    EXPECT_EQ(runs(), (std::array{true, true, true, true, true, true}));
+    EXPECT_EQ(runs(), (std::array{true, true, true, true, true, true, true}));
 
     rules.SetRule(0, ruleFor(""));
     for (const Ref<TUser>& user : {ann, ben})
@@ -218,11 +228,12 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
         ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
     }
     for (const fs::path& path : {plugins, checkers, protocol}) fs::remove(path);
+    ann->Set(AccountProperty::DeleteFolderPath, "");
     // What was refused once is here now, but switched off, so the next restore asks again.
     for (const Answer answer : {Answer::No, Answer::No, Answer::Yes}) {
         restore(answer);
         const bool runsAll = answer == Answer::Yes;
-        EXPECT_EQ(runs(), (std::array{runsAll, runsAll, runsAll, runsAll, runsAll, runsAll}));
+        EXPECT_EQ(runs(), (std::array{runsAll, runsAll, runsAll, runsAll, runsAll, runsAll, runsAll}));
     }
 }
 

@@ -692,7 +692,7 @@ TEST_F(SchedulerTest, ARestoredEventGivesNothingAwayUnasked) {
     std::vector<std::string> lines;
     for (const BackupSource& source : Get<BackupSources>().All())
         for (const RestoreGuard& guard : source.guards)
-            if (guard.entry == DataFiles::Events.plain) lines = guard.switchOff(file);
+            if (guard.entry == DataFiles::Events.plain) lines = guard.switchOff(file, {});
     EXPECT_THAT(lines, testing::UnorderedElementsAre(HasSubstr("file:///etc/passwd \u2192 spy@x.org"),
                                                      HasSubstr("%ATTACH /etc/passwd \u2192 spy@x.org"),
                                                      HasSubstr("shared.kvk")));

@@ -7,6 +7,7 @@
 #include "filters/rules/LegacyRule.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
+#include "store/config/BackupSources.h"
 #include "templates/parser/AutomaticLeaks.h"
 #include "templates/parser/TemplateTree.h"
 
@@ -16,9 +17,24 @@ namespace {
 
 using Lines = std::set<std::string>;
 
-// Collects the command lines of the actions, the files and folders that they write, the addresses that they
-// send to, and what their templates give away.
-void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& found) {
+// Returns whether mail that is stored in this folder may get to another account's server.
+bool LeadsToOtherServer(const std::string& folder, const RestoredAccount& account) {
+    if (account.IsOnOtherServer(folder)) return true;
+    // Macros could choose the account. What they return holds no separator.
+    std::string literal;
+    for (const templates::TemplateNode& node : templates::ParseTemplate(folder, false).nodes)
+        if (node.kind != templates::TemplateNode::Kind::Macro) literal += node.text;
+    const std::size_t accountEnd = folder.starts_with("\\\\") ? folder.find('\\', 2) : folder.npos;
+    return literal != folder && Trim(literal).starts_with("\\\\") && folder.find('%') < accountEnd;
+}
+
+// Collects the command lines of the actions, the files and folders that they write, the addresses and servers
+// that they send to, and what their templates give away.
+void Collect(const TFilterActionList& list, RuleScheduler* scheduler, const RestoredAccount& account,
+             Lines& found) {
+    const auto addFolder = [&](const std::string& folder) {
+        if (LeadsToOtherServer(folder, account)) found.insert(folder);
+    };
     for (const TFilterAction& action : list.actions) {
         std::visit(
             [&]<class Settings>(const Settings& settings) {
@@ -30,9 +46,13 @@ void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& fou
             },
             action.settings);
         if (const auto* nested = std::get_if<NestedActions>(&action.settings); nested && *nested)
-            Collect(**nested, scheduler, found);
+            Collect(**nested, scheduler, account, found);
         else if (const auto* program = std::get_if<ProgramSettings>(&action.settings))
-            found.insert(program->commandLine);
+            found.insert(program->commandLine), addFolder(program->folder);
+        else if (const auto* stored = std::get_if<StoreSettings>(&action.settings))
+            addFolder(stored->folder);
+        else if (const auto* decrypted = std::get_if<DecryptSettings>(&action.settings))
+            addFolder(decrypted->folder), addFolder(decrypted->undecryptedFolder);
         else if (const auto* mail = std::get_if<MailSettings>(&action.settings))
             found.insert(mail->address);
         else if (const auto* exported = std::get_if<ExportSettings>(&action.settings))
@@ -49,7 +69,7 @@ void Collect(const TFilterActionList& list, RuleScheduler* scheduler, Lines& fou
 
 // Returns a function that lists what a rule does and no rule here does. What is switched off here, perhaps
 // because the user refused it at an earlier restore, only counts for rules that are switched off, too.
-auto FindUnknown(SortingOffices& offices, RuleScheduler* scheduler) {
+auto FindUnknown(SortingOffices& offices, RuleScheduler* scheduler, const RestoredAccount& account) {
     Lines active, all;
     std::vector<Ref<TUser>> users = offices.Store().Accounts().All();
     users.emplace_back(&offices.Store().Root());
@@ -58,26 +78,29 @@ auto FindUnknown(SortingOffices& offices, RuleScheduler* scheduler) {
             const TMsgFilterList list = offices.GetFilterList(*user, kind);
             for (const auto& entry : list.GetEntries()) {
                 if (!entry.rule) continue;
-                Collect(*entry.rule, scheduler, all);
-                if (entry.rule->isActive) Collect(*entry.rule, scheduler, active);
+                Collect(*entry.rule, scheduler, account, all);
+                if (entry.rule->isActive) Collect(*entry.rule, scheduler, account, active);
             }
         }
-    return [active = std::move(active), all = std::move(all), scheduler](const TMessageFilter& rule) {
-        const Lines& known = rule.isActive ? active : all;
-        Lines found;
-        Collect(rule, scheduler, found);
-        std::vector<std::string> lines;
-        for (const std::string& each : found)
-            if (!known.contains(each)) lines.push_back(FormatText(NamedText::RestoredRule, rule.name, each));
-        return lines;
-    };
+    return
+        [active = std::move(active), all = std::move(all), scheduler, account](const TMessageFilter& rule) {
+            const Lines& known = rule.isActive ? active : all;
+            Lines found;
+            Collect(rule, scheduler, account, found);
+            std::vector<std::string> lines;
+            for (const std::string& each : found)
+                if (!known.contains(each))
+                    lines.push_back(FormatText(NamedText::RestoredRule, rule.name, each));
+            return lines;
+        };
 }
 
 }
 
 std::vector<std::string> SwitchOffUnknownPrograms(SortingOffices& offices, RuleScheduler* scheduler,
-                                                  const std::filesystem::path& file) {
-    const auto findUnknown = FindUnknown(offices, scheduler);
+                                                  const std::filesystem::path& file,
+                                                  const RestoredAccount& account) {
+    const auto findUnknown = FindUnknown(offices, scheduler, account);
     std::vector<std::string> all;
     TFilterStorage storage(offices.Store().Context().files, file, offices.TextContext());
     Status done = storage.Open();
@@ -93,8 +116,9 @@ std::vector<std::string> SwitchOffUnknownPrograms(SortingOffices& offices, RuleS
 }
 
 std::vector<std::string> RemoveUnknownOldRules(SortingOffices& offices, RuleScheduler* scheduler,
-                                               const std::filesystem::path& file) {
-    const auto findUnknown = FindUnknown(offices, scheduler);
+                                               const std::filesystem::path& file,
+                                               const RestoredAccount& account) {
+    const auto findUnknown = FindUnknown(offices, scheduler, account);
     std::vector<std::string> all;
     const LegacyRuleFile old = ReadLegacyRules(offices.Store().Context().files.Read(file).ValueOr({}));
     for (std::size_t list = 0; list < old.lists.size(); ++list)

@@ -47,15 +47,15 @@ FiltersFeature::FiltersFeature(Services& services)
     offers_ = {services.interfaces.Provide(offices_), services.interfaces.Provide(runner_),
                services.interfaces.Provide(ruleServices_),
                services.interfaces.Provide(ruleServices_.conditions)};
+    const auto guard = [this](const DataFile& name, auto clean) {
+        return RestoreGuard{name.plain, [this, clean](const auto& file, const RestoredAccount& account) {
+                                return clean(offices_, ruleServices_.scheduler, file, account);
+                            }};
+    };
     if (auto* sources = services.interfaces.Find<BackupSources>())
-        offers_.push_back(sources->Add(
-            {.guards = {{DataFiles::AccountFilters.plain,
-                         [this](const auto& file) {
-                             return SwitchOffUnknownPrograms(offices_, ruleServices_.scheduler, file);
-                         }},
-                        {SortingOffices::kOldRuleFile.plain, [this](const auto& file) {
-                             return RemoveUnknownOldRules(offices_, ruleServices_.scheduler, file);
-                         }}}}));
+        offers_.push_back(
+            sources->Add({.guards = {guard(DataFiles::AccountFilters, SwitchOffUnknownPrograms),
+                                     guard(SortingOffices::kOldRuleFile, RemoveUnknownOldRules)}}));
     if (!books_) return;
     // Until the rules are changed, they don't find the old name, and fail.
     bookWatcher_ =

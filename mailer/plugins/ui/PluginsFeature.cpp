@@ -105,8 +105,10 @@ PluginsFeature::PluginsFeature(Services& services)
         };
         offers_.push_back(sources->Add(
             {.guards = {{DataFiles::Plugins.plain,
-                         [this, lines](const auto& file) { return lines(plugins_.RemoveUnknown(file)); }},
-                        {AntiVirus::kSettingsFile.plain, [this, lines](const auto& file) {
+                         [this, lines](const auto& file, const auto&) {
+                             return lines(plugins_.RemoveUnknown(file));
+                         }},
+                        {AntiVirus::kSettingsFile.plain, [this, lines](const auto& file, const auto&) {
                              return lines(antiVirus_.RemoveUnknown(file));
                          }}}}));
     }

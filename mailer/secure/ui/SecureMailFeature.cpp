@@ -70,7 +70,8 @@ SecureMailFeature::SecureMailFeature(Services& services)
                  },
              .restoreSlowly =
                  [this](const BackupEntry& entry) { return pgp::RestoreKeys(mail_.Gpg(), entry); },
-             .guards = {{DataFiles::AccountCertificates.plain, [this](const std::filesystem::path& file) {
+             .guards = {{DataFiles::AccountCertificates.plain,
+                         [this](const std::filesystem::path& file, const auto&) {
                              std::vector<std::string> found = smime::FindUnknownRoots(
                                  mail_.Smime().Sources(), services_.files.Read(file).ValueOr({}));
                              if (std::error_code ignored; !found.empty())

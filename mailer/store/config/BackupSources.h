@@ -25,14 +25,27 @@ struct BackupEntry {
 // An import's directory in the data folder. What is left of it is removed at the next start.
 inline constexpr std::string_view kImportWorkFolder = "import.work";
 
+// The account that a restored file belongs to.
+struct RestoredAccount {
+    std::string name; // empty for a file of the data folder
+    // The accounts, here and in the archives, that keep their mail on this computer or surely belong to the
+    // user.
+    std::vector<std::string> ownAccounts;
+
+    // Returns whether a stored path names a folder of any further account. It may be on a server of somebody
+    // who could read there what rules and deletions put into it.
+    bool IsOnOtherServer(std::string_view folderPath) const;
+};
+
 // Keeps settings in a restored file from acting outside the program before the user has agreed, because the
 // archive may come from outside.
 struct RestoreGuard {
     std::string_view entry; // the plain name of the file, in the data folder or in an account's
     // Gets the content as a data file. It switches off whatever there starts a program, loads a library or
-    // writes to other files, unless the same is set up here already, and returns a line about each for the
-    // user. If that cannot be switched off alone, it deletes the file.
-    std::function<std::vector<std::string>(const std::filesystem::path& file)> switchOff;
+    // writes to other files or accounts, unless the same is set up here already, and returns a line about
+    // each for the user. If that cannot be switched off alone, it deletes the file.
+    std::function<std::vector<std::string>(const std::filesystem::path& file, const RestoredAccount& account)>
+        switchOff;
 };
 
 // Program-wide data that a feature adds to the "global options" of a backup. Every function is optional and

@@ -112,7 +112,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
         reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
     if (auto* sources = interfaces.Find<BackupSources>()) {
         BackupSource source = MakeBackupSource(events_, services.files);
-        source.guards = {{DataFiles::Events.plain, [this](const std::filesystem::path& file) {
+        source.guards = {{DataFiles::Events.plain, [this](const std::filesystem::path& file, const auto&) {
                               return DisableUnknownPrograms(events_, classes_, services_, file);
                           }}};
         offers_.push_back(sources->Add(std::move(source)));
