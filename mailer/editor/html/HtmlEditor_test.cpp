@@ -7,6 +7,7 @@
 #include <QGuiApplication>
 #include <QMimeData>
 #include <QRegularExpression>
+#include <QScrollBar>
 #include <QTest>
 #include <QTextTable>
 #include <fstream>
@@ -105,6 +106,26 @@ TEST_F(HtmlEditor, IsNotChangedByAnEmptyInputMethodEvent) {
     typed.setCommitString("b");
     QCoreApplication::sendEvent(&editor, &typed);
     EXPECT_GT(editor.Revision(), revision);
+}
+
+TEST_F(HtmlEditor, ALongTextKeepsItsHeightAndPlaceWhileItChanges) {
+    constexpr int kLines = 3000;
+    editor.Load([](QTextCursor& cursor) { cursor.insertText(QString("a\n").repeated(kLines)); });
+    editor.resize(500, 300);
+    editor.show();
+    Type("b"); // before Qt has laid out the rest
+    const qreal height = editor.document()->size().height();
+    EXPECT_GT(height, kLines * editor.fontMetrics().ascent());
+
+    editor.SetCaret(editor.document()->findBlockByNumber(kLines / 2).position());
+    const int scrolled = editor.verticalScrollBar()->value();
+    EXPECT_GT(scrolled, 0);
+    const auto direction = [&] { return editor.textCursor().block().layout()->textOption().textDirection(); };
+    EXPECT_EQ(direction(), Qt::LeftToRight);
+    editor.InsertText(QString::fromUtf8("ש"));
+    EXPECT_EQ(direction(), Qt::RightToLeft);
+    EXPECT_EQ(editor.verticalScrollBar()->value(), scrolled);
+    EXPECT_EQ(editor.document()->size().height(), height);
 }
 
 TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {

@@ -59,6 +59,17 @@ QTextCharFormat FirstFormat(const QTextCursor& selection) {
     return first.charFormat();
 }
 
+// Qt lays out a long text in steps. A change in between would leave the paragraphs that are still missing
+// without any height, so call this before a change.
+void FinishLayout(const QTextDocument& document) { document.documentLayout()->documentSize(); }
+
+bool HasRightToLeftLetter(const QString& text) {
+    return std::ranges::any_of(text.toUcs4(), [](char32_t letter) {
+        const QChar::Direction direction = QChar::direction(letter);
+        return direction == QChar::DirR || direction == QChar::DirAL;
+    });
+}
+
 QBrush BackgroundAt(const QTextBlock& block, const QBrush& page) {
     for (const QTextTable* table : TablesAround(*block.document(), block.position()))
         for (const QBrush& brush :
@@ -99,6 +110,9 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     spelling_ = std::make_unique<RichSpelling>(*this);
     SetProfile(0);
 
+    SetTextDirection(Qt::LeftToRight);
+    connect(document_, &QTextDocument::contentsChange, this,
+            [this](int position, int, int added) { FollowTextDirection(position, added); });
     connect(document_, &QTextDocument::contentsChanged, this, [this] {
         if (isIgnoringChanges_) return;
         ++revision_;
@@ -160,6 +174,7 @@ void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
         const QScopedValueRollback ignoring(isIgnoringChanges_, true);
         document_->setUndoRedoEnabled(false);
         document_->clear();
+        SetTextDirection(Qt::LeftToRight);
         QTextCursor cursor(document_);
         fill(cursor);
         document_->setUndoRedoEnabled(true);
@@ -172,7 +187,33 @@ void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
     emit Changed();
 }
 
+void RichEdit::SetTextDirection(Qt::LayoutDirection direction) {
+    QTextOption option = document_->defaultTextOption();
+    if (option.textDirection() == direction) return;
+    option.setTextDirection(direction);
+    QAbstractTextDocumentLayout& layout = *document_->documentLayout();
+    QSizeF size;
+    {
+        // Qt lays out a long text in steps, and the size after the first one would scroll the view.
+        const QSignalBlocker blocker(layout);
+        document_->setDefaultTextOption(option);
+        size = layout.documentSize();
+    }
+    emit layout.documentSizeChanged(size);
+}
+
+// With automatic direction, Qt searches every paragraph below a change for its first letter, which takes half
+// of the time of a key in a long text. So the direction is only automatic once the text has a letter that is
+// written from right to left; until then the result is the same.
+void RichEdit::FollowTextDirection(int position, int added) {
+    if (document_->defaultTextOption().textDirection() == Qt::LayoutDirectionAuto) return;
+    for (QTextBlock block = document_->findBlock(position);
+         block.isValid() && block.position() <= position + added; block = block.next())
+        if (HasRightToLeftLetter(block.text())) return SetTextDirection(Qt::LayoutDirectionAuto);
+}
+
 void RichEdit::Edit(const std::function<void(QTextCursor&)>& change) {
+    FinishLayout(*document_);
     QTextCursor cursor = textCursor();
     change(cursor);
     setTextCursor(cursor);
@@ -274,6 +315,7 @@ QMimeData* RichEdit::createMimeDataFromSelection() const { return CopySelection(
 // ---- Keys and the mouse
 
 void RichEdit::keyPressEvent(QKeyEvent* event) {
+    FinishLayout(*document_);
     const Qt::KeyboardModifiers modifiers = event->modifiers() & ~Qt::KeypadModifier;
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (HandleTab(*event)) return;
@@ -395,6 +437,7 @@ void RichEdit::inputMethodEvent(QInputMethodEvent* event) {
     const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty() &&
                          event->replacementLength() == 0;
     const QScopedValueRollback ignoring(isIgnoringChanges_, isIgnoringChanges_ || isEmpty);
+    FinishLayout(*document_);
     QTextEdit::inputMethodEvent(event);
 }
 
@@ -453,7 +496,9 @@ void RichEdit::PaintQuotesAndMarks() {
     };
 
     // The cells of a table are not in the order of their heights, so a table is looked at as a whole.
-    QTextBlock block = cursorForPosition({0, 0}).block();
+    // For a point in the margin above the text, Qt would search every paragraph.
+    QTextBlock block =
+        cursorForPosition({0, std::max(kPageMargin - verticalScrollBar()->value(), 0)}).block();
     if (const auto tables = TablesAround(*document_, block.position()); !tables.empty())
         block = document_->findBlock(tables.back()->firstPosition());
     if (block.previous().isValid()) block = block.previous();

@@ -79,6 +79,8 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void SetTextDirection(Qt::LayoutDirection direction);
+    void FollowTextDirection(int position, int added);
     void ApplyColors();
     void PaintBackground();
     void PaintQuotesAndMarks();
