@@ -157,12 +157,19 @@ TEST_F(MessageList, AFolderThatIsStillFillingKeepsSelectionAndScrollPosition) {
     ASSERT_TRUE(large->Handle()->OpenBase()->AddMessages(messages));
     const MessageId focused{large->Number(), kCount / 2};
     large->Set(FolderProperty::FocusedNumber, focused.number + 1);
-    services->selection.SelectFolder(large);
-    ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == focused; }));
     TXTreeView& tree = frame->Tree();
-    const auto topMessage = [&] {
-        return frame->Model().EntryAt(tree.Nodes().RowToNode(tree.TopRow()))->number;
+    const auto messageAt = [&](int row) {
+        return frame->Model().EntryAt(tree.Nodes().RowToNode(row))->number;
     };
+    const auto topMessage = [&] { return messageAt(tree.TopRow()); };
+    std::vector<MessageNumber> first; // when rows are shown for the first time
+    const EventWatcher watcher = frame->Model().changed.Watch([&] {
+        if (first.empty() && frame->Model().GetAcceptedCount() > 0)
+            first = {frame->CurrentMessage().number, messageAt(0), messageAt(tree.Nodes().RowCount() - 1)};
+    });
+    services->selection.SelectFolder(large);
+    ASSERT_TRUE(Soon([&] { return !first.empty(); }));
+    EXPECT_THAT(first, ElementsAre(focused.number, kCount, 1));
     const MessageNumber top = topMessage();
     QTest::keyClick(&tree, Qt::Key_Up);
     ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));

@@ -136,7 +136,9 @@ bool TXTMessages::GoTo(Move move, bool queue) {
 
 bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
     if (FocusListed(key)) return true;
-    focusRequest_ = FocusRequest{.key = key, .messageId = std::move(messageId)};
+    const ListEntry* focused = GetFocusedMessage();
+    focusRequest_ = FocusRequest{
+        .key = key, .messageId = std::move(messageId), .focusedBefore = focused ? focused->Key() : 0};
     if (!IsBusy()) SeekMessageId();
     return false;
 }
@@ -152,8 +154,16 @@ bool TXTMessages::FocusListed(MessageKey key) {
 }
 
 void TXTMessages::RunFocusRequest() {
+    if (!focusRequest_) return;
+    const ListEntry* focused = GetFocusedMessage();
+    const auto before = focusRequest_->focusedBefore;
+    if (before && focused && focused->Key() != *before) return focusRequest_.reset(); // the user's choice
+    if (IsBusy()) {
+        // The first rows of a large folder include the message. Focused later, it would move them.
+        if (!focusRequest_->move) FocusListed(focusRequest_->key);
+        return;
+    }
     const std::optional<FocusRequest> request = std::exchange(focusRequest_, std::nullopt);
-    if (!request) return;
     if (request->move) {
         GoTo(*request->move);
     } else if (!FocusListed(request->key) && !GetFocusedMessage()) {

@@ -321,7 +321,9 @@ void TMessageListFrame::PublishSelection() {
 }
 
 TMessageListFrame::Counters TMessageListFrame::GetCounters() const {
-    const auto total = static_cast<int>(model_->GetOfferedCount());
+    const TMLHolders::Holder& holder = model_->Holder();
+    const TMailFolder* partial = holder && holder->IsPartial() ? holder->GetFolder() : nullptr;
+    const int total = partial ? partial->GetCounts().total : static_cast<int>(model_->GetOfferedCount());
     const bool isFiltered = !model_->GetQuickFilter().empty() && !model_->IsBusy();
     return {static_cast<int>(CountSelected()), total,
             isFiltered ? static_cast<int>(model_->GetAcceptedCount()) : total};

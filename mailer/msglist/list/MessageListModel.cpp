@@ -431,7 +431,7 @@ void TXTMessages::RowRemoved(ListRows::RowId row) {
 }
 
 void TXTMessages::Changed() {
-    if (!IsBusy()) RunFocusRequest();
+    RunFocusRequest();
     changed.Notify();
 }
 

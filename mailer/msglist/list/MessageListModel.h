@@ -119,6 +119,8 @@ private:
         std::optional<Move> move = {};
         MessageKey key = 0;
         std::string messageId = {};
+        // If set, the request is dropped once another message than this has the focus; 0 means none.
+        std::optional<MessageKey> focusedBefore = {};
     };
 
     void MessagesChanged(TMsgListHolder& holder, const ListChange& change) override;

@@ -85,7 +85,7 @@ TEST_F(Lists, OfALargeFolderBeginWithTheNeighboursOfItsFocusedMessage) {
     const TMLHolders::Holder holder = holders.AcquireFolderHolder(inbox);
     holder->AddListener(listener);
     ASSERT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), holder->IsFilled(); }));
-    EXPECT_THAT(listener.states, ElementsAre(std::pair(300u, true), std::pair(kCount, false)));
+    EXPECT_THAT(listener.states, ElementsAre(std::pair(600u, true), std::pair(kCount, false)));
     EXPECT_TRUE(listener.hadFocused);
     holder->RemoveListener(listener);
 }

@@ -142,21 +142,21 @@ struct TSMLHolder::Read {
         const int count = base->Count().ValueOr(0);
         if (count <= kLargeFolder) return;
         Entries part;
+        int next = 0;
         const auto read = [&](int first, int end) {
-            for (int position = std::max(0, first); position < std::min(end, count); ++position) {
+            for (int position = std::max(next, first); position < std::min(end, count); ++position) {
                 const auto record = base->GetRecord(base->NumberAt(position).ValueOr(0));
                 if (record && HasRightFlags(*record))
                     part.push_back(ListEntry::From(folder->FolderNumber(), *record));
             }
+            next = std::max(next, end);
         };
-        if (*firstShown != 0) {
-            const int middle = PositionOf(base, *firstShown);
-            read(middle - kPart / 2, middle + kPart / 2);
-        } else {
-            // The first listing of a server folder is stored newest first, and later mail follows it.
-            read(0, kPart / 2);
-            read(count - kPart / 2, count);
-        }
+        // Both ends are always listed, so that Home and End reach the right message. The first listing of a
+        // server folder is stored newest first, and later mail follows it.
+        const int middle = *firstShown != 0 ? PositionOf(base, *firstShown) : 0;
+        read(0, kPart / 2);
+        read(middle - kPart / 2, middle + kPart / 2);
+        read(count - kPart / 2, count);
         listPart(std::move(part));
     }
 
