@@ -184,7 +184,7 @@ void TMsgFinderHolder::TakeFound(Run& run) {
     SortByKey(found);
     state_.found += found.size();
     state_.wasStopped = stop_.stop_requested();
-    for (const auto& entry : found) state_.foundFolders.insert(entry->folder);
+    for (const auto& entry : found) state_.foundFolders.insert(entry->Folder());
     if (!found.empty()) Update(found, {});
     ReadChanged();
     if (!state_.isRunning) NotifyLoadState();
@@ -200,8 +200,8 @@ void TMsgFinderHolder::ProcessChange(const FolderChange& change) {
     const bool reshapes = change.folder == 0 || change.subfolders;
     if (reshapes || change.messages.everything)
         for (const auto& entry : GetEntries())
-            if ((change.messages.everything && entry->folder == change.folder) ||
-                !registry_.Store().FindFolderByNumber(entry->folder))
+            if ((change.messages.everything && entry->Folder() == change.folder) ||
+                !registry_.Store().FindFolderByNumber(entry->Folder()))
                 changed_.insert(entry->Key());
     for (const auto* numbers : {&change.messages.changed, &change.messages.removed})
         for (const MessageNumber number : *numbers) changed_.insert(KeyOf(change.folder, number));

@@ -156,7 +156,7 @@ public:
     std::map<std::uint32_t, std::vector<MessageNumber>> GetMatching(std::uint32_t without) const {
         std::map<std::uint32_t, std::vector<MessageNumber>> found;
         ForEachMatching([&](const ListEntry& entry) {
-            if (!entry.Is(without)) found[entry.folder].push_back(entry.number);
+            if (!entry.Is(without)) found[entry.Folder()].push_back(entry.number);
         });
         return found;
     }

@@ -222,7 +222,7 @@ const TMsgListColumns::Loaded& TMsgListColumns::Load(const ListEntry& entry) con
     Loaded& loaded = loaded_[entry.Key()];
     if (loaded.entry.get() == &entry) return loaded;
     loaded.entry = Ref(&entry);
-    if (const Ref<FolderHandle> folder = services_.store.FindHandle(entry.folder))
+    if (const Ref<FolderHandle> folder = services_.store.FindHandle(entry.Folder()))
         loaded.message = folder->OpenBase()->GetMessage(entry.number).ValueOr(Ref(loaded.message));
     if (!loaded.message) loaded.message = MakeRef<TMailMessage>();
     loaded.colourGroup =
@@ -314,7 +314,7 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column, bool 
         case ColumnKind::Unread:
             return CountOrNothing(row.unread);
         case ColumnKind::Folder: {
-            const TMailFolder* folder = services_.store.FindFolderByNumber(entry.folder);
+            const TMailFolder* folder = services_.store.FindFolderByNumber(entry.Folder());
             return folder ? OneLine(folder->GetDisplayPath()) : QString();
         }
         case ColumnKind::ColourGroup: {
@@ -382,7 +382,7 @@ int TMsgListColumns::GetRowHeight(TreeNode node, NodeData) const {
 QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) const {
     if (entry.Is(MessageFlag::Damaged)) return Glyph("dialog_warning");
     const auto* fetches = services_.interfaces.Find<FetchRegistry>();
-    const bool isFetching = fetches && fetches->IsMessageFetching(entry.folder, entry.number);
+    const bool isFetching = fetches && fetches->IsMessageFetching(entry.Folder(), entry.number);
     const bool isPartial = entry.Is(MessageFlag::Incomplete) && !(looksUnread && isFetching);
     const bool isSigned = entry.Is(MessageFlag::Signed), isReplied = entry.Is(MessageFlag::Replied),
                isForwarded = entry.Is(MessageFlag::Forwarded);
@@ -433,7 +433,7 @@ void TMsgListColumns::GetCellLook(TreeNode node, NodeData, int column, TreeLook&
 }
 
 bool TMsgListColumns::IsInOutbox(const ListEntry& entry) const {
-    const Ref<FolderHandle> folder = services_.store.FindHandle(entry.folder);
+    const Ref<FolderHandle> folder = services_.store.FindHandle(entry.Folder());
     return folder && folder->IsOutbox();
 }
 

@@ -329,7 +329,7 @@ void MessageCommands::Publish() {
     const TMailFolder* selected = frame_.GetSelection().Folder();
     if (selected)
         commands.SetInt("FolderColourGroup"_id, groupValue(selected->Get(FolderProperty::ColourGroup)));
-    const TMailFolder* folder = entry ? services_.store.FindFolderByNumber(entry->folder) : selected;
+    const TMailFolder* folder = entry ? services_.store.FindFolderByNumber(entry->Folder()) : selected;
     if (folder && !folder->IsRoot()) ShowDeleteCaptions(*folder);
     runner_.UpdateEnabled();
 }
@@ -417,7 +417,7 @@ bool MessageCommands::HasFolder(NameId) const {
 }
 
 bool MessageCommands::IsInOutbox() const {
-    const Ref<FolderHandle> folder = published_ ? services_.store.FindHandle(published_->folder) : nullptr;
+    const Ref<FolderHandle> folder = published_ ? services_.store.FindHandle(published_->Folder()) : nullptr;
     return folder && folder->IsOutbox();
 }
 
@@ -531,7 +531,7 @@ void MessageCommands::ReleaseOrHoldBack(TProperty& command) {
 }
 
 void MessageCommands::ToggleFlag(const ListEntry& message, std::uint32_t flag) {
-    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+    const Ref<FolderHandle> folder = services_.store.FindHandle(message.Folder());
     // A click must not decide whether a message is sent.
     if (flag == MessageFlag::Parked && folder && folder->IsOutbox()) return;
     SetValues({IdOf(message.Key())}, FlagValues(flag, !message.Is(flag)));
@@ -910,8 +910,8 @@ void MessageCommands::MailListAction(TProperty& command) {
     const std::unique_ptr<TURLContainer> url = ParseURL(link);
     const auto* mail = dynamic_cast<const TURLMailTo*>(url.get());
     auto* editors = services_.interfaces.Find<MessageEditors>();
-    if (!mail || !editors) return OpenLink(services_, link, &frame_, published_->folder);
-    ComposeRequest request = RequestOfLink(*mail, published_->folder);
+    if (!mail || !editors) return OpenLink(services_, link, &frame_, published_->Folder());
+    ComposeRequest request = RequestOfLink(*mail, published_->Folder());
     // A list server may read the text as commands, so no template adds a greeting or signature.
     request.templateText = "";
     editors->Compose(request);

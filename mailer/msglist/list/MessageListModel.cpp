@@ -329,7 +329,7 @@ void TXTMessages::FollowFocusedMessage(const TMsgListHolder& holder) {
         !tracker)
         return;
     if (const ListEntry* now = holder.Find(focused->Key()); now && !now->Is(MessageFlag::Deleted)) return;
-    const auto place = tracker->Follow({focused->folder, focused->number});
+    const auto place = tracker->Follow({focused->Folder(), focused->number});
     if (place && holder.Find(KeyOf(place->folder, place->number)))
         focusRequest_ = FocusRequest{.key = KeyOf(place->folder, place->number)};
 }

@@ -120,7 +120,7 @@ TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {
     ASSERT_TRUE(Holds(holder, 2));
     const auto keyOf = [&](std::string_view subject) {
         const auto found = std::ranges::find_if(holder->GetEntries(), [&](const Ref<const ListEntry>& entry) {
-            const auto message = store.FindHandle(entry->folder)->OpenBase()->GetMessage(entry->number);
+            const auto message = store.FindHandle(entry->Folder())->OpenBase()->GetMessage(entry->number);
             return message && (*message)->Subject() == subject;
         });
         return found == holder->GetEntries().end() ? MessageKey() : (*found)->Key();

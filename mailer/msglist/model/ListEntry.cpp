@@ -15,9 +15,8 @@ constexpr std::size_t kLargeMemory = 2 << 20;
 
 }
 
-ListEntry::ListEntry(std::uint32_t itsFolder, const MessageRecord& record, std::size_t place)
-    : folder(itsFolder),
-      number(record.number),
+ListEntry::ListEntry(const MessageRecord& record, std::size_t place)
+    : number(record.number),
       arrival(record.imapUid != 0 ? record.imapUid : static_cast<std::uint32_t>(record.number)),
       flags(record.flags),
       colour(record.colour),
@@ -30,12 +29,12 @@ ListEntry::ListEntry(std::uint32_t itsFolder, const MessageRecord& record, std::
           record.priority == kUnsetPriority ? 0 : std::clamp(record.priority, -100, 100))),
       place_(static_cast<std::uint16_t>(place)) {}
 
-ListEntry::Block& ListEntry::MakeBlock(std::size_t entries) {
-    static_assert(sizeof(ListEntry) == 44 && alignof(ListEntry) <= alignof(Block));
+ListEntry::Block& ListEntry::MakeBlock(std::uint32_t folder, std::size_t entries) {
+    static_assert(sizeof(ListEntry) == 40 && alignof(ListEntry) <= alignof(Block));
     const std::size_t size = sizeof(Block) + entries * sizeof(ListEntry);
     const bool isLarge = size >= kLargeMemory / 2;
     return *::new (isLarge ? platform::AllocateLarge(size) : ::operator new(size))
-        Block{.uses = 1, .largeSize = isLarge ? static_cast<std::uint32_t>(size) : 0};
+        Block{.uses = 1, .largeSize = isLarge ? static_cast<std::uint32_t>(size) : 0, .folder = folder};
 }
 
 void ListEntry::Drop(const Block& block) {
@@ -45,8 +44,8 @@ void ListEntry::Drop(const Block& block) {
 }
 
 Ref<const ListEntry> ListEntry::From(std::uint32_t folder, const MessageRecord& record) {
-    Block& block = MakeBlock(1);
-    const Ref<const ListEntry> entry(::new (PlaceIn(block, 0)) ListEntry(folder, record, 0));
+    Block& block = MakeBlock(folder, 1);
+    const Ref<const ListEntry> entry(::new (PlaceIn(block, 0)) ListEntry(record, 0));
     Drop(block);
     return entry;
 }
@@ -65,16 +64,16 @@ EntryMaker::~EntryMaker() {
 
 Ref<const ListEntry> EntryMaker::Make(std::uint32_t folder, const MessageRecord& record,
                                       const std::function<bool(const ListEntry&)>& accept) {
-    if (used_ == size_) {
+    if (used_ == size_ || block_->folder != folder) {
         if (block_) ListEntry::Drop(*block_);
         constexpr std::size_t kFilling = (kLargeMemory - sizeof(ListEntry::Block)) / sizeof(ListEntry);
         size_ = expected_ > kLargestBlock ? std::min(expected_, kFilling)
                                           : std::clamp(size_ * 4, kFirstBlock, kLargestBlock);
         expected_ -= std::min(expected_, size_);
         used_ = 0;
-        block_ = &ListEntry::MakeBlock(size_);
+        block_ = &ListEntry::MakeBlock(folder, size_);
     }
-    const ListEntry* entry = ::new (ListEntry::PlaceIn(*block_, used_)) ListEntry(folder, record, used_);
+    const ListEntry* entry = ::new (ListEntry::PlaceIn(*block_, used_)) ListEntry(record, used_);
     if (accept && !accept(*entry)) return {};
     ++used_;
     return Ref(entry);

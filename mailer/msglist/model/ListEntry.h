@@ -24,7 +24,7 @@ constexpr MessageKey KeyOf(std::uint32_t folder, MessageNumber number) {
 constexpr std::uint32_t FolderOf(MessageKey key) { return static_cast<std::uint32_t>(key >> 32); }
 constexpr MessageNumber NumberOf(MessageKey key) { return static_cast<MessageNumber>(key); }
 
-// What a list keeps of each message: 44 bytes. Texts are read from the message base, for display only those
+// What a list keeps of each message: 40 bytes. Texts are read from the message base, for display only those
 // of visible rows, and for sorting and filtering through a TextSource. Immutable, so any thread may use it.
 class ListEntry final {
 public:
@@ -35,7 +35,9 @@ public:
     static Ref<const ListEntry> From(std::uint32_t folder, const MessageRow& row);
     static Ref<const ListEntry> From(const TMailMessage& message);
 
-    MessageKey Key() const { return KeyOf(folder, number); }
+    // The number of the folder.
+    std::uint32_t Folder() const { return GetBlock().folder; }
+    MessageKey Key() const { return KeyOf(Folder(), number); }
     bool Is(std::uint32_t flag) const { return (flags & flag) != 0; }
     bool IsUnread() const { return !Is(MessageFlag::Read); }
     bool HasAttachments() const { return MessageRecord{.flags = flags}.HasAttachments(); }
@@ -48,7 +50,6 @@ public:
     void AddUse() const { GetBlock().uses.fetch_add(1, std::memory_order_relaxed); }
     void DropUse() const { Drop(GetBlock()); }
 
-    std::uint32_t folder = 0;
     MessageNumber number = 0;
     // Orders messages of equal dates. A server folder is stored newest first, so there it is the UID.
     std::uint32_t arrival = 0;
@@ -63,17 +64,18 @@ public:
 private:
     friend class EntryMaker;
 
-    // Entries are made in blocks. A block is freed when nothing refers to any of its entries.
+    // Entries of one folder are made in blocks. A block is freed when nothing refers to any of its entries.
     struct Block {
         mutable std::atomic<std::int32_t> uses;
         std::uint32_t largeSize; // of the block, if it is in large memory
+        std::uint32_t folder;
     };
 
-    ListEntry(std::uint32_t itsFolder, const MessageRecord& record, std::size_t place);
+    ListEntry(const MessageRecord& record, std::size_t place);
     const Block& GetBlock() const {
         return *reinterpret_cast<const Block*>(reinterpret_cast<const char*>(this - place_) - sizeof(Block));
     }
-    static Block& MakeBlock(std::size_t entries);
+    static Block& MakeBlock(std::uint32_t folder, std::size_t entries);
     static void* PlaceIn(Block& block, std::size_t place) {
         return reinterpret_cast<char*>(&block + 1) + place * sizeof(ListEntry);
     }

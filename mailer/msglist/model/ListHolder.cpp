@@ -95,7 +95,7 @@ void TMsgListHolder::Update(const Entries& entries, const std::vector<MessageKey
 
 void TMsgListHolder::ReplaceFolder(std::uint32_t folder, Entries entries) {
     const auto old =
-        std::ranges::equal_range(entries_, folder, {}, [](const auto& each) { return each->folder; });
+        std::ranges::equal_range(entries_, folder, {}, [](const auto& each) { return each->Folder(); });
     if (old.empty() && entries.empty()) return;
     if (old.size() == entries_.size()) return ReplaceAll(std::move(entries));
     entries_.insert(entries_.erase(old.begin(), old.end()), std::make_move_iterator(entries.begin()),

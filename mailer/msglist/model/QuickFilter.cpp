@@ -361,8 +361,8 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
     };
     Entries passed;
     for (auto next = entries.begin(); next != entries.end() && !stop.stop_requested();) {
-        const auto part = std::ranges::equal_range(entries, (*next)->folder, {}, &ListEntry::folder);
-        const Ref<FolderHandle> folder = store.FindHandle((*next)->folder);
+        const auto part = std::ranges::equal_range(entries, (*next)->Folder(), {}, &ListEntry::Folder);
+        const Ref<FolderHandle> folder = store.FindHandle((*next)->Folder());
         next = part.end();
         if (!folder) continue;
         FolderBase base = folder->OpenBase();

@@ -35,7 +35,7 @@ std::string ListRows::SortText(int column, RowId row) const {
     const ListEntry* entry = EntryOf(row);
     if (!entry && KindOf(row) == Kind::TextGroup) entry = EntryOf(ChildrenOf(row).front());
     if (!entry) return {};
-    if (column == ColumnKind::Folder) return FolderName(entry->folder);
+    if (column == ColumnKind::Folder) return FolderName(entry->Folder());
     std::string text;
     const Ref<const ListEntry> read(entry);
     if (shape_.texts)
@@ -117,7 +117,9 @@ bool ListRows::IsBefore(RowId a, RowId b) const {
     }
     for (const int key : shape_.sortKeys)
         if (const int order = CompareBy(std::abs(key), a, b)) return (order < 0) == (key > 0);
-    const auto place = [this](RowId row) { return std::pair(entries_[row]->number, entries_[row]->folder); };
+    const auto place = [this](RowId row) {
+        return std::pair(entries_[row]->number, entries_[row]->Folder());
+    };
     return primary < 0 ? place(b) < place(a) : place(a) < place(b);
 }
 
@@ -133,7 +135,7 @@ std::size_t ListRows::SortedPlace(const RowIds& siblings, RowId row) const {
 
 void ListRows::RankFolders(Ranks& ranks) const {
     std::map<std::uint32_t, std::uint32_t> rankOf;
-    for (RowId row = 1; row <= static_cast<RowId>(messageCount_); ++row) rankOf[entries_[row]->folder] = 0;
+    for (RowId row = 1; row <= static_cast<RowId>(messageCount_); ++row) rankOf[entries_[row]->Folder()] = 0;
     std::vector<std::uint32_t> folders;
     for (const auto& [folder, rank] : rankOf) folders.push_back(folder);
     const auto compare = [this](std::uint32_t a, std::uint32_t b) {
@@ -144,7 +146,7 @@ void ListRows::RankFolders(Ranks& ranks) const {
     for (std::size_t i = 0; i < folders.size(); ++i)
         rankOf[folders[i]] = i > 0 && compare(folders[i - 1], folders[i]) == 0 ? rank : ++rank;
     for (RowId row = 1; row <= static_cast<RowId>(messageCount_); ++row)
-        ranks[row] = rankOf[entries_[row]->folder];
+        ranks[row] = rankOf[entries_[row]->Folder()];
 }
 
 void ListRows::RankTexts(int column) {

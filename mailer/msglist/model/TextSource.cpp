@@ -29,8 +29,8 @@ void FolderTexts::ReadAll(std::span<const Ref<const ListEntry>> entries, const V
     ForEachSlice(entries.size(), [&](std::size_t slice, std::size_t first, std::size_t end) {
         while (first < end && !stop.stop_requested()) {
             const auto rest = entries.subspan(first, end - first);
-            const auto next = std::ranges::upper_bound(rest, rest.front()->folder, {},
-                                                       [](const auto& entry) { return entry->folder; });
+            const auto next = std::ranges::upper_bound(rest, rest.front()->Folder(), {},
+                                                       [](const auto& entry) { return entry->Folder(); });
             const auto count = static_cast<std::size_t>(next - rest.begin());
             ReadFolder(rest.first(count), visit, slice, first, stop);
             first += count;
@@ -41,7 +41,7 @@ void FolderTexts::ReadAll(std::span<const Ref<const ListEntry>> entries, const V
 // `first` is the index of the first of these entries, which are all in one folder.
 void FolderTexts::ReadFolder(std::span<const Ref<const ListEntry>> entries, const Visit& visit,
                              std::size_t slice, std::size_t first, const std::stop_token& stop) const {
-    const Ref<FolderHandle> folder = store_.FindHandle(entries.front()->folder);
+    const Ref<FolderHandle> folder = store_.FindHandle(entries.front()->Folder());
     if (!folder) return;
     FolderBase base = folder->OpenBase();
     const auto count = static_cast<std::int64_t>(entries.size());
