@@ -29,6 +29,7 @@
 #include "app/desktop/SplashWindow.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
+#include "app/startup/SessionBus.h"
 #include "backup/WorkFolder.h"
 #include "backup/ui/BackupFeature.h"
 #include "core/Ascii.h"
@@ -489,7 +490,10 @@ Status Application::AcquireInstanceLock() {
 }
 
 Status Application::OpenDisplay() {
-    if (!qApp) windows_ = MakeWindowSystem(argc_, argv_);
+    if (!qApp) {
+        AvoidFrozenSessionBus();
+        windows_ = MakeWindowSystem(argc_, argv_);
+    }
     // On Wayland those of the GTK theme have no owner, and disappear behind the window that they block.
     const QByteArray desktop = qgetenv("XDG_CURRENT_DESKTOP").toUpper();
     QCoreApplication::setAttribute(Qt::AA_DontUseNativeDialogs,
@@ -841,7 +845,10 @@ int Application::Fail(const Error& reason) {
     std::fprintf(stderr, "%s\n", text.c_str());
     // A script that supplies the password reads standard error.
     if (options_.passwordDescriptor) return 1;
-    if (!qApp) windows_ = MakeWindowSystem(argc_, argv_);
+    if (!qApp) {
+        AvoidFrozenSessionBus();
+        windows_ = MakeWindowSystem(argc_, argv_);
+    }
     ShowMessage(nullptr, QString::fromStdString(text), PromptIcon::Error);
     return 1;
 }

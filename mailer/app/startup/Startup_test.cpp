@@ -1,14 +1,19 @@
 #include <gtest/gtest.h>
+#include <sys/socket.h>
+#include <sys/un.h>
 
 #include <csignal>
 #include <future>
 
 #include "app/startup/CrashReport.h"
 #include "app/startup/LifeCycle.h"
+#include "app/startup/SessionBus.h"
 #include "app/startup/SingleInstance.h"
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/StoredFiles.h"
+#include "core/platform/FileDescriptor.h"
+#include "core/startup/LocalSocket.h"
 #include "core/startup/StartOptions.h"
 #include "support/TestData.h"
 
@@ -37,6 +42,24 @@ TEST(LifeCycle, StopsBackwardsWhatHadStarted) {
     EXPECT_EQ(order, "abcBA");
     life.Stop();
     EXPECT_EQ(order, "abcBA");
+}
+
+TEST(SessionBus, IsFrozenIfItAcceptsButNeverAnswers) {
+    const TestFolder folder;
+    const std::string address = "unix:path=" + (folder / "bus").string() + ",guid=1";
+    EXPECT_FALSE(IsBusFrozen(address, 10s));
+    sockaddr_un place;
+    ASSERT_TRUE(MakeAddress(folder / "bus", place));
+    const platform::FileDescriptor server(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    ASSERT_EQ(::bind(server.Get(), reinterpret_cast<const sockaddr*>(&place), sizeof place), 0);
+    ASSERT_EQ(::listen(server.Get(), 5), 0);
+    EXPECT_TRUE(IsBusFrozen(address, 10ms));
+    const platform::FileDescriptor first(::accept(server.Get(), nullptr, nullptr));
+    const auto answer = std::async(std::launch::async, [&] {
+        const platform::FileDescriptor second(::accept(server.Get(), nullptr, nullptr));
+        return ::send(second.Get(), "REJECTED\r\n", 10, MSG_NOSIGNAL);
+    });
+    EXPECT_FALSE(IsBusFrozen(address, 10s));
 }
 
 TEST(CrashReport, NamesTheSignalAndTheModules) {
