@@ -49,9 +49,9 @@ protected:
         const std::lock_guard lock(mutex);
         return Join(filtered, " ");
     }
-    // Returns the memo, the tags and the priority of the only message of this folder.
-    static std::string NotesIn(const TMailFolder& folder) {
-        const auto numbers = Find(folder);
+    // Returns the memo, the tags and the priority of the only message of this folder with this subject.
+    static std::string NotesIn(const TMailFolder& folder, std::string_view subject = {}) {
+        const auto numbers = Find(folder, subject);
         if (numbers.size() != 1) return std::to_string(numbers.size()) + " messages";
         const auto message = *folder.Handle()->OpenBase()->GetMessage(numbers.front());
         return message->Memo() + "/" + std::string(message->Get(MessageField::Tags)) + "/" +
@@ -103,6 +103,50 @@ TEST_P(ImapOldMail, MeetsNoRulesWhereverAnotherProgramPutsIt) {
     Other("add('Box2', 'n')");
     EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box2")), "a: n:");
     EXPECT_EQ(Filtered(), "a n");
+}
+
+TEST_P(ImapOldMail, ChangesFollowAMessageThatAnotherProgramIsMoving) {
+    const TMailFolder& box = Mailbox("Box");
+    TMailFolder& last = Mailbox("Last");
+    Other("add('INBOX', 'a')");
+    EXPECT_EQ(Filtered(), "a");
+    ASSERT_TRUE(Set(Inbox(), "a", {.tags = "Old"}).AllDone());
+    ASSERT_EQ(Synced(box), "");
+    ASSERT_EQ(Synced(last), "");
+    const auto move = [&](const std::string& from, const std::string& to) {
+        GoOffline();
+        Other("ok(imap.select('" + from + "')); ok(imap.copy('1', '" + to + "')); store('" + from +
+              "', 'a', '+FLAGS', '(\\\\Deleted)'); ok(imap.expunge())");
+    };
+
+    // The new folder is listed first. The user changes the message before the old one is.
+    move("INBOX", "Last");
+    Other("add('Last', 'n')");
+    std::string listed;
+    engine->transfer.received = [&](const auto&) {
+        const std::lock_guard lock(mutex);
+        if (!listed.empty()) return;
+        listed = Local(Inbox()) + " " + Local(last);
+        EXPECT_TRUE(
+            engine->service->Locate(*Inbox().Handle())
+                .mirror->Change(
+                    Find(Inbox()),
+                    {.setFlags = MessageFlag::Flagged, .priority = 2, .tags = "Work", .memo = "Call Bob"}));
+    };
+    EXPECT_TRUE(engine->Sync(last));
+    EXPECT_EQ(Synced(Inbox()), "");
+    EXPECT_EQ(listed, "a: a: n:");
+    EXPECT_TRUE(Eventually([&] { return OnServer("Last") == "a:F n:"; })) << OnServer("Last");
+    EXPECT_EQ(Synced(last), "a:F n:");
+    EXPECT_EQ(NotesIn(last, "a"), "Call Bob/Work/2");
+
+    // The old folder is listed first.
+    move("Last", "Box");
+    ASSERT_TRUE(Set(last, "a", {.clearFlags = MessageFlag::Flagged, .memo = "Call Eve"}).AllDone());
+    EXPECT_EQ(Synced(last), "n:");
+    EXPECT_TRUE(engine->Sync(box));
+    EXPECT_EQ(NotesIn(box), "Call Eve/Work/2");
+    EXPECT_TRUE(Eventually([&] { return OnServer("Box") == "a:"; })) << OnServer("Box");
 }
 
 TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {

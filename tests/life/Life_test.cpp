@@ -338,8 +338,8 @@ struct LifeTest : testing::Test {
         ::close(from);
     }
 
-    std::set<std::string>& Part(const Order& order) {
-        Expected& message = model[order.id];
+    std::set<std::string>& Part(const Order& order) { return Part(model[order.id], order); }
+    static std::set<std::string>& Part(Expected& message, const Order& order) {
         return order.what == "memo"                             ? message.memos
                : order.what == "tags"                           ? message.tags
                : order.what == "flag" || order.what == "unflag" ? message.flags
@@ -361,13 +361,22 @@ struct LifeTest : testing::Test {
         history[order.mapped().id] += "\n" + order.key() + " is done";
         if (order.mapped().what == "backup")
             archives.emplace_back(order.mapped().argument, saving.extract(order.key()).mapped());
-        if (!order.mapped().id.empty()) Part(order.mapped()) = {ValueOf(order.mapped())};
+        if (order.mapped().id.empty()) return;
+        Part(order.mapped()) = {ValueOf(order.mapped())};
+        if (const auto moved = movedOutside.find(order.mapped().id); moved != movedOutside.end())
+            Part(moved->second, order.mapped()).insert(ValueOf(order.mapped()));
     }
     void Kill() {
         End(true);
         for (auto& [id, text] : history) text += "\nkilled";
         for (const auto& [number, order] : running)
             if (!order.id.empty()) Part(order).insert(ValueOf(order));
+        // What was changed at the old place may not have reached the new one.
+        for (const auto& [id, before] : movedOutside) {
+            model[id].memos.insert(before.memos.begin(), before.memos.end());
+            model[id].tags.insert(before.tags.begin(), before.tags.end());
+            model[id].flags = {"", "F"};
+        }
         running.clear();
         saving.clear();
     }
@@ -383,8 +392,7 @@ struct LifeTest : testing::Test {
                           "')); print('moved', end='')");
         if (moved != "moved") return; // Its upload has been moved on meanwhile.
         message.folders = {kServerFolders[isInInbox ? 1 : 0]};
-        message.flags = {"", "F"}; // The program may not have sent a change yet.
-        movedOutside.insert(id);
+        movedOutside.emplace(id, message);
         history[id] += "\nmoved outside to " + target;
     }
     void Finish() {
@@ -462,8 +470,9 @@ struct LifeTest : testing::Test {
     int to = -1, from = -1, last = 0;
     std::map<std::string, Order> running;
     std::map<std::string, Expected> model;
-    // By the other program since the last comparison. Until then, this one may not know of it.
-    std::set<std::string> movedOutside;
+    // By the other program since the last comparison, with all their values since. Until then, this one may
+    // not know of it.
+    std::map<std::string, Expected> movedOutside;
     std::map<std::string, std::string> history;          // For failures.
     std::map<std::string, std::set<std::string>> saving; // What must be in the archives being written.
     std::vector<std::pair<std::string, std::set<std::string>>> archives;
@@ -503,7 +512,7 @@ TEST_F(LifeTest, EveryMessageIsWhereAndWhatItShouldBe) {
                    (&Part(each.second) == &Part(order) || what == "destroy" || each.second.what == "destroy");
         });
         if (isBusy || model[id].folders.contains("") || model[id].folders.contains(order.argument)) continue;
-        if (movedOutside.contains(id)) continue;
+        if (movedOutside.contains(id) && &Part(order) == &model[id].folders) continue;
         // Only Eve has a rule. Where a message is being moved to is not certain.
         if (what == "filter" && !model[id].folders.begin()->starts_with(R"(\\Eve\)")) continue;
         ASSERT_NO_FATAL_FAILURE(Send(order.what, order.id, order.argument));

@@ -47,11 +47,14 @@ public:
             const Mirror& mirror = left_.back();
             const TImapFolderWatcher::State local = mirror->GetState();
             if (local.presence != Mailbox::Presence::Selectable) continue;
+            // For the selected mailbox, a server may refuse STATUS or answer with old numbers.
+            const bool isSelected = connection.Selected() == mirror;
+            if (isSelected) (void)connection.Execute(TImapRfcCommand("NOOP"));
             const auto status = AskStatus(connection, mirror->RawName(), "UIDNEXT UIDVALIDITY");
             if (!status && connection.IsBroken()) return status.error();
-            if (status &&
-                (status->state.uidNext != local.uidNext || status->state.uidValidity != local.uidValidity))
-                List(mirror);
+            const bool hasChanged = status && (status->state.uidNext != local.uidNext ||
+                                               status->state.uidValidity != local.uidValidity);
+            if (hasChanged || (isSelected && connection.IsOutOfStep())) List(mirror);
         }
         return {};
     }

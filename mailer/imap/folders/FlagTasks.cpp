@@ -30,6 +30,21 @@ unsigned IgnoredFlags(const TImapThread& connection, const PendingChange& change
     return change.set & (ImapFlag::Deleted | ImapFlag::Flagged) & ~connection.PermanentFlags();
 }
 
+// The server would accept a change of a message that another program has moved away, and forget it. If the
+// message is marked as gone first, the change follows it.
+Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
+    if (!connection.IsOutOfStep()) return {};
+    std::vector<Uid> present, gone;
+    for (const std::string& set : UidSet(change.uids).Texts()) {
+        const auto found = connection.Search("UID " + set);
+        if (!found) return connection.IsBroken() ? found.error() : Status();
+        present.insert(present.end(), found->begin(), found->end());
+    }
+    std::ranges::sort(present);
+    std::ranges::set_difference(change.uids, present, std::back_inserter(gone));
+    return gone.empty() ? Status() : mirror->OnChanged({}, gone);
+}
+
 Status Send(TImapThread& connection, const PendingChange& change) {
     const unsigned set = change.set & ~IgnoredFlags(connection, change);
     Status done;
@@ -44,7 +59,8 @@ Status Send(TImapThread& connection, const PendingChange& change) {
 Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();
-        Status sent = isValid ? Send(connection, *change) : Status();
+        Status sent = isValid ? FindMoved(connection, mirror, *change) : Status();
+        if (sent && isValid) sent = Send(connection, *change);
         if (sent && isValid && IgnoredFlags(connection, *change) != 0)
             sent = Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly));
         if (!sent && (connection.IsBroken() || sent.error().kind != ErrorKind::Refused)) return sent;

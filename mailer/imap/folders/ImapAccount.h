@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/platform/ThreadGroup.h"
-#include "imap/folders/Mirror.h"
+#include "imap/folders/MovedMessages.h"
 #include "imap/session/Session.h"
 #include "store/folders/FetchRegistry.h"
 
@@ -45,6 +45,7 @@ public:
     std::vector<Mirror> Mirrors() const;
     void SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox);
     KnownMessages& Known() { return known_; }
+    MovedMessages& Moved() { return moved_; }
 
     // Null if there is no session, or if it is ending.
     std::shared_ptr<Session> GetSession() const;
@@ -91,6 +92,7 @@ private:
     std::stop_source stop_;
     std::atomic<bool> hasListedFolders_ = false;
     KnownMessages known_;
+    MovedMessages moved_{*this};
 
     mutable std::mutex mutex_; // Guards everything below but the threads.
     std::map<std::uint32_t, Mirror> mirrors_;

@@ -218,7 +218,13 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
         const std::string rawName = folder->Get(FolderProperty::ImapName);
         if (!folder->IsImap() || rawName.empty()) continue;
         Mirror mirror = account->FindMirror(folder->Number());
-        if (!mirror) mirror = added.emplace_back(MakeMirror(*folder));
+        if (!mirror) {
+            mirror = added.emplace_back(MakeMirror(*folder));
+            mirror->onGone = [weak = std::weak_ptr(account),
+                              handle = folder->Handle()](const auto& messages) {
+                if (const auto owner = weak.lock()) owner->Moved().OnGone(*handle, messages);
+            };
+        }
         mirror->SetSettings({rawName, GetImapFldDwnOptions(*folder), !FolderTree::CanBeDeleted(*folder)});
         if (folder == tree.Inbox()) inbox = mirror;
         mirrors.emplace(folder->Number(), std::move(mirror));

@@ -18,8 +18,7 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     std::map<MessageNumber, KnownMessages::Key> keys;
     for (const MessageNumber number : numbers)
         if (const auto message = mirror->Folder()->OpenBase()->GetMessage(number))
-            keys[number] = KnownMessages::KeyOf((*message)->Get(MessageField::MessageId),
-                                                (*message)->record.size, TimeOf((*message)->record.received));
+            keys[number] = KeyOf(**message);
     if (needed) {
         // What could not be fetched shows in the records.
         (void)account.Run(

@@ -50,7 +50,7 @@ struct Notes {
     std::uint64_t extendedFlags = 0;
 };
 
-constexpr std::uint32_t kLocalFlags = MessageFlag::Forwarded;
+constexpr std::uint32_t kLocalFlags = MessageFlag::Forwarded | MessageFlag::TagsChanged;
 
 // Finds the notes on messages that appear in a folder although they are not new.
 class NotesFinder {
@@ -84,8 +84,8 @@ private:
             return true;
         };
         const auto hasNotes = [](const MessageRecord& record) {
-            return record.Is(MessageFlag::Memo | MessageFlag::TagsChanged | kLocalFlags) ||
-                   record.priority != 0 || record.extendedFlags != 0;
+            return record.Is(MessageFlag::Memo | kLocalFlags) || record.priority != 0 ||
+                   record.extendedFlags != 0;
         };
         if (const Status walked = mirror.Folder()->OpenBase()->ForEach(
                 {.require = require, .exclude = 0, .accept = hasNotes}, read);
@@ -162,8 +162,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     std::future<Result<std::vector<MessageNumber>>> storing;
     struct Batch {
         std::vector<NewMessage> messages;
-        std::vector<KnownMessages::Key> filtered;                     // Of those that need no rules.
-        std::vector<std::pair<std::size_t, std::int32_t>> priorities; // By place in `messages`.
+        std::vector<KnownMessages::Key> filtered;                      // Of those that need no rules.
+        std::vector<std::pair<std::size_t, std::int32_t>> priorities;  // By place in `messages`.
+        std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
     } batch;
     std::size_t batchBytes = 0;
     const auto store = [&]() -> Status {
@@ -180,6 +181,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             account_.Known().Add(std::move(each.filtered));
             for (const auto& [place, priority] : each.priorities)
                 (void)mirror_->Change({&(*numbers)[place], 1}, {.priority = priority});
+            std::vector<std::pair<MessageNumber, KnownMessages::Key>> moved;
+            for (const auto& [place, key] : each.known) moved.emplace_back((*numbers)[place], key);
+            account_.Moved().OnListed(mirror_, moved);
             return numbers;
         });
         return {};
@@ -215,6 +219,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 if (notes->priority != 0)
                     batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }
+            if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, key);
             const bool isNew = !isKnown && !(message.flags & MessageFlag::Deleted);
             if (isNew && !(message.flags & MessageFlag::Read)) ++newUnread_;
             if (isNew && usesRules && mirror_->IsUnfiltered(fetched.uid, message.received))

@@ -58,6 +58,11 @@ KnownMessages::Key KeyOf(const MessageRow& row) {
     return KnownMessages::KeyOf(row.Text(MessageField::MessageId), record.size, TimeOf(record.received));
 }
 
+KnownMessages::Key KeyOf(const TMailMessage& message) {
+    const MessageRecord& record = message.record;
+    return KnownMessages::KeyOf(message.Get(MessageField::MessageId), record.size, TimeOf(record.received));
+}
+
 Watcher::TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
                             std::function<void()> stateChanged)
     : files_(files), folder_(std::move(folder)), stateChanged_(std::move(stateChanged)), state_(state) {}
@@ -119,6 +124,15 @@ PendingChanges& Watcher::Pending() {
     if (!pending_) pending_.emplace(files_, file);
     pending_->SetFile(std::move(file));
     return *pending_;
+}
+
+MessageValues Watcher::UnsentChanges(Uid uid) {
+    const FlagReply unset = Pending().Overlay({uid, 0}), set = Pending().Overlay({uid, ~0u});
+    // A message that has got away from its deletion is left alone.
+    if (unset.flags & ImapFlag::Deleted) return {};
+    return {.setFlags = ImapFlagsToMsgFlags(unset.flags),
+            .clearFlags = ImapFlagsToMsgFlags(~set.flags),
+            .colour = unset.colour};
 }
 
 Status Watcher::MarkGone(std::span<const MessageNumber> numbers) {
@@ -267,7 +281,7 @@ Result<bool> Watcher::OnSelected(const MailboxState& state) {
 }
 
 Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) {
-    const std::lock_guard lock(baseMutex_);
+    std::unique_lock lock(baseMutex_);
     if (auto indexed = EnsureIndex(); !indexed) return indexed;
     FolderBase base = folder_->OpenBase();
     const PendingChanges& pending = Pending();
@@ -276,6 +290,11 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
         if (const MessageNumber number = Find(reply.uid)) latest[number] = pending.Overlay(reply);
     // Few different states occur, so the messages are changed in groups.
     std::map<std::pair<unsigned, std::int32_t>, Numbers> groups;
+    std::vector<GoneMessage> messages;
+    const auto noteGone = [&](MessageNumber number, Uid uid) {
+        const auto message = base->GetMessage(number);
+        if (message && (*message)->record.Live()) messages.push_back({*message, UnsentChanges(uid)});
+    };
     for (const auto& [number, reply] : latest) {
         const auto record = base->GetRecord(number);
         if (!record) continue;
@@ -283,6 +302,7 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
         const unsigned taken = folder_->IsOutbox() ? FlagsForOutbox(*record, reply.flags) : reply.flags;
         if (MsgFlagsToImapFlags(record->flags) != taken || record->colour != colour)
             groups[{taken, colour}].push_back(number);
+        if (taken & ImapFlag::Deleted) noteGone(number, reply.uid);
     }
     for (const auto& [state, numbers] : groups)
         if (const auto changed = base->Change(numbers, {.setFlags = ImapFlagsToMsgFlags(state.first),
@@ -293,13 +313,19 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
 
     Numbers gone;
     for (const Uid uid : expunged)
-        if (const MessageNumber number = Find(uid)) gone.push_back(number);
+        if (const MessageNumber number = Find(uid)) {
+            gone.push_back(number);
+            noteGone(number, uid);
+        }
     if (auto marked = MarkGone(gone); !marked) return marked;
     std::ranges::sort(gone);
     if (!gone.empty())
         std::erase_if(*index_,
                       [&](const auto& entry) { return std::ranges::binary_search(gone, entry.second); });
-    return groups.empty() && gone.empty() ? Status() : UpdateCounts();
+    const Status counted = groups.empty() && gone.empty() ? Status() : UpdateCounts();
+    lock.unlock();
+    if (onGone && !messages.empty()) onGone(messages);
+    return counted;
 }
 
 Result<std::vector<MessageRecord>> Watcher::Resolve(std::span<const MessageNumber> numbers,

@@ -49,9 +49,19 @@ public:
         std::uint32_t flags;
     };
 
+    // A message that another program has deleted or moved away. `unsent` are the
+    // changes of its flags and colour that the server has not got.
+    struct GoneMessage {
+        Ref<TMailMessage> message;
+        MessageValues unsent;
+    };
+
     // `stateChanged` is called on the thread that changed the state.
     TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
                        std::function<void()> stateChanged);
+
+    // Set it before the first use. Called on the connection's thread.
+    std::function<void(const std::vector<GoneMessage>&)> onGone;
 
     const Ref<FolderHandle>& Folder() const { return folder_; }
     Settings GetSettings() const;
@@ -126,6 +136,7 @@ private:
     // With `baseMutex_` held.
     Result<std::vector<MessageNumber>> AddListed(std::vector<NewMessage> messages);
     PendingChanges& Pending();
+    MessageValues UnsentChanges(Uid uid);
     Result<std::vector<Entry>> Reindex();
     Status EnsureIndex();
     MessageNumber Find(Uid uid) const;
@@ -152,5 +163,6 @@ using Mirror = std::shared_ptr<TImapFolderWatcher>;
 
 std::vector<Uid> UidsOf(std::span<const MessageRecord> records);
 KnownMessages::Key KeyOf(const MessageRow& row);
+KnownMessages::Key KeyOf(const TMailMessage& message);
 
 }

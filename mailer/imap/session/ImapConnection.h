@@ -45,7 +45,9 @@ public:
 
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
-    // Returns whether the server has reported something that only a new listing can place, and resets that.
+    // Returns whether the server has reported something that only a new listing can place. The second one
+    // resets that.
+    bool IsOutOfStep() const { return isOutOfStep_; }
     bool TakeOutOfStep() { return std::exchange(isOutOfStep_, false); }
 
 private:
