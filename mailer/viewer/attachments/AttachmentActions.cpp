@@ -129,10 +129,13 @@ std::vector<Ref<TAttach>> PartsNamed(const TMsgContent& message, const std::stri
 // false if there is none, or if it is not certain which parts are meant.
 bool FollowNewVersion(AttachmentRequest& request, const MessageTracker& tracker) {
     const TMsgContent& old = *request.message;
+    // There, the editor makes new versions too, and other files may have the same names.
+    if (old.folder->IsOutbox()) return false;
     const MessageRef before{old.folder->FolderNumber(), old.record.number};
     const std::optional<MessageRef> now = tracker.Follow(before);
     if (!now || *now == before || now->folder != before.folder) return false;
-    if (old.folder->IsServerFolder() && !old.folder->FetchBodies({&now->number, 1})) return false;
+    const Result<MessageRecord> record = old.folder->OpenBase()->GetRecord(now->number);
+    if (!record || (!record->Complete() && !old.folder->FetchBodies({&now->number, 1}))) return false;
     const Result<Ref<TMsgContent>> present = TMsgContentLoader().LoadFromFolder(*old.folder, now->number);
     if (!present) return false;
     std::vector<Ref<TAttach>> parts;
@@ -513,18 +516,24 @@ void AttachmentActions::Delete(const AttachmentRequest& request) {
     // The whole message may have to be downloaded first.
     TProgressForm* form = CreateProgressForm(request.owner, {}, Lng(NamedText::AttachDeleting), 0,
                                              TProgressForm::Cancel::Allowed);
-    const auto isCancelled = std::make_shared<std::atomic<bool>>(false); // Not by closing the message.
-    connect(form, &TProgressForm::Cancelled, form, [form, isCancelled] {
-        *isCancelled = true;
-        form->Finish();
+    struct Progress {
+        std::atomic<bool> isCancelled = false; // Not by closing the message.
+        std::atomic<bool> isWriting = false;   // Then it is too late, and the window stays until the end.
+    };
+    const auto progress = std::make_shared<Progress>();
+    connect(form, &TProgressForm::Cancelled, form, [form, progress] {
+        progress->isCancelled = true;
+        if (!progress->isWriting) form->Finish();
     });
     form->ShowLater();
-    const auto rewrite = [&actions = services_.actions, request = request, isCancelled]() mutable -> Status {
+    const auto rewrite = [&actions = services_.actions, request = request, progress]() mutable -> Status {
         Status done;
         do {
             if (done = Complete(request); !done) return done;
-            if (*isCancelled) return Error(ErrorKind::Cancelled, {});
+            progress->isWriting = true;
+            if (progress->isCancelled) return Error(ErrorKind::Cancelled, {});
             done = DeleteParts(actions, request);
+            progress->isWriting = false;
         } while (!done && FollowNewVersion(request, *actions.Tracker()));
         return done;
     };
