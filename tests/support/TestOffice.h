@@ -9,6 +9,7 @@
 #include "net/transfer/MailTransfer.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
+#include "support/net/BusyJobs.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer {
@@ -37,7 +38,8 @@ struct Office {
     void Finish() {
         EXPECT_TRUE(WaitUntil([&] {
             test.mainQueue.Drain();
-            test.clock.Advance(std::chrono::seconds(5));
+            // Slowly while a job runs, because what it has achieved, such as a login, expires.
+            test.clock.Advance(std::chrono::milliseconds(HasBusyJobs(centre) ? 50 : 5000));
             centre.Update();
             return centre.Jobs().empty();
         }));

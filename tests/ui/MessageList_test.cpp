@@ -176,6 +176,14 @@ TEST_F(MessageList, AFolderThatIsStillFillingKeepsSelectionAndScrollPosition) {
     EXPECT_EQ(frame->Model().GetAcceptedCount(), std::size_t{kCount});
     EXPECT_EQ(topMessage(), top);
     EXPECT_EQ(frame->CurrentMessage().number, focused.number + 1);
+
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    ASSERT_TRUE(other->Handle()->OpenBase()->AddMessages(messages));
+    services->selection.SelectFolder(other);
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() > 0; }));
+    tree.Nodes().SelectAll();
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    EXPECT_EQ(tree.Nodes().SelectedCount(), std::size_t{kCount});
 }
 
 TEST_F(MessageList, EachFolderKeepsItsView) {

@@ -57,6 +57,7 @@ struct TXTMessages::Build {
     Entries entries;
     TextOrders orders;
     bool expandsAll = false;
+    bool isPartial = false;
     Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
     std::unique_ptr<ListRows> rows = {};
     std::unique_ptr<TXTVNodes> nodes = {}; // for the rows
@@ -181,9 +182,9 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
     const bool isUnknown = rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty();
     mustBuildAgain_ = isUnknown || (holder_ && holder_->IsPartial() && !MayShowPart());
     if (mustBuildAgain_) return Changed();
-    const auto build =
-        std::make_shared<Build>(Build{shape_, filter_, holder_ ? holder_->GetEntries() : Entries(),
-                                      rows_ ? rows_->Orders() : TextOrders(), expandAll_});
+    const auto build = std::make_shared<Build>(
+        Build{shape_, filter_, holder_ ? holder_->GetEntries() : Entries(),
+              rows_ ? rows_->Orders() : TextOrders(), expandAll_, holder_ && holder_->IsPartial()});
     MailStore& store = services_.store;
     build->shape.now = services_.clock.NowSeconds();
     build->shape.texts = texts_;
@@ -228,6 +229,9 @@ void TXTMessages::Show(Build& build) {
     std::set<MessageKey> selected;
     for (const MessageId message : GetSelectedMessages()) selected.insert(KeyOf(message));
     if (std::exchange(rowsExpandAll_, build.expandsAll) != build.expandsAll) state.toggled.clear();
+    // Selecting all rows of a folder that is still being read includes those that are not listed yet.
+    const bool selectsAll = std::exchange(arePartial_, build.isPartial) && leaving_.empty() &&
+                            nodes_.SelectedCount() > 1 && nodes_.SelectedCount() == nodes_.GetCount();
     rows_ = std::move(build.rows);
     filterProblem_ = std::move(build.filterProblem);
     const ListShape& shape = rows_->Shape();
@@ -236,6 +240,7 @@ void TXTMessages::Show(Build& build) {
         const TreeUpdate update(nodes_);
         nodes_.Take(*build.nodes);
         RestoreSelection(state);
+        if (selectsAll) nodes_.SelectAll();
     }
     // Rows that were selected before stand for the same messages as before.
     std::ranges::sort(state.selected);

@@ -163,6 +163,7 @@ private:
     FilterChain filter_;
     std::optional<Error> filterProblem_;
     std::unique_ptr<ListRows> rows_;
+    bool arePartial_ = false; // the rows, because the folder was still being read
 
     // Replaced whenever results from worker threads become obsolete.
     std::shared_ptr<std::stop_source> generation_ = std::make_shared<std::stop_source>();

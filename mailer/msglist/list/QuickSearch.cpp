@@ -184,6 +184,7 @@ void QuickSearch::Filter(TProperty&) {
 }
 
 void QuickSearch::ShowFirstHit() {
+    awaitsFilter_ = awaitsFilter_ && frame_.Tabs().IsSearchSelected(); // It may have been closed meanwhile.
     if (!awaitsFilter_ || frame_.Model().IsBusy()) return;
     awaitsFilter_ = false;
     QTimer::singleShot(0, panel_, [this] {
