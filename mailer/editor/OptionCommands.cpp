@@ -332,7 +332,7 @@ void OptionCommands::EditPreferences(TProperty& command) {
 void OptionCommands::EditAccount(TProperty& command) {
     using Page = AccountEditor::Page;
     auto* accounts = editor_.GetServices().interfaces.Find<AccountEditor>();
-    const Page page = command.Id() == "Configure"_id ? Page::Templates : Page::PostponedSending;
+    const Page page = command.Id() == "Configure"_id ? Page::Options : Page::PostponedSending;
     if (!accounts || !accounts->EditAccountProperties(editor_.Account(), page, &editor_)) return;
     shownAccount_ = 0;
     ShowOptions();

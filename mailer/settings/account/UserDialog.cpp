@@ -1,6 +1,7 @@
 #include "settings/account/UserDialog.h"
 
 #include <QApplication>
+#include <QCheckBox>
 #include <QDialogButtonBox>
 #include <QGridLayout>
 #include <QKeyEvent>
@@ -206,8 +207,11 @@ void TUserDialog::Show(Entry& entry) {
 }
 
 void TUserDialog::ShowPage(AccountEditor::Page id) {
-    for (Entry& entry : entries_)
-        if (id != AccountEditor::Page::Last && entry.info.id == id) Show(entry);
+    for (Entry& entry : entries_) {
+        if (id == AccountEditor::Page::Last || entry.info.id != id) continue;
+        Show(entry);
+        if (id == AccountEditor::Page::Options) entry.page->Get<QCheckBox>("cbUsePGP").setFocus();
+    }
 }
 
 SettingsPage* TUserDialog::ShowPage(std::string_view name) {

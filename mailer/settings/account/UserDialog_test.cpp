@@ -203,6 +203,11 @@ TEST_F(AccountProperties, EnterInTheTreeLeadsIntoAPageThatWasShownBefore) {
     EXPECT_EQ(dialog->focusWidget()->objectName().toStdString(), "eName");
 }
 
+TEST_F(AccountProperties, TheOptionsOpenAtTheOpenPgpBox) {
+    Open().ShowPage(AccountEditor::Page::Options);
+    EXPECT_EQ(dialog->focusWidget()->objectName().toStdString(), "cbUsePGP");
+}
+
 TEST_F(AccountProperties, MarksProposedValues) {
     EXPECT_EQ(Open().MarkChangedProperties({"fromname", "?", "ReceivePass"}, {"Ann Lee", "x", "new"}),
               "The following properties have been changed :From Name, , Password");
