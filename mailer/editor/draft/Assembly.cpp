@@ -168,6 +168,8 @@ Result<AssembledMessage> AssembleMessage(const AssemblyRequest& request, const M
                              : options.priority < 0 ? Priority::Low
                                                     : Priority::Normal;
 
+    if (!maker.options.sign && !maker.options.encrypt)
+        maker.Parts().SetPreamble(" This is a multipart MIME-coded message");
     maker.Add(MakeBody(request.content));
     for (const auto& [part, encoding] : draft.attachments) {
         // The window keeps using its own object.

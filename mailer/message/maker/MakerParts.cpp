@@ -108,7 +108,7 @@ Status TMsgMakerMultiPart::WriteBody(OutputStream& output) const {
     if (parts_.empty()) return {};
     if (const TMsgMakerPart* only = OnlyPart()) return only->WriteBody(output);
     // The line end in front of a boundary line belongs to it, so that a part may end without one.
-    std::string lineEnd;
+    std::string lineEnd = preamble_.empty() ? "" : preamble_ + "\r\n\r\n";
     for (const auto& part : parts_) {
         Status status = output.Write(lineEnd + "--" + boundary_ + "\r\n" + part->GetHeaders() + "\r\n");
         if (status) status = part->WriteBody(output);

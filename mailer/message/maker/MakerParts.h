@@ -56,6 +56,8 @@ public:
     explicit TMsgMakerMultiPart(std::string subtype = "mixed");
 
     void SetSubtype(std::string subtype) { subtype_ = std::move(subtype); }
+    // Sets a line for programs that show the parts as one text.
+    void SetPreamble(std::string line) { preamble_ = std::move(line); }
     void Add(std::unique_ptr<TMsgMakerPart> part) { parts_.push_back(std::move(part)); }
     const std::vector<std::unique_ptr<TMsgMakerPart>>& Parts() const { return parts_; }
 
@@ -69,7 +71,7 @@ public:
 private:
     const TMsgMakerPart* OnlyPart() const;
 
-    std::string subtype_, boundary_;
+    std::string subtype_, boundary_, preamble_;
     std::vector<std::unique_ptr<TMsgMakerPart>> parts_;
 };
 
