@@ -57,13 +57,15 @@ struct HtmlEditor : testing::Test {
         return editor.Document().ToHtml(
             {.omitsDefaultFont = true, .addressOf = [](const Picture&, QSize) { return "cid:p"; }});
     }
-    // Returns the content of the body without line breaks and the style of quotations.
+    // Returns the content of the body without line breaks, the style of quotations and the font of tables.
     std::string Body() const {
         const std::string html = ReplaceAll(Page(), "\r\n", "");
-        const std::size_t start = html.find("<body>") + 6;
+        const std::size_t start = html.find('>', html.find("<body")) + 1;
         static const QRegularExpression kQuote("<blockquote[^>]*>");
+        static const QRegularExpression kTableFont(" style=\"font-size: \\d+pt;\"(?=>)");
         return QString::fromStdString(html.substr(start, html.rfind("</body>") - start))
             .replace(kQuote, "<blockquote>")
+            .remove(kTableFont)
             .toStdString();
     }
     std::string Text() const { return editor.Document().GetText().replace("\r\n", "|").toStdString(); }

@@ -165,6 +165,7 @@ std::string RichDocument::ToHtml(const Export& options) const {
     if (options.omitsDefaultFont) {
         page.baseFontFace = defaultFont().family();
         page.baseFontSize = defaultFont().pointSize();
+        page.writesBaseFont = !options.isTemplate;
     }
     page.imageAddress = [&](const QString& name, QSize shown) {
         const Picture* picture = FindPicture(name);

@@ -59,9 +59,9 @@ public:
 
     struct Export {
         QString title = {};
-        bool omitsDefaultFont = false;
-        bool isTemplate = false; // see html::RichTextPage
-        QColor pageColor = {};   // of a page for which the user has chosen none
+        bool omitsDefaultFont = false; // The page names it once, except in a template.
+        bool isTemplate = false;       // see html::RichTextPage
+        QColor pageColor = {};         // of a page for which the user has chosen none
         QColor quoteColor = Qt::darkGray;
         int quoteWidth = 2;
         // Returns the address to write, or an empty text to leave the picture out. The size is the one

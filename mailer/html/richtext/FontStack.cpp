@@ -39,14 +39,6 @@ std::string QuotedFace(const QString& face) {
     return '\'' + EscapeMarkup(escaped) + '\'';
 }
 
-std::string FaceAndSize(const TSmalFontInfo& font, const TSmalFontInfo& outer) {
-    std::string declarations;
-    if (font.face.compare(outer.face, Qt::CaseInsensitive) != 0)
-        declarations += " font-family:" + QuotedFace(font.face) + ';';
-    if (font.size != outer.size) declarations += " font-size: " + std::to_string(font.size) + "pt;";
-    return declarations;
-}
-
 std::string ColorOf(const TSmalFontInfo& font) { return " color: " + HexOf(font.color) + ';'; }
 std::string BackgroundOf(const TSmalFontInfo& font) {
     return " background-color: " + HexOf(font.background) + ';';
@@ -59,6 +51,14 @@ bool MustClose(const TSmalFontInfo& open, const TSmalFontInfo& wanted) {
     return open.background.isValid() && open.background != wanted.background;
 }
 
+}
+
+std::string FaceAndSize(const TSmalFontInfo& font, const TSmalFontInfo& outer) {
+    std::string declarations;
+    if (font.face.compare(outer.face, Qt::CaseInsensitive) != 0)
+        declarations += " font-family:" + QuotedFace(font.face) + ';';
+    if (font.size != outer.size) declarations += " font-size: " + std::to_string(font.size) + "pt;";
+    return declarations;
 }
 
 LinkTags TagsInsideLink(const TSmalFontInfo& font) {

@@ -18,6 +18,9 @@ struct TSmalFontInfo {
     bool isStruckOut = false, isSubscript = false, isSuperscript = false;
 };
 
+// Returns the declarations that lead from one face and size to another, each after a space.
+std::string FaceAndSize(const TSmalFontInfo& font, const TSmalFontInfo& outer);
+
 // The tags for what LinkDeclarations leaves out: struck out, raised and lowered text.
 struct LinkTags {
     std::string start, end;

@@ -64,6 +64,10 @@ std::string ListItemTag(const QTextBlockFormat& format) {
     return style.empty() ? "<li>" : "<li style=\"" + style + "\">";
 }
 
+TSmalFontInfo BaseFontOf(const RichTextPage& page) {
+    return {.face = page.baseFontFace, .size = page.baseFontSize};
+}
+
 // Qt takes the direction from the first letter, which a browser does not.
 bool IsRightToLeft(const QTextBlock& block) { return block.textDirection() == Qt::RightToLeft; }
 
@@ -106,7 +110,7 @@ public:
           document_(document),
           page_(page),
           background_(background),
-          fonts_(html, {.face = page.baseFontFace, .size = page.baseFontSize}) {}
+          fonts_(html, BaseFontOf(page)) {}
 
     void Write(QTextFrame::iterator item) {
         WriteItems(item);
@@ -313,6 +317,9 @@ private:
         if (format.hasProperty(QTextFormat::TableCellPadding) && format.cellPadding() != 1)
             html_ += NumberAttribute("cellpadding", format.cellPadding());
         if (format.cellSpacing() != 2) html_ += NumberAttribute("cellspacing", format.cellSpacing());
+        // Without a document type, a table does not take the page's size.
+        if (page_.writesBaseFont)
+            html_ += " style=\"font-size: " + std::to_string(page_.baseFontSize) + "pt;\"";
         html_ += ">\r\n";
 
         QList<QTextLength> unwrittenWidths = format.columnWidthConstraints();
@@ -390,14 +397,17 @@ private:
 std::string BodyTag(const RichTextPage& page, const QColor& color) {
     const bool hasColor = color.rgb() != page.defaultColor.rgb();
     const QString image = ImageAddress(page, page.backgroundImage);
-    if (image.isEmpty()) return hasColor ? "<body bgcolor = " + HexOf(color) + '>' : "<body>";
+    const std::string font = page.writesBaseFont ? FaceAndSize(BaseFontOf(page), {}) : "";
+    if (image.isEmpty())
+        return "<body" + (hasColor ? " bgcolor = " + HexOf(color) : "") +
+               (font.empty() ? ">" : " style=\"" + font + "\">");
     if (page.isTemplate)
         return "<body background=\"" + Escaped(image) + '"' + (hasColor ? " bgcolor=" + HexOf(color) : "") +
                (page.isBackgroundTiled
                     ? ">"
                     : " style=\"background-position: center center; background-repeat: no-repeat;\">");
     const QByteArray address = QUrl::toPercentEncoding(image, "!#$%&+,/:;=?@[]");
-    return "<body style=\"" + (hasColor ? " background-color: " + HexOf(color) + "; " : "") +
+    return "<body style=\"" + font + (hasColor ? " background-color: " + HexOf(color) + "; " : "") +
            "background-image: url(" + EscapeMarkup(address.toStdString()) +
            "); background-position: center center; background-attachment: fixed; " +
            (page.isBackgroundTiled ? "" : "background-repeat: no-repeat;") + "\">";

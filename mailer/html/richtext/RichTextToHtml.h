@@ -36,6 +36,8 @@ struct RichTextPage {
     // Text in this font needs no markup.
     QString baseFontFace = "ms sans serif";
     int baseFontSize = 8; // in points
+    // Names this font in the page, so that every reader shows it. Otherwise readers use their own.
+    bool writesBaseFont = false;
 
     // Returns the address to write for a picture ("cid:..."), or an empty text to leave it out. Without this
     // function the resource name is written. The size is the one shown, and empty for the background.

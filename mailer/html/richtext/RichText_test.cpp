@@ -63,6 +63,15 @@ TEST_F(RichText, EscapesFontNamesAndKeepsSpaces) {
     EXPECT_EQ(Content(), "<span style=\" font-family:'A\\';&quot;&gt;&lt;b';\">&nbsp;a &nbsp;b c</span>");
 }
 
+TEST_F(RichText, NamesTheBaseFontOncePerPageAndTable) {
+    page.writesBaseFont = true;
+    document.setHtml("<b>a</b><table><tr><td>b</table>");
+    const std::string html = RichViewToHtml(document, page);
+    EXPECT_NE(html.find("<body style=\" font-family:'ms sans serif'; font-size: 8pt;\">\r\n<b>a"), html.npos)
+        << html;
+    EXPECT_NE(html.find(" style=\"font-size: 8pt;\">\r\n<tr>\r\n<td>\r\nb</td>"), html.npos) << html;
+}
+
 TEST_F(RichText, WritesThePageInItsCharset) {
     document.setPlainText("äж😀");
     EXPECT_EQ(RichViewToHtml(document, page), "<html><head>\r\n</head>\r\n<body>\r\näж😀</body></html>\r\n");
