@@ -80,6 +80,8 @@ public:
                                            {TextStyle::HeaderValue, SourceColor::HeaderText},
                                            {TextStyle::Text, SourceColor::PlainText}})
             if (const QColor own = OwnColorOf(settings_, color); own.isValid()) look[style].color = own;
+        if (const QColor own = OwnColorOf(settings_, SourceColor::Background); own.isValid())
+            look.background = own;
         return look;
     }
 
