@@ -36,6 +36,13 @@ QString SecurityText(const DraftOptions& options) {
     return methods.isEmpty() ? Lng(Text::ClearText) : methods.join(u" + ");
 }
 
+// Returns the account's name for a delay, or the delay itself.
+QString DelayName(const TUser& account, const std::string& delay) {
+    for (const auto& [caption, code] : account.GetPostponedSendingChoices())
+        if (!delay.empty() && code == delay && !caption.empty()) return QString::fromStdString(caption);
+    return QString::fromStdString(delay);
+}
+
 }
 
 EditorStatusBar::EditorStatusBar(TMsgEditor& editor)
@@ -183,9 +190,10 @@ void EditorStatusBar::ShowOptions() {
     SetCaption(*account_, QString::fromStdString(editor_.Account().GetName()));
     SetCaption(*charset_,
                options.charset ? QString::fromStdString(options.charset->Name()) : Lng(Text::None));
-    delay_->setText(LiteralCaption(QString::fromStdString(options.delay)));
-    delay_->setToolButtonStyle(options.delay.empty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
-    SetHint(*delay_, Lng(Text::PostponedSending));
+    const QString delay = DelayName(editor_.Account(), options.delay);
+    SetCaption(*delay_, delay);
+    delay_->setToolButtonStyle(delay.isEmpty() ? Qt::ToolButtonIconOnly : Qt::ToolButtonTextBesideIcon);
+    SetHint(*delay_, Lng(Text::PostponedSending) + ": " + (delay.isEmpty() ? Lng(Text::None) : delay));
     SetCaption(*security_, SecurityText(options));
     SetHint(*security_, options.usePgp || options.useSmime ? Lng(Text::PrivacyAndSecurityOptions)
                                                            : Lng(Text::ThisMessageWillBeSent));

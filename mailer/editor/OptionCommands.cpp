@@ -143,7 +143,7 @@ std::vector<DynamicItem> OptionCommands::Items(NameId query) {
             break;
         case "GetMessageDelays"_id:
             for (const auto& [caption, code] : editor_.Account().GetPostponedSendingChoices())
-                add(std::ssize(items), caption.empty() ? code : caption);
+                add(std::ssize(items), caption.empty() ? code : caption + " (" + code + ')');
             break;
         case "HeadersView"_id:
             for (const TXHeaderField& field : editor_.Header().Fields())
