@@ -86,9 +86,12 @@ Result<std::unique_ptr<File>> File::Open(const fs::path& path, OpenMode mode) {
                       : mode == OpenMode::Write     ? O_RDWR
                       : mode == OpenMode::CreateNew ? O_RDWR | O_CREAT | O_EXCL
                                                     : O_RDWR | O_CREAT;
+    struct stat info;
+    // Opening a pipe would wait for its other end.
+    if (::stat(path.c_str(), &info) == 0 && S_ISFIFO(info.st_mode))
+        return SystemError(FormatText(NamedText::SystemCannotOpen, path.string()), ENOTSUP);
     const int handle = OpenHandle(path, flags);
     if (handle < 0) return LastError(NamedText::SystemCannotOpen, path.native());
-    struct stat info;
     if (::fstat(handle, &info) == 0 && S_ISDIR(info.st_mode)) {
         ::close(handle);
         return SystemError(FormatText(NamedText::SystemCannotOpen, path.string()), EISDIR);

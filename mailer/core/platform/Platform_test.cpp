@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -73,6 +74,12 @@ TEST(FileLock, KeepsTheSecondOneOut) {
         EXPECT_EQ(second.error().kind, ErrorKind::Busy);
     }
     EXPECT_TRUE(FileLock::Take(folder->Path() / "lock"));
+}
+
+TEST(File, DoesNotWaitForTheOtherEndOfAPipe) {
+    const auto folder = PrivateFolder::Make("velora-test");
+    ASSERT_EQ(::mkfifo((folder->Path() / "mail.eml").c_str(), 0600), 0);
+    EXPECT_FALSE(File::Open(folder->Path() / "mail.eml", OpenMode::Read));
 }
 
 TEST(Process, HandsArgumentsOverAsTheyAreAndEndsInTime) {
