@@ -21,7 +21,7 @@ bool IsAllowed(char c) {
 // Marks that turn the direction of writing: with one, "photo_gpj.exe" shows as "photo_exe.jpg".
 bool TurnsText(char32_t character) {
     return (character >= 0x202A && character <= 0x202E) || (character >= 0x2066 && character <= 0x2069) ||
-           character == 0x200E || character == 0x200F;
+           character == 0x200E || character == 0x200F || character == 0x061C;
 }
 
 bool IsDeviceName(std::string_view name) {

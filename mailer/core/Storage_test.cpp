@@ -263,7 +263,7 @@ TEST(FileNames, NoNameFromOutsideLeavesItsFolder) {
         {"a:b?.txt", "a_b_.txt"},
         {"\"q.txt\"", "q.txt"},
         {"a\nb", "a_b"},
-        {"photo_\u202Egpj.exe", "photo_gpj.exe"},
+        {"photo_\u202Egpj\u061C.exe", "photo_gpj.exe"},
         {"Grüße .pdf. ", "Grüße .pdf"},
     };
     const TestFolder folder;

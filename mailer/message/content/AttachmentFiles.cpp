@@ -90,8 +90,11 @@ bool IsFile(const fs::path& path) {
 }
 
 std::string SavedNameOf(const TAttach& attachment) {
-    return CleanFileName(attachment.fileName.empty() ? ReplaceAll(attachment.GetDefaultName(), "%", "")
-                                                     : attachment.fileName);
+    std::string name = CleanFileName(
+        attachment.fileName.empty() ? ReplaceAll(attachment.GetDefaultName(), "%", "") : attachment.fileName);
+    // "tar czf mail.tgz *" would take such a name for an option, which may start a program.
+    if (name.starts_with('-')) name[0] = '_';
+    return name;
 }
 
 Result<fs::path> SaveAttachment(const TAttach& attachment, const fs::path& folder, IfExists ifExists,

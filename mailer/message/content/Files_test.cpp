@@ -59,6 +59,7 @@ TEST(SaveAttachment, NeverLeavesTheChosenFolder) {
             EXPECT_TRUE(!saved || saved->parent_path() == folder) << name;
         }
     EXPECT_EQ(Content(around / "victim"), "old");
+    EXPECT_EQ(SavedNameOf(*File("new", "--checkpoint=1")), "_-checkpoint=1"); // no option of "tar x *"
     for (const std::string& name : Names(around.Path()))
         EXPECT_TRUE(name == "victim" || name.starts_with("chosen")) << name;
 }

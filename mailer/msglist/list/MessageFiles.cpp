@@ -86,7 +86,9 @@ std::string FileStemOfSubject(std::string subject) {
     // A slash in a subject does not separate folders.
     std::ranges::replace(subject, '/', '_');
     std::ranges::replace(subject, '\\', '_');
-    return Trim(subject).empty() ? "Message" : CleanFileName(subject);
+    std::string name = Trim(subject).empty() ? "Message" : CleanFileName(subject);
+    if (name.starts_with('-')) name[0] = '_'; // Programs would take the file for an option.
+    return name;
 }
 
 }
