@@ -362,9 +362,16 @@ TEST_P(Imap, DecryptedMailIsUploadedOnlyIfTheUserAllowsIt) {
 
     const auto move = engine->actions.CreateMsgCopyAction(local, box, Find(local), {.move = true});
     std::string asked;
-    move->askUser = [&](const std::string& question) { return asked = question, true; };
-    EXPECT_TRUE(engine->Run(move).AllDone());
+    move->askUser = [&](const std::string& question) { return asked = question, false; };
+    const ActionResult& refused = engine->Run(move);
+    EXPECT_EQ(refused.failed.size(), 1u);
+    EXPECT_EQ(refused.FirstProblem(), ""); // The user knows why.
     EXPECT_THAT(asked, HasSubstr("Box"));
+    EXPECT_EQ(OnServer("Box"), "");
+
+    const auto again = engine->actions.CreateMsgCopyAction(local, box, Find(local), {.move = true});
+    again->askUser = [](const std::string&) { return true; };
+    EXPECT_TRUE(engine->Run(again).AllDone());
     EXPECT_EQ(OnServer("Box"), "a:");
 }
 

@@ -241,7 +241,7 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
             mayUploadDecrypted = askUser && askUser(FormatText(NamedText::ImapAskDecrypted,
                                                                target_.GetMirror()->DisplayName()));
         if (isDecrypted && !*mayUploadDecrypted)
-            Fail(transfers_[i], GetLng(NamedText::ImapDecryptedRefused));
+            Fail(transfers_[i], askUser ? std::string() : GetLng(NamedText::ImapDecryptedRefused));
         else if (parsed)
             transfers_[i] = {parsed->Headers().MessageId(), message.raw->Size().ValueOr(0), message.received};
         else

@@ -79,7 +79,7 @@ private:
 class TImapStoreTask final : public TImapCmdTask {
 public:
     // `askUser` allows or refuses to upload decrypted mail, which everybody who can read the server's files
-    // could then read. If it is empty, such messages fail.
+    // could then read. If it is empty, such messages fail. What the user has refused fails without a reason.
     TImapStoreTask(Traits traits, ImapAccount& account, Mirror target, std::vector<NewMessage> messages,
                    const std::function<bool(const std::string& question)>& askUser);
 

@@ -38,8 +38,8 @@ void ListTransfers(std::span<const MessageNumber> numbers, std::span<const Trans
     if (outcome) return;
     if (outcome.error().kind == ErrorKind::Cancelled)
         result.stopped = true;
-    else if (!result.failed.empty())
-        result.whole = Error(outcome.error().kind, result.failed.front().reason);
+    else if (const std::string problem = result.FirstProblem(); !problem.empty())
+        result.whole = Error(outcome.error().kind, problem);
 }
 
 // "flag", "set.Color" and "delete.from.server".

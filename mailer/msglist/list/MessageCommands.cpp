@@ -4,6 +4,9 @@
 #include <QClipboard>
 #include <QPointer>
 #include <algorithm>
+#include <future>
+#include <map>
+#include <mutex>
 #include <unordered_set>
 
 #include "core/Ascii.h"
@@ -58,6 +61,33 @@ constexpr std::size_t kManyMessages = 1000;
 
 // A question names no more addresses than this.
 constexpr std::size_t kMaxNamed = 10;
+
+// Asks the user each question once for a whole command, which may consist of many actions and steps.
+class AskedOnce {
+public:
+    explicit AskedOnce(UserPrompts& prompts) : prompts_(prompts) {}
+
+    bool Allows(const std::string& question) {
+        std::promise<bool> answer;
+        const auto [known, isNew] = [&] {
+            const std::lock_guard lock(mutex_);
+            const auto [entry, isAdded] = answers_.try_emplace(question);
+            if (isAdded) entry->second = answer.get_future().share();
+            return std::pair(entry->second, isAdded);
+        }();
+        if (isNew)
+            answer.set_value(prompts_.Ask({.text = question,
+                                           .buttons = Buttons::YesNo,
+                                           .icon = PromptIcon::Question,
+                                           .preset = Answer::No}) == Answer::Yes);
+        return known.get();
+    }
+
+private:
+    UserPrompts& prompts_;
+    std::mutex mutex_; // Guards answers_.
+    std::map<std::string, std::shared_future<bool>> answers_;
+};
 
 // Returns the folder's name in the syntax of captions.
 std::string ShownName(const TMailFolder& folder) {
@@ -460,13 +490,9 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
     const Ref<TTaskUpdater> updater = progress ? progress->Updater() : Ref<TTaskUpdater>();
     if (updater) updater->Notify(Progress::FolderCount, static_cast<std::int64_t>(actions.size()));
     auto* tasks = services_.interfaces.Find<UserTasks>();
+    const auto asked = std::make_shared<AskedOnce>(services_.prompts);
     for (const MailActions::Action& action : actions) {
-        action->askUser = [&prompts = services_.prompts](const std::string& question) {
-            return prompts.Ask({.text = question,
-                                .buttons = Buttons::YesNo,
-                                .icon = PromptIcon::Question,
-                                .preset = Answer::No}) == Answer::Yes;
-        };
+        action->askUser = [asked](const std::string& question) { return asked->Allows(question); };
         const auto finish = [frame = QPointer(&frame_), folder = action->Folder()->FolderNumber(), progress,
                              updater, left, report,
                              &interfaces = services_.interfaces](const ActionResult& result) {
@@ -484,7 +510,8 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                                    [frame, done] { frame->Model().UnmarkLeaving(done); });
             }
             if (report && !done.empty()) report(folder, done.size());
-            if (!result.stopped && (result.whole || !staying.empty())) TellUser(result.FirstProblem());
+            const std::string problem = result.stopped ? std::string() : result.FirstProblem();
+            if (!problem.empty()) TellUser(problem);
         };
         const std::string name =
             FormatText(NamedText::ListChangingMessages,

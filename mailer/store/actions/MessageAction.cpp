@@ -20,8 +20,11 @@ bool ConcernsTheFolder(const Error& error) {
 
 std::string ActionResult::FirstProblem() const {
     if (whole) return whole->text;
-    if (!failed.empty()) return failed.front().reason;
-    return refused.empty() ? std::string() : refused.front().reason;
+    // What the user has refused has no reason.
+    for (const auto* problems : {&failed, &refused})
+        for (const Problem& problem : *problems)
+            if (!problem.reason.empty()) return problem.reason;
+    return {};
 }
 
 std::vector<std::uint32_t> TMailMessageAction::FolderNumbers() const {
