@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPlainTextEdit>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QTabWidget>
@@ -488,6 +489,31 @@ TEST_F(FolderTools, RefilteringCoversAllFoldersAndATestChangesNothing) {
         EXPECT_EQ(Folder("Home").Handle()->OpenBase()->GetRecord(1)->Is(MessageFlag::Flagged), !isTest);
         EXPECT_FALSE(Folder("Work").Handle()->OpenBase()->GetRecord(unread.number)->Is(MessageFlag::Flagged));
     }
+}
+
+TEST_F(FolderTools, RefilteringReportsWhatFails) {
+    auto& offices = *services->interfaces.Find<filters::SortingOffices>();
+    filters::TMsgFilterList rules;
+    for (std::string_view text :
+         {"beginFilter\nName: r\nFilter: \nIsActive\nIsContinue\nFlag\nendFilter\n",
+          "beginFilter\nName: s\nFilter: 0`2`0`one\nIsActive\nMoveMessage folder Nowhere\nendFilter\n"}) {
+        auto rule = std::make_shared<filters::TMessageFilter>();
+        ReadRuleText(*rule, text, offices.TextContext());
+        rules.Add(rule);
+    }
+    ASSERT_TRUE(offices.SetFilterList(*ann, filters::RuleSetKind::Incoming, rules));
+    Add("Work", "one");
+    Add("Work", "two");
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChild<QCheckBox*>("cbReceived")->setChecked(true);
+        WindowHand(dialog).Click("bOK");
+        EXPECT_TRUE(Soon([&] { return dialog.findChild<QPushButton*>("bOK")->isEnabled(); }));
+        EXPECT_EQ(dialog.findChild<QLabel*>("lFiltered")->text(), "1");
+        EXPECT_EQ(dialog.findChild<QLabel*>("lFailed")->text(), "1");
+        EXPECT_TRUE(dialog.findChild<QPlainTextEdit*>("eLog")->toPlainText().contains("Nowhere"));
+        WindowHand(dialog).Click("bOK");
+    });
+    RunRefilterDialog(*services, nullptr, {.folders = {&Folder("Work")}});
 }
 
 TEST_F(FolderTools, SortingKeepsToTheChosenLevel) {

@@ -256,14 +256,14 @@ void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
 void TBaseMsgSource::DeleteMessage() {
     if (Record().Is(MessageFlag::Parked))
         Fail(GetLng(Text::CannotDeleteTheMessage));
-    else if (hasFailed_)
+    else if (!failures_.empty())
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     else
         deletion_ = Deletion::Noted;
 }
 
 void TBaseMsgSource::Fail(const std::string& text) {
-    hasFailed_ = true;
+    failures_.push_back(text);
     LogForRules(Account(), LogLevel::Error, text);
 }
 
@@ -274,7 +274,7 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
         copies_.erase(copies_.begin());
         return copy;
     }
-    if (deletion_ == Deletion::Noted && hasFailed_) {
+    if (deletion_ == Deletion::Noted && !failures_.empty()) {
         deletion_ = Deletion::None;
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     }

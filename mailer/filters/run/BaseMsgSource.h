@@ -47,7 +47,8 @@ public:
 
     // Writes a failure to the account's log. After any failure the message is not deleted any more.
     void Fail(const std::string& text);
-    bool HasFailed() const { return hasFailed_; }
+    // Returns the texts of all failures.
+    const std::vector<std::string>& Failures() const { return failures_; }
     bool IsDeleted() const { return deletion_ != Deletion::None; }
     // The folder that the message was moved to; null if it is where the run began.
     Ref<FolderHandle> Destination() const { return folder_ == origin_ ? nullptr : folder_; }
@@ -91,7 +92,8 @@ private:
     Ref<FolderHandle> moveTo_;
     bool deletesOnServer_ = false;
     Deletion deletion_ = Deletion::None;
-    bool hasFailed_ = false, wasCommitted_ = false;
+    bool wasCommitted_ = false;
+    std::vector<std::string> failures_;
 };
 
 }

@@ -110,6 +110,11 @@ public:
         return static_cast<bool>(current_->Destination());
     }
     const TBaseMsgSource& Current() const { return *current_; }
+    // Returns what has failed for this message, complete after Finish.
+    std::string FailuresOf(const ArrivedMessage& outcome) const {
+        const auto found = failures_.find(&outcome);
+        return found == failures_.end() ? std::string() : found->second;
+    }
 
     void Finish() {
         std::vector<TBaseMsgSource*> messages;
@@ -119,6 +124,7 @@ public:
             outcome->deleted |= message->IsDeleted();
             outcome->movedTo = message->Destination();
             outcome->report = FormatFilterReport(*outcome, context_.LinkOf(*message));
+            if (!message->Failures().empty()) failures_[outcome] = Join(message->Failures(), "\n");
         }
         done_.clear();
     }
@@ -166,6 +172,7 @@ private:
     const Request& request_;
     TBaseMsgSource* current_ = nullptr; // valid while Filter runs
     std::vector<std::pair<std::unique_ptr<TBaseMsgSource>, ArrivedMessage*>> done_;
+    std::map<const ArrivedMessage*, std::string> failures_;
 };
 
 class RuleRunner::Hook final : public ArrivalHook {
@@ -197,13 +204,22 @@ void RuleRunner::Register(ActionRegistry& actions) {
         });
 }
 
-void RuleRunner::FilterMessages(std::span<ArrivedMessage> messages, const Request& request,
-                                std::stop_token stop) {
+std::vector<std::string> RuleRunner::FilterMessages(std::span<ArrivedMessage> messages,
+                                                    const Request& request, std::stop_token stop) {
     std::map<std::uint32_t, Series> byFolder;
-    for (ArrivedMessage& message : messages)
-        byFolder.try_emplace(message.folder->FolderNumber(), *this, message.folder, request, stop)
-            .first->second.Filter(message);
+    std::vector<const Series*> seriesOf;
+    for (ArrivedMessage& message : messages) {
+        Series& series =
+            byFolder.try_emplace(message.folder->FolderNumber(), *this, message.folder, request, stop)
+                .first->second;
+        series.Filter(message);
+        seriesOf.push_back(&series);
+    }
     for (auto& [number, series] : byFolder) series.Finish();
+    std::vector<std::string> failures;
+    for (std::size_t i = 0; i < messages.size(); ++i)
+        failures.push_back(seriesOf[i]->FailuresOf(messages[i]));
+    return failures;
 }
 
 void RuleRunner::Start(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers,

@@ -34,8 +34,9 @@ public:
     };
 
     // Filters messages and fills in their outcomes. Those that a stop keeps from being filtered are marked as
-    // postponed.
-    void FilterMessages(std::span<ArrivedMessage> messages, const Request& request, std::stop_token stop);
+    // postponed. Returns what has failed for each message, as lines for the user.
+    std::vector<std::string> FilterMessages(std::span<ArrivedMessage> messages, const Request& request,
+                                            std::stop_token stop);
     // Does the same on a thread of its own, for example when the user has read a message. What the end of the
     // program cuts off is stored.
     void Start(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers, Request request);

@@ -49,6 +49,7 @@ constexpr PageRow kRefilterProcess[] = {
     Heading("lRefComplete", NamedText::RefilterComplete),
     Plain(PageRow::Value, "lProcessed", NamedText::RefilterProcessed),
     Plain(PageRow::Value, "lFiltered", NamedText::RefilterFiltered),
+    Plain(PageRow::Value, "lFailed", NamedText::RefilterFailed),
     Plain(PageRow::Custom, "pnLog"),
 };
 
@@ -82,8 +83,8 @@ public:
         bool logs = true;                      // whether the lines also go to the account's log
     };
     struct State {
-        std::size_t total = 0, processed = 0, filtered = 0;
-        std::vector<std::string> lines; // since the last TakeState
+        std::size_t total = 0, processed = 0, filtered = 0, failed = 0; // The last two exclude each other.
+        std::vector<std::string> lines;                                 // since the last TakeState
         bool isFinished = false;
     };
 
@@ -144,9 +145,9 @@ private:
         std::vector<Ref<TMailMessage>> before; // The rules may move or delete them.
         for (const ArrivedMessage& message : batch)
             before.push_back(message.folder->OpenBase()->GetMessage(message.number).ValueOr(nullptr));
-        runner_.FilterMessages(batch, work_.request, stop);
+        const std::vector<std::string> failures = runner_.FilterMessages(batch, work_.request, stop);
         for (std::size_t i = 0; i < batch.size(); ++i) {
-            if (!before[i] || batch[i].log.empty()) continue;
+            if (!before[i] || (batch[i].log.empty() && failures[i].empty())) continue;
             const std::string message = FormatText(Text::MessageFromSubjectSizeBytes, before[i]->SenderName(),
                                                    before[i]->Subject(), before[i]->record.size);
             const std::string line =
@@ -154,18 +155,20 @@ private:
                                                   ? "\n    " + Join(batch[i].log, "\n    ")
                                                   : batch[i].report);
             const TUser& account = batch[i].folder->Account();
-            if (work_.logs)
+            // Failures are in that log already.
+            if (work_.logs && !batch[i].log.empty())
                 PostLogEvent({.time = std::chrono::floor<std::chrono::seconds>(clock_.Now()),
                               .account = account.Number(),
                               .accountName = account.GetName(),
                               .category = LogCategory::Filter,
                               .text = line});
-            Log(line);
+            Log(failures[i].empty() ? line : line + "\n    " + ReplaceAll(failures[i], "\n", "\n    "));
         }
         const std::lock_guard lock(mutex_);
-        for (const ArrivedMessage& message : batch) {
-            state_.processed += !message.postponed;
-            state_.filtered += !message.log.empty();
+        for (std::size_t i = 0; i < batch.size(); ++i) {
+            state_.processed += !batch[i].postponed;
+            state_.failed += !failures[i].empty();
+            state_.filtered += failures[i].empty() && !batch[i].log.empty();
         }
     }
 
@@ -208,6 +211,7 @@ public:
             process_->Get<QWidget>("pnLog").layout()->addWidget(widget);
         if (isTest_) process_->Get<QLabel>("lRefComplete").setText(Lng(NamedText::RefilterTestOnly));
         process_->SetShown("lRefComplete", isTest_);
+        process_->SetShown("lFailed", false);
         Add(start_, 1);
         Add(process_, 1);
         process_->hide();
@@ -286,6 +290,8 @@ private:
         bar_->setValue(static_cast<int>(state.processed));
         process_->Get<QLabel>("lProcessed").setText(CountText(static_cast<std::int64_t>(state.processed)));
         process_->Get<QLabel>("lFiltered").setText(CountText(static_cast<std::int64_t>(state.filtered)));
+        process_->Get<QLabel>("lFailed").setText(CountText(static_cast<std::int64_t>(state.failed)));
+        process_->SetShown("lFailed", state.failed > 0);
         if (!state.lines.empty()) log_->appendPlainText(QString::fromStdString(Join(state.lines, "\n")));
         if (!state.isFinished) return;
         timer_.stop();
