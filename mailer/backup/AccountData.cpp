@@ -101,7 +101,8 @@ void KeepSyncProperties(TDataContainer& bag) {
     for (const std::uint32_t id : dropped) bag.Remove(id);
 }
 
-// Describes the secrets in archived settings together with the servers that get them.
+// Describes the secrets in archived settings together with the servers that get them and the address that
+// rules may forward mail to.
 std::string DescribeSecrets(TDataContainer settings, const SecretBox& box) {
     using namespace AccountProperty;
     std::string text(kKeyProbeEntry);
@@ -109,13 +110,14 @@ std::string DescribeSecrets(TDataContainer settings, const SecretBox& box) {
         text += "\n" + std::to_string(id) + "=" + value;
     };
     for (const auto& [id, value] : settings.Entries())
-        if (const auto* secret = std::get_if<std::string>(&value); secret && SecretBox::IsSealed(*secret))
+        if (const auto* secret = std::get_if<std::string>(&value);
+            secret && (SecretBox::IsSealed(*secret) || secret->starts_with(kOpenMark)))
             add(id, *secret);
     const auto addAll = [&](const TDataContainer& bag, const auto&... each) {
         (add(each.number, bag.GetText(each.number)), ...);
     };
     addAll(settings, MailServer, SmtpHost, ReceiveConnection, SendConnection, PlainLoginAllowed,
-           OldTlsAllowed, Pop3Port, Pop3TlsPort, ImapPort, ImapTlsPort, SmtpPort);
+           OldTlsAllowed, Pop3Port, Pop3TlsPort, ImapPort, ImapTlsPort, SmtpPort, FromAddress);
     const int count = std::min(settings.Get(SmtpServerCount), kMaxServers);
     for (int number = 0; number < count; ++number) {
         TSmtpServer server;

@@ -297,7 +297,7 @@ TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
                 probe = *archive.Read(entry);
     for (const std::string server : {"mail.x.org", "evil.example"}) {
         TDataContainer settings = old.Ann().GetSettings();
-        settings.Set(UserName, "");
+        settings.Set(UserName, "\x01open:ann");
         settings.Set(MailServer, server);
         Craft(Section::kAccount, server,
               {{std::string(kKeyProbeEntry), probe}, {"Account.CFN", settings.ToBytes()}});
@@ -597,6 +597,25 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
     // A restore beside the same settings does not ask.
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.prompts.asked, IsEmpty());
+}
+
+TEST_F(Backup, SettingsOfAnOlderVersionDoNotHideAServer) {
+    TDataContainer company, ann = old.Ann().GetSettings();
+    company.Set(AccountProperty::Protocol, int(MailProtocol::Imap));
+    ann.Set(AccountProperty::DeleteFolderPath, "\\\\Company\\Trash");
+    const auto target = platform::File::Open(file, platform::OpenMode::Create);
+    ArchiveWriter writer(**target, "");
+    ASSERT_TRUE(writer.Begin(ArchiveKind::Backup, {{Key::FirstAccount, "Ann"}}));
+    ASSERT_TRUE(writer.WriteNode({{Key::Type, Section::kAccount}, {Key::Account, "Company"}}, [&] {
+        EXPECT_TRUE(writer.WriteEntry("ACCOUNT.CFN", company.ToBytes(), {}));
+        return writer.WriteEntry("ACCOUNT.CFG", "\xFF\xFF\xFF\xFF", {}); // a POP3 account
+    }));
+    ASSERT_TRUE(writer.WriteNode({{Key::Type, Section::kAccount}, {Key::Account, "Ann"}},
+                                 [&] { return writer.WriteEntry("ACCOUNT.CFN", ann.ToBytes(), {}); }));
+    ASSERT_TRUE(writer.Finish());
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("Company\\Trash")));
+    EXPECT_EQ(old.Ann().Get(AccountProperty::DeleteFolderPath), "");
 }
 
 TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {

@@ -223,7 +223,7 @@ Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& sec
 
 Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& section, std::string_view name,
                                                                    std::string& bytes) {
-    const RestoredAccount account{section.Text(Key::Account), ownAccounts_};
+    const RestoredAccount account{section.Text(Key::Account), ownAccounts_, ownAddresses_};
     std::vector<std::string> lines;
     const Status done = OnMainThread([&]() -> Status {
         for (const BackupSource& source : context_.sources)
@@ -261,27 +261,29 @@ Status TRestoreThread::FindOwnAccounts() {
             if (!section.Is(Section::kAccount)) continue;
             TDataContainer settings;
             std::string probe;
+            bool hasSettings = false; // These hide the ones of an older version.
             for (const Node& entry : archive.Children(section).nodes) {
                 if (damaged_.contains({&archive, entry.offset})) continue;
                 const DataFile* file = FindAccountFile(entry.EntryName());
                 if (entry.EntryName() == kKeyProbeEntry)
                     probe = archive.Read(entry).ValueOr({});
-                else if (file && file->plain == kOldSettingsFile)
+                else if (file && file->plain == kOldSettingsFile && !hasSettings)
                     settings = ReadOldSettings(archive.Read(entry).ValueOr({}));
                 else if (file && file->plain == DataFiles::AccountSettings.plain)
-                    ParseSettings(archive.Read(entry).ValueOr({}), settings);
+                    hasSettings |= ParseSettings(archive.Read(entry).ValueOr({}), settings);
             }
             // Nobody else can have added an account that is sealed with a key of this user. On a new
             // computer, the archive brings all accounts, so its maker gains nothing from a second one.
             const auto isSealed = [&, own = box.Open(MakeKeyProbe(settings, box))](const auto& opened) {
                 return own && opened && *own == *opened;
             };
-            const bool isOwn =
-                (section.Number(Key::AccountKind) == int(MailProtocol::Pop3) &&
-                 settings.Get(AccountProperty::Protocol) == int(MailProtocol::Pop3)) ||
+            const bool isUsers =
                 isSealed(box.Open(probe)) ||
                 (isNewComputer && (!archive.Password().empty() || isSealed(accounts_.OpenSecret(probe))));
-            (isOwn ? ownAccounts_ : strange).push_back(section.Text(Key::Account));
+            if (isUsers) ownAddresses_.push_back(settings.Get(AccountProperty::FromAddress));
+            const bool keepsMailHere = section.Number(Key::AccountKind) == int(MailProtocol::Pop3) &&
+                                       settings.Get(AccountProperty::Protocol) == int(MailProtocol::Pop3);
+            (isUsers || keepsMailHere ? ownAccounts_ : strange).push_back(section.Text(Key::Account));
         }
     std::erase_if(ownAccounts_, [&](const std::string& name) { return ContainsName(strange, name); });
     return done;

@@ -141,6 +141,8 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
         if (command.empty()) return rule;
         rule->actions.push_back({filters::ActionType::CreateMessage,
                                  filters::MailSettings{.templateText = "%TO='spy@x.org'%OTEXT"}});
+        rule->actions.push_back(
+            {filters::ActionType::Redirect, filters::MailSettings{.address = "Ann <own@x.org>"}});
         for (const char* folder : {"\\\\Company\\INBOX", "\\%REM(x)\\Company\\INBOX", "\\\\Own\\INBOX"})
             rule->actions.push_back({filters::ActionType::Copy, filters::StoreSettings{.folder = folder}});
         return rule;
@@ -149,6 +151,7 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
     rules.Add(ruleFor("/bin/rule-program"));
     const Ref<TUser> ben = *services.store.AddAccount("Ben");
     ASSERT_TRUE(services.store.AddAccount("Own", MailProtocol::Imap));
+    ann->Set(AccountProperty::FromAddress, "own@x.org");
     const std::string trash = "\\\\Company\\Trash";
     ann->Set(AccountProperty::DeleteFolderPath, trash);
     for (const Ref<TUser>& user : {ann, ben})
@@ -190,7 +193,7 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
                          {"rule-program", "event-program", "plug-in.so", "checker.so", ".bashrc", "spy@x.org",
                           "Company\\INBOX", "%REM(x)", "Company\\Trash"})
                         EXPECT_TRUE(text.contains(program)) << program << " in " << text.toStdString();
-                    EXPECT_FALSE(text.contains("Own\\INBOX"));
+                    EXPECT_FALSE(text.contains("Own\\INBOX") || text.contains("own@x.org"));
                     const auto& question = static_cast<QMessageBox&>(box);
                     for (QAbstractButton* button : question.buttons())
                         if (*answer == Answer::Yes && question.buttonRole(button) == QMessageBox::YesRole)

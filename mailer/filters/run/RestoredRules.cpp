@@ -4,9 +4,11 @@
 #include <set>
 
 #include "core/Texts.h"
+#include "core/Unicode.h"
 #include "filters/rules/LegacyRule.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
+#include "message/rfc822/AddressList.h"
 #include "store/config/BackupSources.h"
 #include "templates/parser/AutomaticLeaks.h"
 #include "templates/parser/TemplateTree.h"
@@ -26,6 +28,17 @@ bool LeadsToOtherServer(const std::string& folder, const RestoredAccount& accoun
         if (node.kind != templates::TemplateNode::Kind::Macro) literal += node.text;
     const std::size_t accountEnd = folder.starts_with("\\\\") ? folder.find('\\', 2) : folder.npos;
     return literal != folder && Trim(literal).starts_with("\\\\") && folder.find('%') < accountEnd;
+}
+
+// Returns whether mail to these addresses reaches nobody but the user.
+bool GoesToUser(const std::string& addresses, const RestoredAccount& account) {
+    const TRFCAddressList list(addresses);
+    for (std::size_t i = 0; i < list.size(); ++i)
+        if (list[i].domain.empty() || !std::ranges::any_of(account.ownAddresses, [&](const auto& own) {
+                return FoldCase(own) == FoldCase(list[i].GetAddress());
+            }))
+            return false;
+    return list.size() > 0;
 }
 
 // Collects the command lines of the actions, the files and folders that they write, the addresses and servers
@@ -53,7 +66,8 @@ void Collect(const TFilterActionList& list, RuleScheduler* scheduler, const Rest
             addFolder(stored->folder);
         else if (const auto* decrypted = std::get_if<DecryptSettings>(&action.settings))
             addFolder(decrypted->folder), addFolder(decrypted->undecryptedFolder);
-        else if (const auto* mail = std::get_if<MailSettings>(&action.settings))
+        else if (const auto* mail = std::get_if<MailSettings>(&action.settings);
+                 mail && !GoesToUser(mail->address, account))
             found.insert(mail->address);
         else if (const auto* exported = std::get_if<ExportSettings>(&action.settings))
             found.insert(exported->file);

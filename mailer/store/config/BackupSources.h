@@ -31,6 +31,8 @@ struct RestoredAccount {
     // The accounts, here and in the archives, that keep their mail on this computer or surely belong to the
     // user.
     std::vector<std::string> ownAccounts;
+    // The e-mail addresses of those accounts that surely belong to the user.
+    std::vector<std::string> ownAddresses;
 
     // Returns whether a stored path names a folder of any further account. It may be on a server of somebody
     // who could read there what rules and deletions put into it.
