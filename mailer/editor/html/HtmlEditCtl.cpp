@@ -43,6 +43,14 @@ std::string MakePictureId() {
         .toStdString();
 }
 
+QColor QuoteColorOf(const Settings& settings) {
+    return ColorOfStored(settings.Get<"Editor/HTMLReplayBoxColor">());
+}
+
+int QuoteWidthOf(const Settings& settings) {
+    return std::clamp(settings.Get<"Editor/HTMLReplayBoxWidth">(), 0, 20);
+}
+
 // Makes one part of the message for each distinct picture.
 class RelatedParts {
 public:
@@ -78,6 +86,7 @@ THTMLEditCtl::THTMLEditCtl(EditorKind kind, EditHost& host, const Settings& sett
       settings_(settings),
       control_(std::make_unique<RichEdit>(kind != EditorKind::PlainRichText)),
       dropTarget_(new TDropTarget(*control_)) {
+    if (IsHtml()) control_->SetQuoteLine(QuoteColorOf(settings), QuoteWidthOf(settings));
     control_->Search().getHistory = [&host] { return host.GetHistory(); };
     connect(control_.get(), &RichEdit::Changed, this, &TEditCtl::Changed);
     connect(control_.get(), &RichEdit::StateChanged, this, &TEditCtl::StateChanged);
@@ -157,13 +166,12 @@ TEditContent THTMLEditCtl::GetContent() const {
     if (title.isEmpty()) title = QString::fromStdString(std::string(kProductName));
     RelatedParts related;
     content.parts.push_back(
-        {control_->Document().ToHtml(
-             {.title = title,
-              .omitsDefaultFont = settings_.Get<"Editor/SaveHtmlWithDefFont">(),
-              .pageColor = control_->PageColor(),
-              .quoteColor = ColorOfStored(settings_.Get<"Editor/HTMLReplayBoxColor">()),
-              .quoteWidth = std::clamp(settings_.Get<"Editor/HTMLReplayBoxWidth">(), 0, 20),
-              .addressOf = std::bind_front(&RelatedParts::AddressOf, &related)}),
+        {control_->Document().ToHtml({.title = title,
+                                      .omitsDefaultFont = settings_.Get<"Editor/SaveHtmlWithDefFont">(),
+                                      .pageColor = control_->PageColor(),
+                                      .quoteColor = QuoteColorOf(settings_),
+                                      .quoteWidth = QuoteWidthOf(settings_),
+                                      .addressOf = std::bind_front(&RelatedParts::AddressOf, &related)}),
          "text/html"});
     content.related = std::move(related.parts);
     return content;

@@ -158,6 +158,12 @@ void RichEdit::SetProfile(std::uint32_t profile) {
     ApplyColors();
 }
 
+void RichEdit::SetQuoteLine(const QColor& color, int width) {
+    quoteColor_ = color;
+    quoteWidth_ = std::min(width, kQuoteIndent / 2);
+    viewport()->update();
+}
+
 void RichEdit::ApplyColors() {
     QPalette colors = palette();
     colors.setColor(QPalette::Base,
@@ -491,8 +497,8 @@ void RichEdit::PaintQuotesAndMarks() {
     painter.setRenderHint(QPainter::Antialiasing);
     const auto paintBars = [&](QRectF area, qreal indent) {
         for (int x = 0; x < indent; x += kQuoteIndent)
-            painter.fillRect(QRectF(area.left() + x, area.top(), 2, area.height()).toAlignedRect(),
-                             Qt::darkGray);
+            painter.fillRect(QRectF(area.left() + x, area.top(), quoteWidth_, area.height()).toAlignedRect(),
+                             quoteColor_);
     };
 
     // The cells of a table are not in the order of their heights, so a table is looked at as a whole.

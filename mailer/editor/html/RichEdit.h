@@ -30,6 +30,8 @@ public:
     const QColor& PageColor() const { return pageColor_; }
 
     void SetProfile(std::uint32_t profile);
+    // Sets the look of the line beside quotations.
+    void SetQuoteLine(const QColor& color, int width);
     // The menu is not owned. A slot of BeforePopup may set it.
     void SetPopupMenu(QMenu* menu) { popup_ = menu; }
 
@@ -95,7 +97,8 @@ private:
     std::unique_ptr<RichSpelling> spelling_;
     RichSearch search_{*this};
     RichLook look_;
-    QColor textColor_, pageColor_;
+    QColor textColor_, pageColor_, quoteColor_ = Qt::darkGray;
+    int quoteWidth_ = 2;
     QPointer<QMenu> popup_;
     std::uint64_t revision_ = 0;
     bool isIgnoringChanges_ = false;
