@@ -11,6 +11,8 @@
 #include <QRegularExpression>
 #include <QTreeWidget>
 #include <algorithm>
+#include <functional>
+#include <utility>
 
 #include "organizer/ui/TextNames.h"
 #include "settings/preferences/PageSection.h"
@@ -151,10 +153,13 @@ QTreeWidget* MakeList(const char* name, std::initializer_list<TextId> titles) {
 }
 
 void DeleteSelectedRows(QTreeWidget& list) {
-    int first = list.topLevelItemCount();
-    for (int row = first - 1; row >= 0; --row)
-        if (list.topLevelItem(row)->isSelected()) first = row;
-    qDeleteAll(list.selectedItems());
+    QItemSelection ranges = list.selectionModel()->selection();
+    if (ranges.isEmpty()) return;
+    std::ranges::sort(ranges, std::greater(), &QItemSelectionRange::top);
+    const int first = ranges.last().top();
+    // Thousands of rows would take minutes one by one.
+    for (const QItemSelectionRange& range : std::as_const(ranges))
+        list.model()->removeRows(range.top(), range.height());
     list.setCurrentItem(list.topLevelItem(std::min(first, list.topLevelItemCount() - 1)));
     list.setFocus();
 }

@@ -34,7 +34,8 @@ void ListPanel::Follow(Control& control, Needs needs) {
     if (needs == Needs::Nothing) return;
     control.setEnabled(false);
     connect(list_, &QTreeWidget::itemSelectionChanged, &control, [list = list_, &control, needs] {
-        const auto count = list->selectedItems().size();
+        int count = 0;
+        for (const QItemSelectionRange& range : list->selectionModel()->selection()) count += range.height();
         control.setEnabled(count == 1 || (count > 1 && needs == Needs::Rows));
     });
 }
