@@ -774,9 +774,11 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     auto& send = *frame.findChild<QPushButton*>("bSend");
     EXPECT_FALSE(send.isEnabled());
     frame.show();
-    frame.Driver().GetControl().setFocus();
+    auto& field = dynamic_cast<QAbstractScrollArea&>(frame.Driver().GetControl());
+    // The click must not put the caret into the quotation.
+    QTest::mouseClick(field.viewport(), Qt::LeftButton, {}, {20, 10});
     ASSERT_TRUE(Soon([&] { return frame.IsActive(); }));
-    QTest::keyClicks(&frame.Driver().GetControl(), "Fine");
+    QTest::keyClicks(&field, "Fine");
     auto& recipients = *frame.findChild<QComboBox*>("cb_qReplyTo");
     ASSERT_EQ(recipients.count(), 2);
     recipients.setCurrentIndex(1);

@@ -5,7 +5,11 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QPushButton>
+#include <QTextBlock>
+#include <QTextEdit>
 #include <algorithm>
+#include <utility>
+#include <vector>
 
 #include "core/Texts.h"
 #include "editctl/spelling/ui/SpellCommands.h"
@@ -30,6 +34,7 @@ namespace mailer::editor {
 namespace {
 
 constexpr std::chrono::milliseconds kLeaveDelay{100};
+constexpr QRgb kQuoteColor = 0x800000;
 
 // The driver trusts its HTML, so every character of the message is escaped.
 std::string HtmlOfLines(const QString& text, const std::string& before = {}, const std::string& after = {}) {
@@ -41,7 +46,7 @@ std::string HtmlOfLines(const QString& text, const std::string& before = {}, con
 
 std::string QuotationOf(const QString& text, const QPalette& palette) {
     if (text.isEmpty()) return {};
-    const std::string color = ReadableTextColor(QColor(0x800000), palette).name().toStdString();
+    const std::string color = ReadableTextColor(kQuoteColor, palette).name().toStdString();
     return HtmlOfLines(text, "<font color=" + color + "><i>&gt; ", "</i></font>") + "<br><br>";
 }
 
@@ -77,8 +82,10 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     row->addWidget(recipients_, 1);
     row->addWidget(header_, 1);
     row->addWidget(send_);
-    if (auto* field = qobject_cast<QFrame*>(&driver_->GetControl()))
+    if (auto* field = qobject_cast<QAbstractScrollArea*>(&driver_->GetControl())) {
         field->setFrameShape(QFrame::StyledPanel);
+        field->viewport()->installEventFilter(this);
+    }
     auto* column = new QVBoxLayout(this);
     column->addWidget(&driver_->GetControl(), 1);
     column->addLayout(row);
@@ -108,11 +115,44 @@ TFrQreply::~TFrQreply() {
     frameCommands_->RemoveClient(this);
 }
 
+// Keeps a quotation readable after a change of the theme.
+void TFrQreply::changeEvent(QEvent* event) {
+    QWidget::changeEvent(event);
+    auto* editor = qobject_cast<QTextEdit*>(&driver_->GetControl());
+    if (event->type() != QEvent::PaletteChange || !isActive_ || !editor) return;
+    QTextCharFormat format;
+    format.setForeground(ReadableTextColor(kQuoteColor, palette()));
+    const bool wasModified = driver_->IsModified();
+    for (QTextBlock block = editor->document()->begin(); block.isValid(); block = block.next()) {
+        std::vector<std::pair<int, int>> quoted;
+        for (auto part = block.begin(); !part.atEnd(); ++part)
+            if (part.fragment().charFormat().foreground().style() != Qt::NoBrush)
+                quoted.emplace_back(part.fragment().position(), part.fragment().length());
+        for (const auto& [position, length] : quoted) {
+            QTextCursor cursor(editor->document());
+            cursor.setPosition(position);
+            cursor.setPosition(position + length, QTextCursor::KeepAnchor);
+            cursor.mergeCharFormat(format);
+        }
+    }
+    if (!wasModified) driver_->SetUnmodified();
+}
+
+// The click that activates the frame was meant for the hint. It must not move the caret into the quotation,
+// where the reply would be taken for a part of it.
+bool TFrQreply::eventFilter(QObject*, QEvent* event) {
+    return event->type() == QEvent::MouseButtonPress && std::exchange(isActivatedByClick_, false);
+}
+
 // Nothing has the focus while another program is in front.
 void TFrQreply::FocusChanged(QWidget* focused) {
     const bool isInside = focused && isAncestorOf(focused);
     if (isInside) leaveTimer_.stop();
-    if (isInside && !isActive_) SetActive(true);
+    if (isInside && !isActive_) {
+        SetActive(true);
+        isActivatedByClick_ = QGuiApplication::mouseButtons() != Qt::NoButton;
+        QMetaObject::invokeMethod(this, [this] { isActivatedByClick_ = false; }, Qt::QueuedConnection);
+    }
     if (focused && !isInside && isActive_ && !focused->window()->isModal()) leaveTimer_.start(kLeaveDelay);
 }
 

@@ -59,6 +59,8 @@ public:
     TEditDriver& Driver() const { return *driver_; }
 
 private:
+    void changeEvent(QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
     void PropertyChanged(TProperty& command, NameId) override;
     void FocusChanged(QWidget* focused);
     void ListRecipients();
@@ -77,7 +79,7 @@ private:
     const std::unique_ptr<TWAGHandlerBase> completion_;
     QTimer leaveTimer_;
     Original original_;
-    bool isActive_ = false, isResumed_ = false;
+    bool isActive_ = false, isResumed_ = false, isActivatedByClick_ = false;
 };
 
 }
