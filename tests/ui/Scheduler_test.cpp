@@ -3,6 +3,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QPlainTextEdit>
 #include <QPushButton>
@@ -338,7 +339,7 @@ TEST_F(SchedulerTest, AWatchedFileReachesEachRecipientOnceWithItsConnectOptions)
         void Refilter(const std::vector<TMailFolder*>&, const TDataContainer&) override {}
         void Send(TUser&, std::vector<MessageNumber>) override {}
         void OpenLink(const std::string&) override {}
-        void OpenMessage(FolderHandle&, MessageNumber) override {}
+        void OpenMessages(const std::vector<MessageRef>&) override {}
         std::vector<TDataContainer> sendings;
     } host;
     templates::TemplateHelp help = Get<templates::TemplateHelp>();
@@ -591,6 +592,17 @@ TEST_F(SchedulerTest, AReminderFindsItsMessageOrNamesIt) {
     reminder->Set(TTimeAction::kLinkedDocuments,
                   msglist::MakeMessageLink(**inbox_->Handle()->OpenBase()->GetMessage(letter.number), *inbox_)
                       .GetURL());
+    const auto link = reminder->Get(TTimeAction::kLinkedDocuments);
+    const auto many = Make<TTimeAction>(ActionKind::OpenLink);
+    for (int i = 0; i < 11; ++i)
+        many->Set(TTimeAction::kLinkedDocuments, many->Get(TTimeAction::kLinkedDocuments) + link + "\r\n");
+    std::string question;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+        static_cast<QDialog&>(box).reject();
+    });
+    EXPECT_TRUE(Execute(*many));
+    EXPECT_TRUE(Soon([&] { return question == "Open 11 windows?"; })) << question;
     TMailFolder& done = **services_->store.MakeFolder("Done", *account_);
     const auto move =
         services_->actions.CreateMsgCopyAction(*inbox_, done, {&letter.number, 1}, {.move = true});

@@ -1,10 +1,12 @@
 #include "msglist/list/MessageLists.h"
 
 #include <QApplication>
+#include <QPointer>
 #include <optional>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "message/content/TextNames.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MemoWindow.h"
@@ -207,8 +209,9 @@ void MessageLists::OpenByMessageId(std::string_view messageId) {
     holders_.StartFillThread(
         [found, texts = frames_.front()->Model().Texts(), entries = holder->GetEntries(),
          id = std::string(messageId)](std::stop_token) { *found = FindMessageId(*texts, entries, id); },
-        [this, found] {
-            if (*found != 0) OpenMessage(IdOf(*found));
+        [this, found, owner = QPointer(QApplication::activeWindow())] {
+            if (*found != 0) return OpenMessage(IdOf(*found));
+            mailer::ShowMessage(owner, Lng(NamedText::LinkedMessageMissing));
         });
 }
 

@@ -13,6 +13,7 @@
 #include "core/platform/ThreadGroup.h"
 #include "organizer/EventList.h"
 #include "store/folders/MailStore.h"
+#include "store/tracking/MessageTracker.h"
 #include "templates/TemplateHelp.h"
 
 namespace mailer {
@@ -32,7 +33,7 @@ public:
     // Messages that are being sent, or have been by then, are left out.
     virtual void Send(TUser& account, std::vector<MessageNumber> numbers) = 0;
     virtual void OpenLink(const std::string& link) = 0;
-    virtual void OpenMessage(FolderHandle& folder, MessageNumber number) = 0;
+    virtual void OpenMessages(const std::vector<MessageRef>& messages) = 0;
 
 protected:
     ~ActionHost() = default;

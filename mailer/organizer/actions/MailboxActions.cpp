@@ -205,37 +205,39 @@ bool TOpenLinkAction::FollowPath(std::string_view oldPath, std::string_view newP
 }
 
 // The chosen folders are searched first, because the message may have copies elsewhere.
-Status TOpenLinkAction::OpenMessage(const TURLMsgID& link, const ActionRun& run) const {
+Status TOpenLinkAction::Find(const TURLMsgID& link, const ActionRun& run,
+                             std::vector<MessageRef>& found) const {
     std::vector<std::string> paths =
         Get(kSearchFolders) ? GetLines(kOtherFolders) : std::vector<std::string>();
     paths.insert(paths.begin(), link.folder);
-    MessageTracker::Found found;
+    MessageTracker::Found place;
     for (const std::string& path : paths)
-        if (!found.message && (found.folder = FindFolder(path, run)))
-            found.message = FindMessage(*found.folder, link).ValueOr(nullptr);
-    if (!found.message) {
+        if (!place.message && (place.folder = FindFolder(path, run)))
+            place.message = FindMessage(*place.folder, link).ValueOr(nullptr);
+    if (!place.message) {
         auto tracked = services_.help.actions->Tracker()->Find(TrackedMessage::FromLink(link), run.stop);
         if (!tracked) return tracked.error();
-        found = std::move(*tracked);
+        place = std::move(*tracked);
     }
-    if (Accepts(found.message->record))
-        services_.MainQueue().Post(
-            [&host = services_.host, folder = found.folder, number = found.message->record.number] {
-                host.OpenMessage(*folder, number);
-            });
+    if (Accepts(place.message->record)) found.push_back(place.Place());
     return {};
 }
 
 Status TOpenLinkAction::Execute(ActionRun& run) {
     Status outcome;
+    std::vector<MessageRef> messages;
     for (const std::string& line : GetLines(kLinkedDocuments)) {
+        if (run.stop.stop_requested()) return outcome;
         const auto url = ParseURL(line);
         if (const auto* message = dynamic_cast<const TURLMsgID*>(url.get())) {
-            if (Status opened = OpenMessage(*message, run); !opened) outcome = opened;
+            if (Status found = Find(*message, run, messages); !found) outcome = found;
         } else if (line.find(':') != line.npos && !StartsWithNoCase(line, "mid:")) {
             services_.MainQueue().Post([&host = services_.host, line] { host.OpenLink(line); });
         }
     }
+    if (!messages.empty())
+        services_.MainQueue().Post(
+            [&host = services_.host, messages = std::move(messages)] { host.OpenMessages(messages); });
     return outcome;
 }
 

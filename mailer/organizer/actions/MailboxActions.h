@@ -84,7 +84,8 @@ public:
     bool ListsColour(std::uint32_t key) const;
 
 private:
-    Status OpenMessage(const TURLMsgID& link, const ActionRun& run) const;
+    // Adds the message to `found` if it meets the conditions.
+    Status Find(const TURLMsgID& link, const ActionRun& run, std::vector<MessageRef>& found) const;
     bool Accepts(const MessageRecord& record) const;
 };
 

@@ -5,9 +5,11 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Texts.h"
 #include "editor/draft/Background.h"
+#include "msglist/list/TextNames.h"
 #include "net/dialup/Dialler.h"
 #include "net/ui/MailService.h"
 #include "organizer/actions/MailboxActions.h"
@@ -263,10 +265,23 @@ void SchedulerFeature::Send(TUser& account, std::vector<MessageNumber> numbers) 
 
 void SchedulerFeature::OpenLink(const std::string& link) { mailer::OpenLink(services_, link, ActiveOwner()); }
 
-void SchedulerFeature::OpenMessage(FolderHandle& folder, MessageNumber number) {
-    auto* navigator = services_.interfaces.Find<MessageNavigator>();
-    if (navigator && UnlockAccount(folder.Account(), ActiveOwner()))
-        navigator->OpenMessage({folder.FolderNumber(), number});
+// A reminder can be about thousands of messages.
+void SchedulerFeature::OpenMessages(const std::vector<MessageRef>& messages) {
+    constexpr std::size_t kMaxWindowsUnasked = 10;
+    Prompt question;
+    question.text = FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size()));
+    question.buttons = Buttons::OkCancel;
+    question.icon = PromptIcon::Question;
+    question.preset = Answer::Cancel;
+    if (messages.size() > kMaxWindowsUnasked && ShowConfirmation(ActiveOwner(), question) != Answer::Ok)
+        return;
+    for (const MessageRef& message : messages)
+        services_.mainQueue.Post([this, message] {
+            auto* navigator = services_.interfaces.Find<MessageNavigator>();
+            const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
+            if (navigator && folder && UnlockAccount(folder->Account(), ActiveOwner()))
+                navigator->OpenMessage({message.folder, message.number});
+        });
 }
 
 }

@@ -34,7 +34,7 @@ private:
     void Refilter(const std::vector<TMailFolder*>& folders, const TDataContainer& settings) override;
     void Send(TUser& account, std::vector<MessageNumber> numbers) override;
     void OpenLink(const std::string& link) override;
-    void OpenMessage(FolderHandle& folder, MessageNumber number) override;
+    void OpenMessages(const std::vector<MessageRef>& messages) override;
 
     void ReadUser();
     std::vector<AccessEntry> ListUsers() const;
