@@ -185,9 +185,12 @@ private:
         TFormatTable::LayoutKey key{.version = document_.version,
                                     .minHeight = SpecifiedHeight(table, flow.percentHeightBase)};
         if (table.style->hasFixedLayout && !table.columns.empty()) {
-            key.columnWidths = DistributeFixedWidth(FirstRowOf(table), table.columns.size(), available);
+            key.columnWidths =
+                DistributeFixedWidth(FirstRowOf(table, available), table.columns.size(), available);
+        } else if (specified) {
+            key.columnWidths = DistributeWidth(WithPercentages(table, available), available, true);
         } else {
-            key.columnWidths = DistributeWidth(table.columns, available, specified.has_value());
+            key.columnWidths = DistributeWidth(table.columns, available, false);
         }
         if (key == table.laidOutFor) return;
         RequestBackground(table);
@@ -195,12 +198,32 @@ private:
         table.laidOutFor = std::move(key);
     }
 
-    static std::vector<CellWidths> FirstRowOf(const TFormatTable& table) {
+    // Returns the columns, with the share of the width that their cells ask for as their wish.
+    static std::vector<TableColumn> WithPercentages(const TFormatTable& table, int available) {
+        std::vector<int> shares(table.columns.size());
+        for (const TFormatBox* cell : table.boxes) {
+            const GridArea& area = cell->As<TFormatCell>().area;
+            if (area.columnSpan == 1 && cell->style->width.unit == Unit::Percent)
+                shares[area.column] = std::max(shares[area.column], WidthOfCell(*cell, available));
+        }
+        std::vector<TableColumn> columns = table.columns;
+        for (std::size_t i = 0; i < columns.size(); ++i)
+            if (shares[i] > 0) columns[i].fixed = shares[i];
+        return columns;
+    }
+
+    static int WidthOfCell(const TFormatBox& cell, int available) {
+        const Length width = cell.style->width;
+        return width.unit == Unit::Percent ? LimitWidth(std::llround(available * width.value / 100))
+                                           : Pixels(width);
+    }
+
+    static std::vector<CellWidths> FirstRowOf(const TFormatTable& table, int available) {
         std::vector<CellWidths> cells;
         for (const TFormatBox* cell : table.boxes) {
             const GridArea& area = cell->As<TFormatCell>().area;
             if (area.row > 0) break;
-            cells.push_back({area.column, area.columnSpan, {.fixed = Pixels(cell->style->width)}});
+            cells.push_back({area.column, area.columnSpan, {.fixed = WidthOfCell(*cell, available)}});
         }
         return cells;
     }
