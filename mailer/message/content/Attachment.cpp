@@ -73,22 +73,27 @@ private:
     std::filesystem::path path_;
 };
 
-// The end of a body that should have held something and held nothing is an error: its bytes are not in the
-// encoding that its header names.
-class NotEmptyInput final : public InputStream {
+// The body of a part that should hold a uuencoded file. If there is none, its header names the wrong
+// encoding. A text is then returned as it is stored, so that it can be read; for a file this is an error.
+class UuencodedPartInput final : public InputStream {
 public:
-    explicit NotEmptyInput(std::unique_ptr<InputStream> input) : input_(std::move(input)) {}
+    explicit UuencodedPartInput(const TRFCMessagePart& part)
+        : input_(part.Body()),
+          stored_(part.MediaType().starts_with("text/") && part.FileName().empty() ? part.RawBody()
+                                                                                   : nullptr) {}
 
     Result<std::size_t> Read(char* data, std::size_t size) override {
         const Result<std::size_t> read = input_->Read(data, size);
         if (read && *read > 0) isEmpty_ = false;
-        if (read && *read == 0 && size > 0 && isEmpty_)
-            return Error(ErrorKind::Damaged, GetLng(NamedText::NoEncodedFileInPart));
-        return read;
+        if (!read || *read > 0 || size == 0 || !isEmpty_) return read;
+        if (!stored_) return Error(ErrorKind::Damaged, GetLng(NamedText::NoEncodedFileInPart));
+        input_ = std::move(stored_);
+        isEmpty_ = false;
+        return input_->Read(data, size);
     }
 
 private:
-    std::unique_ptr<InputStream> input_;
+    std::unique_ptr<InputStream> input_, stored_;
     bool isEmpty_ = true;
 };
 
@@ -101,7 +106,7 @@ public:
 
     Result<std::unique_ptr<InputStream>> Open() const override {
         if (encoding_ != TransferEncoding::Uuencode || part_.BodySize() == 0) return part_.Body();
-        return std::make_unique<NotEmptyInput>(part_.Body());
+        return std::make_unique<UuencodedPartInput>(part_);
     }
     Size GetSize() const override { return DecodedSize(encoding_, part_.BodySize()); }
     TransferEncoding RemainingEncoding() const override {

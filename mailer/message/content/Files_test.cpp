@@ -81,6 +81,9 @@ TEST(SaveAttachment, KeepsWhatIsThereUntilTheNewFileIsWhole) {
         EXPECT_FALSE(SaveAttachment(*content->Parts()[0], folder.Path(), ifExists));
     EXPECT_THAT(Names(folder.Path()), ElementsAre("a(1).txt", "a.txt"));
     EXPECT_EQ(Content(folder / "a.txt"), "3");
+    const auto text = TMsgContentLoader().LoadFromMessage(
+        ParseRFCMessage("Content-Transfer-Encoding: x-uuencode\r\n\r\nnothing here\r\n"));
+    EXPECT_EQ(Trim(text->Parts()[0]->ReadText().ValueOr("")), "nothing here") << "a text can still be read";
 }
 
 TEST(TemporaryCopies, ArePrivateAndGoWithTheProgram) {
