@@ -251,6 +251,20 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
     EXPECT_TRUE(dialog.isVisible());
 }
 
+TEST_F(Controls, AWindowThatStaysOnTopMakesWayForADialog) {
+    WindowInput::Install();
+    QWidget window(nullptr, Qt::WindowStaysOnTopHint);
+    window.show();
+    const auto isOnTop = [&] { return window.windowHandle()->flags().testFlag(Qt::WindowStaysOnTopHint); };
+    {
+        QDialog dialog;
+        dialog.setModal(true);
+        dialog.show();
+        EXPECT_FALSE(isOnTop());
+    }
+    EXPECT_TRUE(isOnTop());
+}
+
 TEST_F(Controls, AMovedBarIsThereAfterARestart) {
     {
         const auto window = Show();

@@ -21,6 +21,14 @@ constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaMo
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
+// Not even a window that stays on top may hide the dialog that blocks it. The widget's own flags stay.
+void MakeWayForDialogs(QObject* blocked, bool isBlocked) {
+    if (!blocked->isWidgetType()) return;
+    const auto& widget = static_cast<const QWidget&>(*blocked);
+    if (widget.isWindow() && widget.windowHandle() && widget.windowFlags() & Qt::WindowStaysOnTopHint)
+        widget.windowHandle()->setFlag(Qt::WindowStaysOnTopHint, !isBlocked);
+}
+
 class FocusReturner final : public QObject {
 public:
     explicit FocusReturner(QWidget& window) : QObject(&window), window_(window) {
@@ -78,6 +86,8 @@ WindowInput::WindowInput() : QObject(qApp) {
 }
 
 bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked)
+        MakeWayForDialogs(watched, event->type() == QEvent::WindowBlocked);
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {

@@ -9,11 +9,12 @@ class QWindow;
 
 namespace mailer {
 
-// Corrects where Qt sends keys and the focus, for all windows of the program:
+// Corrects which window gets keys, the focus and the front, for all windows of the program:
 //
 // - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
 //   key that has closed a list does nothing else.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
+// - A window that stays on top makes way for a dialog that blocks it.
 // - On Wayland, a window that a dialog blocks brings that dialog to the front when it gets the focus.
 //
 // There is one for each QApplication, which owns it.
