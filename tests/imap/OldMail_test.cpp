@@ -106,7 +106,7 @@ TEST_P(ImapOldMail, MeetsNoRulesWhereverAnotherProgramPutsIt) {
 }
 
 TEST_P(ImapOldMail, ChangesFollowAMessageThatAnotherProgramIsMoving) {
-    const TMailFolder& box = Mailbox("Box");
+    TMailFolder& box = Mailbox("Box");
     TMailFolder& last = Mailbox("Last");
     Other("add('INBOX', 'a')");
     EXPECT_EQ(Filtered(), "a");
@@ -147,6 +147,19 @@ TEST_P(ImapOldMail, ChangesFollowAMessageThatAnotherProgramIsMoving) {
     EXPECT_TRUE(engine->Sync(box));
     EXPECT_EQ(NotesIn(box), "Call Eve/Work/2");
     EXPECT_TRUE(Eventually([&] { return OnServer("Box") == "a:"; })) << OnServer("Box");
+
+    // A copy that was there before the move is another message.
+    Other("ok(imap.select('Box')); ok(imap.copy('1', 'Last'))");
+    EXPECT_EQ(Synced(last), "a: n:");
+    EXPECT_EQ(Synced(box), "a:");
+    move("Box", "INBOX");
+    ASSERT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Flagged, .memo = "Call Joe"}).AllDone());
+    EXPECT_EQ(Synced(box), "");
+    EXPECT_EQ(Synced(last), "a: n:");
+    EXPECT_EQ(NotesIn(last, "a"), "Call Eve/Work/2");
+    EXPECT_EQ(Synced(Inbox()), "a:F");
+    EXPECT_EQ(NotesIn(Inbox()), "Call Joe/Work/2");
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:F"; })) << OnServer("INBOX");
 }
 
 TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {

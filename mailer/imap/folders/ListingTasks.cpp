@@ -293,6 +293,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Headers);
     const bool wasListed = mirror_->GetState().uidNext != 0;
     if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent) return sent;
+    const MovedMessages::Moment asked = account_.Moved().Now();
     // A mailbox that was already selected reports its changes with the next command.
     if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
     const auto uids = connection.ListUids();
@@ -306,6 +307,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     std::ranges::set_difference(known, *uids, std::back_inserter(gone));
     std::ranges::set_difference(*uids, known, std::back_inserter(missing));
     if (auto marked = mirror_->OnChanged({}, gone); !marked) return marked;
+    account_.Moved().OnComplete(*mirror_->Folder(), asked);
     std::erase_if(*entries, [&](const Entry& entry) { return std::ranges::binary_search(gone, entry.uid); });
 
     const bool hasNew = !missing.empty();
@@ -367,8 +369,13 @@ bool Counting::Covers(const TImapCmdTask& newer) const {
 }
 
 Status Counting::Run(TImapThread& connection) {
+    const MovedMessages::Moment asked = account_.Moved().Now();
     // The selected mailbox reports its changes by itself.
-    if (connection.Selected() == mirror_) return Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+    if (connection.Selected() == mirror_) {
+        const Status polled = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+        if (polled && !connection.IsOutOfStep()) account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        return polled;
+    }
     const auto status =
         AskStatus(connection, mirror_->RawName(), "MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY");
     const bool wasMissing = mirror_->GetState().presence == Mailbox::Presence::Missing;
@@ -389,8 +396,10 @@ Status Counting::Run(TImapThread& connection) {
     }
     const TImapFolderWatcher::State local = mirror_->GetState();
     if (local.uidValidity == status->state.uidValidity && local.uidNext == status->state.uidNext &&
-        entries->size() == status->state.exists && unseen == status->unseen)
+        entries->size() == status->state.exists && unseen == status->unseen) {
+        account_.Moved().OnComplete(*mirror_->Folder(), asked);
         return mirror_->NoteListed(local.uidNext);
+    }
     const auto shown = [](std::int64_t count) {
         return static_cast<std::int32_t>(std::clamp<std::int64_t>(count, 0, INT32_MAX));
     };

@@ -292,8 +292,13 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
     std::map<std::pair<unsigned, std::int32_t>, Numbers> groups;
     std::vector<GoneMessage> messages;
     const auto noteGone = [&](MessageNumber number, Uid uid) {
-        const auto message = base->GetMessage(number);
-        if (message && (*message)->record.Live()) messages.push_back({*message, UnsentChanges(uid)});
+        constexpr std::uint32_t kNotes =
+            MessageFlag::Memo | MessageFlag::TagsChanged | MessageFlag::Forwarded;
+        const auto record = base->GetRecord(number);
+        if (!record || !record->Live()) return;
+        const MessageValues unsent = UnsentChanges(uid);
+        if (!record->Is(kNotes) && record->priority == 0 && unsent == MessageValues()) return;
+        if (auto message = base->GetMessage(number)) messages.push_back({*message, unsent});
     };
     for (const auto& [number, reply] : latest) {
         const auto record = base->GetRecord(number);

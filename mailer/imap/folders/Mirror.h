@@ -49,7 +49,7 @@ public:
         std::uint32_t flags;
     };
 
-    // A message that another program has deleted or moved away. `unsent` are the
+    // A message with notes or unsent changes that another program has deleted or moved away. `unsent` are the
     // changes of its flags and colour that the server has not got.
     struct GoneMessage {
         Ref<TMailMessage> message;

@@ -32,6 +32,17 @@ void MovedMessages::Change(const Mirror& mirror, MessageNumber number, const Mes
     account_.SendChanges(mirror);
 }
 
+MovedMessages::Moment MovedMessages::Now() {
+    const std::lock_guard lock(mutex_);
+    return ++latest_;
+}
+
+void MovedMessages::OnComplete(const FolderHandle& folder, Moment asked) {
+    const std::lock_guard lock(mutex_);
+    Moment& known = complete_[folder.FolderNumber()];
+    known = std::max(known, asked);
+}
+
 void MovedMessages::OnListed(const Mirror& mirror, std::span<const std::pair<MessageNumber, Key>> messages) {
     if (messages.empty()) return;
     FolderBase base = mirror->Folder()->OpenBase();
@@ -39,7 +50,8 @@ void MovedMessages::OnListed(const Mirror& mirror, std::span<const std::pair<Mes
         const auto message = base->GetMessage(number);
         if (!message) continue;
         std::unique_lock lock(mutex_);
-        places_.insert_or_assign(key, Place{mirror->Folder()->FolderNumber(), number, Notes(**message)});
+        places_.insert_or_assign(
+            key, Place{mirror->Folder()->FolderNumber(), number, Notes(**message), ++latest_});
         const auto unsent = unsent_.extract(key);
         lock.unlock();
         if (unsent) Change(mirror, number, unsent.mapped());
@@ -53,7 +65,9 @@ void MovedMessages::OnGone(const FolderHandle& folder,
         std::unique_lock lock(mutex_);
         const auto found = places_.find(key);
         std::optional<Place> place;
-        if (found != places_.end()) place = found->second;
+        // If the message was still here after that, the other one is a copy, and this one has gone elsewhere.
+        if (found != places_.end() && found->second.listed > complete_[folder.FolderNumber()])
+            place = found->second;
         lock.unlock();
         const bool isElsewhere =
             place && (place->folder != folder.FolderNumber() || place->number != old->record.number);
@@ -62,7 +76,7 @@ void MovedMessages::OnGone(const FolderHandle& folder,
                                     : Ref<TMailMessage>();
         if (present && present->record.Live()) {
             MessageValues values = NewerNotes(*old, *present, place->notes);
-            values.setFlags = unsent.setFlags;
+            values.setFlags = unsent.setFlags | (old->record.flags & MessageFlag::Forwarded);
             values.clearFlags = unsent.clearFlags;
             values.colour = unsent.colour;
             Change(mirror, place->number, values);

@@ -15,6 +15,12 @@ public:
 
     explicit MovedMessages(ImapAccount& account) : account_(account) {}
 
+    // Orders what is reported here.
+    using Moment = std::uint64_t;
+    Moment Now();
+    // The server has just reported everything that a folder holds. It was asked at that moment.
+    void OnComplete(const FolderHandle& folder, Moment asked);
+
     // A listing has added these messages, which the account has had before.
     void OnListed(const Mirror& mirror, std::span<const std::pair<MessageNumber, Key>> messages);
     // Another program has removed these messages from a folder.
@@ -31,6 +37,7 @@ private:
         std::uint32_t folder;
         MessageNumber number;
         Notes notes; // Those that the message was listed with.
+        Moment listed;
     };
 
     static MessageValues NewerNotes(const TMailMessage& old, const TMailMessage& present,
@@ -40,7 +47,9 @@ private:
     ImapAccount& account_;
     std::mutex mutex_; // Guards everything below.
     std::map<Key, Place> places_;
-    std::map<Key, MessageValues> unsent_; // Changes of messages whose new place is not known yet.
+    std::map<Key, MessageValues> unsent_;      // Changes of messages whose new place is not known yet.
+    std::map<std::uint32_t, Moment> complete_; // By folder.
+    Moment latest_ = 0;
 };
 
 }
