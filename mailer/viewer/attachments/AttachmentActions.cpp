@@ -514,8 +514,12 @@ void AttachmentActions::Delete(const AttachmentRequest& request) {
     if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
 
     // The whole message may have to be downloaded first.
-    TProgressForm* form = CreateProgressForm(request.owner, {}, Lng(NamedText::AttachDeleting), 0,
-                                             TProgressForm::Cancel::Allowed);
+    // Several may be deleted at once, and each window must show what its Cancel stops.
+    QStringList names;
+    for (const Ref<TAttach>& part : request.parts) names += QString::fromStdString(part->fileName);
+    TProgressForm* form =
+        CreateProgressForm(request.owner, {}, Lng(NamedText::AttachDeleting) + "\n" + names.join(", "), 0,
+                           TProgressForm::Cancel::Allowed);
     struct Progress {
         std::atomic<bool> isCancelled = false; // Not by closing the message.
         std::atomic<bool> isWriting = false;   // Then it is too late, and the window stays until the end.
