@@ -278,7 +278,15 @@ Status TUser::SaveSettings() {
         bytes = settings_.ToBytes();
         settings_.SetModified(false); // what changes from now on is another saving
     }
-    Status done = platform::MakeFolders(GetHomeDir());
+    // If the disk of the directory is missing, a new file would make the account look complete.
+    const fs::path home = GetHomeDir();
+    std::error_code ignored;
+    const bool wasThere = settingsTime_ != fs::file_time_type() && settingsTime_ != fs::file_time_type::min();
+    const bool isThere = fs::is_directory(home, ignored) && !fs::is_empty(home, ignored);
+    Status done = wasThere && !isThere
+                      ? Error(ErrorKind::NoAccess,
+                              FormatText(NamedText::AccountDirectoryMissing, GetName(), home.string()))
+                      : platform::MakeFolders(home);
     if (done) done = context_.files.Replace(GetFile(DataFiles::AccountSettings), bytes + ChecksumOf(bytes));
     if (done) settingsTime_ = SettingsFileTime();
     if (!done) {

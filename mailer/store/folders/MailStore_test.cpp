@@ -90,6 +90,32 @@ TEST_F(StoreFiles, AMissingDirectoryIsNamedAndNothingIsCreated) {
     TakeNotices();
 }
 
+TEST_F(StoreFiles, NothingIsStoredWhereTheDiskOfAnAccountIsMissing) {
+    const fs::path home = test.folder / "disk", away = test.folder / "away";
+    TMailFolder &folder = Folder("Box"), &empty = Folder("Empty");
+    AddMessage(folder);
+    ASSERT_TRUE(store.MoveAccount(*ann, home));
+    for (const bool isMountPoint : {true, false}) {
+        fs::rename(home, away);
+        if (isMountPoint) fs::create_directory(home);
+        for (const TMailFolder* each : {&folder, &empty}) {
+            const auto added =
+                each->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: y\r\n\r\n"));
+            EXPECT_NE(added.error().text.find(home.string()), std::string::npos) << added.error().text;
+        }
+        ann->Set(AccountProperty::FromName, isMountPoint ? "A" : "B");
+        EXPECT_FALSE(ann->SaveSettings());
+        folder.Set(FolderProperty::Charset, isMountPoint ? "a" : "b");
+        EXPECT_FALSE(Folders().Save());
+        EXPECT_EQ(fs::remove(home), isMountPoint);
+        fs::rename(away, home);
+    }
+    EXPECT_TRUE(ann->SaveSettings());
+    AddMessage(folder);
+    EXPECT_EQ(CountMessages(folder), 2);
+    TakeNotices();
+}
+
 TEST_F(StoreFiles, DeletingATwinSparesTheMessagesOfTheOther) {
     const fs::path elsewhere = test.folder / "elsewhere", twin = test.context.dataFolder / "Twin";
     TMailFolder& folder = Folder("Box");
