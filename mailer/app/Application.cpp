@@ -7,7 +7,6 @@
 #include <condition_variable>
 #include <cstdio>
 #include <cstring>
-#include <future>
 #include <mutex>
 #include <thread>
 
@@ -39,6 +38,7 @@
 #include "core/Product.h"
 #include "core/platform/Memory.h"
 #include "core/platform/Thread.h"
+#include "crypto/Hash.h"
 #include "crypto/KeyMemory.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
@@ -385,6 +385,7 @@ void Application::AddSteps() {
     steps_.Add({"Data folder", [this] { return FindDataFolder(); }, {}});
     steps_.Add({"Single instance", [this] { return AcquireInstanceLock(); }, [this] { instance_.reset(); }});
     steps_.Add({"Log", done([this] { SetLogFile(dataFolder_ / kLogName); }), {}});
+    steps_.Add({"Password", done([this] { BeginOpeningKey(); }), [this] { openedKey_ = {}; }});
     steps_.Add({"Display", [this] { return OpenDisplay(); },
                 [this] {
                     instance_->Close(); // Stop accepting command lines from other instances.
@@ -532,20 +533,42 @@ void Application::WatchSignals() {
     endSignals_ = std::make_unique<EndSignals>([this] { End(); });
 }
 
-Result<std::shared_ptr<const crypto::MasterKey>> Application::GetMasterKey() {
-    if (options_.passwordDescriptor) {
-        auto password = ReadPassword(*options_.passwordDescriptor); // a signal still ends the wait
+// Opening the display and deriving the key both take long, so they run at the same time.
+void Application::BeginOpeningKey() {
+    token_.emplace(dataFolder_);
+    if (!options_.passwordDescriptor || !token_->Exists()) return;
+    // OpenSSL reads the environment when it is first used. Opening the display changes the environment.
+    (void)crypto::Hash(crypto::HashKind::Sha256, {});
+    std::promise<void> passwordRead;
+    passwordRead_ = passwordRead.get_future();
+    openedKey_ = std::async(std::launch::async,
+                            [this, passwordRead = std::move(passwordRead)]() mutable -> Result<Key> {
+                                auto password = ReadPassword(*options_.passwordDescriptor);
+                                passwordRead.set_value();
+                                if (!password) return password.error();
+                                auto key = token_->Open(*password);
+                                Wipe(*password);
+                                return key;
+                            });
+}
+
+Result<Application::Key> Application::GetMasterKey() {
+    if (openedKey_.valid()) {
+        passwordRead_.wait(); // A signal still ends this wait.
         WatchSignals();
-        if (!password) return password.error();
-        auto deriving = std::async(std::launch::async, [&] {
-            return token_->Exists() ? token_->Open(*password) : token_->Create(*password);
-        });
         while (PreparePart()) {
         }
-        auto key = deriving.get();
-        Wipe(*password);
+        auto key = openedKey_.get();
         if (!key && key.error().kind == ErrorKind::WrongKey)
             return Error(ErrorKind::WrongKey, GetLng(NamedText::MasterPasswordWrong));
+        return key;
+    }
+    if (options_.passwordDescriptor) {
+        auto password = ReadPassword(*options_.passwordDescriptor); // A signal still ends this wait.
+        WatchSignals();
+        if (!password) return password.error();
+        auto key = token_->Create(*password);
+        Wipe(*password);
         return key;
     }
     WatchSignals();
@@ -580,7 +603,6 @@ bool Application::PreparePart() {
 }
 
 Status Application::Unlock() {
-    token_.emplace(dataFolder_);
     if (const Status checked = token_->CheckNotLost(); !checked) return checked;
     const auto key = GetMasterKey();
     if (!key) return key.error();

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QTimer>
+#include <future>
 #include <memory>
 #include <optional>
 
@@ -81,6 +82,8 @@ public:
     Services& GetServices() { return *services_; }
 
 private:
+    using Key = std::shared_ptr<const crypto::MasterKey>;
+
     void AddSteps();
 
     // The start-up steps, in order.
@@ -101,7 +104,9 @@ private:
 
     // Makes termination signals close the program cleanly.
     void WatchSignals();
-    Result<std::shared_ptr<const crypto::MasterKey>> GetMasterKey();
+    // Reads a password that another program passes, and opens the master key with it on another thread.
+    void BeginOpeningKey();
+    Result<Key> GetMasterKey();
     // Makes a part of what the main window needs and the master key does not protect. Returns false when
     // there is no more.
     bool PreparePart();
@@ -134,6 +139,8 @@ private:
     std::unique_ptr<CrashReport> crashReport_;
     std::unique_ptr<UserPrompts> prompts_;
     std::optional<crypto::PasswordToken> token_;
+    std::future<void> passwordRead_;
+    std::future<Result<Key>> openedKey_;
     std::unique_ptr<crypto::EncipheredFiles> files_;
     std::unique_ptr<crypto::SecretBox> secrets_;
     std::unique_ptr<QTimer> saveTimer_;
