@@ -334,7 +334,11 @@ std::string DecodeHeaderText(std::string_view rawValue, const Charset* unlabelle
     if (IsPlainText(rawValue) && rawValue.find("=?") == std::string_view::npos) return std::string(rawValue);
     const bool oneLine = std::none_of(rawValue.begin(), rawValue.end(), IsControl);
     HeaderDecoder decoder(unlabelled, use);
-    return oneLine ? decoder.Decode(rawValue) : decoder.Decode(Unfold(rawValue));
+    std::string text = oneLine ? decoder.Decode(rawValue) : decoder.Decode(Unfold(rawValue));
+    // These marks make letters run backwards, also those of the address that is shown after a name.
+    for (const std::string_view mark : {"\u202D", "\u202E"})
+        if (text.find(mark) != text.npos) text = ReplaceAll(std::move(text), mark, "");
+    return text;
 }
 
 std::string EncodeHeaderText(std::string_view text, const Charset& charset,

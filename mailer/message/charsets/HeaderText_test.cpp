@@ -31,6 +31,7 @@ TEST(HeaderText, ReadsWhatSendersWrite) {
          "Grüße ä"}, // raw 8-bit text beside a word
         {"\x1B$B%F%9%H\x1B(B", "テスト"},
         {"=?utf-8?Q?a=0D=0AX-Evil:_b=00?=", "a  X-Evil: b"},
+        {"=?utf-8?Q?=E2=80=AE=3Cmoc=2Eknab=40ssob=3E?= <a@x>", "<moc.knab@ssob> <a@x>"},
         {"=?utf-8?Q?M=C3=BCller,_J?= <j@x.y>", "\"Müller, J\" <j@x.y>", HeaderUse::Phrase},
         {"\"=?utf-8?Q?M=C3=BCller,_=22J=22?=\" <j@x.y>", "\"Müller, \\\"J\\\"\" <j@x.y>", HeaderUse::Phrase},
     };

@@ -1,6 +1,7 @@
 #include "ui/base/Skin.h"
 
 #include <QFile>
+#include <QFileInfo>
 #include <QXmlStreamReader>
 #include <algorithm>
 #include <filesystem>
@@ -73,7 +74,7 @@ TXMLGlyphParser::TXMLGlyphParser() : sizes_{{"ListIcons", {20, 16}}, {"AddrBook"
 
 bool TXMLGlyphParser::Load(const QString& file, const QStringList& pictureFolders) {
     QFile text(file);
-    if (!text.open(QIODevice::ReadOnly)) return false;
+    if (!QFileInfo(file).isFile() || !text.open(QIODevice::ReadOnly)) return false; // A pipe would wait.
     pictureFolders_ = pictureFolders;
     const QStringList sections = {"sizes", "animations", "bitmaps", "glyphs"};
     QXmlStreamReader reader(&text);
@@ -119,7 +120,7 @@ QImage TXMLGlyphParser::LoadPicture(const QString& name) const {
         // A skin comes from outside, so it must not name files elsewhere.
         if (!LiesIn(place, path)) continue;
         QFile file(QString::fromStdString(path.string()));
-        if (!file.open(QIODevice::ReadOnly)) continue;
+        if (!QFileInfo(file).isFile() || !file.open(QIODevice::ReadOnly)) continue;
         const QImage picture = DecodePicture(file.read(kMaxPictureBytes)).ValueOr({});
         return endsWith(".bmp") ? WithoutBackground(picture) : picture;
     }

@@ -27,8 +27,9 @@ TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
 
 QString TXTRichTextEditor::OnOneLine(QString text) const {
     static const QRegularExpression kOuterBreaks(R"(\A\v+|(?<!\v)\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
-    static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])");
-    text.remove(kOuterBreaks);
+    static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])"),
+        kReversing(R"([\x{202D}\x{202E}])"); // could disguise an address
+    text.remove(kOuterBreaks).remove(kReversing);
     if (isAddressList_) text.replace(kListBreak, ", ");
     return text.replace(kControls, " ");
 }
