@@ -113,11 +113,19 @@ TEST_F(HtmlEditor, IsNotChangedByAnEmptyInputMethodEvent) {
 TEST_F(HtmlEditor, ALongTextKeepsItsHeightAndPlaceWhileItChanges) {
     constexpr int kLines = 3000;
     editor.Load([](QTextCursor& cursor) { cursor.insertText(QString("a\n").repeated(kLines)); });
-    editor.resize(500, 300);
     editor.show();
-    Type("b"); // before Qt has laid out the rest
-    const qreal height = editor.document()->size().height();
-    EXPECT_GT(height, kLines * editor.fontMetrics().ascent());
+    const std::function<void()> changes[] = {
+        [&] { Type("b"); },
+        [&] { editor.Spelling().ReplaceWord(editctl::TextSpan::OnLine(1, 0, 1), u"b"); },
+        [&] { QTextCursor(editor.document()).deleteChar(); },
+    };
+    qreal height = 0;
+    for (const auto& change : changes) {
+        editor.resize(editor.width() + 100, 300);
+        change(); // before Qt has laid out the rest
+        height = editor.document()->size().height();
+        EXPECT_GT(height, kLines * editor.fontMetrics().ascent());
+    }
 
     editor.SetCaret(editor.document()->findBlockByNumber(kLines / 2).position());
     const int scrolled = editor.verticalScrollBar()->value();

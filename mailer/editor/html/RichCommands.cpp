@@ -232,7 +232,7 @@ void EditTable(RichEdit& editor) {
     const QPointer<QTextTable> table = editor.textCursor().currentTable();
     if (!table) return;
     if (const std::optional<TableLook> look = AskForTableLook(&editor, ReadTable(*table)); look && table)
-        WriteTable(*table, *look);
+        editor.Edit([&](QTextCursor&) { WriteTable(*table, *look); });
 }
 
 }

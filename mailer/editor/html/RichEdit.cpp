@@ -59,9 +59,16 @@ QTextCharFormat FirstFormat(const QTextCursor& selection) {
     return first.charFormat();
 }
 
-// Qt lays out a long text in steps. A change in between would leave the paragraphs that are still missing
-// without any height, so call this before a change.
+// Qt lays out a long text in steps. A change before the last one makes it start again at the change, so call
+// this before each key.
 void FinishLayout(const QTextDocument& document) { document.documentLayout()->documentSize(); }
+
+// Call this when the text has changed. If Qt has not laid out all of it yet, it would leave the missing
+// paragraphs without any height.
+void LayOutMissingLines(QTextDocument& document, int position) {
+    if (document.lastBlock().layout()->lineCount() == 0)
+        document.markContentsDirty(position, document.characterCount() - position);
+}
 
 bool HasRightToLeftLetter(const QString& text) {
     return std::ranges::any_of(text.toUcs4(), [](char32_t letter) {
@@ -111,8 +118,10 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     SetProfile(0);
 
     SetTextDirection(Qt::LeftToRight);
-    connect(document_, &QTextDocument::contentsChange, this,
-            [this](int position, int, int added) { FollowTextDirection(position, added); });
+    connect(document_, &QTextDocument::contentsChange, this, [this](int position, int, int added) {
+        FollowTextDirection(position, added);
+        LayOutMissingLines(*document_, position);
+    });
     connect(document_, &QTextDocument::contentsChanged, this, [this] {
         if (isIgnoringChanges_) return;
         ++revision_;
@@ -178,6 +187,7 @@ void RichEdit::ApplyColors() {
 void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
     {
         const QScopedValueRollback ignoring(isIgnoringChanges_, true);
+        document_->setLayoutEnabled(false);
         document_->setUndoRedoEnabled(false);
         document_->clear();
         SetTextDirection(Qt::LeftToRight);
@@ -185,8 +195,10 @@ void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
         fill(cursor);
         document_->setUndoRedoEnabled(true);
         document_->setModified(false);
+        // Filling has moved the caret to the end. With a layout, Qt would lay out everything up to there.
+        SetCaret(0);
+        document_->setLayoutEnabled(true);
     }
-    SetCaret(0);
     ApplyColors();
     spelling_->RecheckSpelling();
     ++revision_;
