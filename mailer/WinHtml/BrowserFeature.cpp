@@ -81,7 +81,8 @@ private:
     static inline std::atomic<QtMessageHandler> next_ = nullptr;
 };
 
-// Any thread may load the library. It is never unloaded, so this takes no time once it is there.
+// Only the main thread may load the library: Qt 6.8 aborts the program on any other. It is never unloaded, so
+// this takes no time once it is there.
 void* LoadLibrary(const QString& folder) {
     const EngineWarningFilter filter;
     return ::dlopen(QFile::encodeName(folder + kLibrary).constData(), RTLD_LAZY);
@@ -137,9 +138,8 @@ void BrowserFeature::StartWhenIdle() {
         for (const char* name :
              {"QTWEBENGINE_DISABLE_SANDBOX", "QTWEBENGINE_REMOTE_DEBUGGING", "QTWEBENGINEPROCESS_PATH"})
             qunsetenv(name);
-        return RunInBackground(
-            services_.executor, this, [folder = folder_] { return LoadLibrary(folder); },
-            [this](void*) { StartWhenIdle(); });
+        LoadLibrary(folder_);
+        return idleTimer_.start(0); // Input that came meanwhile is handled before the engine starts.
     }
     QCoreApplication::instance()->removeEventFilter(this);
     engine_ = LoadBrowserEngine(folder_);
