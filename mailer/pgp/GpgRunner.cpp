@@ -20,9 +20,8 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "core/platform/FileDescriptor.h"
+#include "core/platform/ProgramEnvironment.h"
 #include "pgp/TextNames.h"
-
-extern char** environ;
 
 namespace mailer::pgp {
 
@@ -107,8 +106,8 @@ public:
         posix_spawnattr_init(&attributes);
         posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETPGROUP);
         pid_t child = 0;
-        const int failure =
-            ::posix_spawn(&child, program.c_str(), &actions, &attributes, argv.data(), environ);
+        const int failure = ::posix_spawn(&child, program.c_str(), &actions, &attributes, argv.data(),
+                                          platform::EnvironmentOfPrograms().data());
         posix_spawnattr_destroy(&attributes);
         posix_spawn_file_actions_destroy(&actions);
         if (failure != 0) return CannotStart(failure);

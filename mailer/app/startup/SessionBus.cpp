@@ -2,8 +2,10 @@
 
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/time.h>
 #include <sys/un.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstddef>
 #include <cstdlib>
@@ -12,6 +14,7 @@
 
 #include "core/Log.h"
 #include "core/platform/FileDescriptor.h"
+#include "core/platform/ProgramEnvironment.h"
 
 namespace mailer {
 namespace {
@@ -32,14 +35,22 @@ bool IsBusFrozen(std::string_view address, std::chrono::milliseconds limit) {
     std::memcpy(place.sun_path + isAbstract, name.data(), name.size());
     const auto size = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + name.size() + 1);
 
-    const platform::FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    const auto end = std::chrono::steady_clock::now() + limit;
+    const platform::FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    // connect() waits while other programs' connections fill the server's queue, as at a busy login.
+    const auto seconds = std::chrono::duration_cast<std::chrono::seconds>(limit);
+    const timeval longest{.tv_sec = seconds.count(),
+                          .tv_usec = std::chrono::microseconds(limit - seconds).count()};
+    ::setsockopt(socket.Get(), SOL_SOCKET, SO_SNDTIMEO, &longest, sizeof longest);
     if (::connect(socket.Get(), reinterpret_cast<const sockaddr*>(&place), size) != 0)
-        return errno == EAGAIN; // nobody has accepted the earlier connections
+        return errno == EAGAIN; // the queue is still full
     // Asks which ways to log in there are.
     constexpr std::string_view kQuestion("\0AUTH\r\n", 7);
     if (::send(socket.Get(), kQuestion.data(), kQuestion.size(), MSG_NOSIGNAL) < 0) return false;
     pollfd answer{.fd = socket.Get(), .events = POLLIN, .revents = 0};
-    return ::poll(&answer, 1, static_cast<int>(limit.count())) == 0;
+    const auto left =
+        std::chrono::ceil<std::chrono::milliseconds>(end - std::chrono::steady_clock::now()).count();
+    return ::poll(&answer, 1, static_cast<int>(std::max<std::int64_t>(left, 0))) == 0;
 }
 
 void AvoidFrozenSessionBus() {
@@ -50,6 +61,7 @@ void AvoidFrozenSessionBus() {
                                       : std::string();
     if (!IsBusFrozen(used, kLimit)) return;
     LogError("Start", "The session bus does not answer and is not used");
+    platform::SetForPrograms(kAddress, used); // It may recover.
     ::setenv(kAddress, "unix:path=/dev/null", 1);
 }
 

@@ -60,6 +60,22 @@ TEST(SessionBus, IsFrozenIfItAcceptsButNeverAnswers) {
         return ::send(second.Get(), "REJECTED\r\n", 10, MSG_NOSIGNAL);
     });
     EXPECT_FALSE(IsBusFrozen(address, 10s));
+
+    // A busy server has a full queue, and accepts the connection after the earlier ones.
+    std::vector<platform::FileDescriptor> queue;
+    for (bool isAccepted = true; isAccepted;) {
+        queue.emplace_back(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+        isAccepted =
+            ::connect(queue.back().Get(), reinterpret_cast<const sockaddr*>(&place), sizeof place) == 0;
+    }
+    EXPECT_TRUE(IsBusFrozen(address, 10ms));
+    auto isFrozen = std::async(std::launch::async, [&] { return IsBusFrozen(address, 10s); });
+    std::vector<platform::FileDescriptor> accepted;
+    for (std::size_t i = 0; i < queue.size(); ++i) { // The last one is the tested connection.
+        accepted.emplace_back(::accept(server.Get(), nullptr, nullptr));
+        EXPECT_EQ(::send(accepted.back().Get(), "REJECTED\r\n", 10, MSG_NOSIGNAL), 10);
+    }
+    EXPECT_FALSE(isFrozen.get());
 }
 
 TEST(CrashReport, NamesTheSignalAndTheModules) {

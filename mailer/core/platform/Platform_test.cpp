@@ -7,6 +7,7 @@
 
 #include "core/platform/File.h"
 #include "core/platform/Process.h"
+#include "core/platform/ProgramEnvironment.h"
 #include "core/platform/RequestQueue.h"
 #include "core/platform/Thread.h"
 #include "support/WaitUntil.h"
@@ -96,6 +97,16 @@ TEST(Process, HandsArgumentsOverAsTheyAreAndEndsInTime) {
         EXPECT_EQ(late.error().kind, ErrorKind::TimedOut);
     }
     EXPECT_FALSE(RunProcess("/no/such/program", {}));
+
+    ::setenv("MAILER_TEST", "own", 1);
+    SetForPrograms("MAILER_TEST", "theirs");
+    EXPECT_EQ(RunProcess("printenv", {"MAILER_TEST"})->output, "theirs\n");
+    EXPECT_STREQ(std::getenv("MAILER_TEST"), "own");
+    {
+        const InProgramEnvironment forProgram;
+        EXPECT_STREQ(std::getenv("MAILER_TEST"), "theirs");
+    }
+    EXPECT_STREQ(std::getenv("MAILER_TEST"), "own");
 }
 
 }

@@ -21,12 +21,10 @@
 #include <utility>
 #include <vector>
 
-#include "core/platform/File.h"
-
-extern char** environ;
-
 #include "core/base/TextLookup.h"
+#include "core/platform/File.h"
 #include "core/platform/LastError.h"
+#include "core/platform/ProgramEnvironment.h"
 #include "core/platform/TextNames.h"
 
 namespace mailer::platform {
@@ -85,7 +83,8 @@ Result<ProcessResult> RunProcess(const std::filesystem::path& program,
     posix_spawn_file_actions_adddup2(&actions, out.ends[1], 1);
     posix_spawn_file_actions_adddup2(&actions, err.ends[1], 2);
     pid_t child = 0;
-    const int failure = ::posix_spawnp(&child, program.c_str(), &actions, nullptr, argv.data(), environ);
+    const int failure = ::posix_spawnp(&child, program.c_str(), &actions, nullptr, argv.data(),
+                                       EnvironmentOfPrograms().data());
     posix_spawn_file_actions_destroy(&actions);
     if (failure != 0) return SystemError(FormatText(NamedText::SystemCannotStart, program.string()), failure);
     in.Close(0);
@@ -165,7 +164,7 @@ Result<int> StartDetached(const std::filesystem::path& program, const std::vecto
     posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSID);
     pid_t child = 0;
     const int failure = ::posix_spawnp(&child, program.c_str(), &actions, &attributes,
-                                       MakeArgv(program, arguments).data(), environ);
+                                       MakeArgv(program, arguments).data(), EnvironmentOfPrograms().data());
     posix_spawnattr_destroy(&attributes);
     posix_spawn_file_actions_destroy(&actions);
     if (failure != 0) return SystemError(FormatText(NamedText::SystemCannotStart, program.string()), failure);

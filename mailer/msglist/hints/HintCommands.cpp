@@ -1,6 +1,5 @@
 #include "msglist/hints/HintCommands.h"
 
-#include <QDesktopServices>
 #include <QUrl>
 #include <QWidget>
 
@@ -13,6 +12,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/AddressWindows.h"
+#include "ui/shell/DesktopPrograms.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/RunInBackground.h"
 #include "viewer/ViewerEnvironment.h"
@@ -130,7 +130,7 @@ void DownloadCommand(Services& services, const HintLink& link, QWidget* owner) {
 void OpenDirectory(Services&, const HintLink& link, QWidget*) {
     std::error_code error;
     if (link.argument.starts_with('/') && std::filesystem::is_directory(link.argument, error))
-        QDesktopServices::openUrl(QUrl::fromLocalFile(QString::fromStdString(link.argument)));
+        OpenWithDesktop(QUrl::fromLocalFile(QString::fromStdString(link.argument)));
 }
 
 void MainListCommand(Services& services, const HintLink& link, QWidget*) {

@@ -1,10 +1,13 @@
 #include "ui/shell/DesktopPrograms.h"
 
+#include <QDesktopServices>
 #include <QDir>
 #include <QFile>
 #include <QMimeDatabase>
 #include <QStandardPaths>
 #include <algorithm>
+
+#include "core/platform/ProgramEnvironment.h"
 
 namespace mailer {
 namespace {
@@ -71,6 +74,11 @@ bool HasProgramFor(const QUrl& url) {
                                 [](const char* name) {
                                     return !QStandardPaths::findExecutable(QLatin1String(name)).isEmpty();
                                 }));
+}
+
+bool OpenWithDesktop(const QUrl& url) {
+    const platform::InProgramEnvironment forProgram;
+    return QDesktopServices::openUrl(url);
 }
 
 }

@@ -1,6 +1,5 @@
 #include "ui/shell/OpenLink.h"
 
-#include <QDesktopServices>
 #include <QDir>
 #include <QFileInfo>
 #include <QInputDialog>
@@ -158,7 +157,7 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, std::ui
         default:
             break;
     }
-    if (!url.isValid() || !HasProgramFor(url) || !QDesktopServices::openUrl(url))
+    if (!url.isValid() || !HasProgramFor(url) || !OpenWithDesktop(url))
         ShowMessage(owner, Lng(NamedText::LinkNotOpened, shown), PromptIcon::Warning);
 }
 

@@ -1,7 +1,6 @@
 #include "viewer/attachments/AttachmentActions.h"
 
 #include <QApplication>
-#include <QDesktopServices>
 #include <QFile>
 #include <QFileInfo>
 #include <QMimeDatabase>
@@ -343,7 +342,7 @@ Status AttachmentActions::OpenCopy(const AttachmentRequest& request, const Ref<T
     else if (IsPictureFile(*part) && !services_.settings.Get<"External Image Viewer">())
         OpenPictures(request, part);
     else if (const QUrl file = QUrl::fromLocalFile(QString::fromStdString(copy.string()));
-             HasProgramFor(file) && QDesktopServices::openUrl(file))
+             HasProgramFor(file) && OpenWithDesktop(file))
         return {};
     else if (LooksLikeMessage(copy))
         OpenMessages(request, part);
