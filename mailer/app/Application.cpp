@@ -691,7 +691,8 @@ void Application::BeginJobs() {
 void Application::StopThreads() {
     if (services_) {
         store_->Save();
-        if (const Status stored = StoreSettings(); !stored) LogError("Exit", stored.error().text);
+        for (const Status& stored : {StoreSettings(), tags_->Store()})
+            if (!stored) LogError("Exit", stored.error().text);
     }
     const platform::Thread limit = LimitStopping(copies_ ? copies_->Folder() : std::filesystem::path());
     mainThread_->Close(); // Releases every thread that waits for the main thread.

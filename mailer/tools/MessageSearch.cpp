@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "store/folders/MailStore.h"
+#include "store/msgbase/StoppableReads.h"
 #include "tools/TextNames.h"
 
 namespace mailer::tools {
@@ -122,6 +123,8 @@ private:
             return isOwn(record.number) && query_.TestAttributes(record) &&
                    (!hits.candidates || std::ranges::binary_search(*hits.candidates, record.number));
         };
+        const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
+        const StoppableReads stoppable(mustStop);
         int tested = 0;
         return folder->OpenBase()->ForEach({.accept = accept}, [&](const MessageRow& row) {
             source.SetRow(folder, row);

@@ -10,6 +10,7 @@
 #include "filters/sources/MsgMsgSource.h"
 #include "msglist/model/ListColumns.h"
 #include "store/folders/MailStore.h"
+#include "store/msgbase/StoppableReads.h"
 
 namespace mailer::msglist {
 namespace {
@@ -359,6 +360,8 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
         if (why && unanswered) *unanswered = why;
         return matched && !why;
     };
+    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
+    const StoppableReads stoppable(mustStop);
     Entries passed;
     for (auto next = entries.begin(); next != entries.end() && !stop.stop_requested();) {
         const auto part = std::ranges::equal_range(entries, (*next)->Folder(), {}, &ListEntry::Folder);

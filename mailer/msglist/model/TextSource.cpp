@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "msglist/model/Slices.h"
 #include "store/folders/MailStore.h"
+#include "store/msgbase/StoppableReads.h"
 
 namespace mailer::msglist {
 namespace {
@@ -43,6 +44,8 @@ void FolderTexts::ReadFolder(std::span<const Ref<const ListEntry>> entries, cons
                              std::size_t slice, std::size_t first, const std::stop_token& stop) const {
     const Ref<FolderHandle> folder = store_.FindHandle(entries.front()->Folder());
     if (!folder) return;
+    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
+    const StoppableReads stoppable(mustStop);
     FolderBase base = folder->OpenBase();
     const auto count = static_cast<std::int64_t>(entries.size());
     const MessageNumber from = entries.front()->number, to = entries.back()->number;
@@ -83,13 +86,17 @@ std::vector<MessageKey> FindText(const TextSource& source, const Entries& entrie
     return all;
 }
 
-MessageKey FindMessageId(const TextSource& source, const Entries& entries, std::string_view messageId) {
+MessageKey FindMessageId(const TextSource& source, const Entries& entries, std::string_view messageId,
+                         std::stop_token stop) {
     std::array<MessageKey, kMaxSlices> found{};
-    source.ReadAll(entries, [&](std::size_t slice, std::size_t index, const StoredTexts& stored) {
-        if (found[slice] == 0 &&
-            EqualNoCase(BareMessageId(stored.Get(MessageField::MessageId)), BareMessageId(messageId)))
-            found[slice] = entries[index]->Key();
-    });
+    source.ReadAll(
+        entries,
+        [&](std::size_t slice, std::size_t index, const StoredTexts& stored) {
+            if (found[slice] == 0 &&
+                EqualNoCase(BareMessageId(stored.Get(MessageField::MessageId)), BareMessageId(messageId)))
+                found[slice] = entries[index]->Key();
+        },
+        stop);
     const auto first = std::ranges::find_if(found, [](MessageKey key) { return key != 0; });
     return first == found.end() ? 0 : *first;
 }

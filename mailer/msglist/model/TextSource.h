@@ -52,6 +52,7 @@ std::vector<MessageKey> FindText(const TextSource& source, const Entries& entrie
                                  EntryTexts::Field last, std::string_view folded, std::stop_token stop = {});
 
 // Returns the first message with this Message-ID, or 0. Brackets and case do not count.
-MessageKey FindMessageId(const TextSource& source, const Entries& entries, std::string_view messageId);
+MessageKey FindMessageId(const TextSource& source, const Entries& entries, std::string_view messageId,
+                         std::stop_token stop = {});
 
 }

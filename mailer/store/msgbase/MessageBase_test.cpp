@@ -22,6 +22,7 @@
 #include "store/msgbase/IndexFile.h"
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
+#include "store/msgbase/StoppableReads.h"
 #include "support/TestData.h"
 
 namespace mailer {
@@ -493,6 +494,21 @@ TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {
     EXPECT_EQ(wrong, 0);
     EXPECT_EQ(base.GetCounters()->live, 75);
     EXPECT_TRUE(base.Check()->Whole());
+}
+
+TEST_F(MessageBaseTest, AReaderMayStopDuringTheCheckOfTheIndex) {
+    ASSERT_TRUE(base.AddMessages(std::vector(3, Mail{"kept@x"}.New())));
+    const std::function<bool()> mustStop = [] { return true; };
+    {
+        const StoppableReads stoppable(mustStop);
+        const Status stopped = base.ForEach({}, [](const MessageRow&) { return true; });
+        ASSERT_FALSE(stopped);
+        EXPECT_EQ(stopped.error().kind, ErrorKind::Cancelled);
+    }
+    int seen = 0;
+    EXPECT_TRUE(base.ForEach({}, [&](const MessageRow&) { return ++seen > 0; }));
+    EXPECT_EQ(seen, 3);
+    EXPECT_TRUE(TakeNotices().empty());
 }
 
 // A large index does not keep the blocks that are only read, so a reader and a writer may both load one.

@@ -142,7 +142,10 @@ Result<bool> IndexIsSound(const OpenFiles& files) {
     if (!dataSize) return dataSize.error();
     MessageRecord lastTexts;
     MessageNumber lastNumber = 0;
+    std::uint32_t checked = 0;
+    Status goesOn;
     const auto isSound = files.index->IsSound([&](const MessageRecord& record) {
+        if (checked++ % IndexFile::kBlockRecords == 0 && !(goesOn = CheckStop())) return false;
         if (record.number <= lastNumber || record.fieldsOffset >= indexSize) return false;
         lastNumber = record.number;
         const std::uint64_t end = files.PositionOf(record) + DataLayout::kSmallestRecordHeader +
@@ -151,6 +154,7 @@ Result<bool> IndexIsSound(const OpenFiles& files) {
         if (record.fieldsOffset >= lastTexts.fieldsOffset) lastTexts = record;
         return true;
     });
+    if (!goesOn) return goesOn.error();
     if (!isSound) return NotIfDamaged(isSound);
     if (!*isSound || lastTexts.number == 0) return *isSound;
     const auto fields = files.index->Fields(lastTexts);

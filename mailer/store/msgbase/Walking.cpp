@@ -7,6 +7,7 @@
 #include "message/rfc822/AngleBrackets.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/StoppableReads.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {
@@ -115,10 +116,22 @@ private:
     mutable bool read_ = false;
 };
 
+thread_local const std::function<bool()>* mustStopReading = nullptr;
+
 std::uint64_t HashOfId(std::string_view messageId) {
     return std::hash<std::string>()(ToLowerAscii(WithoutBrackets(messageId)));
 }
 
+}
+
+StoppableReads::StoppableReads(const std::function<bool()>& mustStop)
+    : before_(std::exchange(mustStopReading, &mustStop)) {}
+
+StoppableReads::~StoppableReads() { mustStopReading = before_; }
+
+Status CheckStop() {
+    if (mustStopReading && (*mustStopReading)()) return Error(ErrorKind::Cancelled, {});
+    return {};
 }
 
 std::string MessageRow::Display(MessageField field) const {
@@ -166,6 +179,7 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
     for (int first = std::max(0, selection.first); first < end;) {
         // Up to the end of a block, so that none is read twice.
         constexpr int kBlock = IndexFile::kBlockRecords;
+        if (const Status goesOn = CheckStop(); !goesOn) return goesOn;
         const auto records = index.Range(first, std::min(end - first, kBlock - first % kBlock));
         if (!records) return Explain(records.error());
         if (records->empty()) break;

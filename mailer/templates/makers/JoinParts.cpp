@@ -9,6 +9,7 @@
 #include "crypto/TemporaryFile.h"
 #include "message/content/SplitMessage.h"
 #include "store/actions/MailActions.h"
+#include "store/msgbase/StoppableReads.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/TemplateMakers.h"
@@ -21,7 +22,9 @@ using Action = JoinedMessageScanner::Action;
 using Numbers = std::vector<MessageNumber>;
 
 // Returns the complete sets of parts, each in its order. Of two parts with one number, the first counts.
-Result<std::vector<Numbers>> FindCompleteGroups(FolderHandle& folder) {
+Result<std::vector<Numbers>> FindCompleteGroups(FolderHandle& folder, const std::stop_token& stop) {
+    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
+    const StoppableReads stoppable(mustStop);
     struct Group {
         std::map<int, MessageNumber> parts;
         int total = 0;
@@ -246,7 +249,7 @@ std::vector<MessageNumber> JoinPartialMessages(const Ref<FolderHandle>& folder, 
     const JoiningTurn turn(folder->FolderNumber(), stop);
     Numbers joined;
     if (!turn.IsTaken() || !folder->HasBase()) return joined;
-    for (Numbers& parts : FindCompleteGroups(*folder).ValueOr({})) {
+    for (Numbers& parts : FindCompleteGroups(*folder, stop).ValueOr({})) {
         Joiner joiner(folder, std::move(parts), help, stop);
         const Result<MessageNumber> number = joiner.Run();
         if (number && *number != 0) joined.push_back(*number);
