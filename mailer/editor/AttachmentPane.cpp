@@ -280,8 +280,11 @@ void AttachmentPane::AcceptDrops(TDropTarget& target) {
     // The files of dragged messages are written only on request, so they are taken first.
     target.AddProcessor({[](const QMimeData& data) { return data.hasUrls(); },
                          [this](const Drop& drop) {
-                             const auto* list = dynamic_cast<const DraggedMessages*>(drop.source);
-                             if (list) AttachMessages(list->Messages());
+                             auto* list = dynamic_cast<DraggedMessages*>(drop.source);
+                             if (list)
+                                 list->Take([self = QPointer(this)](const std::vector<MessageId>& messages) {
+                                     if (self && !self->editor_.IsFinished()) self->AttachMessages(messages);
+                                 });
                              return list != nullptr;
                          }},
                         -10);

@@ -460,6 +460,7 @@ void Responder::OpenUnsaved() {
 // ---- Forwards
 
 void Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
+    if (messages.empty()) return;
     const Ref<TUser> account = ResolveAccount(messages.front());
     if (!account) return;
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);

@@ -182,8 +182,9 @@ TEST_F(MessageList, AFolderThatIsStillFillingKeepsSelectionAndScrollPosition) {
     services->selection.SelectFolder(other);
     ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() > 0; }));
     tree.Nodes().SelectAll();
-    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    frame->Commands().FindProperty("MessageMarkRead"_id)->Fire(); // waits until the folder is filled
     EXPECT_EQ(tree.Nodes().SelectedCount(), std::size_t{kCount});
+    EXPECT_TRUE(Soon([&] { return other->GetCounts().unread == 0; }));
 }
 
 TEST_F(MessageList, EachFolderKeepsItsView) {

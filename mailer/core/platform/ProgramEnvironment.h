@@ -6,7 +6,7 @@
 namespace mailer::platform {
 
 // Sets a variable for the programs that this one starts, while this process keeps its own value. Call it
-// before there are other threads.
+// before any program is started.
 void SetForPrograms(std::string name, std::string value);
 
 // Returns the environment for posix_spawn().

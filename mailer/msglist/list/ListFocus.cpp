@@ -86,6 +86,13 @@ std::vector<MessageId> TXTMessages::GetSelectedMessages() const {
     return messages;
 }
 
+bool TXTMessages::IsSelectionGrowing() const {
+    return newestOfPart_ != 0 &&
+           (!FindLongRanges().empty() || std::ranges::any_of(nodes_.GetSelected(), [this](TreeNode node) {
+               return nodes_.IsFullRow(node);
+           }));
+}
+
 std::vector<MessageId> TXTMessages::GetSelectedRows() const {
     std::vector<MessageId> messages;
     for (const TreeNode node : nodes_.GetSelected())
@@ -180,8 +187,8 @@ void TXTMessages::SeekMessageId() {
     isSeeking_ = true;
     const auto found = std::make_shared<MessageKey>();
     holders_.StartFillThread(
-        [found, texts = texts_, entries = holder_->GetEntries(),
-         id = focusRequest_->messageId](std::stop_token) { *found = FindMessageId(*texts, entries, id); },
+        [found, texts = texts_, entries = holder_->GetEntries(), id = focusRequest_->messageId](
+            std::stop_token stop) { *found = FindMessageId(*texts, entries, id, stop); },
         [this, found, id = focusRequest_->messageId, current = std::weak_ptr(generation_)] {
             if (current.expired()) return;
             isSeeking_ = false;

@@ -84,6 +84,11 @@ void ListInput::SetUpDragging() {
     tree_.makeDragData = [this]() -> std::unique_ptr<QMimeData> {
         const std::vector<MessageId> messages = frame_.Model().GetSelectedMessages();
         if (messages.empty()) return nullptr;
+        if (frame_.Model().IsSelectionGrowing()) // More messages are selected by the time of the drop.
+            return std::make_unique<TDropFileSource>([frame = QPointer(&frame_)] {
+                return frame ? WriteDraggedMessages(frame->GetServices(), frame->TakeSelected())
+                             : QStringList();
+            });
         return std::make_unique<TDropFileSource>([&services = frame_.GetServices(), messages] {
             return WriteDraggedMessages(services, messages);
         });
@@ -226,7 +231,8 @@ void ListInput::ExtraButton(int function, Qt::KeyboardModifiers keys) {
                         (!(keys & Qt::ControlModifier) && current && current->Is(MessageFlag::Flagged));
     MessageValues values;
     (clears ? values.clearFlags : values.setFlags) = MessageFlag::Flagged;
-    frame_.Actions().SetValues(frame_.Model().GetSelectedMessages(), values);
+    const std::vector<MessageId> messages = frame_.TakeSelected();
+    if (!messages.empty()) frame_.Actions().SetValues(messages, values);
 }
 
 void ListInput::ItemClicked(TreeNode node, int column) {

@@ -530,6 +530,10 @@ void MessageCommands::SetValues(const Messages& messages, const MessageValues& v
     });
 }
 
+void MessageCommands::SetSelected(const MessageValues& values) {
+    if (const Messages messages = Selected(); !messages.empty()) SetValues(messages, values);
+}
+
 void MessageCommands::Release(const Messages& messages) {
     const auto doubtful = std::make_shared<Outgoing>();
     VisitMessages(
@@ -553,8 +557,8 @@ void MessageCommands::Release(const Messages& messages) {
 }
 
 void MessageCommands::ReleaseOrHoldBack(TProperty& command) {
-    if (command.Id() == "MessageRelease"_id) return Release(Selected());
-    SetValues(Selected(), {.setFlags = MessageFlag::Parked});
+    if (command.Id() != "MessageRelease"_id) return SetSelected({.setFlags = MessageFlag::Parked});
+    if (const Messages messages = Selected(); !messages.empty()) Release(messages);
 }
 
 void MessageCommands::ToggleFlag(const ListEntry& message, std::uint32_t flag) {
@@ -566,17 +570,15 @@ void MessageCommands::ToggleFlag(const ListEntry& message, std::uint32_t flag) {
 
 void MessageCommands::Mark(TProperty& command) {
     const FlagCommand& row = *std::ranges::find(kFlagCommands, command.Id(), &FlagCommand::command);
-    SetValues(Selected(), FlagValues(row.flag, row.isCheckBox ? command.GetBool() == row.sets : row.sets));
+    SetSelected(FlagValues(row.flag, row.isCheckBox ? command.GetBool() == row.sets : row.sets));
 }
 
 void MessageCommands::SetPriority(TProperty& priority) {
     const auto chosen = NameId(priority.GetInt());
-    SetValues(Selected(), {.priority = chosen == "HighPty"_id ? 1 : chosen == "LowPty"_id ? -1 : 0});
+    SetSelected({.priority = chosen == "HighPty"_id ? 1 : chosen == "LowPty"_id ? -1 : 0});
 }
 
-void MessageCommands::SetColour(TProperty& group) {
-    SetValues(Selected(), {.colour = std::int32_t(group.GetInt())});
-}
+void MessageCommands::SetColour(TProperty& group) { SetSelected({.colour = std::int32_t(group.GetInt())}); }
 
 void MessageCommands::SetFolderColour(TProperty& group) {
     TMailFolder* folder = frame_.GetSelection().Folder();
@@ -607,11 +609,12 @@ void MessageCommands::ToggleTags(TProperty& tags) {
         before.Add(static_cast<TagNumber>(tag));
     std::erase(publishedTags_, PropertyValue(kNoTag)); // The entry "( None )" stands for no tag.
     for (const PropertyValue tag : publishedTags_) after.Add(static_cast<TagNumber>(tag));
-    ChangeTags(Selected(), before, after);
+    if (const Messages messages = Selected(); !messages.empty()) ChangeTags(messages, before, after);
 }
 
 void MessageCommands::EditTags(TProperty&) {
     const Messages messages = Selected();
+    if (messages.empty()) return;
     const auto before = MakeRef<TTagList>(services_.tags);
     VisitMessages(
         services_, frame_, messages,
@@ -635,6 +638,7 @@ bool MessageCommands::CanSaveAttachments(NameId) const {
 void MessageCommands::SaveAttachments(TProperty& command) {
     const bool asksWhere = command.Id() == "ExtractAllFilesTo"_id;
     const Messages messages = Selected();
+    if (messages.empty()) return;
     if (frame_.Viewer() && messages == Messages{frame_.Viewer()->ShownMessage()}) {
         TProperty* save = frame_.ViewerCommands()->FindProperty(asksWhere ? "SaveAllAttachmentsTo"_id
                                                                           : "SaveAllAttachments"_id);
@@ -648,6 +652,7 @@ void MessageCommands::DeleteSelected(TProperty& command) {
     const bool alternative =
         command.Id() == "MessageAltDelete"_id || (command.Id() == "MessageDelete"_id && IsShiftHeld());
     const Messages messages = Selected();
+    if (messages.empty()) return;
     const auto& nodes = frame_.Tree().Nodes();
     if (std::ranges::any_of(nodes.GetSelected(), [&](TreeNode node) { return nodes.IsFullRow(node); }) &&
         !Confirmations(services_.config, services_.prompts)
@@ -711,7 +716,10 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
     });
 }
 
-void MessageCommands::MoveOrCopy(TProperty& isCopy) { AskAndTransfer(Selected(), isCopy.GetInt() == 0); }
+void MessageCommands::MoveOrCopy(TProperty& isCopy) {
+    const bool move = isCopy.GetInt() == 0;
+    if (const Messages messages = Selected(); !messages.empty()) AskAndTransfer(messages, move);
+}
 
 void MessageCommands::AskAndTransfer(const Messages& messages, bool move) {
     if (messages.empty()) return;
@@ -806,9 +814,11 @@ void MessageCommands::TransferTo(Messages messages, const std::set<MessageId>& d
 
 void MessageCommands::ThreadAction(TProperty& action) {
     const PropertyValue chosen = action.GetInt();
+    const bool alternative = IsShiftHeld();
+    if (!frame_.AwaitSelection()) return;
     const Messages messages = frame_.Model().CollectThreadMessages();
     if (chosen == kCopy || chosen == kMove) AskAndTransfer(messages, chosen == kMove);
-    if (chosen == kDelete && CanAnnotate(action.Id())) Delete(messages, IsShiftHeld());
+    if (chosen == kDelete && CanAnnotate(action.Id())) Delete(messages, alternative);
     if (chosen == kRead || chosen == kUnread)
         SetValues(messages, FlagValues(MessageFlag::Read, chosen == kRead));
     if (chosen == kUnpark && IsInOutbox())
@@ -818,6 +828,7 @@ void MessageCommands::ThreadAction(TProperty& action) {
 }
 
 void MessageCommands::Open(TProperty&) {
+    if (!frame_.AwaitSelection()) return;
     const Messages messages = frame_.Model().GetSelectedRows();
     Prompt question;
     question.text = FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size()));
@@ -842,6 +853,7 @@ void MessageCommands::Open(TProperty&) {
 
 void MessageCommands::Resend(TProperty&) {
     const Messages messages = Selected();
+    if (messages.empty()) return;
     // Each folder's own Outbox; 0 for a common folder, where the sender decides.
     std::map<std::uint32_t, std::uint32_t> outboxes;
     for (const MessageId id : messages)
@@ -880,6 +892,7 @@ void MessageCommands::Resend(TProperty&) {
 }
 
 void MessageCommands::Rethread(MessageId parentId) {
+    if (!frame_.AwaitSelection()) return;
     const Messages messages = frame_.Model().GetSelectedRows();
     const Ref<TMailMessage> parent = frame_.ReadMessage(parentId);
     if (messages.empty() || (parentId && !parent)) return;
@@ -899,8 +912,9 @@ void MessageCommands::MessageAction(TProperty& property) {
     if (auto* editors = services_.interfaces.Find<MessageEditors>())
         for (const auto& row : kResponses) {
             if (row.action != action) continue;
-            const Messages messages = Selected();
             const QPointer window = frame_.window();
+            const Messages messages = Selected();
+            if (messages.empty()) return;
             // The marked text belongs to the shown message alone. The others are quoted whole.
             Messages others = messages;
             const std::string marked =
@@ -915,11 +929,15 @@ void MessageCommands::MessageAction(TProperty& property) {
             return;
         }
     for (const auto& [name, mode] : kSaveModes)
-        if (name == action) return SaveMessages(services_, Selected(), mode, &frame_);
-    if (auto* printer = services_.interfaces.Find<MessagePrinter>()) {
-        if (action == "MsgPrint"_id) return printer->Print(Selected(), &frame_);
-        if (action == "MsgPrintPreview"_id) return printer->Preview(Selected(), &frame_);
-    }
+        if (name == action) {
+            const Messages messages = Selected();
+            return messages.empty() ? void() : SaveMessages(services_, messages, mode, &frame_);
+        }
+    auto* printer = services_.interfaces.Find<MessagePrinter>();
+    if (!printer || (action != "MsgPrint"_id && action != "MsgPrintPreview"_id)) return;
+    const Messages messages = Selected();
+    if (messages.empty()) return;
+    action == "MsgPrint"_id ? printer->Print(messages, &frame_) : printer->Preview(messages, &frame_);
 }
 
 void MessageCommands::PrintSetup(TProperty&) {
@@ -945,6 +963,7 @@ void MessageCommands::MailListAction(TProperty& command) {
 }
 
 void MessageCommands::CopyLinks() {
+    if (!frame_.AwaitSelection()) return;
     const Messages messages = frame_.Model().GetSelectedRows();
     std::map<std::uint32_t, std::string> paths;
     for (const MessageId id : messages)
@@ -984,7 +1003,9 @@ bool MessageCommands::RunHotkeyRule(std::uint16_t key) {
         if (!rule || !rule->isActive) continue;
         const filters::RuleRunner::Request request{
             .kinds = {}, .mode = filters::RunMode::Hotkey, .ruleUid = rule->uid, .ruleAccount = account};
-        for (const auto& [number, numbers] : ByFolder(Selected()))
+        const Messages messages = Selected();
+        if (messages.empty()) return true;
+        for (const auto& [number, numbers] : ByFolder(messages))
             if (const Ref<FolderHandle> handle = services_.store.FindHandle(number))
                 runner->Start(handle, numbers, request);
         return true;

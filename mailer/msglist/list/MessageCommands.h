@@ -38,7 +38,10 @@ private:
     std::vector<DynamicItem> Items(NameId query) override;
     void Publish();
     void ReadListHeaders(MessageId message);
-    Messages Selected() const { return frame_.Model().GetSelectedMessages(); }
+    // May wait, see TMessageListFrame::AwaitSelection. Read the command's value first, because the list
+    // publishes its own values meanwhile. If the result is empty, this object may be gone.
+    Messages Selected() const { return frame_.TakeSelected(); }
+    void SetSelected(const MessageValues& values);
     // Runs one action for each folder of the messages; none if one of them cannot be made. Returns whether
     // they were started. `report` gets the number of changed messages of each folder.
     using ReportDone = std::function<void(std::uint32_t folder, std::size_t count)>;

@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QBoxLayout>
+#include <QEventLoop>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMenu>
@@ -24,10 +25,12 @@
 #include "net/jobs/ConnectionCentre.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/DraggedMessages.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
@@ -80,8 +83,18 @@ public:
         return std::ranges::any_of(Messages(),
                                    [&](MessageId message) { return message.folder != folder.Number(); });
     }
+    void Take(std::function<void(const std::vector<MessageId>&)> use) override {
+        if (!frame_.Model().IsSelectionGrowing()) return use(Messages());
+        // A wait during the drag would block the desktop.
+        QTimer::singleShot(0, &frame_, [&frame = frame_, use = std::move(use)] {
+            if (const auto messages = frame.TakeSelected(); !messages.empty()) use(messages);
+        });
+    }
     void DropOn(TMailFolder& folder, bool copy) override {
-        frame_.Actions().Transfer(Messages(), folder, !copy);
+        Take([&frame = frame_, number = folder.Number(), copy](const std::vector<MessageId>& messages) {
+            if (TMailFolder* target = frame.GetServices().store.FindFolderByNumber(number))
+                frame.Actions().Transfer(messages, *target, !copy);
+        });
     }
 
 protected:
@@ -315,9 +328,43 @@ void TMessageListFrame::PublishSelection() {
     const MessageId current = CurrentMessage();
     const std::size_t count = CountSelected();
     if (count > 1 || count != selection_.MessageCount() || current != selection_.FocusedMessage())
-        selection_.SetMessages(current, count, [this] { return model_->GetSelectedMessages(); });
+        selection_.SetMessages(current, count, [this] { return TakeSelected(); });
     stateChanged.Notify();
     lists_.UpdateMemoWindow();
+}
+
+bool TMessageListFrame::AwaitSelection() {
+    const auto mustWait = [this] { return model_->IsBusy() && model_->IsSelectionGrowing(); };
+    if (!mustWait()) return true;
+    const QPointer<TMessageListFrame> self(this);
+    const std::string messages = MessageCountText(GetCounters().total).toStdString();
+    const QPointer<TProgressForm> form = CreateProgressForm(
+        window(), {}, Lng(NamedText::ListReadingMessages, messages), 0, TProgressForm::Cancel::Allowed);
+    QEventLoop loop;
+    const EventWatcher watcher = model_->changed.Watch([&] {
+        if (!mustWait()) loop.quit();
+    });
+    connect(form, &TProgressForm::Cancelled, &loop, &QEventLoop::quit);
+    connect(this, &QObject::destroyed, &loop, &QEventLoop::quit);
+    // At first the progress window is not visible, but keeps this one from being closed. Keys and clicks
+    // wait, so that the selection stays as it is.
+    form->setWindowModality(Qt::WindowModal);
+    form->setAttribute(Qt::WA_DontShowOnScreen);
+    form->show();
+    QTimer::singleShot(std::chrono::seconds(1), &loop, &QEventLoop::quit);
+    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    if (self && form && mustWait()) {
+        form->hide();
+        form->setAttribute(Qt::WA_DontShowOnScreen, false);
+        form->show();
+        loop.exec();
+    }
+    if (form) form->Finish();
+    return self && !model_->IsSelectionGrowing();
+}
+
+std::vector<MessageId> TMessageListFrame::TakeSelected() {
+    return AwaitSelection() ? model_->GetSelectedMessages() : std::vector<MessageId>();
 }
 
 TMessageListFrame::Counters TMessageListFrame::GetCounters() const {

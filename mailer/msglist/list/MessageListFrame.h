@@ -74,6 +74,12 @@ public:
     // Returns the selected folder, or else that of the current message. May be null.
     TMailFolder* GetFolder() const;
     MessageId CurrentMessage() const;
+    // Call this before a command uses the selection. While the folder is still being read, all of its
+    // messages can be selected although only some are listed; then this waits for the others, with a progress
+    // window after a second. Returns false if the user cancels that or the list closes.
+    bool AwaitSelection();
+    // Returns the selected messages after AwaitSelection(), or none if that fails.
+    std::vector<MessageId> TakeSelected();
     struct Counters {
         int selected, total, shown;
     };

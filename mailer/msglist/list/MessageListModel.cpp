@@ -57,7 +57,7 @@ struct TXTMessages::Build {
     Entries entries;
     TextOrders orders;
     bool expandsAll = false;
-    bool isPartial = false;
+    MessageKey newestOfPart = 0;    // See TXTMessages::newestOfPart_.
     Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
     std::unique_ptr<ListRows> rows = {};
     std::unique_ptr<TXTVNodes> nodes = {}; // for the rows
@@ -121,6 +121,7 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     if (!keepSelection) {
         nodes_.Clear();
         rows_.reset();
+        newestOfPart_ = 0;
     }
     if (holder_) holder_->AddListener(*this);
     Rebuild();
@@ -170,9 +171,11 @@ void TXTMessages::CatchUp() {
 }
 
 // Whether the first messages of a folder that is still being read are shown. If the others could come between
-// them, rows would jump under the pointer.
+// them, rows would jump under the pointer. A whole list does not give way to a part, which would lose the
+// selection.
 bool TXTMessages::MayShowPart() const {
-    return shape_.threading == Threading::Flat && filter_.empty() &&
+    const bool isWholeShown = GetAcceptedCount() > 0 && newestOfPart_ == 0;
+    return !isWholeShown && shape_.threading == Threading::Flat && filter_.empty() &&
            (shape_.sortKeys.empty() || IsDateColumn(std::abs(shape_.sortKeys.front())));
 }
 
@@ -182,9 +185,9 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
     const bool isUnknown = rows_ && holder_ && !holder_->IsFilled() && holder_->GetEntries().empty();
     mustBuildAgain_ = isUnknown || (holder_ && holder_->IsPartial() && !MayShowPart());
     if (mustBuildAgain_) return Changed();
-    const auto build = std::make_shared<Build>(
-        Build{shape_, filter_, holder_ ? holder_->GetEntries() : Entries(),
-              rows_ ? rows_->Orders() : TextOrders(), expandAll_, holder_ && holder_->IsPartial()});
+    const auto build = std::make_shared<Build>(Build{
+        shape_, filter_, holder_ ? holder_->GetEntries() : Entries(), rows_ ? rows_->Orders() : TextOrders(),
+        expandAll_, holder_ && holder_->IsPartial() ? holder_->GetNewestOfPart() : 0});
     MailStore& store = services_.store;
     build->shape.now = services_.clock.NowSeconds();
     build->shape.texts = texts_;
@@ -229,9 +232,10 @@ void TXTMessages::Show(Build& build) {
     std::set<MessageKey> selected;
     for (const MessageId message : GetSelectedMessages()) selected.insert(KeyOf(message));
     if (std::exchange(rowsExpandAll_, build.expandsAll) != build.expandsAll) state.toggled.clear();
-    // Selecting all rows of a folder that is still being read includes those that are not listed yet.
-    const bool selectsAll = std::exchange(arePartial_, build.isPartial) && leaving_.empty() &&
-                            nodes_.SelectedCount() > 1 && nodes_.SelectedCount() == nodes_.GetCount();
+    // What the user selects in a folder that is still being read includes the messages that are not listed
+    // yet, but not those that have arrived since.
+    const MessageKey newest = std::exchange(newestOfPart_, build.newestOfPart);
+    const std::vector<SelectedRange> ranges = newest != 0 ? FindLongRanges() : std::vector<SelectedRange>();
     rows_ = std::move(build.rows);
     filterProblem_ = std::move(build.filterProblem);
     const ListShape& shape = rows_->Shape();
@@ -240,7 +244,7 @@ void TXTMessages::Show(Build& build) {
         const TreeUpdate update(nodes_);
         nodes_.Take(*build.nodes);
         RestoreSelection(state);
-        if (selectsAll) nodes_.SelectAll();
+        SelectRanges(ranges, newest);
     }
     // Rows that were selected before stand for the same messages as before.
     std::ranges::sort(state.selected);
@@ -249,7 +253,8 @@ void TXTMessages::Show(Build& build) {
         std::vector<MessageId> messages;
         if (nodes_.IsFullRow(node) || !nodes_.IsExpanded(node)) Collect(node, messages);
         for (const MessageId message : messages)
-            if (!selected.contains(KeyOf(message))) newcomers_.insert(KeyOf(message));
+            if (!selected.contains(KeyOf(message)) && KeyOf(message) > newest)
+                newcomers_.insert(KeyOf(message));
     }
 
     const int focused = nodes_.NodeToRow(nodes_.GetFocused());
@@ -311,6 +316,34 @@ void TXTMessages::RestoreSelection(const KeptState& state) {
         for (TreeNode above = nodes_.GetParent(node); above && !isShown[above];
              above = nodes_.GetParent(above))
             isShown[above] = nodes_.Expand(above);
+    }
+}
+
+// Ranges of rows that do not fit on the screen, or all rows. In a folder that is still being read, the user
+// means what comes between their ends, too.
+std::vector<TXTMessages::SelectedRange> TXTMessages::FindLongRanges() const {
+    std::vector<SelectedRange> ranges;
+    const int count = nodes_.RowCount();
+    const auto isSelected = [this](int row) { return nodes_.IsSelected(nodes_.RowToNode(row)); };
+    const auto identityAt = [this](int row) { return nodes_.GetData(nodes_.RowToNode(row)).Key(); };
+    for (int first = 0, end = 0; first < count && nodes_.SelectedCount() > 1; first = end + 1) {
+        for (end = first; end < count && isSelected(end);) ++end;
+        if (end - first > 1 && (end - first == count || end - first > view_.VisibleRows()))
+            ranges.emplace_back(first == 0 ? 0 : identityAt(first), end == count ? 0 : identityAt(end - 1));
+    }
+    return ranges;
+}
+
+// Leaves out messages that have arrived after `newest`.
+void TXTMessages::SelectRanges(const std::vector<SelectedRange>& ranges, MessageKey newest) {
+    for (const auto& [first, last] : ranges) {
+        const int from = first == 0 ? 0 : nodes_.NodeToRow(NodeOf(first));
+        const int to = last == 0 ? nodes_.RowCount() - 1 : nodes_.NodeToRow(NodeOf(last));
+        for (int row = from; row >= 0 && row <= to; ++row) {
+            const TreeNode node = nodes_.RowToNode(row);
+            if (const ListEntry* entry = EntryAt(node); !entry || entry->Key() <= newest)
+                nodes_.SetSelected(node, true);
+        }
     }
 }
 

@@ -90,6 +90,9 @@ public:
     // Messages that have come into such a row since it was selected are left out, because the user has not
     // seen them.
     std::vector<MessageId> GetSelectedMessages() const;
+    // Whether messages that are not listed yet belong to the selection, which then covers all rows, a long
+    // range or a group of a folder that is still being read.
+    bool IsSelectionGrowing() const;
     // Returns only those whose own rows are selected.
     std::vector<MessageId> GetSelectedRows() const;
     // Returns all messages of the threads that contain a selected row.
@@ -115,6 +118,8 @@ public:
 private:
     struct Build;
     struct KeptState;
+    // A selected range by the identities of its first and last row. At an end of the list they are 0.
+    using SelectedRange = std::pair<std::uint64_t, std::uint64_t>;
     struct FocusRequest {
         std::optional<Move> move = {};
         MessageKey key = 0;
@@ -136,6 +141,8 @@ private:
     void Show(Build& build);
     KeptState KeepSelection(const ListRows& next) const;
     void RestoreSelection(const KeptState& state);
+    std::vector<SelectedRange> FindLongRanges() const;
+    void SelectRanges(const std::vector<SelectedRange>& ranges, MessageKey newest);
     void Synchronise(const std::vector<MessageKey>& keys);
     void Offer(Entries candidates);
     void Insert(const Entries& accepted);
@@ -163,7 +170,8 @@ private:
     FilterChain filter_;
     std::optional<Error> filterProblem_;
     std::unique_ptr<ListRows> rows_;
-    bool arePartial_ = false; // the rows, because the folder was still being read
+    // The newest message of the folder if the rows are only a part of it, because it is still being read.
+    MessageKey newestOfPart_ = 0;
 
     // Replaced whenever results from worker threads become obsolete.
     std::shared_ptr<std::stop_source> generation_ = std::make_shared<std::stop_source>();

@@ -206,13 +206,13 @@ void MessageLists::OpenByMessageId(std::string_view messageId) {
     const TMLHolders::Holder holder = frames_.front()->Model().Holder();
     if (!holder || BareMessageId(messageId).empty()) return;
     const auto found = std::make_shared<MessageKey>();
-    holders_.StartFillThread(
-        [found, texts = frames_.front()->Model().Texts(), entries = holder->GetEntries(),
-         id = std::string(messageId)](std::stop_token) { *found = FindMessageId(*texts, entries, id); },
-        [this, found, owner = QPointer(QApplication::activeWindow())] {
-            if (*found != 0) return OpenMessage(IdOf(*found));
-            mailer::ShowMessage(owner, Lng(NamedText::LinkedMessageMissing));
-        });
+    holders_.StartFillThread([found, texts = frames_.front()->Model().Texts(), entries = holder->GetEntries(),
+                              id = std::string(messageId)](
+                                 std::stop_token stop) { *found = FindMessageId(*texts, entries, id, stop); },
+                             [this, found, owner = QPointer(QApplication::activeWindow())] {
+                                 if (*found != 0) return OpenMessage(IdOf(*found));
+                                 mailer::ShowMessage(owner, Lng(NamedText::LinkedMessageMissing));
+                             });
 }
 
 bool MessageLists::EditTags(std::string& tags, const QString& caption, QWidget* owner) {

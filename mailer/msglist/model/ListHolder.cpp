@@ -9,6 +9,7 @@
 #include "store/accounts/AccountAccess.h"
 #include "store/folders/MailStore.h"
 #include "store/msgbase/ExpectedBases.h"
+#include "store/msgbase/StoppableReads.h"
 
 namespace mailer::msglist {
 namespace {
@@ -114,18 +115,20 @@ struct TSMLHolder::Read {
     Backlog wanted;
     Test test;
     std::optional<MessageNumber> firstShown = {};
-    std::function<void(Entries)> listPart = {};
+    std::function<void(MessageKey newest, Entries)> listPart = {};
     Entries entries = {};
     std::vector<MessageKey> gone = {};
     Status status = {};
 
     void Run(const std::function<bool()>& mustStop) {
         if (status = CheckAccess(folder->Account()); !status) return;
-        if (firstShown) ReadPart();
+        const StoppableReads stoppable(mustStop);
+        if (firstShown) ReadPart(mustStop);
+        if (mustStop()) return;
         std::ranges::sort(wanted.numbers);
         wanted.numbers.erase(std::ranges::unique(wanted.numbers).begin(), wanted.numbers.end());
         const bool walks = wanted.everything || test.makeRowTest || wanted.numbers.size() > kMaxSingleReads;
-        status = walks ? Walk(mustStop) : ReadEach();
+        status = walks ? Walk(mustStop) : ReadEach(mustStop);
         for (const MessageNumber number : wanted.numbers) {
             const MessageKey key = KeyOf(folder->FolderNumber(), number);
             if (!std::ranges::binary_search(entries, key, {}, KeyOfEntry)) gone.push_back(key);
@@ -137,14 +140,16 @@ struct TSMLHolder::Read {
     }
 
     // Reads single records, because a walk begins with a check of the whole index.
-    void ReadPart() {
+    void ReadPart(const std::function<bool()>& mustStop) {
         FolderBase base = folder->OpenBase();
         const int count = base->Count().ValueOr(0);
         if (count <= kLargeFolder) return;
+        const MessageNumber newest = base->NumberAt(count - 1).ValueOr(0);
         Entries part;
         int next = 0;
         const auto read = [&](int first, int end) {
-            for (int position = std::max(next, first); position < std::min(end, count); ++position) {
+            for (int position = std::max(next, first); position < std::min(end, count) && !mustStop();
+                 ++position) {
                 const auto record = base->GetRecord(base->NumberAt(position).ValueOr(0));
                 if (record && HasRightFlags(*record))
                     part.push_back(ListEntry::From(folder->FolderNumber(), *record));
@@ -157,7 +162,7 @@ struct TSMLHolder::Read {
         read(0, kPart / 2);
         read(middle - kPart / 2, middle + kPart / 2);
         read(count - kPart / 2, count);
-        listPart(std::move(part));
+        listPart(KeyOf(folder->FolderNumber(), newest), std::move(part));
     }
 
     // A large index is read in slices, in parallel.
@@ -175,6 +180,7 @@ struct TSMLHolder::Read {
         const bool takesAll = wanted.everything && !test.accept && !test.acceptTexts && !test.makeRowTest;
         std::vector<std::pair<Status, Entries>> slices(SliceCount(*count));
         ForEachSlice(*count, [&](std::size_t slice, int first, int end) {
+            const StoppableReads stoppable(mustStop);
             const RowSelection selection{test.require, test.exclude, first, end - 1, isWanted};
             const Test::RowTest passes = test.makeRowTest ? test.makeRowTest(folder) : nullptr;
             const std::uint32_t number = folder->FolderNumber();
@@ -204,9 +210,10 @@ struct TSMLHolder::Read {
         return {};
     }
 
-    Status ReadEach() {
+    Status ReadEach(const std::function<bool()>& mustStop) {
         FolderBase base = folder->OpenBase();
         for (const MessageNumber number : wanted.numbers) {
+            if (mustStop()) return {};
             const auto message = base->GetMessage(number);
             if (!message && message.error().kind != ErrorKind::NotFound) return message.error();
             if (!message) continue;
@@ -291,11 +298,11 @@ void TSMLHolder::ReadNext() {
         Test test = GetTestForChanges(job.mapped().added, job.key());
         const auto read = std::make_shared<Read>(Read{folder, std::move(job.mapped()), std::move(test)});
         if (read->wanted.everything && !isFilled_) read->firstShown = GetFirstShown();
-        read->listPart = [number = job.key(), holder = weak_from_this(),
-                          &queue = registry_.Store().Context().mainQueue](Entries part) {
-            queue.Post([number, holder, part = std::move(part)]() mutable {
+        read->listPart = [holder = weak_from_this(), &queue = registry_.Store().Context().mainQueue](
+                             MessageKey newest, Entries part) {
+            queue.Post([newest, holder, part = std::move(part)]() mutable {
                 if (const auto alive = holder.lock())
-                    static_cast<TSMLHolder&>(*alive).TakePart(number, std::move(part));
+                    static_cast<TSMLHolder&>(*alive).TakePart(newest, std::move(part));
             });
         };
         isReading_ = true;
@@ -313,10 +320,11 @@ void TSMLHolder::ReadNext() {
     ReadsEnded();
 }
 
-void TSMLHolder::TakePart(std::uint32_t folder, Entries part) {
-    if (!isReading_ || !folders_.contains(folder) || !GetEntries().empty()) return;
+void TSMLHolder::TakePart(MessageKey newest, Entries part) {
+    if (!isReading_ || !folders_.contains(FolderOf(newest)) || !GetEntries().empty()) return;
     isPartial_ = true;
-    ReplaceFolder(folder, std::move(part));
+    newestOfPart_ = newest;
+    ReplaceFolder(FolderOf(newest), std::move(part));
 }
 
 void TSMLHolder::TakeIn(Read read) {

@@ -64,6 +64,8 @@ public:
     // Whether only some neighbouring messages of a large folder are listed yet, so that the first rows can be
     // shown at once.
     virtual bool IsPartial() const { return false; }
+    // Returns the newest message that the folder had when that part was read.
+    virtual MessageKey GetNewestOfPart() const { return 0; }
     // Why some messages could not be read. The list keeps what it had; Refresh() tries again.
     virtual std::optional<Error> LoadError() const = 0;
     // Reads the messages again in the background.
@@ -120,6 +122,7 @@ public:
 
     bool IsFilled() const override { return isFilled_; }
     bool IsPartial() const override { return isPartial_; }
+    MessageKey GetNewestOfPart() const override { return newestOfPart_; }
     std::optional<Error> LoadError() const override;
     void Refresh() override;
     void ProcessChange(const FolderChange& change) override;
@@ -167,7 +170,7 @@ private:
     struct Read;
 
     void ReadNext();
-    void TakePart(std::uint32_t folder, Entries part);
+    void TakePart(MessageKey newest, Entries part);
     void TakeIn(Read read);
 
     std::set<std::uint32_t> folders_;
@@ -176,6 +179,7 @@ private:
     std::uint32_t lastRead_ = 0;
     std::stop_source stop_;
     bool isStarted_ = false, isReading_ = false, isFilled_ = false, isPartial_ = false;
+    MessageKey newestOfPart_ = 0;
 };
 
 }

@@ -45,11 +45,13 @@ private:
                                   ? selection_.Folder()
                                   : feature_.services_.store.FindFolderByNumber(focused.folder);
         if (!folder || !focused) return;
-        RunRefilterDialog(
-            feature_.services_, &window_,
-            {.folders = {folder},
-             .selected = selection_.MessageCount() > 1 ? selection_.Messages() : std::vector{focused},
-             .isTest = true});
+        const std::uint32_t number = folder->Number();
+        const std::vector<MessageId> selected =
+            selection_.MessageCount() > 1 ? selection_.Messages() : std::vector{focused};
+        folder = feature_.services_.store.FindFolderByNumber(number); // The selection may have taken a while.
+        if (!folder || selected.empty()) return;
+        RunRefilterDialog(feature_.services_, &window_,
+                          {.folders = {folder}, .selected = selected, .isTest = true});
     }
 
     static constexpr Command<ListCommands> kCommands[] = {
@@ -161,9 +163,11 @@ void ToolsFeature::RunFolderAction(TProperty& action) {
     if (static_cast<NameId>(action.GetInt()) != "FolderRefilter"_id || !HasFolder(action.Id())) return;
     const Selection& selection = services_.selection;
     const bool isSelected = CommandFolder(services_) == selection.Folder();
-    RunRefilterDialog(services_, &services_.window.Widget(),
-                      {.folders = {CommandFolder(services_)},
-                       .selected = isSelected ? selection.Messages() : std::vector<MessageId>()});
+    const bool hasMessages = isSelected && selection.MessageCount() > 0;
+    const std::vector<MessageId> selected = hasMessages ? selection.Messages() : std::vector<MessageId>();
+    if (selected.empty() && hasMessages) return; // The user has cancelled the wait for them.
+    if (TMailFolder* folder = CommandFolder(services_))
+        RunRefilterDialog(services_, &services_.window.Widget(), {.folders = {folder}, .selected = selected});
 }
 
 TMailFolder* ToolsFeature::CreateFolder(QWidget* owner, TMailFolder& parent, FolderKind kind) {

@@ -30,7 +30,7 @@ public:
     // Returns the focused message; its folder number is 0 if there is none.
     MessageId FocusedMessage() const { return focused_; }
     std::size_t MessageCount() const { return count_; }
-    // Returns the selected messages in list order. The cost grows with their number.
+    // In list order. May wait until a folder that is being read is complete; none if that is cancelled.
     std::vector<MessageId> Messages() const { return collect_ ? collect_() : std::vector<MessageId>(); }
     // Called by the message list. `collect` stays in use until the next call.
     void SetMessages(MessageId focused, std::size_t count, std::function<std::vector<MessageId>()> collect);
