@@ -1,6 +1,7 @@
 #include "core/StoredFiles.h"
 
 #include "core/Log.h"
+#include "core/MissingDisks.h"
 #include "core/Texts.h"
 
 namespace mailer {
@@ -14,6 +15,8 @@ Result<std::string> StoredFiles::Read(const fs::path& path) {
 }
 
 Status StoredFiles::Replace(const fs::path& path, std::string_view bytes, platform::Previous previous) {
+    if (IsDiskMissing(path.parent_path()))
+        return Error(ErrorKind::NoAccess, FormatText(Text::CannotWriteTheFile, path.string()));
     const fs::path fresh = path.string() + ".new";
     std::error_code ignored;
     fs::remove(fresh, ignored);

@@ -148,14 +148,7 @@ Status TDCStorageAbstract::Open() {
     if (file_) return {};
     if (unreadable_) return *unreadable_;
     std::error_code ignored;
-    if (end_ < kHeader) return Rewrite();
-    if (!std::filesystem::exists(path_, ignored)) {
-        // An empty directory is where a disk is usually mounted. A new file would hide that it is missing.
-        const std::filesystem::path folder = path_.parent_path();
-        if (std::filesystem::is_directory(folder, ignored) && !std::filesystem::is_empty(folder, ignored))
-            return Rewrite();
-        return Error(ErrorKind::NotFound, FormatText(Text::CannotWriteTheFile, path_.string()));
-    }
+    if (end_ < kHeader || !std::filesystem::exists(path_, ignored)) return Rewrite();
     auto file = files_.Open(path_, platform::OpenMode::Write);
     if (!file) return file.error();
     file_ = std::move(*file);

@@ -5,8 +5,10 @@
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "core/FileNames.h"
 #include "core/KeywordHash.h"
 #include "core/Log.h"
+#include "core/MissingDisks.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
@@ -207,6 +209,7 @@ bool TUser::IsUnlocked() const {
 
 void TUser::LoadSettings() {
     TDataContainer settings;
+    ForgetDirectory(GetHomeDir()); // A damaged file may be moved aside.
     const auto bytes =
         context_.files.ReadOrRecover(GetFile(DataFiles::AccountSettings),
                                      [&](std::string_view read) { return ParseSettings(read, settings); });
@@ -219,6 +222,8 @@ void TUser::LoadSettings() {
     {
         const std::lock_guard saving(saving_);
         settingsTime_ = SettingsFileTime();
+        if (settingsTime_ != fs::file_time_type::min() && !LiesIn(context_.dataFolder, GetHomeDir()))
+            ExpectDirectoryOf(GetFile(DataFiles::AccountSettings));
     }
     if (bytes->empty()) {
         const auto old = platform::File::Open(GetHomeDir() / kOldSettingsFile, platform::OpenMode::Read);
@@ -278,17 +283,16 @@ Status TUser::SaveSettings() {
         bytes = settings_.ToBytes();
         settings_.SetModified(false); // what changes from now on is another saving
     }
-    // If the disk of the directory is missing, a new file would make the account look complete.
     const fs::path home = GetHomeDir();
-    std::error_code ignored;
-    const bool wasThere = settingsTime_ != fs::file_time_type() && settingsTime_ != fs::file_time_type::min();
-    const bool isThere = fs::is_directory(home, ignored) && !fs::is_empty(home, ignored);
-    Status done = wasThere && !isThere
+    Status done = IsDiskMissing(home)
                       ? Error(ErrorKind::NoAccess,
                               FormatText(NamedText::AccountDirectoryMissing, GetName(), home.string()))
                       : platform::MakeFolders(home);
     if (done) done = context_.files.Replace(GetFile(DataFiles::AccountSettings), bytes + ChecksumOf(bytes));
-    if (done) settingsTime_ = SettingsFileTime();
+    if (done) {
+        settingsTime_ = SettingsFileTime();
+        if (!LiesIn(context_.dataFolder, home)) ExpectDirectoryOf(GetFile(DataFiles::AccountSettings));
+    }
     if (!done) {
         const std::lock_guard lock(mutex_);
         settings_.SetModified(true);

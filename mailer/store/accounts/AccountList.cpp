@@ -7,10 +7,12 @@
 #include "core/FileNames.h"
 #include "core/IniFile.h"
 #include "core/Log.h"
+#include "core/MissingDisks.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
+#include "store/accounts/OldSettings.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -126,8 +128,16 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
         fs::equivalent(home, context_.dataFolder, ignored))
         return Error(ErrorKind::Invalid, "An account's folder is the data folder itself: " + name);
     auto account = MakeRef<TUser>(context_, TUser::Role::Account, home);
-    // An empty directory is where a disk is usually mounted.
-    if (fs::is_directory(home, ignored) && !fs::is_empty(home, ignored)) {
+    // An empty directory is where a disk is usually mounted. Something may have been written there while the
+    // disk was missing.
+    const fs::path settings = account->GetFile(DataFiles::AccountSettings);
+    const std::array known{settings, platform::PreviousName(settings),
+                           account->GetFile(DataFiles::AccountFolders), home / kOldSettingsFile};
+    const bool isThere =
+        PlaceOf(context_, home) == Place::DataFolder
+            ? fs::is_directory(home, ignored) && !fs::is_empty(home, ignored)
+            : std::ranges::any_of(known, [&](const auto& file) { return fs::exists(file, ignored); });
+    if (isThere) {
         account->LoadSettings();
     } else {
         account->availability_ = TUser::Availability::FolderMissing;
@@ -360,6 +370,7 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
         return written;
     }
     account.removal_.request_stop();
+    ForgetDirectory(home);
     if (beforeDeleting) beforeDeleting();
     if (files == Files::Keep) return {};
     if (auto deleted = DeleteHome(home); !deleted) return deleted;
@@ -412,7 +423,12 @@ Status AccountList::MoveHome(TUser& account, const fs::path& newHome) {
     const Status moved = PlaceOf(context_, oldHome) == Place::DataFolder
                              ? MoveFolder(oldHome, newHome, switchOver)
                              : MoveFolder(oldHome, newHome, switchOver, isOwn);
-    if (moved) FollowAttachments(account, attachments, oldHome);
+    if (moved) {
+        ForgetDirectory(oldHome);
+        if (PlaceOf(context_, newHome) == Place::Elsewhere)
+            ExpectDirectoryOf(account.GetFile(DataFiles::AccountSettings));
+        FollowAttachments(account, attachments, oldHome);
+    }
     const std::lock_guard saving(account.saving_);
     account.settingsTime_ = account.SettingsFileTime();
     return moved;

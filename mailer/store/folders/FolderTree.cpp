@@ -512,9 +512,6 @@ void FolderTree::Place(TMailFolder& folder) {
     if (!folder.Get(BaseFolder).empty() && !dir.empty())
         ExpectBase(folder.handle_->BaseFile(),
                    folder.handle_->GetKilobytes() > 0 || folder.handle_->GetCounts().total > 0);
-    else if (const fs::path home = account_->GetHomeDir();
-             !dir.empty() && home.parent_path() != store_.context_.dataFolder)
-        ExpectBaseInHome(folder.handle_->BaseFile(), home);
     folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }

@@ -97,7 +97,10 @@ TEST_F(StoreFiles, NothingIsStoredWhereTheDiskOfAnAccountIsMissing) {
     ASSERT_TRUE(store.MoveAccount(*ann, home));
     for (const bool isMountPoint : {true, false}) {
         fs::rename(home, away);
-        if (isMountPoint) fs::create_directory(home);
+        if (isMountPoint) {
+            fs::create_directory(home);
+            std::ofstream(home / "ACCOUNT.LOG") << "x";
+        }
         for (const TMailFolder* each : {&folder, &empty}) {
             const auto added =
                 each->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: y\r\n\r\n"));
@@ -107,6 +110,12 @@ TEST_F(StoreFiles, NothingIsStoredWhereTheDiskOfAnAccountIsMissing) {
         EXPECT_FALSE(ann->SaveSettings());
         folder.Set(FolderProperty::Charset, isMountPoint ? "a" : "b");
         EXPECT_FALSE(Folders().Save());
+        if (isMountPoint) {
+            AccountList later(test.context);
+            ASSERT_TRUE(later.Load());
+            EXPECT_EQ(later.All()[0]->GetAvailability(), TUser::Availability::FolderMissing);
+            EXPECT_TRUE(fs::remove(home / "ACCOUNT.LOG"));
+        }
         EXPECT_EQ(fs::remove(home), isMountPoint);
         fs::rename(away, home);
     }

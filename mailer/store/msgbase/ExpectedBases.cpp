@@ -3,6 +3,7 @@
 #include <map>
 #include <mutex>
 
+#include "core/MissingDisks.h"
 #include "core/Texts.h"
 #include "store/msgbase/TextNames.h"
 
@@ -12,14 +13,9 @@ namespace fs = std::filesystem;
 
 namespace {
 
-struct ExpectedPlace {
-    bool existed = false;
-    fs::path home; // Empty if the folder has a directory of its own.
-};
-
 struct ExpectedPlaces {
     std::mutex mutex;
-    std::map<fs::path, ExpectedPlace> known; // by data file
+    std::map<fs::path, bool> existed; // by data file
 };
 
 ExpectedPlaces& TheExpectedPlaces() {
@@ -37,39 +33,28 @@ fs::path PlaceKey(const fs::path& dataFile) {
 void ExpectBase(const fs::path& dataFile, bool exists) {
     ExpectedPlaces& places = TheExpectedPlaces();
     const std::lock_guard lock(places.mutex);
-    ExpectedPlace& place = places.known[PlaceKey(dataFile)];
-    place.existed |= exists;
-    place.home.clear();
-}
-
-void ExpectBaseInHome(const fs::path& dataFile, const fs::path& home) {
-    ExpectedPlaces& places = TheExpectedPlaces();
-    const std::lock_guard lock(places.mutex);
-    places.known[PlaceKey(dataFile)] = {.home = home};
+    places.existed[PlaceKey(dataFile)] |= exists;
 }
 
 void ForgetExpectedBase(const fs::path& dataFile) {
     ExpectedPlaces& places = TheExpectedPlaces();
     const std::lock_guard lock(places.mutex);
-    places.known.erase(PlaceKey(dataFile));
+    places.existed.erase(PlaceKey(dataFile));
 }
 
 Status CheckExpectedBase(const fs::path& dataFile) {
+    if (const fs::path home = dataFile.parent_path().parent_path(); IsDiskMissing(home))
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::BaseDirectoryMissing, home.string()));
     ExpectedPlaces& places = TheExpectedPlaces();
     const std::lock_guard lock(places.mutex);
-    if (places.known.empty()) return {};
-    const auto found = places.known.find(PlaceKey(dataFile));
-    if (found == places.known.end()) return {};
-    ExpectedPlace& place = found->second;
+    if (places.existed.empty()) return {};
+    const auto known = places.existed.find(PlaceKey(dataFile));
+    if (known == places.existed.end()) return {};
     std::error_code ignored;
-    const bool exists = fs::exists(dataFile, ignored);
-    place.existed |= exists;
-    const bool mayBeNew = place.home.empty()
-                              ? !place.existed
-                              : fs::is_directory(place.home, ignored) && !fs::is_empty(place.home, ignored);
-    if (exists || mayBeNew) return {};
-    const fs::path missing = place.home.empty() ? dataFile.parent_path() : place.home;
-    return Error(ErrorKind::NoAccess, FormatText(NamedText::BaseDirectoryMissing, missing.string()));
+    known->second |= fs::exists(dataFile, ignored);
+    if (!known->second || fs::exists(dataFile, ignored)) return {};
+    return Error(ErrorKind::NoAccess,
+                 FormatText(NamedText::BaseDirectoryMissing, dataFile.parent_path().string()));
 }
 
 }

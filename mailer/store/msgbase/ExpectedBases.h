@@ -10,14 +10,11 @@ namespace mailer {
 
 // Registers a base at such a place. `exists` tells whether messages were stored there in an earlier run.
 void ExpectBase(const std::filesystem::path& dataFile, bool exists);
-// Registers a base in the directory of an account that the user chose. That one is never empty unless its
-// disk is missing, so the base may be a new one.
-void ExpectBaseInHome(const std::filesystem::path& dataFile, const std::filesystem::path& home);
 // Call this when the base has been moved or deleted.
 void ForgetExpectedBase(const std::filesystem::path& dataFile);
 
 // Returns an error that names the directory if a registered base has existed and is not there now, or if the
-// account's directory is not there.
+// disk with the account's directory is missing.
 Status CheckExpectedBase(const std::filesystem::path& dataFile);
 
 }

@@ -1,0 +1,16 @@
+#pragma once
+
+#include <filesystem>
+
+// The disk with a directory that the user chose may be removed while the program runs. Whatever is written
+// into the empty mount point then is hidden as soon as the disk is back. Any thread.
+namespace mailer {
+
+// As long as the program uses the directory of this file, the file is there unless the disk is missing.
+void ExpectDirectoryOf(const std::filesystem::path& file);
+// Call this when the directory has been moved or deleted.
+void ForgetDirectory(const std::filesystem::path& directory);
+// Returns false for a directory that is not expected.
+bool IsDiskMissing(const std::filesystem::path& directory);
+
+}
