@@ -632,6 +632,8 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
     old.Ann().Set(AccountProperty::Cookies, "Hello\r\n#/etc/passwd");
     old.workplace.GetSettings().Set<"ProtectAllowOpen">("*.PNG,*.*");
     old.workplace.GetSettings().Set<"ProtectDisableOpen">("");
+    old.workplace.GetSettings().Set<"Http Proxy Enabled">(true);
+    old.workplace.GetSettings().Set<"Http Proxy Host">("proxy.example");
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.prompts.asked, IsEmpty());
@@ -651,6 +653,15 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
         EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectDisableOpen">().empty(), isKept);
         EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectAllowOpen">() == "*.PNG,*.*", isKept);
     }
+
+    // On a new computer, the proxy was restored unasked.
+    EXPECT_TRUE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
+    fresh.workplace.GetSettings().Set<"Http Proxy Enabled">(false);
+    fresh.prompts.answer = Answer::No;
+    fresh.prompts.asked.clear();
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(fresh.prompts.asked, ElementsAre(HasSubstr("proxy.example")));
+    EXPECT_FALSE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
 }
 
 TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {

@@ -108,10 +108,10 @@ Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_vie
         file, (startsWithCount ? std::to_string(words.size()) + "\r\n" : "") + Join(words, "\r\n") + "\r\n");
 }
 
-// Returns a line about each setting that lets attachments open without a warning, unless it is the same here.
-// The file gets the present settings instead.
+// Returns a line about each setting that lets attachments open without a warning, and about each proxy,
+// unless it is the same here. The file gets the present settings instead.
 std::vector<std::string> KeepSafeguards(const StoreContext& context, const Settings& present,
-                                        const fs::path& file) {
+                                        const fs::path& file, bool isNewComputer) {
     const PathMacros macros(context.dataFolder);
     TConfigStorageIni storage(context.files, file, macros);
     Settings archived;
@@ -138,6 +138,17 @@ std::vector<std::string> KeepSafeguards(const StoreContext& context, const Setti
     // Without a list, programs open, too.
     keep.operator()<"ProtectDisableOpen">([](const std::string& masks) { return !Trim(masks).empty(); },
                                           NamedText::RestoredPrograms);
+    const auto keepProxy = [&]<SettingName enabled, SettingName host, SettingName port>() {
+        const bool isSame = present.Get<enabled>() && archived.Get<host>() == present.Get<host>() &&
+                            archived.Get<port>() == present.Get<port>();
+        if (isNewComputer || isSame || !archived.Get<enabled>()) return;
+        lines.push_back(FormatText(NamedText::RestoredProxy, archived.Get<host>()));
+        archived.Set<enabled>(present.Get<enabled>());
+        archived.Set<host>(present.Get<host>());
+        archived.Set<port>(present.Get<port>());
+    };
+    keepProxy.operator()<"SOCKS Proxy Enabled", "SOCKS Proxy Host", "SOCKS Proxy Port">();
+    keepProxy.operator()<"Http Proxy Enabled", "Http Proxy Host", "Http Proxy Port">();
     if (lines.empty()) return lines;
     archived.Store(storage, SettingGroup::Preferences);
     if (std::error_code ignored; !storage.Store()) fs::remove(file, ignored);
@@ -212,9 +223,10 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
     guards.push_back({AccountProtocol.plain, [&store](const fs::path& file, const auto&) {
                           return SwitchOffUnknownLogs(store, file);
                       }});
-    guards.push_back({kAllSettings, [&context, &settings](const fs::path& file, const auto&) {
-                          return KeepSafeguards(context, settings, file);
-                      }});
+    guards.push_back(
+        {kAllSettings, [&context, &settings](const fs::path& file, const RestoredAccount& account) {
+             return KeepSafeguards(context, settings, file, account.isNewComputer);
+         }});
     return {{.guards = std::move(guards)},
             settingsFile(Pgp, SettingGroup::PgpSettings),
             settingsFile(SMime, SettingGroup::SMimeSettings),

@@ -223,7 +223,7 @@ Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& sec
 
 Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& section, std::string_view name,
                                                                    std::string& bytes) {
-    const RestoredAccount account{section.Text(Key::Account), ownAccounts_, ownAddresses_};
+    const RestoredAccount account{section.Text(Key::Account), ownAccounts_, ownAddresses_, isNewComputer_};
     std::vector<std::string> lines;
     const Status done = OnMainThread([&]() -> Status {
         for (const BackupSource& source : context_.sources)
@@ -248,9 +248,8 @@ Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& s
 
 Status TRestoreThread::FindOwnAccounts() {
     std::vector<std::string> strange;
-    bool isNewComputer = false;
     const Status done = OnMainThread([&] {
-        isNewComputer = store_.Accounts().All().empty();
+        isNewComputer_ = store_.Accounts().All().empty();
         for (const Ref<TUser>& account : store_.Accounts().All())
             if (account->GetProtocol() == MailProtocol::Pop3) ownAccounts_.push_back(account->GetName());
         return Status();
@@ -279,7 +278,7 @@ Status TRestoreThread::FindOwnAccounts() {
             };
             const bool isUsers =
                 isSealed(box.Open(probe)) ||
-                (isNewComputer && (!archive.Password().empty() || isSealed(accounts_.OpenSecret(probe))));
+                (isNewComputer_ && (!archive.Password().empty() || isSealed(accounts_.OpenSecret(probe))));
             if (isUsers) ownAddresses_.push_back(settings.Get(AccountProperty::FromAddress));
             const bool keepsMailHere = section.Number(Key::AccountKind) == int(MailProtocol::Pop3) &&
                                        settings.Get(AccountProperty::Protocol) == int(MailProtocol::Pop3);

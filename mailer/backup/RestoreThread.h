@@ -66,6 +66,7 @@ private:
     bool isConfirmed_ = false; // ConfirmPrograms has read all that it asks about.
     std::map<std::pair<const Archive*, std::uint64_t>, std::string> confirmed_; // digests by offset
     std::vector<std::string> ownAccounts_, ownAddresses_;                       // see RestoredAccount
+    bool isNewComputer_ = false;
     std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };

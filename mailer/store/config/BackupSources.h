@@ -33,6 +33,8 @@ struct RestoredAccount {
     std::vector<std::string> ownAccounts;
     // The e-mail addresses of those accounts that surely belong to the user.
     std::vector<std::string> ownAddresses;
+    // Whether there was no account here before the restore, and so no mail to protect.
+    bool isNewComputer = false;
 
     // Returns whether a stored path names a folder of any further account. It may be on a server of somebody
     // who could read there what rules and deletions put into it.
