@@ -60,7 +60,7 @@ QTextCharFormat FirstFormat(const QTextCursor& selection) {
 }
 
 // Qt lays out a long text in steps. A change before the last one makes it start again at the change, so call
-// this before each key.
+// this before text is typed.
 void FinishLayout(const QTextDocument& document) { document.documentLayout()->documentSize(); }
 
 // Call this when the text has changed. If Qt has not laid out all of it yet, it would leave the missing
@@ -333,7 +333,7 @@ QMimeData* RichEdit::createMimeDataFromSelection() const { return CopySelection(
 // ---- Keys and the mouse
 
 void RichEdit::keyPressEvent(QKeyEvent* event) {
-    FinishLayout(*document_);
+    if (!event->text().isEmpty()) FinishLayout(*document_);
     const Qt::KeyboardModifiers modifiers = event->modifiers() & ~Qt::KeypadModifier;
     const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
     if (HandleTab(*event)) return;
@@ -455,7 +455,7 @@ void RichEdit::inputMethodEvent(QInputMethodEvent* event) {
     const bool isEmpty = event->commitString().isEmpty() && event->preeditString().isEmpty() &&
                          event->replacementLength() == 0;
     const QScopedValueRollback ignoring(isIgnoringChanges_, isIgnoringChanges_ || isEmpty);
-    FinishLayout(*document_);
+    if (!isEmpty) FinishLayout(*document_);
     QTextEdit::inputMethodEvent(event);
 }
 

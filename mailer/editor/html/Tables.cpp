@@ -1,5 +1,6 @@
 #include "editor/html/Tables.h"
 
+#include <QAbstractTextDocumentLayout>
 #include <QTextDocumentFragment>
 #include <QTextTable>
 #include <algorithm>
@@ -257,6 +258,8 @@ void RunTableCommand(QTextCursor& cursor, EditCommand command) {
 }
 
 void LayOutTables(QTextDocument& document) {
+    // Paragraphs that Qt has not laid out yet would get no height.
+    document.documentLayout()->documentSize();
     for (const QTextFrame* frame : document.rootFrame()->childFrames())
         if (qobject_cast<const QTextTable*>(frame))
             document.markContentsDirty(frame->firstPosition() - 1,
