@@ -229,14 +229,18 @@ void TMailerForm::ShowConnections() {
     std::string text;
     bool isBusy = false;
     std::set<std::uint32_t> ended;
+    const AccountList& accounts = application_.GetServices().store.Accounts();
     for (const auto& job : application_.Connections().Jobs()) {
         const auto status = job->GetStatus();
+        // The account may have been renamed while the job was running.
+        const auto account = accounts.FindByNumber(job->Account());
+        const std::string name = account ? account->GetName() : job->AccountName();
         if (job->IsLasting() && job->IsBusy() && !status.error.empty()) { // It is trying to reconnect.
-            problems_[{job->Account(), job->Kind()}] = job->AccountName() + ": " + status.error;
+            problems_[{job->Account(), job->Kind()}] = name + ": " + status.error;
         } else if (IsResting(*job)) {
             problems_.erase({job->Account(), job->Kind()});
         } else if (job->IsBusy()) {
-            if (!isBusy) text = job->AccountName() + (status.text.empty() ? "" : ": " + status.text);
+            if (!isBusy) text = name + (status.text.empty() ? "" : ": " + status.text);
             isBusy = true;
             done += status.done;
             total += status.total;
@@ -244,7 +248,7 @@ void TMailerForm::ShowConnections() {
         } else if (status.state == JobState::EndedEarly) {
             ended.insert(job->Number());
             if (!ended_.contains(job->Number()) && !status.error.empty())
-                problems_[{job->Account(), job->Kind()}] = job->AccountName() + ": " + status.error;
+                problems_[{job->Account(), job->Kind()}] = name + ": " + status.error;
         }
     }
     ended_ = std::move(ended);
