@@ -226,7 +226,9 @@ Status Archive::Extract(const Node& entry, OutputStream& target) const {
     });
     const Status read = Unpack(FileInput(file_, entry.offset, entry.length),
                                isList ? std::string_view() : password_, size, counted);
-    return read && !isList && count != size ? ArchiveDamaged() : read;
+    // Other programs may store the size of the enciphered file.
+    const bool isExact = !isList && information_.Flag(Key::Checksum);
+    return read && isExact && count != size ? ArchiveDamaged() : read;
 }
 
 Result<std::string> Archive::Read(const Node& entry) const {

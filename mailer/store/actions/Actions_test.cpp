@@ -468,6 +468,11 @@ TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
     EXPECT_FALSE(std::filesystem::exists(file.parent_path()));
     EXPECT_FALSE(office.store.FindFolderByNumber(number));
 
+    TUser& root = office.store.Root();
+    folder = *TTmpMailFolder::Create(office.store, root, "Opened file");
+    EXPECT_EQ(folder->GetDeleteTarget().folder, nullptr);
+    EXPECT_EQ(office.store.Folders(root).Trash(), nullptr);
+
     folder = *TTmpMailFolder::Create(office.store, *office.account, "Attached", office.inbox);
     ASSERT_TRUE(office.store.RemoveAccount(*office.account, AccountList::Files::Delete));
     EXPECT_EQ(&folder->Tree(), &office.store.Folders(office.store.Root()));

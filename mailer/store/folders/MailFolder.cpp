@@ -108,6 +108,7 @@ Status TMailFolder::Save() {
 }
 
 DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
+    if (IsTemporary()) return {}; // Otherwise a message file that is opened would create a common Trash.
     DeleteTarget target;
     if (Get(OwnDeletion)) {
         target.mode = mailer::DeleteMode(Get(alternative ? AltDeleteMode : FolderProperty::DeleteMode));

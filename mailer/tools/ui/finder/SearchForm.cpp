@@ -13,7 +13,6 @@
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "msglist/selector/FolderView.h"
-#include "store/config/ColorGroups.h"
 #include "store/folders/MailStore.h"
 #include "tools/VirtualFolder.h"
 #include "tools/ui/finder/ConditionRows.h"
@@ -221,13 +220,31 @@ void SearchForm::BuildAttributes() {
         return edit;
     };
     auto* colours = new QComboBox;
-    for (const TColorGroup& group : services_.store.ColorGroups().Groups())
-        colours->addItem(QString::fromStdString(group.GetCaption()), static_cast<int>(group.GetKey()));
+    colours->installEventFilter(this);
     add("cbBefore", NamedText::FinderBefore, "meBefore", day());
     add("cbAfter", NamedText::FinderAfter, "meAfter", day());
     add("cbLarger", NamedText::FinderLarger, "eLarger", size());
     add("cbSmaller", NamedText::FinderSmaller, "eSmaller", size());
     add("cbIsColor", NamedText::FinderColour, "cbColor", colours);
+    ListColours();
+}
+
+void SearchForm::ListColours() {
+    const std::vector<TColorGroup> groups = services_.store.ColorGroups().Groups();
+    if (groups == colourGroups_) return;
+    colourGroups_ = groups;
+    auto& colours = attributes_->Get<QComboBox>("cbColor");
+    const QVariant chosen = colours.currentData();
+    colours.clear();
+    for (const TColorGroup& group : groups)
+        colours.addItem(QString::fromStdString(group.GetCaption()), static_cast<int>(group.GetKey()));
+    colours.setCurrentIndex(std::max(0, colours.findData(chosen)));
+}
+
+// The groups may have been edited while the list was out of use.
+bool SearchForm::eventFilter(QObject* object, QEvent* event) {
+    if (event->type() == QEvent::Show || event->type() == QEvent::WindowActivate) ListColours();
+    return QSplitter::eventFilter(object, event);
 }
 
 QWidget& SearchForm::AttributesPage() const { return *attributes_; }

@@ -3,6 +3,7 @@
 #include <QSplitter>
 
 #include "store/accounts/Account.h"
+#include "store/config/ColorGroups.h"
 #include "tools/SearchParams.h"
 
 class QComboBox;
@@ -55,6 +56,8 @@ private:
     QWidget* BuildWebPanel();
     QWidget* BuildFolderPanel();
     void BuildAttributes();
+    void ListColours();
+    bool eventFilter(QObject* object, QEvent* event) override;
     void SetScope(unsigned mask);
     void ChangeLookIn(int choice);
     void CheckNumbers(const std::vector<std::uint32_t>& folders);
@@ -68,6 +71,7 @@ private:
     SettingsPage *scope_, *attributes_;
     FolderView* tree_;
     QComboBox* lookIn_;
+    std::vector<TColorGroup> colourGroups_; // which can be chosen
     int shownLookIn_ = 0;
     std::vector<std::uint32_t> savedSelection_;
 };
