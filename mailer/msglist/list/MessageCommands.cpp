@@ -365,6 +365,14 @@ void MessageCommands::Publish() {
 }
 
 void MessageCommands::ShowDeleteCaptions(const TMailFolder& folder) {
+    // Asking for the targets would create a missing Trash, which must wait until something is deleted.
+    const TUser& account = folder.Account();
+    const bool isTrashOnServer =
+        account.GetProtocol() == MailProtocol::Imap && account.Get(AccountProperty::ImapServerTrash);
+    if (!folder.Tree().Trash() && !isTrashOnServer) {
+        for (const NameId command : {"MessageDelete"_id, "MessageAltDelete"_id}) captions_.Set(command, {});
+        return;
+    }
     const auto hintOf = [](const DeleteTarget& target) {
         return FormatText(NamedText::ListDeleteToHint, ShownName(*target.folder));
     };
