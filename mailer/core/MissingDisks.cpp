@@ -28,6 +28,8 @@ fs::path Normal(const fs::path& path) {
 
 void ExpectDirectoryOf(const fs::path& file) {
     const fs::path path = Normal(file);
+    std::error_code ignored;
+    if (!fs::exists(path, ignored)) return;
     Expected& expected = TheExpected();
     const std::lock_guard lock(expected.mutex);
     expected.files.insert_or_assign(path.parent_path(), path);

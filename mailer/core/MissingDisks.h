@@ -6,7 +6,8 @@
 // into the empty mount point then is hidden as soon as the disk is back. Any thread.
 namespace mailer {
 
-// As long as the program uses the directory of this file, the file is there unless the disk is missing.
+// As long as the program uses the directory of this file, the file is there unless the disk is missing. Does
+// nothing if it is not there now.
 void ExpectDirectoryOf(const std::filesystem::path& file);
 // Call this when the directory has been moved or deleted.
 void ForgetDirectory(const std::filesystem::path& directory);

@@ -222,7 +222,7 @@ void TUser::LoadSettings() {
     {
         const std::lock_guard saving(saving_);
         settingsTime_ = SettingsFileTime();
-        if (settingsTime_ != fs::file_time_type::min() && !LiesIn(context_.dataFolder, GetHomeDir()))
+        if (!LiesIn(context_.dataFolder, GetHomeDir()))
             ExpectDirectoryOf(GetFile(DataFiles::AccountSettings));
     }
     if (bytes->empty()) {
