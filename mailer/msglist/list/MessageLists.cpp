@@ -6,7 +6,6 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "message/content/TextNames.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MemoWindow.h"
@@ -211,7 +210,7 @@ void MessageLists::OpenByMessageId(std::string_view messageId) {
                                  std::stop_token stop) { *found = FindMessageId(*texts, entries, id, stop); },
                              [this, found, owner = QPointer(QApplication::activeWindow())] {
                                  if (*found != 0) return OpenMessage(IdOf(*found));
-                                 mailer::ShowMessage(owner, Lng(NamedText::LinkedMessageMissing));
+                                 mailer::ShowMessage(owner, Lng(NamedText::ListLinkNotFound));
                              });
 }
 
