@@ -237,14 +237,16 @@ TEST_F(Lists, AreNarrowedByQuickFilters) {
     EXPECT_EQ(cases[5].first.GetText(), "0003bd63:1");
     EXPECT_EQ(cases[7].first.GetText(), "00000040-00000002");
 
-    // The sender is in the address book, which cannot be read.
+    // The sender is in the address book, which cannot be read or is missing.
     FilterChain chain;
     chain.Insert(TXTMLFilter::OfCondition("{0\r\n0`11`0`3\r\n}", FilterMode::Tab));
     filters::SourceContext context;
-    context.findContact = [](auto, auto, auto) { return Error(ErrorKind::NoAccess, "no book"); };
-    std::optional<Error> unanswered;
-    EXPECT_TRUE(chain.Select(holder->GetEntries(), store, context, {}, &unanswered).empty());
-    EXPECT_TRUE(unanswered && unanswered->text == "no book");
+    for (const ErrorKind kind : {ErrorKind::NoAccess, ErrorKind::NotFound}) {
+        context.findContact = [kind](auto, auto, auto) { return Error(kind, "no book"); };
+        std::optional<Error> unanswered;
+        EXPECT_TRUE(chain.Select(holder->GetEntries(), store, context, {}, &unanswered).empty());
+        EXPECT_TRUE(unanswered && unanswered->text == "no book");
+    }
 }
 
 TEST(ViewRecords, KeepTheFifteenMostImportantColumns) {

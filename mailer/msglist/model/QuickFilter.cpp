@@ -356,7 +356,8 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
     const auto passes = [&] {
         const bool matched = std::ranges::all_of(
             filters_, [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
-        std::optional<Error> why = source.TakeUnanswered(matched);
+        // A missing group has no members, but the user wants to know why the list is empty.
+        std::optional<Error> why = source.TakeUnanswered(true);
         if (why && unanswered) *unanswered = why;
         return matched && !why;
     };
