@@ -124,6 +124,7 @@ void TViewModeSetup::AddNameField(Services& services) {
     Add(page);
     name_ = &page->Get<QLineEdit>("edName");
     name_->setText(QString::fromStdString(mode_.GetCaption()));
+    name_->selectAll();
     name_->setEnabled(mode_.Get(TViewMode::kIdent) != TViewMode::kDefaultIdent);
     name_->setReadOnly(FindNamedText(mode_.Get(TViewMode::kCaptionText)).has_value());
     connect(name_, &QLineEdit::textEdited, this, [this](const QString& name) {
