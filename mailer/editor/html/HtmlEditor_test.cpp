@@ -128,6 +128,8 @@ TEST_F(HtmlEditor, ALongTextKeepsItsHeightAndPlaceWhileItChanges) {
     }
 
     editor.SetCaret(editor.document()->findBlockByNumber(kLines / 2).position());
+    editor.resize(editor.width(), 200);
+    EXPECT_TRUE(editor.viewport()->rect().contains(editor.cursorRect()));
     const int scrolled = editor.verticalScrollBar()->value();
     EXPECT_GT(scrolled, 0);
     const auto direction = [&] { return editor.textCursor().block().layout()->textOption().textDirection(); };

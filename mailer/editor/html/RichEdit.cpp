@@ -481,6 +481,18 @@ void RichEdit::contextMenuEvent(QContextMenuEvent* event) {
     popup_ ? popup_->popup(point) : QTextEdit::contextMenuEvent(event);
 }
 
+// Keeps the caret in view, unless the user has scrolled away from it.
+void RichEdit::resizeEvent(QResizeEvent* event) {
+    // cursorRect() would lay out a long text down to the caret.
+    const int caret = textCursor().position();
+    const QSize old = event->oldSize();
+    const bool showedCaret =
+        !old.isValid() || (caret >= cursorForPosition({0, kPageMargin}).position() &&
+                           caret <= cursorForPosition({old.width(), old.height()}).position());
+    QTextEdit::resizeEvent(event);
+    if (showedCaret) ensureCursorVisible();
+}
+
 // ---- Painting
 
 void RichEdit::paintEvent(QPaintEvent* event) {
