@@ -30,7 +30,11 @@ def time_start(command, window_class, **options):
             sys.exit(f"{command[0]} has ended")
     seconds = time.monotonic() - start
     process.terminate()
-    process.wait()
+    try:
+        process.wait(timeout=5)
+    except subprocess.TimeoutExpired:
+        process.kill()  # some programs miss the signal while they start
+        process.wait()
     while is_shown(window_class):
         time.sleep(0.1)
     return seconds
