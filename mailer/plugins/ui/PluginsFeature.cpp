@@ -48,7 +48,11 @@ private:
                       feature_.canLearn_ ? std::string() : GetLng(NamedText::NoLearningPlugins));
         runner_.UpdateEnabled();
     }
-    bool CanMark(NameId) const { return feature_.canLearn_ && selection_.MessageCount() > 0; }
+    // Junk may be moved, but a message file that was opened stays where it is.
+    bool CanMark(NameId) const {
+        const TMailFolder* folder = selection_.Folder();
+        return feature_.canLearn_ && selection_.MessageCount() > 0 && !(folder && folder->IsTemporary());
+    }
 
     void MarkSpam(TProperty& command) {
         std::vector<MessageRef> messages;
