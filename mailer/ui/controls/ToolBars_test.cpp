@@ -21,10 +21,11 @@ property collection Window {
     property Open caption "Open" trigger
     property Name caption "Name" string
     property Ink caption "Ink" image format_text_color color
+    property Size caption "Size" select from { 1 caption "One" 2 caption "Two" shortcut "F8" }
     property Account caption "Account" select from { integer dynamic query Accounts }
     item Search caption "Find:" capture control eSearch
 }
-property layout Main type crc32("toolbar") { use Window item Search item Name item Ink item Account }
+property layout Main type crc32("toolbar") { use Window item Search item Name item Ink item Size item Account }
 property layout Inner type crc32("toolbar") { use Window item Open }
 property layout Second type crc32("toolbar") { use Window item Open }
 layout collection Window {
@@ -178,6 +179,21 @@ TEST(ToolBars, ShowCommandsOfTheUsersOwnCollection) {
     EXPECT_TRUE(first->isVisible());
     second->trigger();
     EXPECT_TRUE(first->isChecked());
+}
+
+TEST(ToolBars, ShowThatACommandOfTheUsersIsGone) {
+    Session run("update property layout Inner { select last insert item Window.Gone }");
+    run.Show();
+    const QAction* gone = run.Bar("Inner").actions().back();
+    EXPECT_TRUE(gone->text().contains("Gone")) << gone->text().toStdString();
+    EXPECT_FALSE(gone->isEnabled());
+}
+
+TEST(ToolBars, AKeyChoosesAValue) {
+    Session run;
+    run.Show();
+    QTest::keyClick(run.dock, Qt::Key_F8);
+    EXPECT_EQ(run.commands->FindProperty("Size"_id)->GetInt(), 2);
 }
 
 TEST(ToolBars, ItemsWriteAndShowTheirProperties) {

@@ -348,11 +348,11 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
                                    const std::set<std::pair<NameId, std::string>>* except) {
     for (const LayoutNode& node : nodes) {
         BuildShortcuts(node.children, scope, except);
-        const auto item = controller_.Manager().Bind(node);
+        auto item = controller_.Manager().Bind(node);
         TProperty* property = item ? FindProperty(item->property) : nullptr;
         if (!property) continue;
-        for (const std::string& shortcut : except ? node.attributes.shortcuts : item->attributes.shortcuts) {
-            if (except && except->contains({node.reference.item, shortcut})) continue;
+        const auto add = [&](const std::string& shortcut) {
+            if (except && except->contains({node.reference.item, shortcut})) return;
             controller_.Shortcuts().Add(scope, KeyOf(shortcut), this, [this, item = *item] {
                 TProperty* wanted = FindProperty(item.property);
                 if (!wanted) return false;
@@ -362,6 +362,15 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
                 Activate(*wanted, item);
                 return true;
             });
+        };
+        for (const std::string& shortcut : except ? node.attributes.shortcuts : item->attributes.shortcuts)
+            add(shortcut);
+        // The values of a selection can have shortcuts too. The menu shows only the last one of each.
+        if (except || item->attributes.value || item->with) continue;
+        for (const SelectionList::Entry& entry :
+             property->Collection().Definition().ListOf(property->Definition()).entries) {
+            item->attributes.value = entry.value;
+            if (!entry.query && !entry.attributes.shortcuts.empty()) add(entry.attributes.shortcuts.back());
         }
     }
 }
@@ -382,8 +391,9 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
             if (node.reference.item == "TOOLBAR_MENU"_id) bar->addAction(toolBarsMenu_->menuAction());
         } else if (!node.IsMark()) {
             const auto item = manager.Bind(node);
-            if (!item) continue;
-            if (!item->control.empty()) {
+            if (!item) {
+                AddMissing(*bar, node);
+            } else if (!item->control.empty()) {
                 AddControl(bar, *item);
             } else if (node.kind != LayoutNode::Kind::Item) {
                 AddSubmenu(bar, kind, node, *item);
@@ -397,6 +407,13 @@ void WindowLayouts::AddNodes(QWidget* bar, BarKind kind, const std::vector<Layou
             }
         }
     }
+}
+
+// Shows the user that a customised bar contains a command that no longer exists.
+void WindowLayouts::AddMissing(QWidget& bar, const LayoutNode& node) {
+    auto* action = new QAction(LiteralCaption("** " + NameOf(node.reference.item) + " **"), &bar);
+    action->setEnabled(false);
+    bar.addAction(action);
 }
 
 void WindowLayouts::AddSubmenu(QWidget* bar, BarKind kind, const LayoutNode& node, const BoundItem& item) {

@@ -72,6 +72,7 @@ private:
     void AddNodes(QWidget* bar, BarKind kind, const std::vector<LayoutNode>& nodes);
     void AddSubmenu(QWidget* bar, BarKind kind, const LayoutNode& node, const BoundItem& item);
     void AddControl(QWidget* bar, const BoundItem& item);
+    void AddMissing(QWidget& bar, const LayoutNode& node);
     QMenu* NewMenu();
     void BeforeShow(QMenu* menu);
     void ShowState(QMenu* menu, const TProperty& property);

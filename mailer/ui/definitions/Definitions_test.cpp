@@ -304,6 +304,15 @@ TEST(UserChanges, OwnCollectionsAndIncludesOutliveAChange) {
     EXPECT_NE(Outline(*second, "Menu"_id).find("More"), std::string::npos);
 }
 
+TEST(UserChanges, OwnLayoutsKeepTheirTagsAndNameWhatIsMissing) {
+    const auto first = Compiled();
+    ASSERT_TRUE(first->CompileUser(R"(property layout Own type crc32("toolbar") {
+        use Window item Open popup Menu help context 12 popup trigger Window.Save item Gone })"));
+    EXPECT_THAT(first->Messages(), ElementsAre(HasSubstr("Gone")));
+    EXPECT_THAT(WriteUserChanges(*first), AllOf(HasSubstr("popup [Menu]"), HasSubstr("help context 12"),
+                                                HasSubstr("popup trigger [Window].[Save]")));
+}
+
 TEST(LayoutEditor, ChangesEachOccurrenceOfACommandSeparately) {
     const auto manager = Compiled();
     LayoutEditor editor(*manager, "Menu"_id);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <set>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -100,6 +101,11 @@ Status TPropertyManager::CompileUser(std::string_view text, const SourceReader& 
     for (PropertyGroup& group : groups) groups_.try_emplace(group.id, std::move(group));
     user_ = std::move(changes);
     userSource_ = std::move(source);
+    std::set<NameId> layouts;
+    for (const auto& [id, layout] : user_.layouts) layouts.insert(id);
+    for (const auto& [id, edits] : user_.edits) layouts.insert(id);
+    for (const NameId id : layouts)
+        if (const auto layout = GetLayout(id)) ReportUnbound(*layout, layout->nodes);
     return {};
 }
 

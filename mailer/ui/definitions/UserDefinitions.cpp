@@ -102,6 +102,9 @@ private:
         if (tag.hint.IsSet()) Line(indent, "hint " + Text(tag.hint));
         if (tag.image)
             Line(indent, tag.image == TGuiTag::kNoImage ? "image none" : "image " + Name(tag.image));
+        if (tag.popup) Line(indent, "popup " + Name(tag.popup));
+        if (tag.helpContext) Line(indent, "help context " + std::to_string(tag.helpContext));
+        if (attributes.popupTrigger.item) Line(indent, "popup trigger " + Reference(attributes.popupTrigger));
         if (attributes.noShortcut) Line(indent, "shortcut none");
         for (const std::string& shortcut : attributes.shortcuts) Line(indent, "shortcut " + Quoted(shortcut));
         if (attributes.hidden) Line(indent, "hidden");
