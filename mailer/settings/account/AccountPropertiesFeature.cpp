@@ -3,6 +3,7 @@
 #include <QScopedValueRollback>
 #include <QTimer>
 
+#include "core/Ascii.h"
 #include "core/startup/PasswordFile.h"
 #include "settings/account/PasswordChanger.h"
 #include "settings/account/UserDialog.h"
@@ -85,7 +86,7 @@ void AccountPropertiesFeature::ChangePassword(TProperty&) {
 
 bool AccountPropertiesFeature::RunSwitch(std::string_view parameter) {
     constexpr std::string_view kStart = "KVvars:values('", kEnd = "')";
-    if (!parameter.starts_with(kStart)) return false;
+    if (!StartsWithNoCase(parameter, kStart)) return false;
     parameter.remove_prefix(kStart.size());
     if (parameter.ends_with(kEnd)) parameter.remove_suffix(kEnd.size());
     const QStringList parts = QString::fromUtf8(parameter.data(), qsizetype(parameter.size())).split("','");
