@@ -16,17 +16,27 @@
 namespace mailer {
 namespace {
 
-constexpr std::chrono::milliseconds kActivationTime(300);
+constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
-// Not even a window that stays on top may hide the dialog that blocks it. The widget's own flags stay.
-void MakeWayForDialogs(QObject* blocked, bool isBlocked) {
-    if (!blocked->isWidgetType()) return;
-    const auto& widget = static_cast<const QWidget&>(*blocked);
-    if (widget.isWindow() && widget.windowHandle() && widget.windowFlags() & Qt::WindowStaysOnTopHint)
-        widget.windowHandle()->setFlag(Qt::WindowStaysOnTopHint, !isBlocked);
+// Not even a window that stays on top may hide the dialog that blocks it. A dialog whose owner stays on top
+// is in front anyway. The widget's own flags do not change.
+void MakeWayForDialog(QWindow& window) {
+    for (const QWindow* owner = QGuiApplication::modalWindow(); owner; owner = owner->transientParent())
+        if (owner->flags() & Qt::WindowStaysOnTopHint) return;
+    window.setFlag(Qt::WindowStaysOnTopHint, false);
+}
+
+void BringBackAfterDialogs() {
+    if (QGuiApplication::modalWindow()) return;
+    for (QWindow* window : QGuiApplication::topLevelWindows()) { // the newest last
+        const QWidget* widget = window->handle() ? QWidget::find(window->winId()) : nullptr;
+        if (!widget || !(widget->windowFlags() & ~window->flags() & Qt::WindowStaysOnTopHint)) continue;
+        window->setFlag(Qt::WindowStaysOnTopHint);
+        window->raise();
+    }
 }
 
 class FocusReturner final : public QObject {
@@ -46,7 +56,7 @@ protected:
             isBlocked_ = false;
             QTimer::singleShot(0, this, [this] {
                 if (!isBlocked_ && std::exchange(wasActive_, false) && window_.isVisible())
-                    window_.activateWindow();
+                    TakeFocusBack(window_);
             });
         }
         return false;
@@ -86,8 +96,9 @@ WindowInput::WindowInput() : QObject(qApp) {
 }
 
 bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
-    if (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked)
-        MakeWayForDialogs(watched, event->type() == QEvent::WindowBlocked);
+    if (event->type() == QEvent::WindowBlocked && watched->isWindowType())
+        MakeWayForDialog(static_cast<QWindow&>(*watched));
+    if (event->type() == QEvent::WindowUnblocked) BringBackAfterDialogs();
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
@@ -122,6 +133,18 @@ bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
     }
     if (isClosed || !(key.modifiers() & kCommandKeys)) key.accept();
     return true;
+}
+
+void TakeFocusBack(QWidget& window) {
+    window.activateWindow();
+    auto* watch = new QObject(&window);
+    QTimer::singleShot(kReturnTime, watch, &QObject::deleteLater);
+    const auto insist = [watch, &window, others = QGuiApplication::topLevelWindows()](QWindow* chosen) {
+        if (chosen == window.windowHandle() || !others.contains(chosen)) return;
+        watch->deleteLater();
+        window.activateWindow();
+    };
+    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, watch, insist);
 }
 
 void ReturnFocusAfterDialogs(QWidget& window) { new FocusReturner(window); }

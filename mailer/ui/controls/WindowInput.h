@@ -35,8 +35,11 @@ private:
     quint64 spentAt_ = 0;
 };
 
-// Gives the focus back to the window after dialogs that were opened from it. Some window managers give it to
-// the main window instead, where the next keys would act on the user's mail. Tool windows need this.
+// Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
+// main window a moment later, where the next keys would act on the user's mail.
+void TakeFocusBack(QWidget& window);
+
+// Gives the focus back to the window after dialogs that were opened from it. Tool windows need this.
 void ReturnFocusAfterDialogs(QWidget& window);
 
 }

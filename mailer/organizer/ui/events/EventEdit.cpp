@@ -23,6 +23,7 @@
 #include "organizer/ui/events/TimeFramer.h"
 #include "settings/preferences/PageSection.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
 
@@ -361,7 +362,7 @@ void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event, bool
         editor->setWindowFlag(Qt::WindowStaysOnTopHint, staysOnTop);
         context.Adopt(editor);
         if (QWidget* opener = QApplication::activeWindow(); opener && opener->windowType() == Qt::Tool)
-            QObject::connect(editor, &QDialog::finished, opener, &QWidget::activateWindow);
+            QObject::connect(editor, &QDialog::finished, opener, [opener] { TakeFocusBack(*opener); });
     }
     editor->show();
     editor->raise();
