@@ -510,6 +510,7 @@ TEST_F(MessageList, AMessageFileIsShownButCannotBeDeleted) {
     ASSERT_TRUE(Soon([&] { return window->windowTitle().contains(u"on disk"); }));
     EXPECT_TRUE(window->Frame().Commands().FindProperty("MessageMove"_id)->IsEnabled());
     EXPECT_FALSE(window->Frame().Commands().FindProperty("MessageDelete"_id)->IsEnabled());
+    EXPECT_TRUE(services->store.Folders(services->store.Root()).All().empty()); // no new Trash either
 }
 
 TEST_F(MessageList, AnImportNamesTheFileThatFailed) {
