@@ -240,10 +240,19 @@ void TActionSetup::ConnectButtons() {
             this, *account_, std::get<ReminderSettings>(settings_));
     });
     OnClick("cbTestSound", [this] {
-        if (!IsChecked("rbWAV")) return QApplication::beep();
-        if (Validate())
-            services_.interfaces.Get<MailService>().Sounds().PlayFile(
-                Find<QLineEdit>("eSound")->text().toStdString(), EventSounds::Importance::MustPlay);
+        EventSounds& sounds = services_.interfaces.Get<MailService>().Sounds();
+        if (IsChecked("rbWAV")) {
+            if (Validate())
+                sounds.PlayFile(Find<QLineEdit>("eSound")->text().toStdString(),
+                                EventSounds::Importance::MustPlay);
+            return;
+        }
+        // In the order of the list, after the plain beep.
+        constexpr SystemSound kSounds[] = {SystemSound::Bell, SystemSound::Warning, SystemSound::Warning,
+                                           SystemSound::Information, SystemSound::Question};
+        const int chosen = Find<QComboBox>("cbSysSound")->currentIndex();
+        if (chosen <= 0) return QApplication::beep();
+        sounds.Play(kSounds[chosen - 1]);
     });
     // A file in the RFC 822 format holds one message, so nothing can be appended to it.
     if (auto* exists = Find<QComboBox>("cbExportExists")) {
