@@ -49,11 +49,14 @@ Status RenderWithSaveTemplate(const Ref<TMsgContent>& content, OutputStream& out
                          options.folder ? options.folder : content->folder);
     BindMessage(processor, content);
     const std::string text =
+        options.heading +
         processor.Process(options.templateText.empty() ? GetSaveTemplate(processor) : options.templateText);
     if (!processor.GetStatus() || text.empty()) return processor.GetStatus();
 
-    const Charset* charset =
-        options.charset.empty() || options.charset == "*" ? nullptr : FindCharset(options.charset);
+    // Callers may add line breaks to the file, so a template can only choose a charset that keeps ASCII.
+    const Charset* charset = FindCharset(processor.state.charset);
+    if (!charset || !charset->IsAvailable() || !charset->IsAsciiCompatible())
+        charset = options.charset.empty() || options.charset == "*" ? nullptr : FindCharset(options.charset);
     const bool isUtf16 = !charset || !charset->IsAvailable() || charset == FindCharset("UNICODE");
     return output.Write(isUtf16 ? Utf16WithMark(text) : charset->EncodeLossy(text));
 }

@@ -17,10 +17,11 @@ class TAccountTemplate;
 void BindMessage(TAccountTemplate& processor, const Ref<TMsgContent>& content);
 
 // Writes a message through a template; without one, through the save template of its folder or account. The
-// text is written in the named character set, or as UTF-16LE with a byte order mark if the name is "*",
-// "UNICODE" or unknown. `account` and `folder` replace those of the message.
+// text is written in the charset that the template sets with %CHARSET, else in the named one, or as UTF-16LE
+// with a byte order mark if the name is "*", "UNICODE" or unknown. `heading` stands before the text.
+// `account` and `folder` replace those of the message.
 struct SaveOptions {
-    std::string templateText{}, charset{};
+    std::string templateText{}, charset{}, heading{};
     Ref<TUser> account{};
     Ref<FolderHandle> folder{};
     std::stop_token stop{};

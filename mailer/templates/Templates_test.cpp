@@ -364,6 +364,14 @@ TEST_F(Templates, SavesMessages) {
     bytes.clear();
     ASSERT_TRUE(RenderWithSaveTemplate(Load(kOriginal), output, {.charset = "utf-8"}, help));
     EXPECT_THAT(bytes, HasSubstr("Subject: Re[2]: re: Plans\r\nAttachments: <none>\r\n\r\none\r\n"));
+
+    for (const auto& [charset, expected] : {std::pair("iso-8859-1", "\xE4\xF6"), std::pair("utf-16", "äö")}) {
+        bytes.clear();
+        const std::string text = std::string("%CHARSET=\"") + charset + "\"ö";
+        ASSERT_TRUE(RenderWithSaveTemplate(Load(kOriginal), output,
+                                           {.templateText = text, .charset = "utf-8", .heading = "ä"}, help));
+        EXPECT_EQ(bytes, expected);
+    }
 }
 
 }

@@ -409,14 +409,16 @@ Status ActionRun::Export(const ExportSettings& settings) {
     if (!file) return file.error();
     const TMsgContent& content = *message_.Content();
     return SaveMessageToFile(content, *file, settings.options, [&]() -> Result<std::string> {
-        std::string text;
+        std::string text, heading;
         if (settings.options & ExportSettings::WithHeaders)
-            text = message_.GetText(TextKind::Header) + "\r\n";
+            heading = message_.GetText(TextKind::Header) + "\r\n";
         StringOutput output(text);
-        const Status rendered = templates::RenderWithSaveTemplate(
-            message_.Content(), output,
-            {.templateText = settings.templateText, .charset = "utf-8", .stop = context_.stop},
-            services_.templates);
+        const Status rendered = templates::RenderWithSaveTemplate(message_.Content(), output,
+                                                                  {.templateText = settings.templateText,
+                                                                   .charset = "utf-8",
+                                                                   .heading = std::move(heading),
+                                                                   .stop = context_.stop},
+                                                                  services_.templates);
         if (!rendered) return rendered.error();
         return text;
     });
