@@ -1,6 +1,7 @@
 #include "organizer/ui/Controls.h"
 
 #include <QAction>
+#include <QApplication>
 #include <QBoxLayout>
 #include <QDateTimeEdit>
 #include <QEvent>
@@ -65,6 +66,17 @@ bool AskYesNo(QWidget* owner, const std::string& question) {
                                     .buttons = Buttons::YesNo,
                                     .icon = PromptIcon::Question,
                                     .preset = Answer::No}) == Answer::Yes;
+}
+
+void KeepInFront(QWidget& window) {
+    // The message ticker takes no focus, and makes way by itself.
+    const auto isInWay = [](const QWidget* other) {
+        const Qt::WindowFlags flags = other->windowFlags();
+        return other->isVisible() && flags & Qt::WindowStaysOnTopHint &&
+               !(flags & Qt::WindowDoesNotAcceptFocus);
+    };
+    window.setWindowFlag(Qt::WindowStaysOnTopHint,
+                         std::ranges::any_of(QApplication::topLevelWidgets(), isInWay));
 }
 
 void AddTo(SettingsPage& page, const char* row, QWidget* widget, const char* name) {

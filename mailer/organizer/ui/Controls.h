@@ -31,6 +31,9 @@ EventDay ToEventDay(QDate date);
 bool Succeeded(QWidget* owner, const Status& status);
 bool AskYesNo(QWidget* owner, const std::string& question);
 
+// Keeps a window that is about to open in front of the notepad and others that stay on top.
+void KeepInFront(QWidget& window);
+
 // Adds a widget to a Custom row.
 void AddTo(SettingsPage& page, const char* row, QWidget* widget, const char* name);
 void OnClick(SettingsPage& page, const char* button, std::function<void()> action);

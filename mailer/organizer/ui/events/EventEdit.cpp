@@ -348,7 +348,7 @@ bool TEventEdit::PrepareExit(bool mayAsk) {
     return answer == Answer::No;
 }
 
-void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event, bool staysOnTop) {
+void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event) {
     TEventEdit* editor = nullptr;
     for (QWidget* window : QApplication::topLevelWidgets())
         if (auto* open = dynamic_cast<TEventEdit*>(window); open && open->isVisible() &&
@@ -359,7 +359,7 @@ void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event, bool
         // A window without an owner takes no input while another one is modal.
         editor = new TEventEdit(context, event, QApplication::activeModalWidget());
         editor->setAttribute(Qt::WA_DeleteOnClose);
-        editor->setWindowFlag(Qt::WindowStaysOnTopHint, staysOnTop);
+        KeepInFront(*editor);
         context.Adopt(editor);
         if (QWidget* opener = QApplication::activeWindow(); opener && opener->windowType() == Qt::Tool)
             QObject::connect(editor, &QDialog::finished, opener, [opener] { TakeFocusBack(*opener); });

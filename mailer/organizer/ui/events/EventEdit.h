@@ -54,7 +54,7 @@ private:
 };
 
 // Brings the event's editor to the front, or opens one. It deletes itself when it closes.
-void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event, bool staysOnTop = false);
+void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event);
 
 // Returns an event that lasts an hour and has the default notification settings.
 TTimeTemplate MakeNewEvent(TEventList& events, EventTime start);

@@ -91,6 +91,7 @@ TEventReminder::TEventReminder(OrganizerContext& context, DueReminder reminder)
 
 void TEventReminder::Present() {
     const TTimeTemplate& event = *reminder_.event;
+    KeepInFront(*this);
     show();
     const seconds period = event.Get(E::SignalPeriod) * LengthOf(TimeUnit(event.Get(E::SignalPeriodUnit)));
     if (event.Get(E::RepeatSignal) && period > 0s) signal_.start(std::min<seconds>(period, weeks(3)));

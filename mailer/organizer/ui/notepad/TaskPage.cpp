@@ -317,7 +317,7 @@ void TaskPage::NewTask(TProperty&) {
                                      : range.first + context_.week.workStart;
     TTimeTemplate event = MakeNewEvent(context_.events, start);
     event.SetTime(E::StopDate, (isOneDay ? DayOf(start) + days(365) : range.last) + context_.week.workEnd);
-    OpenEventEditor(context_, event, StaysOnTop());
+    OpenEventEditor(context_, event);
 }
 
 void TaskPage::EditTask(TProperty& command) {
@@ -326,7 +326,7 @@ void TaskPage::EditTask(TProperty& command) {
     if (preferences && IsBackupEvent(context_.services, Selected()->StorageId()))
         preferences->ExecuteGlobalPrefs(PreferencePage::System, this);
     else
-        OpenEventEditor(context_, *Selected(), StaysOnTop());
+        OpenEventEditor(context_, *Selected());
 }
 
 void TaskPage::DeleteEvent(TProperty& command) {

@@ -39,7 +39,6 @@ private:
     void RefreshInPlace();
     void ShowEventDetails();
     EventPtr Selected() const;
-    bool StaysOnTop() const { return window()->windowFlags().testFlag(Qt::WindowStaysOnTopHint); }
     void OpenSelectedLink();
     void ChangeActions(TEventList::Id id, ActionTime list,
                        const std::function<void(std::vector<StoredAction>&)>& change);
