@@ -184,6 +184,7 @@ TEST(VCard, ReadsTheFormsOfOtherPrograms) {
         {"3.0\nitem1.TEL;type=CELL;type=pref:1", Field::Mobile, "1"},
         {"3.0\nTEL:1\nTEL;TYPE=home:2", Field::WorkPhone, "1"},
         {"3.0\nNOTE:Zo\xC3\n \xAB\\, a\\nb\\\\n", Field::Notes, "Zoë, a\r\nb\\n"},
+        {"3.0\nNICKNAME:Zoe\nUID:4f-1", Field::Handle, "Zoe"},
         {"4.0\nTEL;VALUE=uri;TYPE=\"work,fax\":tel:+1", Field::WorkFax, "+1"},
         {"4.0\nEMAIL:a@x\nEMAIL;PREF=1:b@x", Field::Email, "b@x"},
         {"4.0\nADR;LABEL=\"a:b;c\";TYPE=home:;;Street", Field::HomeStreet, "Street"},

@@ -214,6 +214,7 @@ constexpr auto kSimpleProperties = MakeNameTable<int>({
     {"TITLE", Field::JobTitle},
     {"NOTE", Field::Notes},
     {"UID", Field::Handle},
+    {"NICKNAME", Field::Handle},
     {"X-TEMPLATE", Field::NewTemplate},
     {"X-REPLY-TEMPLATE", Field::ReplyTemplate},
     {"X-FORWARD-TEMPLATE", Field::ForwardTemplate},
@@ -228,6 +229,7 @@ constexpr auto kSimpleProperties = MakeNameTable<int>({
 void Apply(TAddressItem& contact, const TvCardObject& property) {
     using namespace Field;
     const std::string& name = property.name;
+    if (name == "UID" && property.isModern) return; // Other programs write a random number.
     if (const auto code = kSimpleProperties.Find(name)) {
         contact.SetField(*code, property.Text());
     } else if (name == "N") {

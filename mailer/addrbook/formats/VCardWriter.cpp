@@ -66,7 +66,6 @@ struct SimpleRow {
 };
 constexpr SimpleRow kSimpleRows[] = {
     {Row::FullName, "FN", Field::DisplayName},
-    {Row::Handle, "UID", Field::Handle},
     {Row::DefaultEmail, "EMAIL;PREF;INTERNET", Field::Email},
     {Row::Birthday, "BDAY", Field::Birthday},
     {Row::Title, "TITLE", Field::JobTitle},
@@ -168,6 +167,11 @@ std::string Template(const Entry& entry, int kind, int firstCode, int firstUtf7C
            Property(name + "-UTF7", {entry.GetField(firstUtf7Code + kind)}, syntax);
 }
 
+// Version 2.1 has no property for it.
+std::string Nickname(const std::string& handle, Syntax syntax) {
+    return Property(syntax == Syntax::Version2 ? "UID" : "NICKNAME", {handle}, syntax);
+}
+
 std::string Lines(const TAddressItem& contact, Row row, Syntax syntax) {
     using namespace Field;
     for (const SimpleRow& simple : kSimpleRows)
@@ -178,6 +182,8 @@ std::string Lines(const TAddressItem& contact, Row row, Syntax syntax) {
         case Row::Name:
             return Property("N", {f(LastName), f(FirstName), f(MiddleName), f(NamePrefix), f(NameSuffix)},
                             syntax);
+        case Row::Handle:
+            return Nickname(f(Handle), syntax);
         case Row::OtherEmails:
             for (int i = 0; i < contact.GetAddressCount(); ++i)
                 if (i != contact.GetDefaultIndex())
@@ -259,7 +265,7 @@ void VCardWriter::BeginGroup(const TAddressGroup& group) {
     if (!isGroupOpen_) return;
     const Syntax syntax = SyntaxOf(limit_);
     Add(Property("FN", {group.DisplayName()}, syntax));
-    Add(Property("UID", {group.Handle()}, syntax));
+    Add(Nickname(group.Handle(), syntax));
     for (int kind = 0; kind < std::ssize(kTemplateNames); ++kind)
         Add(Template(group, kind, GroupField::NewTemplate, GroupField::NewTemplateUtf7, syntax));
     if (group.HasFlag(GroupFlag::OwnCharset))
