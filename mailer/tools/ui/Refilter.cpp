@@ -8,7 +8,6 @@
 #include <QTimer>
 #include <algorithm>
 #include <mutex>
-#include <thread>
 #include <utility>
 
 #include "core/AccountEvents.h"
@@ -105,15 +104,6 @@ public:
 
 private:
     void Run(std::stop_token stop) {
-        // The rules log on this thread what they could not do. Without that, the lines about the messages
-        // would read as if all had been done.
-        const EventWatcher problems =
-            WatchEvents({.category = LogCategory::Filter},
-                        [this, thread = std::this_thread::get_id()](const TLogEvent& event) {
-                            if (event.level == LogLevel::Information || std::this_thread::get_id() != thread)
-                                return;
-                            if (std::exchange(lastProblem_, event.text) != event.text) Log("! " + event.text);
-                        });
         try {
             if (work_.ruleIds.empty()) RunPass(stop);
             for (const std::string& id : work_.ruleIds) {
@@ -192,7 +182,6 @@ private:
     Work work_;
     std::mutex mutex_; // Guards state_.
     State state_;
-    std::string lastProblem_; // Used by the thread alone. A problem is shown once for a series of messages.
     platform::Thread thread_; // Last, because it uses the other members.
 };
 
