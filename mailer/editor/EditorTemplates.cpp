@@ -275,6 +275,17 @@ void EditorTemplates::AttachFile(const std::filesystem::path& file) {
 
 std::string EditorTemplates::AttachVCard() { return editor_.Attachments().AttachVCard(); }
 
+void EditorTemplates::AttachCard(const Ref<TAttach>& card) {
+    editor_.ChangeDraft([&](Draft& draft) { draft.Attach({card}); });
+}
+
+void EditorTemplates::DetachCard(std::string_view fileName) {
+    editor_.ChangeDraft([&](Draft& draft) {
+        std::erase_if(draft.attachments,
+                      [&](const DraftAttachment& each) { return each.part->fileName == fileName; });
+    });
+}
+
 void EditorTemplates::SetQuotePrefix(std::string_view initials) {
     editor_.SetQuotePrefix(QString::fromUtf8(initials.data(), std::ssize(initials)));
 }

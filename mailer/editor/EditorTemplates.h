@@ -74,6 +74,8 @@ private:
     void SetHeader(std::string_view name, std::string_view value) override;
     void AttachFile(const std::filesystem::path& file) override;
     std::string AttachVCard() override;
+    void AttachCard(const Ref<TAttach>& card) override;
+    void DetachCard(std::string_view fileName) override;
     void SetQuotePrefix(std::string_view initials) override;
     void SetOption(Option option, bool isOn) override;
     void SetPgpMime(TemplateEditor::PgpMime mode) override;

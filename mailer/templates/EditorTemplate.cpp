@@ -59,8 +59,7 @@ std::string HeaderToQuote(const TMsgContent& content) {
 }
 
 bool IsEditorMacro(std::string_view name) {
-    constexpr std::string_view kOthers[] = {"CURSOR", "MODIFYONCE", "LANGUAGE", "DONTATTACHVCARD",
-                                            "DETACHVCARD"};
+    constexpr std::string_view kOthers[] = {"CURSOR", "MODIFYONCE", "LANGUAGE"};
     return kPgpMimeModes.Find(name) || std::ranges::count(kOthers, name) > 0;
 }
 
@@ -188,9 +187,9 @@ void TEditorTemplate::UpdateEditor(std::string_view name, TMacroParams& params) 
         editor_.SetOption(*option, !isOff);
     } else if (const auto mode = kPgpMimeModes.Find(name)) {
         editor_.SetPgpMime(*mode);
-    } else if (name == "ATTACHVCARD" && !std::exchange(hasVCard_, true)) {
-        if (std::string card = editor_.AttachVCard(); !card.empty())
-            state.attachments.push_back({std::move(card)});
+    } else if (name == "ATTACHVCARD" || name == "DETACHVCARD") {
+        for (std::size_t i = 0; i < std::max<std::size_t>(1, params.Count()); ++i)
+            name == "ATTACHVCARD" ? AttachCard(Trim(params.Get(i))) : DetachCard(Trim(params.Get(i)));
     } else if (name == "PRIORITY") {
         editor_.SetPriority(state.options.priority);
     } else if (name == "CHARSET" && params.Count() > 0) {
@@ -202,6 +201,26 @@ void TEditorTemplate::UpdateEditor(std::string_view name, TMacroParams& params) 
     } else if (name == "LANGUAGE") {
         editor_.SetLanguage(params.Get(0));
     }
+}
+
+void TEditorTemplate::AttachCard(std::string_view contact) {
+    if (cards_.contains(contact)) return;
+    std::string fileName;
+    if (contact.empty()) {
+        fileName = editor_.AttachVCard();
+    } else if (const auto card = state.options.cards.find(contact); card != state.options.cards.end()) {
+        editor_.AttachCard(card->second);
+        fileName = card->second->fileName;
+    }
+    if (!fileName.empty()) state.attachments.push_back({fileName});
+    cards_.emplace(contact, std::move(fileName));
+}
+
+void TEditorTemplate::DetachCard(std::string_view contact) {
+    const auto card = cards_.find(contact);
+    if (card == cards_.end()) return;
+    if (!card->second.empty()) editor_.DetachCard(card->second);
+    cards_.erase(card);
 }
 
 bool TEditorTemplate::IsHeaderLocked(std::string_view name) const {

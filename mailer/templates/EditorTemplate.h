@@ -33,6 +33,8 @@ public:
     virtual void AttachFile(const std::filesystem::path& file) = 0;
     // Returns the name of the new attachment; empty if the account has no card.
     virtual std::string AttachVCard() = 0;
+    virtual void AttachCard(const Ref<TAttach>& card) = 0;
+    virtual void DetachCard(std::string_view fileName) = 0;
     virtual void SetQuotePrefix(std::string_view initials) = 0;
     virtual void SetOption(Option option, bool isOn) = 0;
     virtual void SetPgpMime(PgpMime mode) = 0;
@@ -115,6 +117,8 @@ private:
     TemplateText PlaceCursor(TMacroParams& params);
     std::optional<TemplateText> PlaceRichText(bool isQuote);
     void UpdateEditor(std::string_view name, TMacroParams& params);
+    void AttachCard(std::string_view contact);
+    void DetachCard(std::string_view contact);
     Applied TakeMarks(std::string_view text);
 
     TemplateEditor& editor_;
@@ -122,7 +126,8 @@ private:
     const Charset* charset_ = nullptr;
     std::optional<std::string> focus_;
     std::vector<RichPart> richParts_;
-    bool hasVCard_ = false;
+    // The file names of the attached cards, by contact. The account's own has no name.
+    std::map<std::string, std::string, LessNoCase> cards_;
     std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_;
 
     struct Cookie {

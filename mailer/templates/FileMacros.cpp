@@ -4,6 +4,8 @@
 
 #include <algorithm>
 
+#include "addrbook/Export.h"
+#include "core/FileNames.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/text/Wrapping.h"
@@ -128,6 +130,48 @@ std::string Attach(Processor& p, Params& params) {
     return errors;
 }
 
+// Finds a contact by its handle, address or name.
+addrbook::Contact FindContact(const Processor& p, const std::string& name) {
+    addrbook::AddressBooks* books = p.Help().books;
+    if (!books) return {};
+    if (addrbook::Contact contact = books->FindNickname(p.GetUser(), name)) return contact;
+    if (addrbook::Contact contact = books->FindItemByAddress(name, p.GetUser())) return contact;
+    for (addrbook::Contact& contact : books->ResolveName(name))
+        if (EqualNoCase(contact->DisplayName(), name)) return contact;
+    return {};
+}
+
+// Without a parameter, the account's own card is meant.
+std::string AttachCards(Processor& p, Params& params) {
+    std::string errors;
+    if (params.Count() == 0) p.state.options.attachVCard = true;
+    for (std::size_t i = 0; i < params.Count(); ++i) {
+        const std::string name(Trim(params.Get(i)));
+        if (name.empty() || p.state.options.cards.contains(name)) continue;
+        const addrbook::Contact contact = FindContact(p, name);
+        std::string text;
+        StringOutput output(text);
+        const Status written = contact ? addrbook::ExportVCards(output, {contact})
+                                       : Error(FormatText(NamedText::TemplateContactMissing, name));
+        if (!written) {
+            errors += Problem(p, written.error().text);
+            continue;
+        }
+        const auto card = MakeRef<TAttach>(BodyOfBytes(std::move(text)), Origin::Template);
+        card->fileName = CleanFileName(contact->DisplayName() + ".vcf");
+        card->contentType = "text/vcard";
+        p.state.options.cards.emplace(name, card);
+    }
+    return errors;
+}
+
+std::string DetachCards(Processor& p, Params& params) {
+    if (params.Count() == 0) p.state.options.attachVCard = false;
+    for (std::size_t i = 0; i < params.Count(); ++i)
+        p.state.options.cards.erase(std::string(Trim(params.Get(i))));
+    return {};
+}
+
 std::string AttachmentNames(Processor& p, Params& a) {
     p.state.usesAttachmentList = true;
     const std::string separator =
@@ -145,6 +189,8 @@ const TemplateAttachment* FindAttachment(const Processor& p, Params& a) {
 
 constexpr auto kFiles = MakeNameTable<Macro>({
     {"ATTACH", Attach},
+    {"ATTACHVCARD", AttachCards},
+    {"DETACHVCARD", DetachCards},
     {"PUT",
      [](Processor& p, Params& a) {
          const FileText read = ReadFiles(p, a);

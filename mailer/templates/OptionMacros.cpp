@@ -29,7 +29,6 @@ constexpr auto kSetters = MakeNameTable<Setter>({
     {"CLEAR", [](Processor& p, Params&) { p.state.clearEditor = true; }},
     {"ISSIGNATURE", [](Processor& p, Params&) { p.state.isSignature = true; }},
     {"EDITOR", [](Processor& p, Params& a) { p.state.editorKind = IntegerOf(a); }},
-    {"ATTACHVCARD", [](Processor& p, Params&) { p.state.options.attachVCard = true; }},
     {"DELAY", [](Processor& p, Params& a) { p.state.options.delay = FoldLineBreaks(a.Get(0)); }},
     {"PRIORITY",
      [](Processor& p, Params& a) {

@@ -19,8 +19,10 @@ namespace mailer::templates {
 struct MessageOptions {
     std::optional<bool> sign{}, encrypt{}, useSmime{}, useOpenPgp{};
     std::optional<bool> askReadingConfirmation{}, askReceipt{}, split{};
-    int priority = 0; // -10 low, 0 normal, 10 high
-    bool attachVCard = false;
+    int priority = 0;         // -10 low, 0 normal, 10 high
+    bool attachVCard = false; // the account's own
+    // Cards of contacts, by the names that the template gives.
+    std::map<std::string, Ref<TAttach>, LessNoCase> cards{};
     std::string delay{}; // when to send it, as the scheduler reads it
 };
 

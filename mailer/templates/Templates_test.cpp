@@ -308,6 +308,8 @@ struct FakeEditor : TemplateEditor {
     }
     void AttachFile(const std::filesystem::path& file) override { calls.push_back(file.filename()); }
     std::string AttachVCard() override { return "card.vcf"; }
+    void AttachCard(const Ref<TAttach>& card) override { calls.push_back("+" + card->fileName); }
+    void DetachCard(std::string_view fileName) override { calls.push_back("-" + std::string(fileName)); }
     void SetQuotePrefix(std::string_view) override {}
     void SetOption(Option option, bool isOn) override {
         calls.push_back(std::to_string(int(option)) + (isOn ? "+" : "-"));
@@ -333,6 +335,12 @@ TEST_F(Templates, AppliesToAnEditor) {
     EXPECT_EQ(applied.text, "> az!");
     EXPECT_EQ(applied.cursor, 4u);
     EXPECT_THAT(editor.calls, ElementsAre("0-", "de", "f"));
+
+    editor.calls.clear();
+    ASSERT_TRUE(books.DefaultBook()->AddNew("Annie Lee", "ann@x.y"));
+    processor.Apply("%ATTACHVCARD%ATTACHVCARD='annie lee'", true);
+    EXPECT_EQ(processor.Apply("%ATTACHVCARD='Annie Lee'%DETACHVCARD%ATTACHMENTS", false).text, "<none>");
+    EXPECT_THAT(editor.calls, ElementsAre("+Annie Lee.vcf", "-card.vcf"));
 
     editor.snapshot.original->selection = {.text = "chosen"};
     EXPECT_EQ(processor.Apply("%TO='c@d'%QUOTES", false).text, "> chosen");

@@ -94,7 +94,8 @@ TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
 }
 
 TEST_F(AutoMaker, KeepsAMessageWithATemplateErrorAsADraft) {
-    for (const char* text : {"%QT=renamed", "%INCLUDE='/none/a.txt'%DELAY=1h", "%ATTACH='/none/a.txt'"}) {
+    for (const char* text :
+         {"%QT=renamed", "%INCLUDE='/none/a.txt'%DELAY=1h", "%ATTACH='/none/a.txt'", "%ATTACHVCARD=nobody"}) {
         TakeNotices();
         TAutoReplyMaker reply(help, Receive(kLetter));
         reply.storeMode = StoreMode::SendNow;

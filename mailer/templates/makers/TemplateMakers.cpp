@@ -94,6 +94,7 @@ Status TMessageMakerTpl::RunTemplate() {
         if (!card) return card.error();
         if (*card) Add(std::make_unique<TMsgMakerSinglePart>(*card));
     }
+    for (const auto& [name, card] : messageOptions.cards) Add(std::make_unique<TMsgMakerSinglePart>(card));
     for (const Ref<TAttach>& attachment : attachments) Add(std::make_unique<TMsgMakerSinglePart>(attachment));
     for (const TemplateAttachment& chosen : processor.state.attachments)
         if (!chosen.file.empty())

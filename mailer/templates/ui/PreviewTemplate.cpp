@@ -27,27 +27,12 @@ TPreviewTemplate::TPreviewTemplate(const TemplateHelp& help, Ref<TUser> account,
         SetHeader("To", GetReplyRecipients(*original, Account() ? *Account() : help.store->Root()));
 }
 
-void TPreviewTemplate::ChangeVCards(bool attaches, TMacroParams& params) {
-    if (params.Count() == 0) hasOwnVCard = attaches;
-    for (std::size_t i = 0; i < params.Count(); ++i) {
-        const std::string name(Trim(params.Get(i)));
-        if (!attaches)
-            namedVCards.erase(name);
-        else if (!name.empty())
-            namedVCards.insert(name);
-    }
-}
-
 TemplateText TPreviewTemplate::ExpandMacro(std::string_view name, TMacroParams& params) {
     if (name == "MSGID" || name == "MODIFYONCE" || name == "TRACKINGNUMBER" || name == "CURSOR" ||
         name == "LANGUAGE")
         return {};
     if (const auto mode = FindPgpMimeMacro(name)) {
         pgpMime = mode;
-        return {};
-    }
-    if (name == "ATTACHVCARD" || name == "DONTATTACHVCARD" || name == "DETACHVCARD") {
-        ChangeVCards(name == "ATTACHVCARD", params);
         return {};
     }
     if (IsHtml() && (name == "TEXT" || (name == "QUOTES" && params.Count() == 0)))

@@ -1,7 +1,6 @@
 #pragma once
 
 #include <optional>
-#include <set>
 #include <string>
 #include <vector>
 
@@ -21,16 +20,11 @@ public:
 
     // What the template has asked for, besides the values in `state`.
     std::optional<TemplateEditor::PgpMime> pgpMime;
-    bool hasOwnVCard = false;
-    std::set<std::string, LessNoCase> namedVCards;
     std::vector<std::string> missingFiles;
     Ref<TUser> chosenAccount;
 
 protected:
     TemplateText ExpandMacro(std::string_view name, TMacroParams& params) override;
-
-private:
-    void ChangeVCards(bool attaches, TMacroParams& params);
 };
 
 // Joins macros into lines of at most 60 characters, with line breaks that a template does not show.

@@ -264,8 +264,8 @@ void TTemplatePreviewer::FillFiles(const TPreviewTemplate& processor) {
     const auto add = [this](const QIcon& icon, const QString& text) {
         new QListWidgetItem(icon, text, files_);
     };
-    if (processor.hasOwnVCard) add(Glyph("view_pim_contacts"), Lng(NamedText::TplOwnVCard));
-    for (const std::string& name : processor.namedVCards)
+    if (processor.state.options.attachVCard) add(Glyph("view_pim_contacts"), Lng(NamedText::TplOwnVCard));
+    for (const auto& [name, card] : processor.state.options.cards)
         add(Glyph("view_pim_contacts"), Lng(NamedText::TplNamedVCard, name));
     const QFileIconProvider icons;
     for (const TemplateAttachment& attachment : processor.state.attachments) {
