@@ -87,7 +87,7 @@ TActionSetup::TActionSetup(Services& services, QWidget* owner, TUser& account, c
       settings_(std::move(settings)),
       page_(new SettingsPage(page.name, page.rows, services.secrets, this)) {
     page_->layout()->setContentsMargins({});
-    page_->setMinimumWidth(fontMetrics().averageCharWidth() * 70);
+    page_->setMinimumWidth(fontMetrics().averageCharWidth() * 90);
     Add(page_);
     AddTemplateFrame();
     FillChoices();
