@@ -3,6 +3,8 @@
 #include <map>
 #include <mutex>
 
+#include "core/Texts.h"
+
 namespace mailer {
 
 namespace fs = std::filesystem;
@@ -21,7 +23,8 @@ Expected& TheExpected() {
 
 fs::path Normal(const fs::path& path) {
     std::error_code ignored;
-    return fs::absolute(path, ignored).lexically_normal();
+    const fs::path normal = fs::absolute(path, ignored).lexically_normal();
+    return normal.has_filename() ? normal : normal.parent_path(); // "/disk/" is "/disk".
 }
 
 }
@@ -43,11 +46,21 @@ void ForgetDirectory(const fs::path& directory) {
 
 bool IsDiskMissing(const fs::path& directory) {
     Expected& expected = TheExpected();
-    const std::lock_guard lock(expected.mutex);
-    if (expected.files.empty()) return false;
-    const auto found = expected.files.find(Normal(directory));
+    fs::path file;
+    {
+        const std::lock_guard lock(expected.mutex);
+        const auto found = expected.files.find(Normal(directory));
+        if (found == expected.files.end()) return false;
+        file = found->second;
+    }
+    // Without the lock: a network disk that does not answer must not stop the threads that use others.
     std::error_code ignored;
-    return found != expected.files.end() && !fs::exists(found->second, ignored);
+    return !fs::exists(file, ignored);
+}
+
+Status CheckDiskOf(const fs::path& file) {
+    if (!IsDiskMissing(file.parent_path())) return {};
+    return Error(ErrorKind::NoAccess, FormatText(Text::CannotOpenFile, file.string()));
 }
 
 }

@@ -2,6 +2,8 @@
 
 #include <filesystem>
 
+#include "core/base/Result.h"
+
 // The disk with a directory that the user chose may be removed while the program runs. Whatever is written
 // into the empty mount point then is hidden as soon as the disk is back. Any thread.
 namespace mailer {
@@ -13,5 +15,8 @@ void ExpectDirectoryOf(const std::filesystem::path& file);
 void ForgetDirectory(const std::filesystem::path& directory);
 // Returns false for a directory that is not expected.
 bool IsDiskMissing(const std::filesystem::path& directory);
+// For a file that was not found, or that is to be created: returns an error if it may exist on a missing
+// disk.
+Status CheckDiskOf(const std::filesystem::path& file);
 
 }

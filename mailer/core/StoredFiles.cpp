@@ -58,7 +58,11 @@ Result<std::string> StoredFiles::ReadOrRecover(const fs::path& path,
 }
 
 Result<std::unique_ptr<ByteFile>> PlainFiles::Open(const fs::path& path, platform::OpenMode mode) {
+    if (mode == platform::OpenMode::Create || mode == platform::OpenMode::CreateNew)
+        if (auto there = CheckDiskOf(path); !there) return there.error();
     auto file = platform::File::Open(path, mode);
+    if (!file && file.error().kind == ErrorKind::NotFound)
+        if (auto there = CheckDiskOf(path); !there) return there.error();
     if (!file) return file.error();
     return std::unique_ptr<ByteFile>(std::move(*file));
 }

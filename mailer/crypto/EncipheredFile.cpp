@@ -9,6 +9,7 @@
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/Log.h"
+#include "core/MissingDisks.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "crypto/TextNames.h"
@@ -326,12 +327,15 @@ Result<std::unique_ptr<ByteFile>> EncipheredFiles::Open(const fs::path& path, pl
         return std::unique_ptr<ByteFile>(std::move(*file));
     };
     if (mode == platform::OpenMode::CreateNew) {
+        if (auto there = CheckDiskOf(path); !there) return there.error();
         auto file = platform::File::Open(path, mode);
         if (!file) return file.error();
         return upcast(EncipheredFile::Create(std::move(*file), *key_));
     }
     auto file =
         platform::File::Open(path, mode == platform::OpenMode::Create ? platform::OpenMode::Write : mode);
+    if (!file && file.error().kind == ErrorKind::NotFound)
+        if (auto there = CheckDiskOf(path); !there) return there.error();
     if (!file && (mode != platform::OpenMode::Create || file.error().kind != ErrorKind::NotFound))
         return file.error();
     if (!file) {

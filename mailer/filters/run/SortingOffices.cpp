@@ -9,6 +9,7 @@
 #include "filters/rules/LegacyRule.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/folders/FolderIdList.h"
 
 namespace mailer::filters {
@@ -127,8 +128,8 @@ TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
     LogStartupTiming("LoadSortingStart " + account.GetName());
     const fs::path file = account.GetFile(DataFiles::AccountFilters);
     std::error_code failure;
-    const bool isNew =
-        !fs::exists(file, failure) && !failure && !fs::exists(platform::PreviousName(file), failure);
+    const bool isNew = !fs::exists(file, failure) && !failure &&
+                       !fs::exists(platform::PreviousName(file), failure) && CheckDisk(account);
     RuleTextContext context = textContext_;
     context.getPrintTemplate = [this] {
         return textContext_.getPrintTemplate ? textContext_.getPrintTemplate() : std::string();

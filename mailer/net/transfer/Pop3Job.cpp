@@ -22,6 +22,7 @@
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/PurgeGuard.h"
 
@@ -329,6 +330,8 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
 
 void Pop3Job::Run(std::stop_token stop) {
     stop_ = stop;
+    // Everything on the server would seem to be new.
+    if (auto there = CheckDisk(*account_); !there) return LogAndFail(there.error());
     std::optional<HistoryReader> history;
     if (!task_.loginOnly) history.emplace(account_->Retrieved());
     Log(LogLevel::Information, GetLng(NamedText::LogReceiving));

@@ -5,13 +5,13 @@
 
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
-#include "core/FileNames.h"
 #include "core/KeywordHash.h"
 #include "core/Log.h"
 #include "core/MissingDisks.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/accounts/OldSettings.h"
 #include "store/accounts/TextNames.h"
 
@@ -222,8 +222,6 @@ void TUser::LoadSettings() {
     {
         const std::lock_guard saving(saving_);
         settingsTime_ = SettingsFileTime();
-        if (!LiesIn(context_.dataFolder, GetHomeDir()))
-            ExpectDirectoryOf(GetFile(DataFiles::AccountSettings));
     }
     if (bytes->empty()) {
         const auto old = platform::File::Open(GetHomeDir() / kOldSettingsFile, platform::OpenMode::Read);
@@ -271,6 +269,7 @@ void TUser::ReloadSettingsIfChanged() {
         if (time == settingsTime_ || time == fs::file_time_type::min()) return;
     }
     LoadSettings();
+    if (!IsRoot()) ExpectDirectoryOf(GetFile(DataFiles::AccountSettings));
 }
 
 Status TUser::SaveSettings() {
@@ -283,16 +282,10 @@ Status TUser::SaveSettings() {
         bytes = settings_.ToBytes();
         settings_.SetModified(false); // what changes from now on is another saving
     }
-    const fs::path home = GetHomeDir();
-    Status done = IsDiskMissing(home)
-                      ? Error(ErrorKind::NoAccess,
-                              FormatText(NamedText::AccountDirectoryMissing, GetName(), home.string()))
-                      : platform::MakeFolders(home);
+    Status done = CheckDisk(*this);
+    if (done) done = platform::MakeFolders(GetHomeDir());
     if (done) done = context_.files.Replace(GetFile(DataFiles::AccountSettings), bytes + ChecksumOf(bytes));
-    if (done) {
-        settingsTime_ = SettingsFileTime();
-        if (!LiesIn(context_.dataFolder, home)) ExpectDirectoryOf(GetFile(DataFiles::AccountSettings));
-    }
+    if (done) settingsTime_ = SettingsFileTime();
     if (!done) {
         const std::lock_guard lock(mutex_);
         settings_.SetModified(true);

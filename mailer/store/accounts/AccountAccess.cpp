@@ -1,10 +1,18 @@
 #include "store/accounts/AccountAccess.h"
 
+#include "core/MissingDisks.h"
 #include "core/Texts.h"
 #include "store/accounts/Account.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
+
+Status CheckDisk(const TUser& account) {
+    const std::filesystem::path home = account.GetHomeDir();
+    if (!IsDiskMissing(home)) return {};
+    return Error(ErrorKind::NoAccess,
+                 FormatText(NamedText::AccountDirectoryMissing, account.GetName(), home.string()));
+}
 
 Status CheckAccess(const TUser& account) {
     if (account.IsAccessible()) return {};

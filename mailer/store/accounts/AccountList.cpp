@@ -152,6 +152,7 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
         account->GetAccountId();
         if (auto saved = account->SaveSettings(); !saved) LogError("Records", saved.error().text);
     }
+    if (account->IsAvailable()) ExpectDirectoryOf(settings);
     const std::lock_guard lock(mutex_);
     accounts_.push_back(std::move(account));
     return {};
@@ -283,6 +284,7 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
     std::error_code ignored;
     const fs::path home =
         chosen.empty() ? FreshPathIn(context_.dataFolder, FolderName(name)) : fs::absolute(chosen, ignored);
+    ForgetDirectory(home); // Whatever was there before is gone.
     const bool isBack = HoldsAccount(home);
     if (const auto original = isBack ? FindOriginal(*this, context_, home) : nullptr)
         return Error(ErrorKind::Exists,
@@ -320,6 +322,7 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
             LogError("Records", "the files of " + account->GetName() + " stayed");
         return written.error();
     }
+    ExpectDirectoryOf(account->GetFile(DataFiles::AccountSettings));
     return account;
 }
 
@@ -425,8 +428,7 @@ Status AccountList::MoveHome(TUser& account, const fs::path& newHome) {
                              : MoveFolder(oldHome, newHome, switchOver, isOwn);
     if (moved) {
         ForgetDirectory(oldHome);
-        if (PlaceOf(context_, newHome) == Place::Elsewhere)
-            ExpectDirectoryOf(account.GetFile(DataFiles::AccountSettings));
+        ExpectDirectoryOf(account.GetFile(DataFiles::AccountSettings));
         FollowAttachments(account, attachments, oldHome);
     }
     const std::lock_guard saving(account.saving_);

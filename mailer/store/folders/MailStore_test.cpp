@@ -125,6 +125,21 @@ TEST_F(StoreFiles, NothingIsStoredWhereTheDiskOfAnAccountIsMissing) {
     TakeNotices();
 }
 
+// The server's messages would all seem to be new, and the list of the known ones would be overwritten.
+TEST_F(StoreFiles, AListOnAMissingDiskIsNotEmpty) {
+    const fs::path home = ann->GetHomeDir(), away = test.folder / "away";
+    const auto path = [&] { return home / "LIST"; };
+    ASSERT_TRUE(IdList(test.context.files, path).Add({"known"}));
+    IdList list(test.context.files, path);
+    fs::rename(home, away);
+    fs::create_directory(home);
+    EXPECT_FALSE(list.Text());
+    EXPECT_FALSE(list.Add({"new"}));
+    EXPECT_TRUE(fs::remove(home));
+    fs::rename(away, home);
+    EXPECT_EQ(*list.Text(), "known\n");
+}
+
 TEST_F(StoreFiles, DeletingATwinSparesTheMessagesOfTheOther) {
     const fs::path elsewhere = test.folder / "elsewhere", twin = test.context.dataFolder / "Twin";
     TMailFolder& folder = Folder("Box");

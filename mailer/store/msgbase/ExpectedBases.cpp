@@ -46,13 +46,19 @@ Status CheckExpectedBase(const fs::path& dataFile) {
     if (const fs::path home = dataFile.parent_path().parent_path(); IsDiskMissing(home))
         return Error(ErrorKind::NoAccess, FormatText(NamedText::BaseDirectoryMissing, home.string()));
     ExpectedPlaces& places = TheExpectedPlaces();
-    const std::lock_guard lock(places.mutex);
-    if (places.existed.empty()) return {};
-    const auto known = places.existed.find(PlaceKey(dataFile));
-    if (known == places.existed.end()) return {};
+    const fs::path key = PlaceKey(dataFile);
+    {
+        const std::lock_guard lock(places.mutex);
+        if (!places.existed.contains(key)) return {};
+    }
+    // Without the lock: a network disk that does not answer must not stop the threads that use others.
     std::error_code ignored;
-    known->second |= fs::exists(dataFile, ignored);
-    if (!known->second || fs::exists(dataFile, ignored)) return {};
+    const bool exists = fs::exists(dataFile, ignored);
+    const std::lock_guard lock(places.mutex);
+    const auto known = places.existed.find(key);
+    if (known == places.existed.end()) return {};
+    known->second |= exists;
+    if (exists || !known->second) return {};
     return Error(ErrorKind::NoAccess,
                  FormatText(NamedText::BaseDirectoryMissing, dataFile.parent_path().string()));
 }
