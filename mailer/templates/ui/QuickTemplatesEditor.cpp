@@ -58,12 +58,16 @@ int CompareTemplates(const Values& a, const Values& b, int column) {
 
 class TQTListColumns final : public TXTVColumns {
 public:
-    explicit TQTListColumns(const QuickTemplateDraft& draft) : draft_(draft) {}
+    // The function returns what the user is typing for a template, if it is the one being edited.
+    TQTListColumns(const QuickTemplateDraft& draft, std::function<std::optional<Values>(Id)> getInput)
+        : draft_(draft), getInput_(std::move(getInput)) {}
 
     QString GetText(TreeNode, NodeData item, int column) const override {
-        if (const Values* values = draft_.Find(TemplateOf(item))) {
-            if (const auto flag = FlagOf(column)) return values->*flag ? QStringLiteral("✓") : QString();
-            return QString::fromStdString(column == kHandle ? values->handle : values->name);
+        const Id id = TemplateOf(item);
+        if (const Values* stored = draft_.Find(id)) {
+            const Values values = getInput_(id).value_or(*stored);
+            if (const auto flag = FlagOf(column)) return values.*flag ? QStringLiteral("✓") : QString();
+            return QString::fromStdString(column == kHandle ? values.handle : values.name);
         }
         for (const Ref<TUser>& account : draft_.Accounts())
             if (ItemOf(*account) == item && column == kName)
@@ -78,6 +82,7 @@ public:
 
 private:
     const QuickTemplateDraft& draft_;
+    const std::function<std::optional<Values>(Id)> getInput_;
 };
 
 template <class Control, class... Arguments>
@@ -152,7 +157,9 @@ void TQTemplatesEditor::SetUpTree() {
     tree_->setAccessibleName(windowTitle());
     tree_->SetOptions(xtoQuickSearch | xtoDrawTreeLines | xtoHeaderHotTrack | xtoHeaderClickSort);
     tree_->SetShowHeader(true);
-    tree_->SetColumns(std::make_unique<TQTListColumns>(draft_));
+    tree_->SetColumns(std::make_unique<TQTListColumns>(draft_, [this](Id id) {
+        return id == ShownTemplate() && !isFilling_ ? std::optional(GetInput()) : std::nullopt;
+    }));
     TXTVColumns& columns = tree_->Columns();
     columns.AddColumn(kName, 160, Lng(Text::NameCaption));
     const std::pair<Column, TextId> others[] = {{kShared, NamedText::QtSharedColumn},
@@ -203,7 +210,9 @@ QWidget* TQTemplatesEditor::CreateEditors() {
     form->addRow(Lng(NamedText::QtReplyKey), replyKey_);
 
     const auto update = [this] {
-        if (!isFilling_) runner_.UpdateEnabled();
+        if (isFilling_) return;
+        runner_.UpdateEnabled();
+        tree_->Nodes().NodeChanged(tree_->Nodes().FindNodeByData(shown_));
     };
     for (QLineEdit* field : fields_->findChildren<QLineEdit*>())
         connect(field, &QLineEdit::textChanged, this, update);
