@@ -98,6 +98,7 @@ struct TFormatInline : TFormatObj {
     std::string_view anchor;          // The ID or NAME of an element that starts here.
     int firstWord = 0, wordCount = 0; // In FormatDocument::words.
     Size size;                        // The outer size of an image, input or inline box.
+    int descent = 0;                  // How far an input reaches below the baseline.
 };
 
 struct TFormatIMG : TFormatInline {

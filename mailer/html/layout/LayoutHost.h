@@ -44,6 +44,7 @@ public:
     struct Control {
         int id = 0;
         Size size;
+        int descent = 4; // How far it reaches below the baseline.
     };
     // Creates the control for an INPUT, TEXTAREA, SELECT or GRID. `form` is the enclosing FORM, or null.
     // Returns nothing if the host takes no more controls.

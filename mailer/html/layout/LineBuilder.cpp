@@ -10,8 +10,6 @@
 namespace mailer::html {
 namespace {
 
-// How far a control reaches below the baseline.
-constexpr int kControlDescent = 5;
 constexpr int kMaxLinePadding = 1'000;
 // A line with more characters wraps even if it fits, because a run is shaped and painted as a whole.
 constexpr int kMaxLineLength = 4'000;
@@ -28,8 +26,7 @@ Extent ExtentOf(const TFormatInline& item) {
         if (content.element->tag != Tag::BoxInline && !content.lines.empty())
             extent.ascent = content.lines.back().rect.y + content.lines.back().ascent;
     }
-    if (item.kind == FormatKind::Input)
-        extent = {item.size.height + 1 - kControlDescent, item.size.height + 1};
+    if (item.kind == FormatKind::Input) extent = {item.size.height - item.descent, item.size.height + 1};
 
     const VerticalAlign align = item.TextStyle().verticalAlign;
     if (align == VerticalAlign::Super) extent.ascent += item.font->height * 2 / 5;

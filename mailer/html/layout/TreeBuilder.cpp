@@ -475,6 +475,7 @@ void TreeBuilder::OpenFormControl(const TCssTag& element, const TCssTag* form) {
         TFormatInline& input = AddObject(std::make_unique<TFormatInline>(FormatKind::Input, element));
         input.control = control->id;
         input.size = {LimitWidth(control->size.width), std::clamp(control->size.height, 0, kMaxPixels)};
+        input.descent = control->descent;
     }
     document_.controls.push_back(document_.items.back());
 }

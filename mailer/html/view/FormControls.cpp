@@ -11,8 +11,14 @@ namespace mailer::html {
 std::optional<LayoutHost::Control> FormControls::Create(const TCssTag& element, const TCssTag* form) {
     if (fields_.size() >= kMaxFields) return std::nullopt;
     fields_.push_back(TFormatInput::Create(*this, element, form));
-    const QSize size = fields_.back()->size;
-    return LayoutHost::Control{static_cast<int>(fields_.size()) - 1, {size.width(), size.height()}};
+    const TFormatInput& field = *fields_.back();
+    LayoutHost::Control control{static_cast<int>(fields_.size()) - 1,
+                                {field.size.width(), field.size.height()}};
+    // A field of one line shows its text in the middle. That text shares the baseline of the line around it.
+    const QFontMetrics metrics(field.font);
+    if (field.widget && field.size.height() < 2 * metrics.height())
+        control.descent = (field.size.height() - metrics.height()) / 2 + metrics.descent();
+    return control;
 }
 
 void FormControls::Clear() {

@@ -19,6 +19,7 @@
 #include "core/platform/File.h"
 #include "html/controls/HtmlGrid.h"
 #include "html/layout/FormatDocument.h"
+#include "html/layout/HitTest.h"
 #include "html/view/ViewerCss.h"
 #include "message/charsets/Charset.h"
 #include "support/WaitUntil.h"
@@ -432,6 +433,12 @@ TEST_F(View, FieldsStartWithTheHostsOrTheDocumentsValues) {
     const std::string date = view.GetInputValues().back().value;
     view.SetInputValue("date", date);
     EXPECT_THAT(view.GetInputValues().back().value, ::testing::AllOf(date, HasSubstr("2031")));
+}
+
+TEST_F(View, TheTextOfAFieldIsLevelWithTheTextBesideIt) {
+    Load("word <input name=field>");
+    const Rect word = RunRects(view.Document(), {0, 4}).front();
+    EXPECT_NEAR(word.y + word.height / 2, Field<QLineEdit>("field").geometry().center().y(), 2);
 }
 
 TEST_F(View, FormsCallBack) {
