@@ -84,6 +84,8 @@ void HtmlHints::Hover(QWidget& control, QPoint point) {
     ++requests_;
     if (id == 0) return window_ && !FollowsPointer() ? showTimer_.stop() : HideHint();
 
+    // The end of the hint that is shown now would cancel the new one.
+    if (window_) StartHideTimer();
     const int tenths = settings_.Get<"Hints/WaitBeforeShow">();
     showTimer_.start(GetMode() == Mode::OnRequest || (window_ && !FollowsPointer()) ? 200ms
                      : GetMode() == Mode::NearPointer                               ? tenths * 100ms
