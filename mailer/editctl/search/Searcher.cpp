@@ -147,7 +147,9 @@ private:
         const QPointer<QDialog> alive(this);
         const Result<bool> found =
             editor_.Editor().ReplaceAll(TakeReplacement(), backwards_->isChecked() ? -1 : 1);
-        if (alive) Report(found);
+        if (!alive) return;
+        activateWindow(); // The questions belong to the editor, so its window is active now.
+        Report(found);
     }
 
     HistoryCombo* replacement_;
