@@ -573,6 +573,8 @@ Result<Application::Key> Application::GetMasterKey() {
     }
     WatchSignals();
     MasterPasswordDialog dialog(*token_);
+    if (!token_->Exists() && !GetSettings().Get<"Version">().empty())
+        dialog.Warn(Lng(NamedText::MasterPasswordEmptyFolder, dataFolder_.string()));
     QTimer preparing; // while the user types
     preparing.callOnTimeout([&] {
         if (!PreparePart()) preparing.stop();

@@ -23,6 +23,7 @@ namespace {
 QLabel* MakeText(const QString& text, const char* name) {
     auto* label = new QLabel(text);
     label->setObjectName(name);
+    label->setTextFormat(Qt::PlainText);
     label->setWordWrap(true);
     label->setMinimumWidth(380);
     return label;
@@ -65,16 +66,16 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
                                   QDialogButtonBox::AcceptRole);
     confirm_->setObjectName("bConfirm");
 
-    auto* texts = new QVBoxLayout;
-    texts->addWidget(MakeText(
+    texts_ = new QVBoxLayout;
+    texts_->addWidget(MakeText(
         isNew_ ? Lng(Text::PleaseSetTheNewMaster) + "." : Lng(NamedText::MasterPasswordAsk), "lPrompt"));
     if (isNew_)
-        texts->addWidget(MakeText(
+        texts_->addWidget(MakeText(
             Lng(changes_ ? NamedText::MasterPasswordChangeHint : NamedText::MasterPasswordNewHint), "lHint"));
-    texts->addSpacing(6);
-    texts->addLayout(fields);
-    texts->addWidget(message_);
-    LayOutPasswordDialog(*this, texts, buttons);
+    texts_->addSpacing(6);
+    texts_->addLayout(fields);
+    texts_->addWidget(message_);
+    LayOutPasswordDialog(*this, texts_, buttons);
     confirm_->setDefault(true); // counts only inside the dialog
 
     connect(show, &QCheckBox::toggled, this, [this](bool plain) {
@@ -86,6 +87,8 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
     CheckFields();
     (old_ ? old_ : password_)->setFocus();
 }
+
+void MasterPasswordDialog::Warn(const QString& text) { texts_->insertWidget(0, MakeText(text, "lWarning")); }
 
 void MasterPasswordDialog::CheckFields() {
     const bool differ = repeated_ && repeated_->text() != password_->text();

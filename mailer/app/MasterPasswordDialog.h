@@ -8,6 +8,7 @@
 class QLabel;
 class QLineEdit;
 class QPushButton;
+class QVBoxLayout;
 
 namespace mailer {
 
@@ -19,6 +20,9 @@ public:
     enum class Purpose { Start, Change };
     explicit MasterPasswordDialog(const crypto::PasswordToken& token, Purpose purpose = Purpose::Start,
                                   QWidget* parent = nullptr);
+
+    // Shows this text first.
+    void Warn(const QString& text);
 
     // The unlocked key. Set only for Purpose::Start.
     const std::shared_ptr<const crypto::MasterKey>& Key() const { return key_; }
@@ -35,6 +39,7 @@ private:
     const bool changes_, isNew_; // a new password must be entered twice
     std::shared_ptr<const crypto::MasterKey> key_;
     bool isWorking_ = false;
+    QVBoxLayout* texts_;
     QLineEdit* old_ = nullptr;
     QLineEdit* password_;
     QLineEdit* repeated_ = nullptr;

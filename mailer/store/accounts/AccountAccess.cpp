@@ -11,7 +11,7 @@ Status CheckDisk(const TUser& account) {
     const std::filesystem::path home = account.GetHomeDir();
     if (!IsDiskMissing(home)) return {};
     return Error(ErrorKind::NoAccess,
-                 FormatText(NamedText::AccountDirectoryMissing, account.GetName(), home.string()));
+                 FormatText(NamedText::AccountDiskMissing, account.GetName(), home.string()));
 }
 
 Status CheckAccess(const TUser& account) {

@@ -8,6 +8,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
@@ -176,7 +177,10 @@ void MailStore::Save() {
         if (problems.insert(key).second && !saveProblems_.contains(key)) TellUser(saved.error().text);
     };
     for (const Error& problem : accounts_.StoreSettings()) check(problem);
-    for (const auto& [number, tree] : trees_) check(tree->Save());
+    for (const auto& [number, tree] : trees_) {
+        const Status saved = tree->Save(), there = saved ? Status() : CheckDisk(tree->Account());
+        check(there ? saved : there);
+    }
     check(accounts_.Store());
     saveProblems_ = std::move(problems);
     std::erase_if(histories_, [this](const auto& entry) { return !trees_.contains(entry.first->Number()); });
