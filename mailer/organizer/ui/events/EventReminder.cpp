@@ -20,6 +20,7 @@
 #include "organizer/ui/events/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::organizer {
@@ -133,8 +134,19 @@ void TEventReminder::Signal() {
     }
     if (event.Get(E::UseSpeaker)) QApplication::beep();
     if (!event.Get(E::Activate)) return;
+    isBehindDialog_ = QGuiApplication::modalWindow() != nullptr;
     raise();
     activateWindow();
+}
+
+// Otherwise the window that the dialog belongs to would come back in front of a reminder nobody has seen.
+bool TEventReminder::event(QEvent* event) {
+    if (event->type() == QEvent::WindowUnblocked && std::exchange(isBehindDialog_, false))
+        QTimer::singleShot(0, this, [this] {
+            raise();
+            TakeFocusBack(*this);
+        });
+    return QDialog::event(event);
 }
 
 void TEventReminder::Confirm() {

@@ -21,6 +21,7 @@ public:
     void done(int result) override;
 
 protected:
+    bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
@@ -40,6 +41,7 @@ private:
     QPushButton *ok_, *later_;
     QTimer refresh_, signal_;
     EventWatcher deletion_;
+    bool isBehindDialog_ = false;
 };
 
 }
