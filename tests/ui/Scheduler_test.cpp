@@ -429,8 +429,10 @@ TEST_F(SchedulerTest, ActionsWriteToEachLinkedPersonAndReply) {
 
 TEST_F(SchedulerTest, ScheduledFolderWorkTouchesOnlyTheChosenFolders) {
     TMailFolder& nested = **services_->store.MakeFolder("Archive\\Inbox", *account_);
+    // Without a date, a letter has that of its arrival, and two may arrive in different seconds.
+    const std::string dated = std::string("Date: Sun, 27 Dec 2026 10:00:00 +0000\r\n") + kLetter;
     for (TMailFolder* folder : {inbox_, inbox_, &nested, &nested})
-        ASSERT_TRUE(folder->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(kLetter)));
+        ASSERT_TRUE(folder->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(dated)));
     const auto maintenance = Make<TTimeAction>(ActionKind::Maintenance, "DelDupes:1;NoModal:1");
     TFolderIDList folders;
     folders.Add(nested);
