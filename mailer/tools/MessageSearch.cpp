@@ -54,7 +54,7 @@ public:
 
     Entries Take(State& state) {
         const std::lock_guard lock(mutex_);
-        state.folder = folder_;
+        state.step = step_;
         state.total = total_;
         state.position = position_;
         state.problems = problems_;
@@ -67,6 +67,11 @@ private:
         problems_.push_back(std::move(line));
     }
 
+    void SetStep(std::string line) {
+        const std::lock_guard lock(mutex_);
+        step_ = std::move(line);
+    }
+
     void ReportIfDue() {
         const auto now = context_.clock->Steady();
         std::unique_lock lock(mutex_);
@@ -77,21 +82,24 @@ private:
     }
 
     Status SearchFolder(const Ref<FolderHandle>& folder, std::stop_token stop) {
-        {
-            const std::lock_guard lock(mutex_);
-            folder_ = folder->DisplayName();
-            total_ = position_ = 0;
-        }
+        const std::string step = FormatText(Text::SearchingTheFolder, folder->DisplayName());
+        total_ = position_ = 0;
+        SetStep(step);
         ReportIfDue();
         ServerHits hits;
         if (folder->IsServerFolder() && searchServer_) {
+            const auto announce = [this](std::string line) {
+                SetStep(std::move(line));
+                report();
+            };
             // Without the server, what is stored is still searched.
-            if (auto asked = searchServer_(*folder, query_, stop))
+            if (auto asked = searchServer_(*folder, query_, announce, stop))
                 hits = std::move(*asked);
             else if (!stop.stop_requested())
                 AddProblem(
                     FormatText(NamedText::SearchServerFailed, folder->DisplayName(), asked.error().text));
         }
+        SetStep(step);
         if (hits.candidates) std::ranges::sort(*hits.candidates);
         const auto count = folder->OpenBase()->Count();
         if (!count) return count.error();
@@ -152,7 +160,7 @@ private:
     const ServerSearch searchServer_;
     std::atomic<int> total_ = 0, position_ = 0, withoutText_ = 0;
     std::mutex mutex_; // Guards the members below.
-    std::string folder_;
+    std::string step_;
     Entries found_;
     std::vector<std::string> problems_;
     std::optional<Error> unanswered_; // Why the present folder's messages could not be tested.

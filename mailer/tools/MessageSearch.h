@@ -13,7 +13,10 @@ struct ServerHits {
     std::optional<std::vector<MessageNumber>> candidates; // nothing stands for all messages
     bool isExact = false;
 };
-using ServerSearch = std::function<Result<ServerHits>(FolderHandle&, const MessageQuery&, std::stop_token)>;
+// Gets a line for the user about what the server is doing.
+using AnnounceStep = std::function<void(std::string)>;
+using ServerSearch = std::function<Result<ServerHits>(FolderHandle&, const MessageQuery&, const AnnounceStep&,
+                                                      std::stop_token)>;
 
 // The result of one search. It fills while the search runs on several threads, and then follows the changes
 // of the found messages. Create it with std::make_shared. Main thread only.
@@ -21,7 +24,7 @@ class TMsgFinderHolder final : public msglist::TMsgListHolder {
 public:
     struct State {
         bool isRunning = false, wasStopped = false;
-        std::string folder;          // the display path of the folder being searched
+        std::string step;            // a line that names the folder being searched
         int total = 0, position = 0; // its messages
         std::size_t found = 0;       // including those that have been deleted since
         std::set<std::uint32_t> foundFolders;

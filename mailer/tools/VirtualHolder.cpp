@@ -315,7 +315,8 @@ private:
                 const MessageQuery query({.searchText = "?\r\n" + test->text});
                 for (const auto& [number, messages] : *asked) {
                     const Ref<FolderHandle> folder = store.FindHandle(number);
-                    auto hits = folder ? search(*folder, query, stop) : Error(ErrorKind::NotFound, {});
+                    if (!folder) continue;
+                    auto hits = search(*folder, query, [](const std::string&) {}, stop);
                     if (!hits || !hits->candidates) continue;
                     std::ranges::sort(*hits->candidates);
                     const std::lock_guard guard(test->mutex);

@@ -472,11 +472,14 @@ imap.append('INBOX', None, None, b'Content-Type: text/plain; charset=utf-8\r\n' 
     ASSERT_TRUE(engine->Sync(Inbox()));
     const auto place = engine->service->Locate(*Inbox().Handle());
     const auto condition = filters::TMsgComplexFilter::Parse("{0\r\n0`4`0`Grüße\r\n}");
+    std::vector<std::string> steps;
     const auto plan = engine->OnWorker([&] {
         return PrepareFolderSearch(*place.account, place.mirror, condition.GetSearchText({}),
-                                   condition.GetFlags(), {});
+                                   condition.GetFlags(), [&](std::string step) { steps.push_back(step); },
+                                   {});
     });
     ASSERT_TRUE(plan) << plan.error().text;
+    EXPECT_EQ(steps.size(), 1);
     EXPECT_EQ(plan->candidates, Find(Inbox(), "b"));
 }
 

@@ -81,8 +81,9 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
     return {};
 }
 
-TImapSetFlagsTask::TImapSetFlagsTask(ImapAccount& account, Mirror mirror)
-    : MirrorTask({Text::SetMessageFlagsTitle, 60}, account, std::move(mirror), Validity::Any) {}
+TImapSetFlagsTask::TImapSetFlagsTask(ImapAccount& account, Mirror mirror, const PendingChange& first)
+    : MirrorTask({first.colour ? NamedText::ImapSetColourGroup : Text::SetMessageFlagsTitle, 60}, account,
+                 std::move(mirror), Validity::Any) {}
 
 Status TImapSetFlagsTask::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Flags);

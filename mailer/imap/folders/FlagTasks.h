@@ -11,7 +11,8 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
 // Does that as a task. Setting flags is safe to repeat, and each change carries its own UIDVALIDITY.
 class TImapSetFlagsTask final : public MirrorTask {
 public:
-    TImapSetFlagsTask(ImapAccount& account, Mirror mirror);
+    // `first` is the first pending change.
+    TImapSetFlagsTask(ImapAccount& account, Mirror mirror, const PendingChange& first);
     bool Covers(const TImapCmdTask& newer) const override { return Sibling<TImapSetFlagsTask>(newer); }
 
 private:

@@ -21,9 +21,11 @@ Status Run(Job& job, const Place& place, const Task& task) {
     return place.account->Run(task, Trigger::Selected, [&] { return job.MustStop(); });
 }
 
-Status List(Job& job, const Place& place) {
-    return Run(job, place,
-               std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Maintenance));
+// `description` says what the folder is listed for.
+Status List(Job& job, const Place& place, TextId description) {
+    return Run(
+        job, place,
+        std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Maintenance, description));
 }
 
 // Shown while a folder waits for its account's session.
@@ -66,11 +68,11 @@ Result<std::uint64_t> DeletedBytesOnServer(FolderHandle& folder) {
 
 Status Compress(Job& job, const Place& place) {
     FolderHandle& folder = *place.mirror->Folder();
-    if (auto listed = List(job, place); !listed) return listed;
+    if (auto listed = List(job, place, Text::CompressAFolder); !listed) return listed;
     const auto before = DeletedBytesOnServer(folder);
     Status done = RunOnAll(job, place, {Text::CompressAFolder, 3}, TImapCmdTask::State::Expunging, "EXPUNGE",
                            {Text::CompactingFolders, Text::CompactingTheFolder});
-    if (done) done = List(job, place);
+    if (done) done = List(job, place, Text::CompressAFolder);
     if (!done) return done;
     const auto after = DeletedBytesOnServer(folder);
     if (const auto saved = folder.OpenBase()->Compress(job.GetUpdater().get()); !saved) return saved.error();
@@ -105,18 +107,19 @@ Status ClearCache(Job& job, const Place& place) {
 
 struct Recipe {
     std::string_view name;
+    TextId description;
     std::string_view localJob;          // Runs on the freshly listed folder; may be empty.
     Status (*then)(Job&, const Place&); // May be null.
 };
 constexpr Recipe kRecipes[] = {
-    {FolderJob::kCompress, {}, Compress},
-    {FolderJob::kMarkAllRead, {}, MarkAllRead},
-    {FolderJob::kPurge, FolderJob::kPurge, nullptr},
-    {FolderJob::kPurgeCompress, FolderJob::kPurge, Compress},
-    {FolderJob::kEmpty, FolderJob::kEmpty, nullptr},
-    {FolderJob::kEmptyCompress, FolderJob::kEmpty, Compress},
-    {FolderJob::kUndupe, FolderJob::kUndupe, nullptr},
-    {kClearCacheJob, {}, ClearCache},
+    {FolderJob::kCompress, Text::CompressAFolder, {}, Compress},
+    {FolderJob::kMarkAllRead, Text::MarkAllMessagesAsRead, {}, MarkAllRead},
+    {FolderJob::kPurge, NamedText::ImapPurgeFolder, FolderJob::kPurge, nullptr},
+    {FolderJob::kPurgeCompress, NamedText::ImapPurgeFolder, FolderJob::kPurge, Compress},
+    {FolderJob::kEmpty, Text::EmptyingFolder, FolderJob::kEmpty, nullptr},
+    {FolderJob::kEmptyCompress, Text::EmptyingFolder, FolderJob::kEmpty, Compress},
+    {FolderJob::kUndupe, NamedText::ImapDeleteDuplicates, FolderJob::kUndupe, nullptr},
+    {kClearCacheJob, Text::CompactingFolders, {}, ClearCache},
 };
 
 Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Place& place) {
@@ -124,7 +127,7 @@ Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Plac
     AnnounceQueue(job);
     if (local.run) {
         const std::size_t problems = job.result.problems;
-        Status done = List(job, place);
+        Status done = List(job, place, recipe.description);
         if (done) done = local.run(job, *place.mirror->Folder());
         if (!done || job.result.problems != problems || job.MustStop()) return done;
     }

@@ -104,8 +104,8 @@ Status ImapAccount::Run(const Task& task, std::optional<Trigger> trigger,
 }
 
 void ImapAccount::SendChanges(const Mirror& mirror) {
-    if (mirror->FirstPending())
-        Add(std::make_shared<TImapSetFlagsTask>(*this, mirror), Trigger::MessageContent);
+    if (const auto first = mirror->FirstPending())
+        Add(std::make_shared<TImapSetFlagsTask>(*this, mirror, *first), Trigger::MessageContent);
 }
 
 void ImapAccount::CheckFolders(bool isBackground) {
@@ -123,8 +123,9 @@ void ImapAccount::OnLoggedIn() {
         for (const auto& [number, mirror] : mirrors_) mirror->SetServer(server_);
     }
     for (const Mirror& mirror : Mirrors())
-        if (mirror->GetState().presence == Mailbox::Presence::Selectable && mirror->FirstPending())
-            Add(std::make_shared<TImapSetFlagsTask>(*this, mirror));
+        if (const auto first = mirror->FirstPending();
+            first && mirror->GetState().presence == Mailbox::Presence::Selectable)
+            Add(std::make_shared<TImapSetFlagsTask>(*this, mirror, *first));
     if (user_->Get(AccountProperty::ImapUpdateSubscription) && !hasListedFolders_) {
         const auto task = MakeUpdateSubscriptionTask();
         task->onDone = [this, &listed = *task](const Status& outcome) {

@@ -23,7 +23,7 @@ using Entry = TImapFolderWatcher::Entry;
 // The first window is small, so that rows appear at once.
 constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
 
-TImapCmdTask::Traits TraitsOf(Listing::Reason reason) {
+TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> description) {
     constexpr TImapCmdTask::Traits kTraits[] = {
         {Text::ListFolderContentsIdleMode, 8, Urgency::Background},
         {Text::ListFolderContentsManual, 20, Urgency::Dispensable},
@@ -31,7 +31,9 @@ TImapCmdTask::Traits TraitsOf(Listing::Reason reason) {
         {Text::DownloadFolderContentsTask, 19, Urgency::Dispensable},
         {Text::UpdateFolderCountersPrecise, 14, Urgency::Needed},
     };
-    return kTraits[static_cast<int>(reason)];
+    TImapCmdTask::Traits traits = kTraits[static_cast<int>(reason)];
+    if (description) traits.description = *description;
+    return traits;
 }
 
 TImapCmdTask::Traits TraitsOf(Counting::Reason reason, const Mailbox& mailbox) {
@@ -121,8 +123,9 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
 
 }
 
-Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason)
-    : MirrorTask(TraitsOf(reason), account, std::move(mirror), Validity::Any), reason_(reason) {
+Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason,
+                                    std::optional<TextId> description)
+    : MirrorTask(TraitsOf(reason, description), account, std::move(mirror), Validity::Any), reason_(reason) {
     if (reason_ != Reason::Changed) mirror_->Folder()->BeginLoading();
     if (reason_ == Reason::Refresh) mirror_->RetryUnreadable();
 }

@@ -16,7 +16,9 @@ public:
         Maintenance, // A job is about to delete messages. No rules run.
     };
 
-    TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason);
+    // `description` replaces the usual one.
+    TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason,
+                               std::optional<TextId> description = {});
     bool Covers(const TImapCmdTask& newer) const override;
 
 private:

@@ -9,6 +9,7 @@ namespace mailer::imap {
 
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
                                        const filters::ImapCriteria& criteria, unsigned needs,
+                                       const std::function<void(std::string)>& announce,
                                        std::stop_token stop) {
     using Listing = TImapGetFolderContentsTask;
     using Traits = TImapCmdTask::Traits;
@@ -23,7 +24,10 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
     const auto run = [&](const Task& task) {
         return account.Run(task, std::nullopt, [&] { return stop.stop_requested(); });
     };
-    if (auto listed = run(std::make_shared<Listing>(account, mirror, Listing::Reason::Maintenance)); !listed)
+    announce(FormatText(NamedText::ImapSearchingFolder, mirror->DisplayName()));
+    if (auto listed = run(std::make_shared<Listing>(account, mirror, Listing::Reason::Maintenance,
+                                                    NamedText::ImapSearchForMessages));
+        !listed)
         return listed.error();
 
     if (!criteria.text.empty()) {
@@ -51,6 +55,7 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
             (!plan.candidates || std::ranges::binary_search(*plan.candidates, entry.number)))
             missing.push_back(entry.number);
     if (missing.empty()) return plan;
+    announce(FormatText(NamedText::ImapRetrievingFolder, mirror->DisplayName()));
     const Status fetched = run(std::make_shared<TImapGetMessageContentTask>(
         Traits{NamedText::ImapRetrieveForSearch, 16, TImapCmdTask::Urgency::Dispensable}, account, mirror,
         std::move(missing), content));

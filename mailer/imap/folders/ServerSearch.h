@@ -17,10 +17,13 @@ struct SearchPlan {
 // to date and lets the server search. If the server cannot decide, it fetches what the local test needs of
 // the candidates, which `needs` names with ConditionFlag bits.
 //
+// `announce` gets a line for the user before each step that waits for the server.
+//
 // A search never connects: without a session, the plan is to test whatever is stored. The tasks share nothing
 // with the caller once this has returned, which it does soon after `stop` is requested.
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
                                        const filters::ImapCriteria& criteria, unsigned needs,
+                                       const std::function<void(std::string)>& announce,
                                        std::stop_token stop);
 
 }

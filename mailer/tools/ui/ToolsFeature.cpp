@@ -110,13 +110,14 @@ ServerSearch ToolsFeature::MakeServerSearch() const {
     const auto* imap = services_.interfaces.Find<imap::ImapService>();
     if (!imap) return {};
     return [imap, &clock = services_.clock](FolderHandle& folder, const MessageQuery& query,
+                                            const AnnounceStep& announce,
                                             std::stop_token stop) -> Result<ServerHits> {
         const auto place = imap->Locate(folder);
         if (!place) return ServerHits{};
         auto plan = imap::PrepareFolderSearch(
             *place.account, place.mirror,
             query.GetImapCriteria(std::chrono::floor<std::chrono::seconds>(clock.Now())),
-            query.GetNeededParts(), stop);
+            query.GetNeededParts(), announce, stop);
         if (!plan) return plan.error();
         return ServerHits{std::move(plan->candidates), plan->isExact};
     };

@@ -225,7 +225,7 @@ void TMessageFinder::ShowSearchState() {
     const TMsgFinderHolder::State& state = results_->GetState();
     const std::string found = FormatCount(static_cast<std::uint64_t>(state.found));
     std::string status =
-        state.isRunning    ? FormatText(Text::SearchingTheFolder, state.folder)
+        state.isRunning    ? state.step
         : state.wasStopped ? FormatText(NamedText::FinderStopped, found)
         : state.found > 0  ? FormatText(Text::SearchFinishedFoundMessagesIn, found, state.foundFolders.size())
                            : GetLng(Text::SearchFinishedNothingWasFound);
