@@ -45,8 +45,8 @@ MailTransfer::MailTransfer(const TransferContext& context, MailStore& store, Con
 }
 
 bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
-    if (task.fetch && task.dispatch == Pop3Job::Dispatch::AsSet && !account.IsAccessible() &&
-        account.Get(AccountProperty::AutoDispatch)) {
+    if (task.fetch && !task.loginOnly && task.dispatch == Pop3Job::Dispatch::AsSet &&
+        !account.IsAccessible() && account.Get(AccountProperty::AutoDispatch)) {
         const Ref<TUser> keep(&account);
         const auto chosen = chooseLockedDispatch ? chooseLockedDispatch(account) : Pop3Job::Dispatch::Never;
         if (!chosen || account.GetRemovalToken().stop_requested()) return false;
