@@ -23,7 +23,11 @@ public:
     void GetCellLook(TreeNode node, NodeData data, int columnId, TreeLook& look) const override;
     void DrawCell(QPainter& painter, const TreeCell& cell) const override;
     QString GetCaption(int columnId) const override;
-    int DefaultWidth(int columnId) const override { return columnId == RuleColumn::Name ? 170 : 30; }
+    int DefaultWidth(int columnId) const override {
+        return columnId == RuleColumn::Name     ? 170
+               : columnId == RuleColumn::Hotkey ? WidthForText(QStringLiteral("Ctrl+Alt+W"))
+                                                : 30;
+    }
 
 private:
     const TMessageFilter* RuleOf(NodeData data) const;
