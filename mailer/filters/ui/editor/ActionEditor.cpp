@@ -77,7 +77,7 @@ TActionEditor::TActionEditor(Services& services)
     const int unit = fontMetrics().averageCharWidth();
     resize(QSize(unit * 215, fontMetrics().height() * 48).boundedTo(screen()->availableSize()));
     LoadFormSizes(*this, kSection, [&](FormIntegers& stored) {
-        const int treeWidth = stored.Read(kTreeWidth, unit * 82),
+        const int treeWidth = stored.Read(kTreeWidth, unit * 90),
                   actions = stored.Read(kActionsHeight, unit * 28);
         splitter_->setSizes({treeWidth, width() - treeWidth});
         auto& conditions = *findChild<QSplitter*>("spConditions");
