@@ -251,7 +251,7 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     QTest::keyClick(&box, Qt::Key_Down);
     ASSERT_EQ(frame->CurrentMessage(), Id(28));
     QTest::keyClick(&box, Qt::Key_Return);
-    EXPECT_EQ(frame->Model().GetAcceptedCount(), 11u);
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 12u);
     EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(29); }));
     EXPECT_EQ(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
     EXPECT_EQ(box.itemText(0), "nO. 2"); // the history, which has no entry for each key

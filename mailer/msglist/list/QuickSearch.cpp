@@ -6,7 +6,6 @@
 #include <QTimer>
 #include <QToolTip>
 
-#include "core/Unicode.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/TextNames.h"
@@ -115,16 +114,17 @@ void QuickSearch::RunQuickSearch(int step) {
     search_.request_stop();
     backwards_ = step < 0;
     skipsFocused_ = step != 0;
-    const std::string folded = FoldCase(edit_->currentText().toStdString());
-    if (std::exchange(folded_, folded) != folded) hits_.reset();
-    if (folded.empty()) return ShowOutcome(true);
+    const std::string typed = edit_->currentText().toStdString();
+    if (std::exchange(typed_, typed) != typed) hits_.reset();
+    const SearchWords words(typed);
+    if (words.Words().empty()) return ShowOutcome(true);
     if (hits_) return ShowNextHit();
 
     const TXTMessages& model = frame_.Model();
     const auto entries =
         std::make_shared<const Entries>(model.Holder() ? model.Holder()->GetEntries() : Entries());
-    const auto find = [entries, texts = model.Texts(), folded](std::stop_token stop) {
-        return FindText(*texts, *entries, EntryTexts::SenderName, EntryTexts::ReplyToAddress, folded, stop);
+    const auto find = [entries, texts = model.Texts(), words](std::stop_token stop) {
+        return FindText(*texts, *entries, EntryTexts::SenderName, EntryTexts::ReplyToAddress, words, stop);
     };
     if (entries->size() <= kSearchedAtOnce) {
         hits_ = find({});

@@ -49,7 +49,7 @@ private:
     EventWatcher listWatcher_, folderWatcher_, modelWatcher_;
 
     // The latest search, and the sorted keys that it has found once it has ended.
-    std::string folded_;
+    std::string typed_;
     bool backwards_ = false, skipsFocused_ = false;
     std::optional<std::vector<MessageKey>> hits_;
     std::stop_source search_{std::nostopstate};

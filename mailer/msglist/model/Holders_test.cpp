@@ -220,6 +220,8 @@ TEST_F(Lists, AreNarrowedByQuickFilters) {
     const std::pair<TXTMLFilter, const char*> cases[] = {
         {TXTMLFilter::OfSubText("report", TXTMLFilter::InAll, FilterMode::Tab), "123"},
         {TXTMLFilter::OfSubText("report", TXTMLFilter::InSubject, FilterMode::Tab), "2"},
+        {TXTMLFilter::OfSubText("größe REPORT", TXTMLFilter::InAll, FilterMode::Tab), "13"},
+        {TXTMLFilter::OfSubText("-größe \"nightly", TXTMLFilter::InAll, FilterMode::Tab), "2"},
         {*TXTMLFilter::FromMessage(ColumnKind::From, *sample), "13"},
         {*TXTMLFilter::FromMessage(ColumnKind::Subject, *sample), "13"},
         {*TXTMLFilter::FromMessage(ColumnKind::Size, *sample), "123"},
@@ -234,8 +236,8 @@ TEST_F(Lists, AreNarrowedByQuickFilters) {
         EXPECT_EQ(select(TXTMLFilter::OfCondition(chain.ToCondition().GetText(), FilterMode::Tab)), expected)
             << "as a condition: " << filter.GetText();
     }
-    EXPECT_EQ(cases[5].first.GetText(), "0003bd63:1");
-    EXPECT_EQ(cases[7].first.GetText(), "00000040-00000002");
+    EXPECT_EQ(cases[7].first.GetText(), "0003bd63:1");
+    EXPECT_EQ(cases[9].first.GetText(), "00000040-00000002");
 
     // The sender is in the address book, which cannot be read or is missing.
     FilterChain chain;

@@ -152,6 +152,7 @@ TXTMLFilter TXTMLFilter::OfSubText(std::string_view text, unsigned parts, Filter
     filter.mode = mode;
     filter.first_ = parts;
     filter.SetText(text);
+    if (parts == InAll) filter.words_ = SearchWords(text);
     return filter;
 }
 
@@ -192,7 +193,7 @@ bool TXTMLFilter::Match(const ListEntry& entry, const EntryTexts& texts) const {
         case Type::Memo:
             return FirstLine(texts.Text(EntryTexts::Memo)) == folded_;
         case Type::SubText:
-            if (first_ == InAll) return occursIn(texts.Texts(EntryTexts::SenderName, EntryTexts::Memo));
+            if (first_ == InAll) return words_.Match(texts.Texts(EntryTexts::SenderName, EntryTexts::Memo));
             for (std::size_t i = 0; i < std::size(kTexts); ++i)
                 if (first_ >> i & 1 && occursIn(texts.Texts(kTexts[i].first, kTexts[i].last))) return true;
             return false;
@@ -255,12 +256,17 @@ void TXTMLFilter::AddToComplex(filters::TMsgComplexFilter& complex) const {
     } else if (const auto* text = FindRow(kTexts, &TextFilter::type, type)) {
         add(Connective::And, text->condition, {contains, text_});
     } else if (type == Type::SubText) {
-        filters::TMsgComplexFilter any;
-        for (std::size_t i = 0; i < std::size(kTexts); ++i)
-            if (first_ >> i & 1)
-                any.AddFilter(any.Members().empty() ? Connective::And : Connective::Or,
-                              TBasicMsgFilter(kTexts[i].condition, {contains, text_}));
-        complex.AddFilter(Connective::And, std::move(any));
+        const auto anyHas = [&](const std::string& wanted) {
+            filters::TMsgComplexFilter any;
+            for (std::size_t i = 0; i < std::size(kTexts); ++i)
+                if (first_ >> i & 1)
+                    any.AddFilter(any.Members().empty() ? Connective::And : Connective::Or,
+                                  TBasicMsgFilter(kTexts[i].condition, {contains, wanted}));
+            return any;
+        };
+        if (words_.Words().empty()) return complex.AddFilter(Connective::And, anyHas(text_));
+        for (const SearchWords::Word& word : words_.Words())
+            complex.AddFilter(word.isExcluded ? Connective::AndNot : Connective::And, anyHas(word.text));
     } else if (type == Type::Size) {
         const std::string less = "1";
         add(Connective::And, ConditionType::Size, {less, std::to_string(second_ / kKilobyte)});

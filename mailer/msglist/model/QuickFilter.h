@@ -47,6 +47,7 @@ public:
     static TXTMLFilter OfGroup(int group);
     // Returns the filter for messages that are like the sample in a column; nothing for other columns.
     static std::optional<TXTMLFilter> FromMessage(int column, const TMailMessage& sample);
+    // InAll finds messages like the quick search. Else one of the parts must contain the text as it stands.
     static TXTMLFilter OfSubText(std::string_view text, unsigned parts, FilterMode mode);
     static TXTMLFilter OfCondition(std::string_view conditionText, FilterMode mode);
     static TXTMLFilter OfFlags(std::uint32_t required, std::uint32_t forbidden, FilterMode mode);
@@ -76,6 +77,7 @@ private:
     // The expected value, the parts, the bounds of a range, or the required and the forbidden flags.
     std::int64_t first_ = 0, second_ = 0;
     std::string text_, folded_;
+    SearchWords words_;
     filters::TMsgComplexFilter condition_;
 };
 

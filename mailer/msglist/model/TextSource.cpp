@@ -70,15 +70,14 @@ void FolderTexts::ReadFolder(std::span<const Ref<const ListEntry>> entries, cons
 }
 
 std::vector<MessageKey> FindText(const TextSource& source, const Entries& entries, EntryTexts::Field first,
-                                 EntryTexts::Field last, std::string_view folded, std::stop_token stop) {
+                                 EntryTexts::Field last, const SearchWords& words, std::stop_token stop) {
     std::array<std::vector<MessageKey>, kMaxSlices> found;
     source.ReadAll(
         entries,
         [&](std::size_t slice, std::size_t index, const StoredTexts& stored) {
             thread_local EntryTexts texts;
             texts.Read(stored, first, last);
-            if (texts.Texts(first, last).find(folded) != std::string_view::npos)
-                found[slice].push_back(entries[index]->Key());
+            if (words.Match(texts.Texts(first, last))) found[slice].push_back(entries[index]->Key());
         },
         stop);
     std::vector<MessageKey> all;

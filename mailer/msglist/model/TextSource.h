@@ -6,6 +6,7 @@
 
 #include "msglist/model/EntryTexts.h"
 #include "msglist/model/ListEntry.h"
+#include "msglist/model/SearchWords.h"
 
 namespace mailer {
 struct FolderBase;
@@ -46,10 +47,10 @@ private:
 // Returns the position of the first message with this number or a higher one.
 int PositionOf(FolderBase& base, MessageNumber number);
 
-// Returns the sorted keys of the entries in which one of the fields from `first` to `last` contains the
-// folded text. The entries must be sorted by key.
+// Returns the sorted keys of the entries in which the fields from `first` to `last` match the words. The
+// entries must be sorted by key.
 std::vector<MessageKey> FindText(const TextSource& source, const Entries& entries, EntryTexts::Field first,
-                                 EntryTexts::Field last, std::string_view folded, std::stop_token stop = {});
+                                 EntryTexts::Field last, const SearchWords& words, std::stop_token stop = {});
 
 // Returns the first message with this Message-ID, or 0. Brackets and case do not count.
 MessageKey FindMessageId(const TextSource& source, const Entries& entries, std::string_view messageId,
