@@ -131,8 +131,7 @@ private:
             return isOwn(record.number) && query_.TestAttributes(record) &&
                    (!hits.candidates || std::ranges::binary_search(*hits.candidates, record.number));
         };
-        const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
-        const StoppableReads stoppable(mustStop);
+        const StoppableReads stoppable(stop);
         int tested = 0;
         return folder->OpenBase()->ForEach({.accept = accept}, [&](const MessageRow& row) {
             source.SetRow(folder, row);

@@ -367,8 +367,7 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
         if (why && unanswered) *unanswered = why;
         return matched && !why;
     };
-    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
-    const StoppableReads stoppable(mustStop);
+    const StoppableReads stoppable(stop);
     Entries passed;
     for (auto next = entries.begin(); next != entries.end() && !stop.stop_requested();) {
         const auto part = std::ranges::equal_range(entries, (*next)->Folder(), {}, &ListEntry::Folder);

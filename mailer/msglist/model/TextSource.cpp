@@ -44,8 +44,7 @@ void FolderTexts::ReadFolder(std::span<const Ref<const ListEntry>> entries, cons
                              std::size_t slice, std::size_t first, const std::stop_token& stop) const {
     const Ref<FolderHandle> folder = store_.FindHandle(entries.front()->Folder());
     if (!folder) return;
-    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
-    const StoppableReads stoppable(mustStop);
+    const StoppableReads stoppable(stop);
     FolderBase base = folder->OpenBase();
     const auto count = static_cast<std::int64_t>(entries.size());
     const MessageNumber from = entries.front()->number, to = entries.back()->number;

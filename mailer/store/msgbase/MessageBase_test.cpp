@@ -498,9 +498,8 @@ TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {
 
 TEST_F(MessageBaseTest, AReaderMayStopDuringTheCheckOfTheIndex) {
     ASSERT_TRUE(base.AddMessages(std::vector(3, Mail{"kept@x"}.New())));
-    const std::function<bool()> mustStop = [] { return true; };
     {
-        const StoppableReads stoppable(mustStop);
+        const StoppableReads stoppable([] { return true; });
         const Status stopped = base.ForEach({}, [](const MessageRow&) { return true; });
         ASSERT_FALSE(stopped);
         EXPECT_EQ(stopped.error().kind, ErrorKind::Cancelled);

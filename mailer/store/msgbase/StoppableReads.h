@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <stop_token>
 
 namespace mailer {
 
@@ -8,12 +9,13 @@ namespace mailer {
 // true, even while it checks the index or skips messages. Use it where nothing depends on a complete result.
 class StoppableReads {
 public:
-    // The function must outlive the object.
-    explicit StoppableReads(const std::function<bool()>& mustStop);
+    explicit StoppableReads(std::function<bool()> mustStop);
+    explicit StoppableReads(std::stop_token stop);
     StoppableReads(const StoppableReads&) = delete;
     ~StoppableReads();
 
 private:
+    const std::function<bool()> mustStop_;
     const std::function<bool()>* const before_;
 };
 

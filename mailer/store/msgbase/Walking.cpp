@@ -124,8 +124,11 @@ std::uint64_t HashOfId(std::string_view messageId) {
 
 }
 
-StoppableReads::StoppableReads(const std::function<bool()>& mustStop)
-    : before_(std::exchange(mustStopReading, &mustStop)) {}
+StoppableReads::StoppableReads(std::function<bool()> mustStop)
+    : mustStop_(std::move(mustStop)), before_(std::exchange(mustStopReading, &mustStop_)) {}
+
+StoppableReads::StoppableReads(std::stop_token stop)
+    : StoppableReads([stop = std::move(stop)] { return stop.stop_requested(); }) {}
 
 StoppableReads::~StoppableReads() { mustStopReading = before_; }
 

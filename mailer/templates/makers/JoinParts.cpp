@@ -23,8 +23,7 @@ using Numbers = std::vector<MessageNumber>;
 
 // Returns the complete sets of parts, each in its order. Of two parts with one number, the first counts.
 Result<std::vector<Numbers>> FindCompleteGroups(FolderHandle& folder, const std::stop_token& stop) {
-    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
-    const StoppableReads stoppable(mustStop);
+    const StoppableReads stoppable(stop);
     struct Group {
         std::map<int, MessageNumber> parts;
         int total = 0;
