@@ -50,7 +50,6 @@ using Response = MessageEditors::Response;
 using addrbook::TemplateKind;
 using templates::StoreMode;
 
-constexpr std::size_t kMaxEditorsUnasked = 10;
 constexpr DataFile kWaitingFile{"CONFIRM.WTM", "CONFIRM.ETM"};
 constexpr std::uint32_t kBeingReplied = 1u << 24;
 
@@ -211,7 +210,7 @@ void Responder::QuickReplyTo(MessageId message, const std::string& text, const s
 }
 
 void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish) {
-    if (messages.size() > kMaxEditorsUnasked &&
+    if (messages.size() > kMaxOpenedUnasked &&
         !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, FormatCount(messages.size())),
                       Buttons::OkCancel, Answer::Cancel))
         return;

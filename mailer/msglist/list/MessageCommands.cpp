@@ -36,6 +36,7 @@
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OneByOne.h"
 #include "ui/dialogs/TaskExecProcessor.h"
@@ -54,8 +55,6 @@ namespace {
 
 using Response = MessageEditors::Response;
 
-// Opening more windows than this at once needs a confirmation.
-constexpr std::size_t kMaxWindowsUnasked = 10;
 // Changing more messages than this may take longer than a second.
 constexpr std::size_t kManyMessages = 1000;
 
@@ -838,12 +837,10 @@ void MessageCommands::ThreadAction(TProperty& action) {
 void MessageCommands::Open(TProperty&) {
     if (!frame_.AwaitSelection()) return;
     const Messages messages = frame_.Model().GetSelectedRows();
-    Prompt question;
-    question.text = FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size()));
-    question.buttons = Buttons::OkCancel;
-    question.icon = PromptIcon::Question;
-    question.preset = Answer::Cancel;
-    if (messages.size() > kMaxWindowsUnasked && ShowConfirmation(&frame_, question) != Answer::Ok) return;
+    if (messages.size() > kMaxOpenedUnasked &&
+        !AskToConfirm(&frame_, FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size())),
+                      Buttons::OkCancel, Answer::Cancel))
+        return;
     const auto open = [&services = services_, &lists = frame_.Lists(), messages](std::size_t index,
                                                                                  const auto& next) {
         const MessageId message = messages[index];

@@ -8,6 +8,9 @@ class QWidget;
 
 namespace mailer {
 
+// A command that would open more windows than this asks first.
+inline constexpr std::size_t kMaxOpenedUnasked = 10;
+
 // Opens `count` windows one after another, with a turn of the event loop between them, so that the program
 // keeps answering. If that takes a while, a progress window offers to leave out the rest.
 //

@@ -21,7 +21,8 @@
 #include "store/actions/MailActions.h"
 #include "store/config/BackupSources.h"
 #include "store/config/Settings.h"
-#include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/Confirm.h"
+#include "ui/dialogs/OneByOne.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
@@ -267,13 +268,9 @@ void SchedulerFeature::OpenLink(const std::string& link) { mailer::OpenLink(serv
 
 // A reminder can be about thousands of messages.
 void SchedulerFeature::OpenMessages(const std::vector<MessageRef>& messages) {
-    constexpr std::size_t kMaxWindowsUnasked = 10;
-    Prompt question;
-    question.text = FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size()));
-    question.buttons = Buttons::OkCancel;
-    question.icon = PromptIcon::Question;
-    question.preset = Answer::Cancel;
-    if (messages.size() > kMaxWindowsUnasked && ShowConfirmation(ActiveOwner(), question) != Answer::Ok)
+    if (messages.size() > kMaxOpenedUnasked &&
+        !AskToConfirm(ActiveOwner(), FormatText(NamedText::ListOpenManyWindows, FormatCount(messages.size())),
+                      Buttons::OkCancel, Answer::Cancel))
         return;
     for (const MessageRef& message : messages)
         services_.mainQueue.Post([this, message] {
