@@ -58,6 +58,7 @@ private:
         std::vector<MessageRef> messages;
         for (const MessageId message : selection_.Messages())
             messages.push_back({message.folder, message.number});
+        if (messages.empty()) return; // The list may have been closed meanwhile, and this object with it.
         const auto feed = [&antiSpam = feature_.antiSpam_, messages, isSpam = command.GetInt() != 0,
                            stop = feature_.stop_.get_token()] {
             return antiSpam.FeedSpam(messages, isSpam, stop);

@@ -154,12 +154,12 @@ bool SetUpMaintenance(Services& services, TTimeAction& action, QWidget* owner) {
 
 void ListRules(QTreeWidget& tree, Services& services, TUser& account, const std::string& chosen) {
     tree.clear();
-    auto* offices = services.interfaces.Find<filters::SortingOffices>();
+    auto& offices = services.interfaces.Get<filters::SortingOffices>();
     for (TUser* owner : {&services.store.Root(), &account}) {
         auto group = std::make_unique<QTreeWidgetItem>(
             QStringList(Lng(owner == &account ? Text::UserFilters : Text::CommonFilters)));
         for (const filters::RuleSetKind kind : filters::kRuleSetKinds) {
-            const filters::TMsgFilterList list = offices->GetFilterList(*owner, kind);
+            const filters::TMsgFilterList list = offices.GetFilterList(*owner, kind);
             if (list.GetCount() == 0) continue;
             auto* set =
                 new QTreeWidgetItem(group.get(), {QString::fromStdString(filters::GetRuleSetName(kind))});

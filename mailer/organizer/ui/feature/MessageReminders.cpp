@@ -56,6 +56,7 @@ private:
 
     void Remind(TProperty& command) {
         const std::vector<MessageId> messages = selection_.Messages();
+        if (messages.empty()) return; // The list may have been closed meanwhile, and this object with it.
         std::map<std::uint32_t, std::string> paths;
         for (const MessageId id : messages)
             if (const auto [path, isNew] = paths.try_emplace(id.folder); isNew)
