@@ -259,9 +259,9 @@ void FolderFeature::CreateBelow(TMailFolder& parent, const TProperty& command) {
     using enum FolderWindows::FolderKind;
     const auto choice = static_cast<NameId>(command.GetInt());
     const bool isVirtual = choice == "CreateFolderVirtualNew"_id || choice == "CreateCommonFolderVirtual"_id;
-    auto* windows = services_.interfaces.Find<FolderWindows>();
+    auto& windows = services_.interfaces.Get<FolderWindows>();
     if (const TMailFolder* made =
-            windows->CreateFolder(&services_.window.Widget(), parent, isVirtual ? Virtual : Ordinary))
+            windows.CreateFolder(&services_.window.Widget(), parent, isVirtual ? Virtual : Ordinary))
         frame_->FocusObject(*made);
 }
 

@@ -31,7 +31,6 @@ public:
     const std::filesystem::path& GetPath() const { return path_; }
     // Returns why it cannot be loaded, or an empty string.
     const std::string& GetProblem() const { return problem_; }
-    std::uint16_t GetCapabilities() const { return capabilities_; }
     bool Has(Capability capability) const { return capabilities_ & capability; }
     bool HasMacro(std::string_view upperCaseName) const;
 

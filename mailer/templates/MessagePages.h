@@ -18,7 +18,7 @@ void BindMessage(TAccountTemplate& processor, const Ref<TMsgContent>& content);
 
 // Writes a message through a template; without one, through the save template of its folder or account. The
 // text is written in the charset that the template sets with %CHARSET, else in the named one, or as UTF-16LE
-// with a byte order mark if the name is "*", "UNICODE" or unknown. `heading` stands before the text.
+// with a byte order mark if the name is "*", "UNICODE" or unknown. `heading` is written first.
 // `account` and `folder` replace those of the message.
 struct SaveOptions {
     std::string templateText{}, charset{}, heading{};

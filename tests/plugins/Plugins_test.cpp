@@ -84,7 +84,9 @@ TEST_F(Host, AFailingPluginIsNamedAndKeptWhileTheOthersWork) {
     for (const auto& plugin : next.GetPlugins()) data.push_back(plugin->GetConfigData());
     EXPECT_THAT(data, ElementsAre(":kept", "throw", "\1\2"));
     EXPECT_EQ(next.GetOptions().junkScore, 12);
-    EXPECT_EQ(next.GetPlugins().back()->GetCapabilities(), 0x0603);
+    using enum TJoxPlugin::Capability;
+    for (const auto capability : {ScoresSpam, HasMacros, Learns, TakesBridge})
+        EXPECT_TRUE(next.GetPlugins().back()->Has(capability)) << capability;
 }
 
 TEST_F(Host, APluginThatCrashedTheLastStartIsLeftOut) {

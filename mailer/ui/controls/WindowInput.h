@@ -9,7 +9,7 @@ class QWindow;
 
 namespace mailer {
 
-// Corrects which window gets keys, the focus and the front, for all windows of the program:
+// Corrects which window gets keys and the focus, and which one is in front, for all windows of the program:
 //
 // - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
 //   key that has closed a list does nothing else.

@@ -16,7 +16,6 @@ public:
     void AppendText(const QString& text) { SetText(text_ + text); }
     void SetAlignment(Qt::Alignment alignment);
 
-    TTextStyleInfo CopyStyle() const { return *style_; }
     void SetStyle(const TTextStyleInfo& style);
     void SetColours(const QColor& text, const QColor& background = {});
     void SetFont(const QFont& font);

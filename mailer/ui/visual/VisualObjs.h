@@ -82,7 +82,6 @@ public:
     // Destroys the children. A mouse handler may call it, also for the object of its event.
     void Clear();
 
-    TBoxStyleInfo CopyStyle() const { return *style_; }
     void SetStyle(const TBoxStyleInfo& style);
 
     // Returns the object at `point`, or this box, and makes `point` relative to it. The highest layer wins,
@@ -121,7 +120,6 @@ class TVisBorderBox : public TVisualObj {
 public:
     using TVisualObj::TVisualObj;
 
-    TBorderStyleInfo CopyStyle() const { return *style_; }
     void SetStyle(const TBorderStyleInfo& style);
 
     void Paint(QPainter& painter, const QRect& area) const override;
