@@ -1,5 +1,5 @@
-// Reads names of message files, one on each line, and says as one line of JSON each what they hold. With -q
-// only the sum and the seconds that parsing and decoding took.
+// Reads names of message files, one on each line, and describes each in one line of JSON. With -q it
+// prints only the total and the seconds that parsing and decoding took.
 
 #include <iostream>
 

@@ -1,6 +1,6 @@
-// Writes messages as careful, careless and ancient programs make them, to compare readers of mail on:
+// Writes messages like those of correct, careless and very old programs, to compare mail parsers:
 //     make_odd_messages FOLDER COUNT [SEED]
-// The same seed gives the same messages. The names of the files go to standard output.
+// The same seed gives the same messages. Prints the names of the files.
 
 #include <cstdlib>
 #include <filesystem>

@@ -1,18 +1,17 @@
-// One message base by hand, for scripts that test it:
+// Changes and prints one message base, for scripts that test it:
 //   message_base --key-file FILE FOLDER COMMAND
-// FILE holds the 32 bytes of the master key. The folder is made when it is missing. Commands:
-//   append                      reads names of message files from standard input, one a line, and prints
-//                               "stored N" when that message is safe on the disk
-//   list                        one JSON object a message
-//   read N                      the stored bytes
+// FILE holds the 32 bytes of the master key. A missing folder is created. Commands:
+//   append                      reads names of message files from standard input, one on each line, and
+//                               prints "stored N" when that message is on the disk
+//   list                        prints one JSON object for each message
+//   read N                      prints the stored bytes
 //   flag N +read|-read|+flagged|-flagged
-//   delete N                    here and for `flag`, N may be a range: 1-10000
+//   delete N                    for this and `flag`, N may be a range: 1-10000
 //   compact
-//   check                       exit status 0 when the base is whole
-//   repair                      the same, and repairs it
-//   measure [COUNT]             COUNT messages stored one by one, each reported when it is safe, against
-//   plain
-//                               appends of the same bytes with as many syncs; and 10,000 marked as read
+//   check                       exits with 0 if the base is undamaged
+//   repair                      does the same, and repairs it
+//   measure [COUNT]             measures storing COUNT messages one by one, next to plain appends of the
+//                               same bytes with as many syncs, and marking 10,000 messages as read
 
 #include <poll.h>
 #include <unistd.h>
@@ -60,7 +59,7 @@ std::string Json(std::string_view text) {
     return quoted + '"';
 }
 
-// Lines from standard input; knows whether another one is there already.
+// Reads lines from standard input, and knows whether another one has already arrived.
 class Lines {
 public:
     bool Next(std::string& line) {
@@ -90,7 +89,7 @@ private:
     std::size_t at_ = 0;
 };
 
-// Messages whose names are there already are handed over together: they share the syncs.
+// Messages whose names have already arrived are stored together, so that they share the syncs.
 int Append(TUnixMsgBase& base) {
     constexpr std::size_t kTogether = 64;
     Lines lines;
@@ -213,7 +212,7 @@ int Measure(StoredFiles& enciphered, const std::filesystem::path& folder, int co
     if (auto made = base.AddMessage(NewMessage::FromBytes(mails[0])); !made) return Fail(made.error());
     auto file = platform::File::Open(plainFile, platform::OpenMode::Create);
     if (!file) return Fail(file.error());
-    // In turns, so that both meet the same disk.
+    // Both take turns, so that other use of the disk affects them equally.
     constexpr int kTurn = 100;
     std::uint64_t end = 0;
     for (int first = 0; first < count; first += kTurn) {

@@ -3,17 +3,17 @@
 //
 // Where they differ on purpose:
 //   - A multipart without parts, a message without a header and text in place of a part's header are shown as
-//     text here; GMime gives no part, no message, or drops the lines.
-//   - A type without a subtype is text/plain here, as the standard says, and application/octet-stream there.
+//     text here; GMime returns no part, no message, or drops the lines.
+//   - A type without a subtype is text/plain here, as in the standard, and application/octet-stream there.
 //   - A quoted or commented transfer encoding counts here. So do Base64 groups that miss their padding, and
-//     Base64 lines behind a padding.
+//     Base64 lines after a padding.
 //   - Of two parameters of the same name the last one counts here; an extended one before both.
 //   - Backslashes of a Windows path in quotes stay.
 //   - An unquoted comma or a semicolon always parts addresses, and an entry without an address stays.
 //   - Dates with a zone that touches the time ("10:11:12+0300"), in ISO form or without a zone are read.
 //   - An encoded word that was cut off is decoded as far as it goes.
-//   - Attached messages are as they were received here; GMime writes them anew, without the blanks behind
-//     boundaries, for instance.
+//   - Attached messages are as they were received here; GMime writes them again, for example without the
+//     spaces after boundaries.
 
 #include <gmime/gmime.h>
 #include <sys/resource.h>
@@ -41,7 +41,7 @@ void AddPeople(std::vector<Person>& people, InternetAddressList* list) {
     }
 }
 
-// GMime writes attached messages anew, with the line ends that it is told.
+// GMime writes attached messages again, with the requested line ends.
 GMimeFormatOptions* writing = nullptr;
 
 MessageFacts GMimeFacts(GMimeMessage* message);
@@ -87,7 +87,7 @@ void AddLeaves(std::vector<PartFacts>& parts, GMimeObject* object) {
 
 MessageFacts GMimeFacts(GMimeMessage* message) {
     MessageFacts facts;
-    // It leaves the tabs of folded lines in.
+    // GMime keeps the tabs of folded lines.
     facts.subject = ReplaceAll(TextOf(g_mime_message_get_subject(message)), "\t", " ");
     AddPeople(facts.from, g_mime_message_get_from(message));
     AddPeople(facts.to, g_mime_message_get_to(message));

@@ -1,7 +1,7 @@
 #pragma once
 
-// For tests alone: enciphered files that stop taking writes at a given moment, as if the program or the
-// machine had ended there.
+// Enciphered files for tests. Their writes fail from a given moment on, as if the program or the computer had
+// crashed then.
 
 #include <algorithm>
 #include <memory>
@@ -21,14 +21,14 @@ class CrashFiles final : public StoredFiles {
 public:
     static constexpr std::uint64_t kSector = 512;
 
-    // After `bytes` more, counted in whole sectors, nothing reaches the files any more.
+    // Writes fail after this number of bytes, counted in whole sectors.
     CrashFiles(std::shared_ptr<const crypto::MasterKey> key, std::uint64_t bytes)
         : key_(std::move(key)), left_(bytes) {}
 
     bool Enciphered() const override { return true; }
-    // What the failing write reports.
+    // The kind of error that failing writes return.
     ErrorKind kind = ErrorKind::Other;
-    // A full disk has room again when something was cut off.
+    // Makes space, as on a full disk after a file was shortened.
     void GiveRoom(std::uint64_t bytes) { left_ = bytes; }
 
     Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
@@ -47,7 +47,8 @@ public:
         return std::unique_ptr<ByteFile>(std::move(*opened));
     }
 
-    // The power goes: of what was written and not synced, some sectors are as they were before.
+    // Simulates a power cut: some of the sectors that were written since the last sync get their old content
+    // back.
     void CutPower(std::mt19937& random) {
         left_ = 0;
         for (const auto& state : states_) {
@@ -71,7 +72,7 @@ private:
     };
     struct State {
         std::unique_ptr<platform::File> file;
-        std::vector<Old> unsynced; // what stood in the sectors written since the last sync
+        std::vector<Old> unsynced; // the old content of sectors written since the last sync
     };
 
     class Guarded final : public ByteFile {
@@ -99,7 +100,7 @@ private:
         Result<std::uint64_t> Size() const override { return state_->file->Size(); }
         Status Resize(std::uint64_t size) override {
             if (owner_.left_ == 0 && owner_.kind != ErrorKind::NoSpace) return owner_.Gone();
-            state_->unsynced.clear(); // a change of size is taken for lasting
+            state_->unsynced.clear(); // a change of size counts as synced
             return state_->file->Resize(size);
         }
         Status Sync() override {

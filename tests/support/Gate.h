@@ -1,6 +1,6 @@
 #pragma once
 
-// For tests: a stretch of network that can be blocked.
+// For tests: a network connection that can be blocked.
 
 #include <netinet/in.h>
 #include <poll.h>
@@ -15,8 +15,8 @@
 
 namespace mailer {
 
-// A port on loopback behind which another one is reached, one connection at a time. It lets through whatever
-// comes, until the server has sent as much as it may.
+// Forwards a port on loopback to another one, one connection at a time, until the server has sent as many
+// bytes as CloseAfter() allows.
 class Gate {
 public:
     explicit Gate(std::uint16_t target) : target_(target), listener_(::socket(AF_INET, SOCK_STREAM, 0)) {

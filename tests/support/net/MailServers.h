@@ -21,16 +21,16 @@ namespace mailer::net::testing {
 // IMAP, Exim for SMTP. They never run as root, see nothing of the system's own mail, and end with this object
 // or with the process.
 //
-// There is one mailbox. What is sent to anybody@mail.test arrives in it, but for unknown@mail.test, whom the
-// server refuses, and after 20 recipients it wants another group. Each port also does STARTTLS; sending needs
-// a login.
+// There is one mailbox, which receives the mail for all addresses at mail.test. Only unknown@mail.test is
+// refused. A message may have 20 recipients, and further ones are refused temporarily. The plain ports offer
+// STARTTLS, and sending needs a login.
 class MailServers {
 public:
     static constexpr const char* kHost = "localhost";
     static constexpr const char* kUser = "ann";
     static constexpr const char* kPassword = "correct horse";
 
-    // Throws with the servers' own words when they don't start.
+    // Throws an exception that quotes the servers' logs if they do not start.
     MailServers();
     MailServers(const MailServers&) = delete;
     MailServers& operator=(const MailServers&) = delete;
@@ -40,14 +40,14 @@ public:
         std::uint16_t pop3, pop3s, imap, imaps, smtp, smtps;
     };
     const Ports& GetPorts() const { return ports_; }
-    // What a client has to trust, PEM.
+    // The certificate that a client must trust, as PEM.
     const std::filesystem::path& AuthorityFile() const { return authority_.File(); }
 
     // Puts a message into the mailbox.
     void Deliver(std::string_view message);
     // Returns one file for each message in the mailbox.
     std::vector<std::filesystem::path> GetMailFiles() const;
-    // Waits until so many messages are there; false when they don't come.
+    // Waits until the mailbox has this number of messages. Returns false after a time limit.
     bool WaitForMessages(std::size_t count) const;
 
 private:

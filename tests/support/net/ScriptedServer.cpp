@@ -99,7 +99,7 @@ private:
     std::string StartTls() {
         ssl_ = SSL_new(context_);
         SSL_set_fd(ssl_, socket_);
-        // A client that refuses the certificate is what many tests are about; the next line tells.
+        // Many tests expect the client to refuse the certificate. The next line of the script checks it.
         if (SSL_accept(ssl_) != 1) ERR_clear_error();
         return "";
     }
@@ -170,11 +170,11 @@ public:
         : scripts_(std::move(scripts)), sockets_(scripts_.size(), -1) {
         if (!identity.certificate.empty()) context_ = ContextFor(identity);
         listener_ = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
-        // The connections take these over. With little room, a client that does not listen while it sends
-        // fails.
-        const int room = 64 * 1024;
-        ::setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
-        ::setsockopt(listener_, SOL_SOCKET, SO_SNDBUF, &room, sizeof room);
+        // The connections inherit these options. With small buffers, a client that does not read while it
+        // sends blocks, and its test fails.
+        const int bufferSize = 64 * 1024;
+        ::setsockopt(listener_, SOL_SOCKET, SO_RCVBUF, &bufferSize, sizeof bufferSize);
+        ::setsockopt(listener_, SOL_SOCKET, SO_SNDBUF, &bufferSize, sizeof bufferSize);
         const int on = 1; // each line goes out at once
         ::setsockopt(listener_, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
         sockaddr_in address = Loopback(0);
@@ -200,8 +200,8 @@ public:
         SSL_CTX_free(context_);
     }
 
-    // Connections are taken in the order in which they came, so behind one of our own there is none of the
-    // client's any more.
+    // Connections are accepted in their order, so once the server has accepted one of its own, none of the
+    // client's is left.
     void StopAccepting() {
         const int last = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
         sockaddr_in address = Loopback(0);
@@ -247,7 +247,7 @@ private:
         sigset_t pipe;
         sigemptyset(&pipe);
         sigaddset(&pipe, SIGPIPE);
-        ::pthread_sigmask(SIG_BLOCK, &pipe, nullptr); // the library writes to clients that have gone
+        ::pthread_sigmask(SIG_BLOCK, &pipe, nullptr); // OpenSSL may write to a closed connection
         const std::string problem = Player(socket, context_).Play(scripts_[index]);
         const std::lock_guard lock(mutex_);
         if (!problem.empty()) problem_ += "connection " + std::to_string(index + 1) + ", " + problem + "\n";

@@ -8,35 +8,34 @@
 
 #include "support/net/TestAuthority.h"
 
-// For tests alone.
 namespace mailer::net::testing {
 
-// A server on loopback that plays conversations written down line by line:
+// A test server on loopback that follows a script:
 //
 //     S: +OK ready           sends the line
-//     C: USER ann            expects it; * stands for any text
-//     S- half a li           sends the bytes without a line end; \r \n \0 and \\ are understood
-//     C- 1000                takes this many bytes, whatever they are
-//     TLS                    makes the handshake
-//     CUT                    breaks the connection off, as a dead router would
-//     CLOSE                  ends it properly
-//     SILENCE                says nothing more until the client goes
+//     C: USER ann            expects the line from the client; * matches any text
+//     S- half a li           sends the bytes without a line end; \\ \r \n and \0 are escapes
+//     C- 1000                reads this number of bytes
+//     TLS                    performs the handshake
+//     CUT                    resets the connection
+//     CLOSE                  closes the connection
+//     SILENCE                sends nothing until the client closes the connection
 //
-// Blanks before a line and empty lines don't count. After the last line the client has to go without another
-// word.
+// Leading spaces and empty lines are ignored. After the last line, the client must close the connection
+// without sending anything else.
 class ScriptedServer {
 public:
-    // One script for each connection, in the order in which they come.
+    // Each script is for one connection, in the order in which the client opens them.
     explicit ScriptedServer(std::vector<std::string> scripts, Identity identity = {});
     explicit ScriptedServer(std::string_view script, Identity identity = {})
         : ScriptedServer(std::vector<std::string>{std::string(script)}, std::move(identity)) {}
-    // Ends whatever is still going on.
+    // Closes all connections.
     ~ScriptedServer();
 
     std::uint16_t Port() const;
 
-    // Waits until every script has been played, and says what went otherwise than written; empty when
-    // nothing. For use after the client has closed its connections.
+    // Waits for the end of all scripts, and returns the first difference from them, or an empty string. Call
+    // it after the client has closed its connections.
     std::string Problem();
 
 private:
