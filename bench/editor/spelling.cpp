@@ -52,9 +52,10 @@ void MeasureTyping(const char* name, QWidget& control, SpellTarget& spelling) {
             QApplication::processEvents();
             times.push_back(ThreadMilliseconds() - start);
         }
+        const double first = times.front();
         std::ranges::sort(times);
-        std::printf("%s, %s, checking %s: median %.1f ms, longest %.1f ms\n", name, place,
-                    checks ? "on" : "off", times[times.size() / 2], times.back());
+        std::printf("%s, %s, checking %s: median %.1f ms, longest %.1f ms, first %.1f ms\n", name, place,
+                    checks ? "on" : "off", times[times.size() / 2], times.back(), first);
     }
     spelling.SetAutoSpell(false);
 }
@@ -92,6 +93,8 @@ int main(int count, char** arguments) {
     plain.SetText(text);
     MeasureTyping("plain text", plain, target);
     editor::RichEdit rich(true);
+    const double start = ThreadMilliseconds();
     rich.Load([&](QTextCursor& cursor) { cursor.insertText(text); });
+    std::printf("HTML, loading: %.0f ms\n", ThreadMilliseconds() - start);
     MeasureTyping("HTML", rich, rich.Spelling());
 }

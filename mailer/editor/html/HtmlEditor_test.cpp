@@ -16,6 +16,7 @@
 #include "core/Ascii.h"
 #include "editor/html/Converter.h"
 #include "editor/html/HtmlDriver.h"
+#include "editor/html/LongTextLayout.h"
 #include "editor/html/RichCommands.h"
 #include "editor/html/Tables.h"
 #include "editor/html/TemplateInsertion.h"
@@ -138,6 +139,37 @@ TEST_F(HtmlEditor, ALongTextKeepsItsHeightAndPlaceWhileItChanges) {
     EXPECT_EQ(direction(), Qt::RightToLeft);
     EXPECT_EQ(editor.verticalScrollBar()->value(), scrolled);
     EXPECT_EQ(editor.document()->size().height(), height);
+}
+
+TEST_F(HtmlEditor, AVeryLongTextKeepsItsPlaceWhenTheLayoutIsExchanged) {
+    constexpr int kLines = 20'000;
+    editor.Load([](QTextCursor& cursor) { cursor.insertText(QString("a b c\n").repeated(kLines)); });
+    editor.resize(400, 300);
+    editor.show();
+    const auto hasOwnLayout = [&] { return LongTextLayout::IsUsedBy(editor.Document()); };
+    EXPECT_TRUE(hasOwnLayout());
+    editor.SetCaret(editor.document()->findBlockByNumber(kLines / 2).position());
+    editor.verticalScrollBar()->setValue(editor.verticalScrollBar()->value() + 150);
+    const int top = editor.cursorRect().top();
+    EXPECT_TRUE(editor.rect().contains(editor.cursorRect()));
+
+    editor.Edit([](QTextCursor& cursor) { InsertTable(cursor, 1, 1); });
+    EXPECT_FALSE(hasOwnLayout());
+    EXPECT_NEAR(editor.cursorRect().top(), top, 20);
+    const QSizeF size = editor.document()->size();
+    for (int i = 0; i < 2; ++i) {
+        editor.UndoOrRedo(false);
+        EXPECT_TRUE(hasOwnLayout());
+        EXPECT_EQ(editor.cursorRect().top(), top);
+        editor.UndoOrRedo(true);
+        EXPECT_FALSE(hasOwnLayout());
+        EXPECT_EQ(editor.document()->size(), size);
+    }
+    editor.UndoOrRedo(false);
+    editor.selectAll();
+    Type("x");
+    EXPECT_FALSE(hasOwnLayout());
+    EXPECT_EQ(Body(), "x");
 }
 
 TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {

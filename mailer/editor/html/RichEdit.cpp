@@ -18,6 +18,7 @@
 #include "editor/html/Clipboard.h"
 #include "editor/html/Converter.h"
 #include "editor/html/Links.h"
+#include "editor/html/LongTextLayout.h"
 #include "editor/html/Tables.h"
 #include "html/richtext/RichTextToHtml.h"
 #include "html/richtext/TextQueries.h"
@@ -66,7 +67,7 @@ void FinishLayout(const QTextDocument& document) { document.documentLayout()->do
 // Call this when the text has changed. If Qt has not laid out all of it yet, it would leave the missing
 // paragraphs without any height.
 void LayOutMissingLines(QTextDocument& document, int position) {
-    if (document.lastBlock().layout()->lineCount() == 0)
+    if (!LongTextLayout::IsUsedBy(document) && document.lastBlock().layout()->lineCount() == 0)
         document.markContentsDirty(position, document.characterCount() - position);
 }
 
@@ -124,6 +125,7 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     });
     connect(document_, &QTextDocument::contentsChanged, this, [this] {
         if (isIgnoringChanges_) return;
+        ChooseLayout();
         ++revision_;
         emit Changed();
     });
@@ -197,12 +199,36 @@ void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
         document_->setModified(false);
         // Filling has moved the caret to the end. With a layout, Qt would lay out everything up to there.
         SetCaret(0);
+        ChooseLayout();
         document_->setLayoutEnabled(true);
     }
     ApplyColors();
     spelling_->RecheckSpelling();
     ++revision_;
     emit Changed();
+}
+
+// Very long texts get a layout of their own, as long as they are simple.
+void RichEdit::ChooseLayout() {
+    const bool isLong = LongTextLayout::Suits(*document_);
+    // Changing the layout would drop what an input method is composing.
+    if (isLong == LongTextLayout::IsUsedBy(*document_) ||
+        !textCursor().block().layout()->preeditAreaText().isEmpty())
+        return;
+    const QVariant caretWidth = document_->documentLayout()->property("cursorWidth");
+    {
+        // Qt reports a new layout as a new text.
+        const QSignalBlocker blocker(document_);
+        document_->setDocumentLayout(isLong ? new LongTextLayout(document_) : nullptr);
+        document_->documentLayout()->setProperty("cursorWidth", caretWidth); // Creates Qt's own if needed.
+    }
+    // The text is laid out down to what is visible before the scroll bar hears of its size.
+    QAbstractTextDocumentLayout& layout = *document_->documentLayout();
+    cursorForPosition({0, viewport()->height()});
+    emit document_->documentLayoutChanged();
+    emit layout.documentSizeChanged(layout.documentSize());
+    viewport()->update();
+    spelling_->RecheckSpelling(); // The marks are gone.
 }
 
 void RichEdit::SetTextDirection(Qt::LayoutDirection direction) {

@@ -82,6 +82,7 @@ protected:
     void paintEvent(QPaintEvent* event) override;
 
 private:
+    void ChooseLayout();
     void SetTextDirection(Qt::LayoutDirection direction);
     void FollowTextDirection(int position, int added);
     void ApplyColors();
