@@ -19,7 +19,7 @@ namespace fs = std::filesystem;
 constexpr std::string_view kEnglish = "ENG", kPageExtension = ".html";
 constexpr std::string_view kVersionMacro = "%hintver=", kChecksumMacro = "%hintfilecrc=";
 // Raise this after changing a built-in page, so that unedited copies are replaced.
-constexpr std::string_view kBuiltInVersion = "2026.12.27.02.00";
+constexpr std::string_view kBuiltInVersion = "2026.12.27.03.00";
 
 struct BuiltInPage {
     std::string_view name, text;
