@@ -97,7 +97,10 @@ TTextStyleInfo ComputeTextStyle(const TCssTag& element, const SpecifiedValues& v
     values.Read(Property::FontSize, style.fontSize, [&](std::string_view text) {
         return FontSizeToPixels(ParseLength(text).value_or(Length()), style.fontSize);
     });
-    values.Read(Property::TextDecoration, style.decoration, ParseTextDecoration);
+    values.Read(Property::TextDecoration, style.decoration, [&](std::string_view text) {
+        const TextDecoration own = ParseTextDecoration(text);
+        return own == TextDecoration::None ? own : JoinDecorations(style.decoration, own);
+    });
     values.Read(Property::VerticalAlign, style.verticalAlign, ParseVerticalAlign);
     values.Read(Property::WhiteSpace, style.whiteSpace, ParseWhiteSpace);
     // Pages for browsers can hide BODY until a script has run.

@@ -54,6 +54,19 @@ TEST(Cascade, TheBackgroundAttributeIsAColorOrAPicture) {
     EXPECT_EQ(Page("<body background='red sky.gif'>").Body().boxStyle->background.image, "red sky.gif");
 }
 
+TEST(Cascade, JoinsTheLinesOfNestedElements) {
+    using enum TextDecoration;
+    const std::pair<const char*, TextDecoration> cases[] = {
+        {"<u><s>x", UnderThrough},
+        {"<del><a href=a>x", UnderThrough},
+        {"<p style='text-decoration: line-through underline'>x", UnderThrough},
+        {"<p style='text-decoration: underline dotted #123'>x", Underline},
+        {"<u><a href=a style='text-decoration: none'>x", None},
+    };
+    for (const auto& [html, decoration] : cases)
+        EXPECT_EQ(Page(html).Around().textStyle->decoration, decoration) << html;
+}
+
 TEST(Cascade, ChoosesTheWinningColor) {
     for (const char* html : {
              "<style>font{color:green}</style><font style='color:red' color=blue>x",

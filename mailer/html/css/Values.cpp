@@ -233,7 +233,19 @@ TextDecoration ParseTextDecoration(std::string_view text) {
         {"error", ErrorLine},
         {"errorline", ErrorLine},
     });
-    return kNames.FindOr(Trim(text), None);
+    // The value may also name a style and a colour, which are not supported.
+    TextDecoration decoration = None;
+    while (!text.empty())
+        if (const auto line = kNames.Find(CutToken(text, ' ')))
+            decoration = JoinDecorations(decoration, *line);
+    return decoration;
+}
+
+TextDecoration JoinDecorations(TextDecoration outer, TextDecoration inner) {
+    using enum TextDecoration;
+    const bool hasBothLines = outer == UnderThrough || (outer == Underline && inner == LineThrough) ||
+                              (outer == LineThrough && inner == Underline);
+    return hasBothLines ? UnderThrough : inner;
 }
 
 ListStyleType ParseListStyleType(std::string_view text) {

@@ -69,6 +69,8 @@ std::optional<bool> ParseFontStyle(std::string_view text);
 std::optional<TextAlign> ParseTextAlign(std::string_view text);
 std::optional<BorderStyle> ParseBorderStyle(std::string_view text);
 TextDecoration ParseTextDecoration(std::string_view text);
+// Returns the decoration of text that has `inner` inside `outer`.
+TextDecoration JoinDecorations(TextDecoration outer, TextDecoration inner);
 // The one-letter forms "a", "A", "i" and "I" are case-sensitive.
 ListStyleType ParseListStyleType(std::string_view text);
 WhiteSpace ParseWhiteSpace(std::string_view text);

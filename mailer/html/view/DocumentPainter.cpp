@@ -242,6 +242,9 @@ private:
             painter_.fillRect(QRectF(rect.x(), y, rect.width(), thickness), color);
         };
         switch (item.TextStyle().decoration) {
+            case TextDecoration::UnderThrough:
+                rule(baseline - item.font->ascent / 3);
+                [[fallthrough]];
             case TextDecoration::Underline:
                 return rule(baseline + thickness);
             case TextDecoration::Overline:
