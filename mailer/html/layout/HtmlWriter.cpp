@@ -43,14 +43,23 @@ std::string StyleAttribute(const TFormatInline& item) {
     const TTextStyleInfo& style = item.TextStyle();
     std::string text = " style=\"FONT-FAMILY:'" + CssText(item.font->family) +
                        "' ; FONT-SIZE:" + std::to_string(style.fontSize) +
-                       " ; COLOR:" + ColorToHtmlHex(style.color) + " ; BACKGROUND-COLOR:" +
+                       "px ; COLOR:" + ColorToHtmlHex(style.color) + " ; BACKGROUND-COLOR:" +
                        (style.background == kTransparent ? "transparent" : ColorToHtmlHex(style.background)) +
                        " ; ";
     if (style.isItalic) text += "FONT-STYLE: Italic; ";
     if (style.fontWeight >= 600) text += "FONT-WEIGHT: Bold; ";
-    if (style.decoration == TextDecoration::Underline || style.decoration == TextDecoration::Overline) {
-        text += "TEXT-DECORATION: underline; ";
+    using enum TextDecoration;
+    const bool hasBoth = style.decoration == UnderThrough;
+    const bool isUnderlined = hasBoth || style.decoration == Underline || style.decoration == Overline;
+    const bool isStruckOut = hasBoth || style.decoration == LineThrough;
+    if (isUnderlined || isStruckOut) {
+        text.append("TEXT-DECORATION:").append(isUnderlined ? " underline" : "");
+        text.append(isStruckOut ? " line-through" : "").append("; ");
     }
+    if (style.verticalAlign == VerticalAlign::Sub) text += "VERTICAL-ALIGN: sub; ";
+    if (style.verticalAlign == VerticalAlign::Super) text += "VERTICAL-ALIGN: super; ";
+    if (style.whiteSpace == WhiteSpace::Pre || style.whiteSpace == WhiteSpace::PreWrap)
+        text += "WHITE-SPACE: pre-wrap; ";
     return text + '"';
 }
 

@@ -371,13 +371,21 @@ TEST(Writers, ASelectionInAListKeepsItsNumbers) {
     EXPECT_EQ(html, "<body><ol type=A start=2><li><ul><li></li></ul></li></ol></body>");
 }
 
+TEST(Writers, CopiedTextKeepsItsLook) {
+    const Shown shown("<u><s>a</s></u><sup>b</sup><pre>c  d</pre>");
+    const std::string html = GetHtml(shown.document, shown.document.Whole());
+    for (const char* part : {"TEXT-DECORATION: underline line-through; \">a", "VERTICAL-ALIGN: super; \">b",
+                             "WHITE-SPACE: pre-wrap; \">c  d"})
+        EXPECT_THAT(html, HasSubstr(part));
+}
+
 TEST(Writers, ASelectionInATableStartsWithItsRow) {
     const Shown shown(
         "<table><tr><td>top<td>p<td>q<tr><td>secret<td colspan=2>chosen text<tr><td>below</table>");
-    EXPECT_EQ(
-        GetHtml(shown.document, shown.Find("chosen")),
-        "<body><table>\r\n<tr><td></td>\r\n<td colspan = 2><SPAN style=\"FONT-FAMILY:'Test' ; FONT-SIZE:13 ; "
-        "COLOR:#000000 ; BACKGROUND-COLOR:transparent ; \">chosen</SPAN></td></table></body>");
+    EXPECT_EQ(GetHtml(shown.document, shown.Find("chosen")),
+              "<body><table>\r\n<tr><td></td>\r\n<td colspan = 2><SPAN style=\"FONT-FAMILY:'Test' ; "
+              "FONT-SIZE:13px ; COLOR:#000000 ; BACKGROUND-COLOR:transparent ; "
+              "\">chosen</SPAN></td></table></body>");
 }
 
 }
