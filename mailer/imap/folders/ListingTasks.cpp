@@ -375,7 +375,7 @@ Status Counting::Run(TImapThread& connection) {
     const MovedMessages::Moment asked = account_.Moved().Now();
     // The selected mailbox reports its changes by itself.
     if (connection.Selected() == mirror_) {
-        const Status polled = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
+        const Status polled = connection.Poll();
         if (polled && !connection.IsOutOfStep()) account_.Moved().OnComplete(*mirror_->Folder(), asked);
         return polled;
     }

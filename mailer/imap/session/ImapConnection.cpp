@@ -200,15 +200,26 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     if (!reply->Ok())
         return Error(ErrorKind::Refused, FormatText(Text::ErrorSelectingFolderServerResponse,
                                                     mailbox->DisplayName(), TextOfBytes(reply->text)));
-    state_.exists = sequence_.Count();
     if (state_.uidValidity == 0) state_.uidValidity = 1; // Locally, 0 means that there was no contact yet.
     mailbox->OnPresence(Mailbox::Presence::Selectable);
-    const auto isInStep = mailbox->OnSelected(state_);
-    if (!isInStep) return isInStep.error();
+    if (auto compared = CompareWith(*mailbox); !compared) return compared;
     selected_ = mailbox;
     selectedName_ = name;
-    isOutOfStep_ = !*isInStep;
     return {};
+}
+
+Status TImapThread::CompareWith(Mailbox& mailbox) {
+    state_.exists = sequence_.Count();
+    const auto isInStep = mailbox.OnSelected(state_);
+    if (!isInStep) return isInStep.error();
+    isOutOfStep_ |= !*isInStep;
+    return {};
+}
+
+Status TImapThread::Poll() {
+    const Status polled = Accepted(Execute(TImapRfcCommand("NOOP")));
+    const bool isSame = selected_ && selected_->UidValidity() == state_.uidValidity;
+    return polled && isSame ? CompareWith(*selected_) : polled;
 }
 
 Status TImapThread::Unselect() {

@@ -43,6 +43,8 @@ public:
     // Returns whether the selected mailbox keeps keywords, and with them colours.
     bool KeepsKeywords() const { return keepsKeywords_; }
 
+    // Asks for changes of the selected mailbox. It is also out of step if its last listing has failed.
+    Status Poll();
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
     // Returns whether the server has reported something that only a new listing can place. The second one
@@ -54,6 +56,7 @@ private:
     Status Observe(const Response& response);
     Result<Reply> SendSelect(const std::string& rawName);
     void ForgetSelection();
+    Status CompareWith(Mailbox& mailbox);
     Status ForEachSet(std::string_view verb, std::vector<Uid> uids, std::string_view arguments,
                       const MessageHandler& handler, const SectionTarget& sections);
 

@@ -12,7 +12,7 @@ struct Recorder final : Mailbox {
     std::string RawName() const override { return "Box"; }
     std::string DisplayName() const override { return "Box"; }
     std::uint32_t UidValidity() const override { return 7; }
-    Result<bool> OnSelected(const MailboxState&) override { return true; }
+    Result<bool> OnSelected(const MailboxState&) override { return isComplete; }
     void OnPresence(Presence) override {}
     Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override {
         for (const FlagReply& reply : flags)
@@ -22,6 +22,7 @@ struct Recorder final : Mailbox {
     }
 
     std::string seen;
+    bool isComplete = true;
 };
 
 TEST(ImapConnection, ChangesReachTheRightMessages) {
@@ -68,6 +69,32 @@ TEST(ImapConnection, ChangesReachTheRightMessages) {
         }
         EXPECT_EQ(server.Problem(), "");
     }
+}
+
+TEST(ImapConnection, PollingFindsWhatAFailedListingLeft) {
+    net::testing::ScriptedServer server(R"(
+        S: * PREAUTH
+        C: 00001 CAPABILITY
+        S: 00001 OK
+        C: 00002 SELECT "Box"
+        S: * 3 EXISTS
+        S: * OK [UIDVALIDITY 7]
+        S: 00002 OK
+        C: 00003 NOOP
+        S: 00003 OK
+        C: 00004 NOOP
+        S: 00004 OK)");
+    {
+        const auto mailbox = std::make_shared<Recorder>();
+        TImapThread connection({{.host = "127.0.0.1", .port = server.Port()}, net::Security::Plain});
+        ASSERT_TRUE(connection.GetClient().Open() && connection.Select(mailbox));
+        for (const bool isComplete : {true, false}) {
+            mailbox->isComplete = isComplete;
+            EXPECT_TRUE(connection.Poll());
+            EXPECT_EQ(connection.TakeOutOfStep(), !isComplete);
+        }
+    }
+    EXPECT_EQ(server.Problem(), "");
 }
 
 }
