@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <set>
 
-#include "backup/OldFolders.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
@@ -18,6 +17,7 @@
 #include "store/config/QuickTemplates.h"
 #include "store/folders/AccountOrder.h"
 #include "store/folders/FolderStorage.h"
+#include "store/folders/OldFolders.h"
 
 namespace mailer::backup {
 namespace {
@@ -455,15 +455,7 @@ Status AccountRestorer::MergeTree(TUser& account, const fs::path& file) {
 Status AccountRestorer::MergeOldTree(TUser& account, const AccountFiles& files) {
     const auto file = files.find(kOldTree.plain);
     if (isSync_ || file == files.end() || files.contains(AccountFolders.plain)) return {};
-    const auto folders = ReadOldFolders(file->second);
-    if (!folders) return Error(ErrorKind::Damaged, FormatText(Text::ErrorReadingFile, file->first));
-    for (const auto& [path, properties] : *folders) {
-        const auto folder = store_.MakeFolder(path, account);
-        if (!folder) return folder.error();
-        for (const auto& [id, value] : properties.Entries()) (*folder)->SetValue(id, value);
-        if (auto saved = (*folder)->Save(); !saved) return saved;
-    }
-    return {};
+    return AddOldFolders(store_, account, file->second);
 }
 
 TMailFolder* AccountRestorer::FindFolder(const TUser& account, const std::string& archivedPath) const {

@@ -21,8 +21,6 @@ using AccountFiles = std::map<std::string, std::string, LessNoCase>;
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync);
 // Returns false if the bytes of an account's settings are damaged.
 bool ParseSettings(std::string_view bytes, TDataContainer& settings);
-// The folder tree of older versions.
-inline constexpr std::string_view kOldTreeFile = "ACCOUNT.FLX";
 // Returns whether an account with either settings sends its passwords to the same servers and protects them
 // alike.
 bool HaveSameServers(TDataContainer one, TDataContainer other, const crypto::SecretBox& box);

@@ -7,7 +7,6 @@
 #include "addrbook/Import.h"
 #include "addrbook/formats/CertificateStore.h"
 #include "backup/AccountData.h"
-#include "backup/OldFolders.h"
 #include "backup/TextNames.h"
 #include "cardfile/CardFile.h"
 #include "core/FileNames.h"
@@ -17,6 +16,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/config/QuickTemplates.h"
 #include "store/folders/FolderProperty.h"
+#include "store/folders/OldFolders.h"
 #include "templates/parser/AutomaticLeaks.h"
 #include "templates/parser/TemplateTree.h"
 

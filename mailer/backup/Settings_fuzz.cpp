@@ -1,8 +1,8 @@
 #include <cstdint>
 
-#include "backup/OldFolders.h"
 #include "backup/SettingStreams.h"
 #include "store/config/Settings.h"
+#include "store/folders/OldFolders.h"
 
 using namespace mailer;
 
@@ -12,6 +12,6 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     Settings settings;
     (void)backup::ReadHotKeys(bytes, settings);
     (void)backup::ReadEditorSettings(bytes, settings);
-    (void)backup::ReadOldFolders(bytes);
+    (void)ReadOldFolders(bytes);
     return 0;
 }

@@ -8,6 +8,7 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/OldFolders.h"
 #include "store/folders/TextNames.h"
 
 // Reading a tree of folders, and putting right what happened to it.
@@ -46,8 +47,8 @@ bool FolderTree::WasChangedByOthers() const {
 }
 
 void FolderTree::Load(TFolderStorage& storage) {
-    if (storage.Objects().empty() && !RestoreFromBackup(storage))
-        LogStartupTiming("new folders of " + account_->GetName());
+    const bool isNew = storage.Objects().empty() && !RestoreFromBackup(storage);
+    if (isNew) LogStartupTiming("new folders of " + account_->GetName());
     DropPrevious();
 
     const Folders folders = storage.Folders();
@@ -56,6 +57,13 @@ void FolderTree::Load(TFolderStorage& storage) {
     if (!root_) return;
     FindLostFolders(folders);
     FindLostBases();
+    if (isNew) {
+        const auto old =
+            platform::File::Open(account_->GetHomeDir() / kOldTreeFile, platform::OpenMode::Read);
+        const auto bytes = old ? (*old)->ReadWhole() : Result<std::string>(old.error());
+        const Status added = bytes ? AddOldFolders(store_, *account_, *bytes) : Status();
+        if (!added) TellUser(added.error().text);
+    }
     if (!account_->IsRoot()) MakeStandardFolders();
     BackUp();
 

@@ -57,6 +57,22 @@ TEST_F(StoreFiles, DeletingAnAccountAtAChosenPlaceLeavesOnlyTheUsersOwnFiles) {
     EXPECT_FALSE(fs::exists(elsewhere));
 }
 
+TEST_F(StoreFiles, TheFolderTreeOfAnOlderProgramIsTakenOver) {
+    const fs::path home = test.folder / "old";
+    fs::create_directory(home);
+    const auto record = [](char tag, const std::string& payload) {
+        return std::string{2, tag, 2, char(payload.size())} + payload;
+    };
+    const std::string one("\1\0\0\0", 4), end = "\2\xFF";
+    std::ofstream(home / "ACCOUNT.FLX") << "\2\1" + record(0, "Inbox") + record(24, one) + record(0, "Old") +
+                                               record(18, "a@x.org") + end + end;
+    const Ref<TUser> bob = *store.AddAccount("Bob", MailProtocol::Pop3, home);
+    const TMailFolder* old = store.Folders(*bob).FindByPath("Inbox\\Old");
+    ASSERT_TRUE(old);
+    EXPECT_EQ(old->Get(FolderProperty::FromAddress), "a@x.org");
+    EXPECT_TRUE(store.Folders(*bob).Trash());
+}
+
 TEST_F(StoreFiles, AMissingDirectoryIsNamedAndNothingIsCreated) {
     const fs::path elsewhere = test.folder / "disk" / "box", away = test.folder / "away";
     TMailFolder& folder = Folder("Box");

@@ -1,31 +1,41 @@
-#include "backup/OldFolders.h"
+#include "store/folders/OldFolders.h"
 
 #include <algorithm>
 #include <cstdio>
 
 #include "core/Ascii.h"
 #include "core/TaggedInteger.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "store/folders/FolderProperty.h"
+#include "store/folders/MailStore.h"
 
 // The file is a count and that many folders. A folder is a row of records: tag, length and payload.
-namespace mailer::backup {
+namespace mailer {
 namespace {
 
 using namespace FolderProperty;
 
 constexpr std::int32_t kEndTag = -1, kNameTag = 0, kSubfoldersTag = 24, kSoundTimesTag = 28;
 constexpr std::int32_t kViewOfAccount = 3;
-constexpr int kMaxDepth = 100;
+constexpr int kMaxNesting = 100;
 constexpr std::size_t kMaxFolders = 100'000, kMaxNameLength = 255;
 
 template <class T>
 using Tag = std::pair<std::int32_t, Property<T>>;
-constexpr Tag<std::string> kTexts[] = {
-    {1, NewMessageTemplate}, {2, ReplyTemplate}, {3, ForwardTemplate}, {4, Memo},
-    {15, SoundFile},         {17, FromName},     {18, FromAddress},    {19, ReplyName},
-    {20, ReplyAddress},      {21, Organization}, {25, Charset},        {31, ConfirmationTemplate},
-    {38, SaveTemplate}};
+constexpr Tag<std::string> kTexts[] = {{1, NewMessageTemplate},
+                                       {2, ReplyTemplate},
+                                       {3, ForwardTemplate},
+                                       {4, Memo},
+                                       {15, SoundFile},
+                                       {17, FromName},
+                                       {18, FromAddress},
+                                       {19, ReplyName},
+                                       {20, ReplyAddress},
+                                       {21, Organization},
+                                       {25, FolderProperty::Charset},
+                                       {31, ConfirmationTemplate},
+                                       {38, SaveTemplate}};
 constexpr Tag<std::int32_t> kNumbers[] = {
     {6, MaxMessages}, {7, MaxDays}, {16, SoundMode}, {32, ConfirmationAction}};
 constexpr Tag<bool> kFlags[] = {
@@ -59,7 +69,7 @@ struct Parser {
 
     void ReadFolders(std::int32_t count, std::size_t parent, int depth) {
         for (; count > 0 && in.Ok(); --count) {
-            if (depth > kMaxDepth || entries.size() == kMaxFolders) return in.Fail();
+            if (depth > kMaxNesting || entries.size() == kMaxFolders) return in.Fail();
             const std::size_t index = entries.size();
             entries.push_back({parent});
             for (std::int32_t tag; (tag = ReadTaggedInteger(in)) != kEndTag && in.Ok();) {
@@ -95,6 +105,18 @@ std::optional<std::vector<OldFolder>> ReadOldFolders(std::string_view bytes) {
         return folders;
     }
     return std::nullopt;
+}
+
+Status AddOldFolders(MailStore& store, TUser& account, std::string_view bytes) {
+    const auto folders = ReadOldFolders(bytes);
+    if (!folders) return Error(ErrorKind::Damaged, FormatText(Text::ErrorReadingFile, kOldTreeFile));
+    for (const auto& [path, properties] : *folders) {
+        const auto folder = store.MakeFolder(path, account);
+        if (!folder) return folder.error();
+        for (const auto& [id, value] : properties.Entries()) (*folder)->SetValue(id, value);
+        if (auto saved = (*folder)->Save(); !saved) return saved;
+    }
+    return {};
 }
 
 }
