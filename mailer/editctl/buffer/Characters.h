@@ -20,8 +20,7 @@ int LengthWithoutTrailingSpaces(std::u16string_view line);
 // True when the line holds nothing but spaces and no-break spaces.
 bool IsBlankLine(std::u16string_view line);
 bool IsSignatureLine(std::u16string_view line);
-// Returns the quote prefix that editing commands may repeat or remove. Unlike for colouring, a line that
-// merely contains a ">" has none.
+// Returns the quote prefix. A line that merely contains a ">", as in "Settings > General", has none.
 std::u16string_view EditablePrefix(std::u16string_view line);
 
 // Splits at LF. The result has at least one entry.
