@@ -1,11 +1,11 @@
 #include "editor/controls/PlainTextEditCtl.h"
 
+#include "editctl/buffer/Characters.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/search/Searcher.h"
 #include "editctl/view/Utf16.h"
 #include "editor/controls/TextFiles.h"
 #include "html/text/HtmlToText.h"
-#include "message/text/Quoting.h"
 #include "message/text/Signature.h"
 
 namespace mailer::editor {
@@ -96,7 +96,8 @@ std::optional<Span> FindSignature(const TStdTextProcessor& lines) {
     while (first >= 0 && !IsSeparator(lines.GetLine(first))) --first;
     if (first < 0) return {};
     const auto endsIt = [&](int line) {
-        return !GetQuotePrefix(lines.GetLine(line)).empty() || lines.GetLine(line).starts_with(u"-----");
+        return !editctl::EditablePrefix(lines.GetLine(line)).empty() ||
+               lines.GetLine(line).starts_with(u"-----");
     };
     int last = first;
     while (last + 1 < lines.GetLineCount() && !endsIt(last + 1)) ++last;

@@ -2,6 +2,7 @@
 
 #include <QRegularExpression>
 
+#include "editctl/buffer/Characters.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/Links.h"
 #include "message/text/Links.h"
@@ -17,7 +18,8 @@ void InsertMarkedText(QTextCursor& cursor, const QString& text, const RichLook& 
     if (base.isImageFormat() || base.isTableCellFormat()) base = {};
     bool isFirst = true, isSignature = false;
     for (const QString& line : text.split(kLineBreak)) {
-        const std::size_t depth = GetQuoteDepth(editctl::ViewOf(line)).depth;
+        const bool isQuoted = !editctl::EditablePrefix(editctl::ViewOf(line)).empty();
+        const std::size_t depth = isQuoted ? GetQuoteDepth(editctl::ViewOf(line)).depth : 0;
         isSignature = depth == 0 && (isSignature || line == u"-- ");
         QTextCharFormat format = base;
         if (depth > 0) format.merge(depth % 2 ? look.oddQuote : look.evenQuote);

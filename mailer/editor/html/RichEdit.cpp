@@ -13,6 +13,7 @@
 #include <QTextTable>
 #include <set>
 
+#include "editctl/buffer/Characters.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/Clipboard.h"
@@ -22,7 +23,6 @@
 #include "editor/html/Tables.h"
 #include "html/richtext/RichTextToHtml.h"
 #include "html/richtext/TextQueries.h"
-#include "message/text/Quoting.h"
 
 namespace mailer::editor {
 
@@ -441,7 +441,7 @@ void RichEdit::StartParagraph(bool splitsTable) {
         if ((splitsTable || TotalQuoteLevel(cursor.block()) > 0) && SplitTablesAt(cursor)) return;
 
         const QString line = cursor.block().text();
-        const QString prefix = editctl::ToQString(GetQuotePrefix(editctl::ViewOf(line))).trimmed();
+        const QString prefix = editctl::ToQString(editctl::EditablePrefix(editctl::ViewOf(line))).trimmed();
         QTextBlockFormat format = cursor.blockFormat();
         format.clearProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
         format.clearProperty(QTextFormat::BlockTopMargin);

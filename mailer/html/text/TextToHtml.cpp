@@ -118,7 +118,8 @@ private:
     }
 
     void WriteBodyLine(std::string_view line) {
-        const std::string_view prefix = GetQuotePrefixA(line);
+        const std::string_view prefix =
+            GetCertainQuotePrefix(line).empty() ? std::string_view() : GetQuotePrefixA(line);
         if (prefix.empty())
             EnterParagraph();
         else if (block_ != Block::Quote || prefix != prefix_)
