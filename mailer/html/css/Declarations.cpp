@@ -147,6 +147,7 @@ void DeclarationSet::ApplyAttributes(const TDTDtag& node) {
     for (const auto& [name, value] : node.attributes) {
         // A rule can show the element again.
         if (EqualNoCase(name, "hidden")) ApplyDeclaration(Property::Display, "none", kDefaultSheetWeight);
+        if (node.info->tag == Tag::Img) ApplySpace(name, value);
         const auto property = PropertyOfAttribute(name, node.info->tag);
         if (!property) continue;
         if (EqualNoCase(name, "align"))
@@ -163,6 +164,14 @@ void DeclarationSet::ApplyAttributes(const TDTDtag& node) {
                 *property == Property::Prefix || *property == Property::Value ? value : Trim(value),
                 kAttributeWeight);
     }
+}
+
+void DeclarationSet::ApplySpace(std::string_view attribute, std::string_view value) {
+    const bool isHorizontal = EqualNoCase(attribute, "hspace");
+    if (!isHorizontal && !EqualNoCase(attribute, "vspace")) return;
+    using enum Property;
+    ApplyDeclaration(isHorizontal ? MarginLeft : MarginTop, value, kAttributeWeight);
+    ApplyDeclaration(isHorizontal ? MarginRight : MarginBottom, value, kAttributeWeight);
 }
 
 void DeclarationSet::ApplyAlign(Tag tag, std::string_view value) {

@@ -40,6 +40,8 @@ private:
     void ApplyDeclaration(Property property, std::string_view value, int weight);
     void ApplyComposite(Property shorthand, std::string_view value, int weight);
     void ApplyFourSided(Property shorthand, std::string_view value, int weight);
+    // Applies HSPACE or VSPACE, and ignores other attributes.
+    void ApplySpace(std::string_view attribute, std::string_view value);
     void ApplyAlign(Tag tag, std::string_view value);
 
     std::vector<Declaration> declarations_;

@@ -110,7 +110,7 @@ struct TFormatIMG : TFormatInline {
     std::string source;
     std::u16string alt;
     float altWidth = 0;
-    Sides<int> border;
+    Sides<int> margin, border; // Inside the size. A floated image keeps its margin outside.
     bool isAvailable = false;
     bool showsPlaceholder = false;
 };

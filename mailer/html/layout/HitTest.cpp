@@ -66,8 +66,10 @@ std::optional<LinkTarget> LinkAt(const FormatDocument& document, const Hit& hit,
         std::string_view name = Trim(hit.item->element->PropertyText(Property::UseMap));
         if (name.starts_with('#')) name.remove_prefix(1);
         if (const auto map = document.imageMaps.find(name); map != document.imageMaps.end()) {
+            const Sides<int>& margin = hit.item->As<TFormatIMG>().margin;
+            const Point inImage{point.x - hit.bounds.x - margin.left, point.y - hit.bounds.y - margin.top};
             for (const TImgArea& area : map->second) {
-                if (!area.Contains({point.x - hit.bounds.x, point.y - hit.bounds.y})) continue;
+                if (!area.Contains(inImage)) continue;
                 if (area.href.empty()) break;
                 return LinkTarget{area.href, area.alt, hit.item->range};
             }

@@ -1,5 +1,6 @@
 #include "html/layout/ImageSize.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace mailer::html {
@@ -55,8 +56,14 @@ void SizeImage(TFormatIMG& image, std::optional<Size> natural, std::optional<int
     if (maxPictureHeight > 0 && size.height > maxPictureHeight) {
         size = {LimitWidth(std::int64_t{maxPictureHeight} * size.width / size.height), maxPictureHeight};
     }
-    image.size = {LimitWidth(size.width + border.left + border.right),
-                  size.height + border.top + border.bottom};
+    Sides<int>& margin = image.margin;
+    if (!image.IsFloated()) {
+        margin = style.margin;
+        for (int* side : {&margin.left, &margin.top, &margin.right, &margin.bottom})
+            *side = std::max(*side, 0);
+    }
+    image.size = {LimitWidth(size.width + border.left + border.right + margin.left + margin.right),
+                  size.height + border.top + border.bottom + margin.top + margin.bottom};
 }
 
 }

@@ -156,6 +156,8 @@ TEST(Layout, PlacesBoxesLinesAndPictures) {
         {"<img id=x src=200x100 width=50>", {0, 0, 50, 25}},
         {"<img id=x src=200x100 height=50 border=2>", {0, 0, 104, 54}},
         {"<img id=x src=200x100 width=50 height=20>", {0, 0, 50, 20}},
+        {"<img src=200x100 style='margin:3px 5px -9px'>X", {210, 87, 10, 20}},
+        {"<img src=200x100 hspace=4 vspace=2 align=left>X", {208, 0, 10, 20}},
         {"<img id=x src=200x100 width=50%>", {0, 0, 300, 150}},
         {"<table width=100><td><img id=x src=200x100 width=100%></table>", {0, 0, 100, 50}},
         {"<img id=x src=missing width=600>", {0, 0, 600, 22}},

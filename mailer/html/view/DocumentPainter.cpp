@@ -272,9 +272,13 @@ private:
         if (job_.page) job_.printControl(input.control, painter_, bounds);
     }
 
-    void PaintImage(const TFormatIMG& image, const QRect& bounds) {
+    static QRect Inside(const QRect& rect, const Sides<int>& sides) {
+        return rect - QMargins(sides.left, sides.top, sides.right, sides.bottom);
+    }
+
+    void PaintImage(const TFormatIMG& image, const QRect& outer) {
         const Sides<int>& border = image.border;
-        const QRect inner = bounds - QMargins(border.left, border.top, border.right, border.bottom);
+        const QRect bounds = Inside(outer, image.margin), inner = Inside(bounds, border);
         PaintOwnBackground(image, inner);
         PaintBorder(bounds, border, image.element->boxStyle->borderColor);
         if (TImageAbstract* picture = image.isAvailable ? job_.images.FindPicture(image.source) : nullptr) {
