@@ -10,6 +10,7 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/StoredFiles.h"
+#include "editor/CopyMessages.h"
 #include "editor/EditorStoring.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
@@ -234,28 +235,26 @@ void AttachmentPane::AttachIfNew(const DraftAttachment& file, std::vector<BodyRe
 }
 
 void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, MessageCopy::Attachments files) {
+    const QPointer self(this);
+    if (!MayAttach(&editor_, messages.size()) || !self || editor_.IsFinished()) return;
     std::vector<OriginalRef> originals;
     for (const MessageId id : messages)
         originals.push_back({editor_.GetServices().store.FindHandle(id.folder), id.number});
     ++loading_;
-    RunInBackground(
-        editor_.GetServices().executor,
-        [&help = editor_.Context().templates, originals, files](std::stop_token stop) {
-            return CopyAsAttachments(help, originals, stop, files);
-        },
-        [self = QPointer(this)](Result<std::vector<Ref<TAttach>>> parts) {
-            if (!self || self->editor_.IsFinished()) return;
-            --self->loading_;
-            if (!parts) return ShowError(&self->editor_, parts.error());
-            self->editor_.ChangeDraft([&](Draft& draft) {
-                if (std::ranges::any_of(*parts, IsDecryptedCopy))
-                    draft.quotesSecret = draft.options.encrypt = true;
-                for (const Ref<TAttach>& part : *parts) {
-                    part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
-                    draft.Attach({part});
-                }
-            });
-        });
+    CopyMessages(&editor_, editor_.GetServices().executor, editor_.Context().templates, std::move(originals),
+                 files, [self](Result<std::vector<Ref<TAttach>>> parts) {
+                     if (!self || self->editor_.IsFinished()) return;
+                     --self->loading_;
+                     if (!parts) return ShowError(&self->editor_, parts.error());
+                     self->editor_.ChangeDraft([&](Draft& draft) {
+                         if (std::ranges::any_of(*parts, IsDecryptedCopy))
+                             draft.quotesSecret = draft.options.encrypt = true;
+                         for (const Ref<TAttach>& part : *parts) {
+                             part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
+                             draft.Attach({part});
+                         }
+                     });
+                 });
 }
 
 bool AttachmentPane::CanAttachVCard(NameId) const {

@@ -11,6 +11,7 @@
 #include "core/Log.h"
 #include "core/Unicode.h"
 #include "editor/AttachmentPane.h"
+#include "editor/CopyMessages.h"
 #include "editor/EditorStoring.h"
 #include "editor/EditorTemplates.h"
 #include "editor/TextNames.h"
@@ -482,6 +483,7 @@ void Responder::Forward(Response response, const std::vector<MessageId>& message
 
 void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
                                      const TemplateText& text) {
+    if (!MayAttach(ActiveOwner(), messages.size())) return;
     std::vector<OriginalRef> originals;
     Wish wish{.response = Response::ForwardAsAttachment, .templateText = text};
     for (const MessageId message : messages) {
@@ -490,16 +492,16 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
         if (std::string link = LinkTo(services_.store, originals.back(), "forward"); !link.empty())
             wish.furtherLinks.push_back(std::move(link));
     }
-    RunInBackground(
-        services_.executor,
-        [&help = help_, originals](std::stop_token stop) { return CopyAsAttachments(help, originals, stop); },
-        [this, account = Ref(&account), first = messages.front(), wish](Result<Attachments> parts) {
-            if (!parts) return ShowError(ActiveOwner(), parts.error());
-            Load(first, [this, account, first, wish, parts = *parts](const Ref<TMsgContent>& original) {
-                if (services_.store.Accounts().FindByNumber(account->Number()))
-                    FillEditor(*account, first, original, wish, parts);
-            });
-        });
+    CopyMessages(&services_.window.Widget(), services_.executor, help_, std::move(originals),
+                 MessageCopy::Attachments::Keep,
+                 [this, account = Ref(&account), first = messages.front(), wish](Result<Attachments> parts) {
+                     if (!parts) return ShowError(ActiveOwner(), parts.error());
+                     Load(first,
+                          [this, account, first, wish, parts = *parts](const Ref<TMsgContent>& original) {
+                              if (services_.store.Accounts().FindByNumber(account->Number()))
+                                  FillEditor(*account, first, original, wish, parts);
+                          });
+                 });
 }
 
 void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,

@@ -109,8 +109,10 @@ std::vector<std::string> Draft::Recipients() const {
 void Draft::Attach(DraftAttachment attachment) {
     const std::string given = attachment.part->fileName;
     const auto [stem, ending] = SplitName(given);
+    const auto hasName = [&](const DraftAttachment& each) { return EqualNoCase(each.part->fileName, given); };
     std::set<std::string_view, LessNoCase> taken;
-    for (const DraftAttachment& each : attachments) taken.insert(each.part->fileName);
+    if (std::ranges::any_of(attachments, hasName))
+        for (const DraftAttachment& each : attachments) taken.insert(each.part->fileName);
     std::string name = given;
     for (int number = 2; taken.contains(name); ++number)
         name = std::string(stem).append("(" + std::to_string(number) + ")").append(ending);

@@ -1,6 +1,7 @@
 #include "editor/draft/Originals.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -16,25 +17,31 @@ namespace mailer::editor {
 
 namespace {
 
-// Returns the name of an attached message: its subject, numbered if another one has the same.
-std::string NameOf(const OriginalRef& original, const std::vector<Ref<TAttach>>& others) {
-    constexpr std::string_view kExtension = ".eml";
-    const auto stored = original.folder->OpenBase()->GetMessage(original.number);
-    const std::string subject(stored ? Trim((*stored)->Subject()) : "");
-    const std::size_t count = others.size() + 1;
-    if (subject.empty()) return (count < 10 ? "Message0" : "Message") + std::to_string(count) + ".eml";
-    const std::string name =
-        CleanFileName(ReplaceAll(ReplaceAll(subject, "/", "_"), "\\", "_") + std::string(kExtension));
-    const auto isTaken = [&](const std::string& wanted) {
-        return std::ranges::any_of(
-            others, [&](const Ref<TAttach>& other) { return EqualNoCase(other->fileName, wanted); });
-    };
-    std::string free = name;
-    for (int i = 1; isTaken(free); ++i)
-        free = name.substr(0, name.size() - kExtension.size()) + "(" + std::to_string(i) + ")" +
-               std::string(kExtension);
-    return free;
-}
+// Names attached messages after their subjects, and numbers those with the same one.
+class AttachmentNames {
+public:
+    std::string Take(const OriginalRef& original) {
+        constexpr std::string_view kExtension = ".eml";
+        const auto stored = original.folder->OpenBase()->GetMessage(original.number);
+        const std::string subject(stored ? Trim((*stored)->Subject()) : "");
+        ++count_;
+        if (subject.empty())
+            return (count_ < 10 ? "Message0" : "Message") + std::to_string(count_) + std::string(kExtension);
+        const std::string name =
+            CleanFileName(ReplaceAll(ReplaceAll(subject, "/", "_"), "\\", "_") + std::string(kExtension));
+        const auto [first, isFree] = last_.try_emplace(ToLowerAscii(name), 0);
+        if (isFree) return name;
+        const std::string stem = name.substr(0, name.size() - kExtension.size());
+        for (int& last = first->second;;) {
+            std::string numbered = stem + "(" + std::to_string(++last) + ")" + std::string(kExtension);
+            if (last_.try_emplace(ToLowerAscii(numbered), 0).second) return numbered;
+        }
+    }
+
+private:
+    int count_ = 0;
+    std::map<std::string, int> last_; // The last number that was added to each name.
+};
 
 Error Gone() { return {ErrorKind::NotFound, GetLng(NamedText::EdOriginalGone)}; }
 
@@ -71,23 +78,30 @@ Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, Conte
 
 Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
                                                     const std::vector<OriginalRef>& originals,
-                                                    std::stop_token stop, MessageCopy::Attachments files) {
+                                                    MessageCopy::Attachments files,
+                                                    const std::function<bool(std::size_t)>& goesOn) {
+    // All copies share one file. A file for each could use up the limit on open files.
+    const auto file = crypto::MakeTemporaryFile();
+    if (!file) return file.error();
+    FileOutput output(**file);
+    AttachmentNames names;
     std::vector<Ref<TAttach>> parts;
     for (const OriginalRef& original : originals) {
-        if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
+        if (!goesOn(parts.size())) return Error(ErrorKind::Cancelled, {});
         if (!original.folder) return Gone();
         const Result<TRFCMessage> message = SourceOf(help, original)->GetMessage();
         if (!message) return message.error();
         const Result<MessageCopy> copy = MessageCopy::Make(*message, message->Root(), files);
         if (!copy) return copy.error();
-        const auto file =
-            crypto::WriteTemporaryFile([&](OutputStream& output) { return copy->Write(output); });
-        if (!file) return file.error();
-        const Ref<TAttach> part = MakeRef<TAttach>(BodyOfFile(*file), Origin::Received);
+        const std::uint64_t start = output.Position();
+        if (const Status written = copy->Write(output); !written) return written.error();
+        const Ref<TAttach> part =
+            MakeRef<TAttach>(BodyOfFile(*file, start, output.Position() - start), Origin::Received);
         part->contentType = "message/rfc822";
-        part->fileName = NameOf(original, parts);
+        part->fileName = names.Take(original);
         parts.push_back(part);
     }
+    if (const Status written = output.Finish(); !written) return written.error();
     return parts;
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <stop_token>
 #include <vector>
 
@@ -27,11 +28,12 @@ std::string LinkTo(const MailStore& store, const OriginalRef& original, const st
 Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,
                                       const OriginalRef& original);
 
-// Returns copies named "Message01.eml" and so on, without their Bcc fields. Fails if any message is
-// unreadable.
-Result<std::vector<Ref<TAttach>>> CopyAsAttachments(
-    const templates::TemplateHelp& help, const std::vector<OriginalRef>& originals, std::stop_token stop,
-    MessageCopy::Attachments files = MessageCopy::Attachments::Keep);
+// Returns copies named after their subjects, without their Bcc fields. Fails if any message is unreadable, or
+// if `goesOn` returns false. It is called before each message with the number of copies.
+Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
+                                                    const std::vector<OriginalRef>& originals,
+                                                    MessageCopy::Attachments files,
+                                                    const std::function<bool(std::size_t)>& goesOn);
 
 // Whether an attached message is the copy of a decrypted one, which may only leave encrypted.
 bool IsDecryptedCopy(const Ref<TAttach>& message);
