@@ -4,11 +4,14 @@
 #include <QKeyEvent>
 #include <QMenu>
 
+#include "core/Log.h"
+#include "core/Texts.h"
 #include "msglist/list/MessageCommands.h"
 #include "msglist/list/MessageFiles.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/QuickSearch.h"
 #include "msglist/list/Reading.h"
+#include "msglist/list/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/controls/CommandAtFocus.h"
 #include "ui/shell/MainWindow.h"
@@ -86,8 +89,13 @@ void ListInput::SetUpDragging() {
         if (messages.empty()) return nullptr;
         if (frame_.Model().IsSelectionGrowing()) // More messages are selected by the time of the drop.
             return std::make_unique<TDropFileSource>([frame = QPointer(&frame_)] {
-                return frame ? WriteDraggedMessages(frame->GetServices(), frame->TakeSelected())
-                             : QStringList();
+                if (!frame) return QStringList();
+                // Events must not be processed here: Qt crashes if it learns the state of the drag meanwhile.
+                const bool isComplete = !frame->Model().IsSelectionGrowing();
+                if (!isComplete) TellUser(GetLng(NamedText::DragStillReading));
+                return isComplete
+                           ? WriteDraggedMessages(frame->GetServices(), frame->Model().GetSelectedMessages())
+                           : QStringList();
             });
         return std::make_unique<TDropFileSource>([&services = frame_.GetServices(), messages] {
             return WriteDraggedMessages(services, messages);
