@@ -181,7 +181,7 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
 Status QueueDownloads(ImapAccount& account, const Mirror& mirror) {
     const DownloadOptions options = mirror->GetSettings().download;
     if (options.read == DownloadKind::Headers && options.unread == DownloadKind::Headers) return {};
-    const auto entries = mirror->ReadEntries();
+    const auto entries = mirror->ReadEntries(account.StopToken());
     if (!entries) return entries.error();
     const struct {
         DownloadKind kind;

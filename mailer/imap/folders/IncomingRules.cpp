@@ -68,7 +68,7 @@ Status FilterNewMessages(ImapAccount& account, const Mirror& mirror, MessageNumb
     using filters::ConditionFlag::Content, filters::ConditionFlag::HeaderBlock;
     const std::uint32_t validity = mirror->UidValidity();
     const Uid uidNext = mirror->GetState().uidNext;
-    auto entries = mirror->ReadEntries();
+    auto entries = mirror->ReadEntries(stop);
     if (!entries) return entries.error();
     const auto& ruleFlags = account.Context().incomingRuleFlags;
     const unsigned flags = ruleFlags ? ruleFlags(*mirror->Folder(), stop).value_or(0) : 0;
@@ -85,7 +85,7 @@ Status FilterNewMessages(ImapAccount& account, const Mirror& mirror, MessageNumb
             return done;
     }
 
-    if (!(entries = mirror->ReadEntries())) return entries.error();
+    if (!(entries = mirror->ReadEntries(stop))) return entries.error();
     Uid firstUnfiltered = uidNext;
     for (const auto& entry : *entries)
         if (entry.flags & MessageFlag::AwaitsRules) firstUnfiltered = std::min(firstUnfiltered, entry.uid);

@@ -10,6 +10,7 @@
 #include "imap/protocol/Flags.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/StoppableReads.h"
 
 namespace mailer::imap {
 
@@ -54,7 +55,8 @@ struct Notes {
 
 constexpr std::uint32_t kLocalFlags = MessageFlag::Forwarded | MessageFlag::TagsChanged;
 
-// Finds the notes on messages that appear in a folder although they are not new.
+// Finds the notes on messages that appear in a folder although they are not new. After the account's stop, it
+// may miss some.
 class NotesFinder {
 public:
     NotesFinder(ImapAccount& account, const Mirror& mirror) : account_(account) {
@@ -78,7 +80,11 @@ public:
 private:
     using Take = std::function<void(const MessageRow&, Notes)>;
 
-    static void Read(TImapFolderWatcher& mirror, std::uint32_t require, const Take& take) {
+    void Read(TImapFolderWatcher& mirror, std::uint32_t require, const Take& take) const {
+        const std::function<bool()> mustStop = [stop = account_.StopToken()] {
+            return stop.stop_requested();
+        };
+        const StoppableReads stoppable(mustStop);
         const auto read = [&](const MessageRow& row) {
             const MessageRecord& record = row.Record();
             take(row, {UnpackText(row.Text(MessageField::Memo)), std::string(row.Text(MessageField::Tags)),
@@ -91,7 +97,7 @@ private:
         };
         if (const Status walked = mirror.Folder()->OpenBase()->ForEach(
                 {.require = require, .exclude = 0, .accept = hasNotes}, read);
-            !walked)
+            !walked && walked.error().kind != ErrorKind::Cancelled)
             LogError("IMAP", "notes on moved messages: " + walked.error().text);
     }
 
@@ -157,9 +163,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     const auto& ruleFlags = account_.Context().incomingRuleFlags;
     const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
-    if (account_.StopToken().stop_requested()) Cancel();
-
     NotesFinder notesFinder(account_, mirror_);
+    if (account_.StopToken().stop_requested()) Cancel();
 
     // One batch is stored while the server sends the next.
     std::future<Result<std::vector<MessageNumber>>> storing;
@@ -214,7 +219,13 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             NewMessage& message = batch.messages.emplace_back(SummaryOf(fetched));
             const auto key = KnownMessages::KeyOf(fetched.messageId, fetched.size, message.received);
             const bool isKnown = account_.Known().Contains(key);
-            if (const Notes* notes = notesFinder.Find(key, isKnown, fetched.messageId)) {
+            const Notes* const notes = notesFinder.Find(key, isKnown, fetched.messageId);
+            if (account_.StopToken().stop_requested()) {
+                batch.messages.pop_back(); // The next session lists it with its notes.
+                Cancel();
+                return CheckCancelled();
+            }
+            if (notes) {
                 message.memo = notes->memo;
                 message.tags = notes->tags;
                 message.flags |= notes->flags;
@@ -302,7 +313,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     const auto uids = connection.ListUids();
     if (!uids) return uids.error();
     const Uid uidNext = connection.UidNext();
-    auto entries = mirror_->ReadEntries();
+    auto entries = mirror_->ReadEntries(account_.StopToken());
     if (!entries) return entries.error();
 
     std::vector<Uid> known(entries->size()), gone, missing;
@@ -318,7 +329,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (!isComplete) return isComplete.error();
     if (!*isComplete) return {};
     // Flags that were reported for a summary on its way into the base have not been applied.
-    if (hasNew && !(entries = mirror_->ReadEntries())) return entries.error();
+    if (hasNew && !(entries = mirror_->ReadEntries(account_.StopToken()))) return entries.error();
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
@@ -386,7 +397,7 @@ Status Counting::Run(TImapThread& connection) {
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
-    const auto entries = mirror_->ReadEntries();
+    const auto entries = mirror_->ReadEntries(account_.StopToken());
     if (!entries) return entries.error();
 
     std::int64_t unseen = 0, deleted = 0, deletedUnseen = 0;

@@ -8,6 +8,7 @@
 #include "imap/protocol/Flags.h"
 #include "imap/session/ImapConnection.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/StoppableReads.h"
 #include "store/outbox/Outgoing.h"
 
 namespace mailer::imap {
@@ -192,8 +193,10 @@ void Watcher::AddToIndex(std::span<const Uid> uids, std::span<const MessageNumbe
 // Until the first complete listing, the counts are those that the server reported.
 Status Watcher::UpdateCounts() { return GetState().uidNext != 0 ? folder_->UseCountsOfBase() : Status(); }
 
-Result<std::vector<Watcher::Entry>> Watcher::ReadEntries() {
+Result<std::vector<Watcher::Entry>> Watcher::ReadEntries(std::stop_token stop) {
     const std::lock_guard lock(baseMutex_);
+    const std::function<bool()> mustStop = [&stop] { return stop.stop_requested(); };
+    const StoppableReads stoppable(mustStop);
     return Reindex();
 }
 

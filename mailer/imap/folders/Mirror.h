@@ -90,8 +90,8 @@ public:
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
     // wish to send them.
     Status DropCopies();
-    // Returns the messages that are on the server, by ascending UID.
-    Result<std::vector<Entry>> ReadEntries();
+    // Returns the messages that are on the server, by ascending UID. Fails with Cancelled after a stop.
+    Result<std::vector<Entry>> ReadEntries(std::stop_token stop = {});
     // Returns the records of those messages that are on the server. The others are listed as refused.
     Result<std::vector<MessageRecord>> Resolve(std::span<const MessageNumber> numbers,
                                                ActionResult* result = nullptr) const;

@@ -46,7 +46,7 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
     if (plan.isExact || !(needs & (Flag::Content | Flag::HeaderBlock))) return plan;
 
     const Content content = needs & Flag::Content ? Content::Whole : Content::Header;
-    const auto entries = mirror->ReadEntries();
+    const auto entries = mirror->ReadEntries(account.StopToken());
     if (!entries) return entries.error();
     if (plan.candidates) std::ranges::sort(*plan.candidates);
     std::vector<MessageNumber> missing;
