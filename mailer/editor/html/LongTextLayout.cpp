@@ -19,23 +19,16 @@ namespace mailer::editor {
 namespace {
 
 constexpr int kLongText = 20'000, kStillLongText = 10'000; // paragraphs
-constexpr int kParagraphsAtOnce = 1000;
+constexpr int kParagraphsAtOnce = 250;
 
-// The height of a paragraph with the margin above it is stored as its number of lines, in parts of a pixel:
-// the document keeps the sums of these numbers in its tree of paragraphs.
-constexpr int kPartsOfPixel = 64;
-
-int PartsOf(qreal pixels) {
-    return static_cast<int>(std::min<qreal>(pixels * kPartsOfPixel, std::numeric_limits<int>::max()));
-}
-qreal PixelsOf(int parts) { return qreal(parts) / kPartsOfPixel; }
-
+// The height of a paragraph with the margin above it, in pixels, is stored as its number of lines: the
+// document keeps the sums of these numbers in its tree of paragraphs.
 int HeightOf(const QTextBlock& block) { return block.lineCount(); }
 int TopOf(const QTextBlock& block) { return block.firstLineNumber(); }
 bool IsNew(const QTextBlock& block) { return block.lineCount() == 1; }
 
 int MarginAbove(const QTextBlock& block) {
-    return block.position() > 0 ? PartsOf(block.blockFormat().topMargin()) : 0;
+    return block.position() > 0 ? qRound(block.blockFormat().topMargin()) : 0;
 }
 
 qreal IndentOf(const QTextBlock& block) {
@@ -146,7 +139,7 @@ bool LongTextLayout::CanLayOut() const {
 
 QRectF LongTextLayout::TextArea() const {
     const qreal margin = document()->documentMargin();
-    return {margin, margin, document()->pageSize().width() - 2 * margin, PixelsOf(document()->lineCount())};
+    return {margin, margin, document()->pageSize().width() - 2 * margin, qreal(document()->lineCount())};
 }
 
 QSizeF LongTextLayout::documentSize() const {
@@ -170,7 +163,7 @@ void LongTextLayout::LayOut(const QTextBlock& block) const {
     const qreal left = format.leftMargin() + (isRightToLeft ? 0 : IndentOf(block));
     const qreal right = format.rightMargin() + (isRightToLeft ? IndentOf(block) : 0);
     const qreal width = TextArea().width() - left - right;
-    qreal height = 0, bottom = 0;
+    int height = 0, bottom = 0;
     layout.beginLayout();
     for (QTextLine line = layout.createLine(); line.isValid(); line = layout.createLine()) {
         line.setLeadingIncluded(true);
@@ -183,12 +176,12 @@ void LongTextLayout::LayOut(const QTextBlock& block) const {
             option.setWrapMode(QTextOption::WordWrap);
             layout.setTextOption(option);
         }
-        line.setPosition({left, height});
-        bottom = height + line.height();
+        line.setPosition(QPointF(left, height));
+        bottom = height + qCeil(line.height());
         height += qCeil(line.ascent() + line.descent() + line.leading());
     }
     layout.endLayout();
-    QTextBlock(block).setLineCount(MarginAbove(block) + PartsOf(std::max(height, bottom)));
+    QTextBlock(block).setLineCount(MarginAbove(block) + std::max(height, bottom));
     NoteWidth(block);
 }
 
@@ -205,7 +198,7 @@ void LongTextLayout::LayOutDownTo(int position, qreal y) const {
     if (!CanLayOut()) return;
     QTextBlock block = document()->findBlock(end_);
     if (!block.isValid()) return;
-    const int bottom = PartsOf(y - document()->documentMargin());
+    const qreal bottom = y - document()->documentMargin();
     for (int top = TopOf(block); block.isValid() && (block.position() <= position || top <= bottom);
          block = block.next()) {
         if (block.layout()->lineCount() == 0) LayOut(block);
@@ -219,7 +212,7 @@ QRectF LongTextLayout::blockBoundingRect(const QTextBlock& block) const {
     if (!CanLayOut() || !block.isValid()) return {};
     if (block.position() >= end_) LayOutDownTo(block.position());
     QTextLayout& layout = *block.layout();
-    layout.setPosition(TextArea().topLeft() + QPointF(0, PixelsOf(TopOf(block) + MarginAbove(block))));
+    layout.setPosition(TextArea().topLeft() + QPointF(0, TopOf(block) + MarginAbove(block)));
     QRectF area = layout.boundingRect();
     area.moveTopLeft(layout.position());
     return area;
@@ -227,8 +220,8 @@ QRectF LongTextLayout::blockBoundingRect(const QTextBlock& block) const {
 
 // Returns the paragraph at a height. One that ends there precedes one that starts there.
 QTextBlock LongTextLayout::ParagraphAt(qreal y) const {
-    const qreal inText = std::max(y - document()->documentMargin(), 0.0);
-    QTextBlock block = document()->findBlockByLineNumber(PartsOf(inText));
+    const qreal inText = std::clamp(y - document()->documentMargin(), 0.0, TextArea().height());
+    QTextBlock block = document()->findBlockByLineNumber(static_cast<int>(inText));
     if (!block.isValid()) block = document()->lastBlock();
     while (block.position() > 0 && blockBoundingRect(block.previous()).bottom() >= y)
         block = block.previous();
@@ -270,7 +263,7 @@ void LongTextLayout::documentChanged(int from, int removed, int added) {
     const bool canLayOut = CanLayOut();
     const QFontMetricsF metrics(document()->defaultFont());
     const qreal lettersInLine = std::max(TextArea().width() / metrics.averageCharWidth(), 1.0);
-    const int lineHeight = PartsOf(qCeil(metrics.height()));
+    const int lineHeight = qCeil(metrics.height());
     int count = 0;
     // After undoing, Qt does not report all the paragraphs that are back.
     for (QTextBlock block = first;
@@ -315,8 +308,8 @@ void LongTextLayout::documentChanged(int from, int removed, int added) {
 
     constexpr int kEnd = std::numeric_limits<int>::max();
     QRectF changed(0, 0, kEnd, kEnd);
-    if (isSmall) changed.setTop(document()->documentMargin() + PixelsOf(top));
-    if (!movesText) changed.setBottom(document()->documentMargin() + PixelsOf(bottom));
+    if (isSmall) changed.setTop(document()->documentMargin() + top);
+    if (!movesText) changed.setBottom(document()->documentMargin() + bottom);
     ReportSize();
     emit update(changed);
 }
