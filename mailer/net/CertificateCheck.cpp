@@ -233,8 +233,8 @@ CertificateReport CheckCertificate(X509* certificate, STACK_OF(X509) * others, c
             if (const Certificate extra = CertificateOfDer(der)) X509_STORE_add_cert(own.get(), extra.get());
         report = VerifyChain(certificate, others, own.get(), securityLevel);
     }
-    if ((report.libraryError == X509_V_OK || OnlyTrustIsMissing(VerdictOf(report.libraryError))) &&
-        !MatchesHost(certificate, host))
+    report.isForOtherHost = !MatchesHost(certificate, host);
+    if (report.libraryError == X509_V_OK && report.isForOtherHost)
         report.libraryError = X509_V_ERR_HOSTNAME_MISMATCH;
 
     report.verdict = VerdictOf(report.libraryError);

@@ -15,6 +15,7 @@ namespace mailer::net {
 struct CertificateReport {
     Verdict verdict = Verdict::Invalid;
     int libraryError = 0;                      // X509_V_ERR_...
+    bool isForOtherHost = false;               // Also set if a missing authority is the verdict.
     std::string reason = {};                   // For the user. Empty if the certificate is valid.
     std::vector<std::string> issuerLines = {}; // Describes the chain that was found, for the account log.
 };

@@ -174,7 +174,8 @@ TEST(Tls, TrustsOnlyWhatItShould) {
     const auto no = [] { return std::make_shared<Person>(TrustAnswer::No); };
     const auto once = [] { return std::make_shared<Person>(TrustAnswer::Once); };
     const auto adds = std::make_shared<Person>(TrustAnswer::CheckAgain);
-    adds->toTrust = unknown.Der();
+    const auto addsToo = std::make_shared<Person>(TrustAnswer::CheckAgain);
+    adds->toTrust = addsToo->toTrust = unknown.Der();
     const struct {
         const char* what;
         testing::Identity identity;
@@ -189,7 +190,9 @@ TEST(Tls, TrustsOnlyWhatItShould) {
         {"unknown authority, refused", unknown.Issue({"localhost"}), no(), false, 1},
         {"unknown authority, accepted once", unknown.Issue({"localhost"}), once(), true, 1},
         {"unknown authority, added", unknown.Issue({"localhost"}), adds, true, 1},
-        {"unknown authority and other host", unknown.Issue({"example.org"}), once(), false, 0},
+        {"unknown authority and other host, refused", unknown.Issue({"example.org"}), no(), false, 1},
+        {"unknown authority and other host, accepted", unknown.Issue({"example.org"}), once(), true, 1},
+        {"authority added, but other host", unknown.Issue({"example.org"}), addsToo, false, 1},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(c.what);

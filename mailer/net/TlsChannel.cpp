@@ -178,23 +178,25 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
 
     const auto check = [&](const std::vector<std::string>& trusted) -> CertificateReport {
         const auto authorities = LoadAuthorities(options_.authorityFile);
-        if (!authorities) return {Verdict::Invalid, X509_V_ERR_UNSPECIFIED, authorities.error().text};
+        if (!authorities) return {.libraryError = X509_V_ERR_UNSPECIFIED, .reason = authorities.error().text};
         return CheckCertificate(certificate, chain, *authorities, trusted, options_.host,
                                 SSL_get_security_level(ssl_));
     };
     CertificateReport report = check({});
-    // The user's own authorities are only read if they are needed.
-    if (options_.trust && OnlyTrustIsMissing(report.verdict))
+    const auto isAccepted = [&] {
+        return options_.trust->IsAccepted(options_.host, DerOfCertificate(certificate));
+    };
+    // The user's own authorities are only read if they are needed. They can't take back what was accepted.
+    if (options_.trust && OnlyTrustIsMissing(report.verdict) && !isAccepted())
         report = check(options_.trust->TrustedAuthorities());
     for (const std::string& line : report.issuerLines) options_.log(LogLevel::Information, line);
     while (options_.trust && OnlyTrustIsMissing(report.verdict)) {
-        TrustQuestion question{options_.host, report.verdict, {DerOfCertificate(certificate)}};
+        TrustQuestion question{
+            options_.host, report.verdict, report.isForOtherHost, {DerOfCertificate(certificate)}};
         for (int i = 0; i < sk_X509_num(chain); ++i)
             if (X509_cmp(sk_X509_value(chain, i), certificate) != 0)
                 question.certificates.push_back(DerOfCertificate(sk_X509_value(chain, i)));
-        const TrustAnswer answer = options_.trust->IsAccepted(options_.host, question.certificates.front())
-                                       ? TrustAnswer::Once
-                                       : options_.trust->Ask(question);
+        const TrustAnswer answer = isAccepted() ? TrustAnswer::Once : options_.trust->Ask(question);
         if (answer == TrustAnswer::No) break;
         if (answer == TrustAnswer::Once) {
             options_.log(LogLevel::Information, report.reason);

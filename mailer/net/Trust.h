@@ -22,6 +22,7 @@ enum class Verdict {
 struct TrustQuestion {
     std::string host;
     Verdict verdict = Verdict::RootNotTrusted;
+    bool isForOtherHost = false; // None of the certificate's names is `host`.
     std::vector<std::string> certificates;
 };
 
@@ -44,9 +45,10 @@ public:
     // connection's thread.
     virtual std::vector<std::string> TrustedAuthorities() { return {}; }
 
-    // Called only if missing trust is the certificate's sole fault, so never for a wrong host name or an
-    // expired certificate. It runs on the connection's thread. An implementation that shows a window must
-    // switch to the main thread itself.
+    // Called only if nobody vouches for the certificate and it is sound otherwise. It may then have another
+    // host's name, as many have that servers make for themselves: the name proves nothing without an
+    // authority, and the user accepts this one certificate for this host. It runs on the connection's thread.
+    // An implementation that shows a window must switch to the main thread itself.
     virtual TrustAnswer Ask(const TrustQuestion& question) {
         (void)question;
         return TrustAnswer::No;

@@ -33,11 +33,14 @@ public:
         picture->setPixmap(Glyph("dialog_warning").pixmap(kPictureSize, kPictureSize));
         const TextId reason = question.verdict == net::Verdict::RootNotTrusted ? NamedText::TrustRootUnknown
                                                                                : NamedText::TrustRootMissing;
+        const QString otherHost =
+            question.isForOtherHost ? "\n\n" + Lng(NamedText::TrustOtherHost) : QString();
         const QString fingerprint =
             Fingerprint(question.certificates.front()).insert(kHalfFingerprint, u'\n');
-        QLabel* caption = MakeLiteralLabel(
-            isFromPlugin ? Lng(NamedText::TrustPluginText) + "\n\n" + fingerprint
-                         : Lng(reason) + "\n\n" + Lng(NamedText::TrustText, question.host, fingerprint));
+        QLabel* caption =
+            MakeLiteralLabel(isFromPlugin ? Lng(NamedText::TrustPluginText) + "\n\n" + fingerprint
+                                          : Lng(reason) + otherHost + "\n\n" +
+                                                Lng(NamedText::TrustText, question.host, fingerprint));
         caption->setObjectName("lCaption");
         caption->setWordWrap(true);
         caption->setMinimumWidth(kTextWidth);
