@@ -56,7 +56,7 @@ void ComposeCommands::AddKeys(QWidget& window) {
     });
     replyKeys_.emplace(services_, window, TQTemplate::kReplyKey, account, [this](const std::string& text) {
         if (!HasMessages({})) return false;
-        responder_.OpenEditors(selection_.Messages(), {.templateText = text});
+        responder_.OpenEditors(selection_.AwaitMessages(), {.templateText = text});
         return true;
     });
 }
@@ -91,11 +91,11 @@ void ComposeCommands::Compose(std::optional<std::string> templateText) {
 }
 
 void ComposeCommands::ReplyFromTemplate(TProperty& choice) {
-    responder_.OpenEditors(selection_.Messages(), {.templateText = ChosenTemplate(choice)});
+    responder_.OpenEditors(selection_.AwaitMessages(), {.templateText = ChosenTemplate(choice)});
 }
 
 void ComposeCommands::ForwardFromTemplate(TProperty& choice) {
-    responder_.Forward(MessageEditors::Response::Forward, selection_.Messages(), ChosenTemplate(choice));
+    responder_.Forward(MessageEditors::Response::Forward, selection_.AwaitMessages(), ChosenTemplate(choice));
 }
 
 }

@@ -56,7 +56,7 @@ private:
 
     void MarkSpam(TProperty& command) {
         std::vector<MessageRef> messages;
-        for (const MessageId message : selection_.Messages())
+        for (const MessageId message : selection_.AwaitMessages())
             messages.push_back({message.folder, message.number});
         if (messages.empty()) return; // The list may have been closed meanwhile, and this object with it.
         const auto feed = [&antiSpam = feature_.antiSpam_, messages, isSpam = command.GetInt() != 0,

@@ -70,7 +70,7 @@ BridgeWindows::Current ProgramWindows::GetCurrent() {
 
 std::vector<MessagePlace> ProgramWindows::GetSelectedMessages() {
     std::vector<MessagePlace> places;
-    for (const MessageId message : services_.selection.Messages())
+    for (const MessageId message : services_.selection.AwaitMessages())
         if (Ref<FolderHandle> folder = services_.store.FindHandle(message.folder))
             places.push_back({folder, message.number});
     return places;

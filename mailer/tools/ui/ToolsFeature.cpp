@@ -47,7 +47,7 @@ private:
         if (!folder || !focused) return;
         const std::uint32_t number = folder->Number();
         const std::vector<MessageId> selected =
-            selection_.MessageCount() > 1 ? selection_.Messages() : std::vector{focused};
+            selection_.MessageCount() > 1 ? selection_.AwaitMessages() : std::vector{focused};
         folder = feature_.services_.store.FindFolderByNumber(number); // The selection may have taken a while.
         if (!folder || selected.empty()) return;
         RunRefilterDialog(feature_.services_, &window_,
@@ -165,7 +165,8 @@ void ToolsFeature::RunFolderAction(TProperty& action) {
     const Selection& selection = services_.selection;
     const bool isSelected = CommandFolder(services_) == selection.Folder();
     const bool hasMessages = isSelected && selection.MessageCount() > 0;
-    const std::vector<MessageId> selected = hasMessages ? selection.Messages() : std::vector<MessageId>();
+    const std::vector<MessageId> selected =
+        hasMessages ? selection.AwaitMessages() : std::vector<MessageId>();
     if (selected.empty() && hasMessages) return; // The user has cancelled the wait for them.
     if (TMailFolder* folder = CommandFolder(services_))
         RunRefilterDialog(services_, &services_.window.Widget(), {.folders = {folder}, .selected = selected});

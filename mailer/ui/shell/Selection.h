@@ -31,7 +31,7 @@ public:
     MessageId FocusedMessage() const { return focused_; }
     std::size_t MessageCount() const { return count_; }
     // In list order. May wait until a folder that is being read is complete; none if that is cancelled.
-    std::vector<MessageId> Messages() const { return collect_ ? collect_() : std::vector<MessageId>(); }
+    std::vector<MessageId> AwaitMessages() const { return collect_ ? collect_() : std::vector<MessageId>(); }
     // Called by the message list. `collect` stays in use until the next call.
     void SetMessages(MessageId focused, std::size_t count, std::function<std::vector<MessageId>()> collect);
 

@@ -53,10 +53,10 @@ public:
 private:
     bool HasMessages(NameId) const { return selection_.MessageCount() > 0; }
     void Add(TProperty& recipients) {
-        feature_.AddAddresses(&window_, selection_.Messages(), recipients.GetInt() != 0);
+        feature_.AddAddresses(&window_, selection_.AwaitMessages(), recipients.GetInt() != 0);
     }
     void Delete(TProperty& recipients) {
-        feature_.DeleteAddresses(&window_, selection_.Messages(), recipients.GetInt() != 0);
+        feature_.DeleteAddresses(&window_, selection_.AwaitMessages(), recipients.GetInt() != 0);
     }
     void OpenWindow(TProperty&) { feature_.ShowWindow(); }
     void WriteToFavourite(TProperty& choice) {

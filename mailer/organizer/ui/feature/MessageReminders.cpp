@@ -55,7 +55,7 @@ private:
     }
 
     void Remind(TProperty& command) {
-        const std::vector<MessageId> messages = selection_.Messages();
+        const std::vector<MessageId> messages = selection_.AwaitMessages();
         if (messages.empty()) return; // The list may have been closed meanwhile, and this object with it.
         std::map<std::uint32_t, std::string> paths;
         for (const MessageId id : messages)
