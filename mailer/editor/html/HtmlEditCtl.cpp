@@ -264,7 +264,7 @@ bool THTMLEditCtl::InsertPictureData(const std::string& bytes) {
 
 void THTMLEditCtl::ExecCommand(EditCommand command, const TProperty* source) {
     if (command == EditCommand::PasteQuoted) {
-        InsertQuotedText(ReadClipboardText());
+        if (const QString text = ReadClipboardText(); !text.isEmpty()) InsertQuotedText(text);
     } else if (command == EditCommand::InsertFileQuoted) {
         if (const std::optional<QString> text = AskForTextFile(control_.get(), true)) InsertQuotedText(*text);
     } else if (IsHtml() || command < EditCommand::Bold) {

@@ -483,6 +483,30 @@ TEST_F(HtmlEditor, CopiesWholeCells) {
     EXPECT_EQ(Text(), "a|b|c");
 }
 
+TEST_F(HtmlEditor, ShowsTheCaretAfterCutting) {
+    Load(Repeated("a<br>", 200));
+    editor.resize(400, 200);
+    editor.show();
+    editor.Edit([](QTextCursor& cursor) {
+        cursor.setPosition(cursor.document()->findBlockByNumber(100).position(), QTextCursor::KeepAnchor);
+    });
+    Run(EditCommand::Cut);
+    EXPECT_EQ(editor.textCursor().position(), 0);
+    EXPECT_TRUE(editor.viewport()->rect().contains(editor.cursorRect().center()));
+}
+
+TEST_F(HtmlEditor, TheLineBesideAQuotationReachesTheLowerEdge) {
+    Load("<blockquote type=cite>" + Repeated("<p>a</p>", 50) + "</blockquote>");
+    editor.SetQuoteLine(Qt::red, 2);
+    editor.show();
+    for (int height = 100; height < 140; height += 4) {
+        editor.resize(300, height);
+        const QImage view = editor.viewport()->grab().toImage();
+        const int left = qRound(editor.document()->documentMargin());
+        EXPECT_EQ(view.pixelColor(left, view.height() - 1), QColor(Qt::red)) << height;
+    }
+}
+
 TEST_F(HtmlEditor, SurvivesAnySequenceOfEdits) {
     const char* const pieces[] = {
         "a<blockquote><table border><tr><td "

@@ -352,6 +352,7 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
 void RichEdit::CutSelection() {
     Edit([](QTextCursor& cursor) { cursor = SelectWholeCells(cursor); });
     cut();
+    ensureCursorVisible();
 }
 
 QMimeData* RichEdit::createMimeDataFromSelection() const { return CopySelection(textCursor(), isHtml_); }
@@ -561,14 +562,14 @@ void RichEdit::PaintQuotesAndMarks() {
     std::set<QTextTable*> quotedTables;
     for (; block.isValid(); block = block.next()) {
         const std::vector<QTextTable*> tables = TablesAround(*document_, block.position());
+        const QTextBlockFormat format = block.blockFormat();
         const QRectF area = layout.blockBoundingRect(block);
-        if (tables.empty() && area.top() > visible.bottom()) break;
+        const QRectF withMargin = area.adjusted(0, -format.topMargin(), 0, 0);
+        if (tables.empty() && withMargin.top() > visible.bottom()) break;
         for (QTextTable* table : tables)
             if (QuoteLevelOf(table->format()) > 0) quotedTables.insert(table);
-        if (area.bottom() < visible.top() || area.top() > visible.bottom()) continue;
-        const QTextBlockFormat format = block.blockFormat();
-        if (QuoteLevelOf(format) > 0)
-            paintBars(area.adjusted(0, -format.topMargin(), 0, 0), format.leftMargin());
+        if (withMargin.bottom() < visible.top() || withMargin.top() > visible.bottom()) continue;
+        if (QuoteLevelOf(format) > 0) paintBars(withMargin, format.leftMargin());
         PaintListNumber(painter, block, area.topLeft(), palette());
         spelling_->PaintMarks(painter, block, area.topLeft());
     }
