@@ -193,7 +193,10 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     isCopyOnlyAutomatic_ =
         (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
     // Whatever was typed from now on would not be part of the message.
-    if (purpose >= Purpose::Queue) editor_.setEnabled(false);
+    if (purpose >= Purpose::Queue) {
+        focused_ = editor_.focusWidget();
+        editor_.setEnabled(false);
+    }
     emit StateChanged();
     return {};
 }
@@ -333,6 +336,8 @@ void EditorStoring::Failed() {
     waiting_.reset();
     closeWanted_ = false;
     editor_.setEnabled(true);
+    if (focused_) focused_->setFocus();
+    focused_.clear();
     if (!wasStored) {
         Edited();
         if (!isWaiting_) Report(error);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QObject>
+#include <QPointer>
 #include <QTimer>
 #include <functional>
 #include <optional>
@@ -92,6 +93,7 @@ private:
     std::optional<Version> storing_; // what is being stored
     Purpose purpose_ = Purpose::Save;
     std::optional<Purpose> waiting_; // asked for while a save was under way
+    QPointer<QWidget> focused_;      // when the window was disabled
     bool closeWanted_ = false, isAsking_ = false, isWaiting_ = false;
     bool isCopyOnlyAutomatic_ = false;
     bool isDraftUnnoticed_ =
