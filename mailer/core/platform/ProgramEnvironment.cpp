@@ -1,10 +1,10 @@
 #include "core/platform/ProgramEnvironment.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstdlib>
 #include <string_view>
-
-extern char** environ;
 
 namespace mailer::platform {
 namespace {
