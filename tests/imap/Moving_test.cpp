@@ -224,6 +224,7 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
     ASSERT_TRUE(transfer.Send(Account()));
     ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S"; })) << OnServer("Done");
+    ASSERT_TRUE(Eventually([&] { return MailTransfer::CountQueued(engine->store, Account()) == 0; }));
     EXPECT_FALSE(transfer.Send(Account()));
 
     // The server names the planted message as the one that was just queued.
