@@ -1,5 +1,7 @@
 // Mail that a listing shows for the first time, although it is not new.
 
+#include <ctime>
+
 #include "ImapFixture.h"
 
 namespace mailer::imap {
@@ -153,6 +155,8 @@ TEST_P(ImapOldMail, ChangesFollowAMessageThatAnotherProgramIsMoving) {
     EXPECT_EQ(Synced(last), "a: n:");
     EXPECT_EQ(Synced(box), "a:");
     move("Box", "INBOX");
+    // The latest memo counts, and the times of changes are stored in seconds.
+    ASSERT_TRUE(Eventually([copied = std::time(nullptr)] { return std::time(nullptr) > copied; }));
     ASSERT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Flagged, .memo = "Call Joe"}).AllDone());
     EXPECT_EQ(Synced(box), "");
     EXPECT_EQ(Synced(last), "a: n:");
