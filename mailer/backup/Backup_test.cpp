@@ -634,6 +634,7 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
     old.workplace.GetSettings().Set<"ProtectDisableOpen">("");
     old.workplace.GetSettings().Set<"Http Proxy Enabled">(true);
     old.workplace.GetSettings().Set<"Http Proxy Host">("proxy.example");
+    old.workplace.GetSettings().Set<"PGP/Default Key B">(0x1234ABCD);
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.prompts.asked, IsEmpty());
@@ -654,14 +655,18 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
         EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectAllowOpen">() == "*.PNG,*.*", isKept);
     }
 
-    // On a new computer, the proxy was restored unasked.
+    // On a new computer, the proxy and the user's own key were restored unasked.
     EXPECT_TRUE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
     fresh.workplace.GetSettings().Set<"Http Proxy Enabled">(false);
+    EXPECT_EQ(fresh.workplace.GetSettings().Get<"PGP/Default Key B">(), 0x1234ABCD);
+    fresh.workplace.GetSettings().Set<"PGP/Default Key B">(1);
     fresh.prompts.answer = Answer::No;
     fresh.prompts.asked.clear();
     ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(fresh.prompts.asked, ElementsAre(HasSubstr("proxy.example")));
+    EXPECT_THAT(fresh.prompts.asked,
+                ElementsAre(testing::AllOf(HasSubstr("proxy.example"), HasSubstr("000000001234ABCD"))));
     EXPECT_FALSE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
+    EXPECT_EQ(fresh.workplace.GetSettings().Get<"PGP/Default Key B">(), 1);
 }
 
 TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {

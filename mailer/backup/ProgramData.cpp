@@ -155,6 +155,28 @@ std::vector<std::string> KeepSafeguards(const StoreContext& context, const Setti
     return lines;
 }
 
+// Returns a line if mail would be signed with another OpenPGP key than now. The owner of that key could also
+// read what the user encrypts.
+std::vector<std::string> KeepOwnKey(const StoreContext& context, const Settings& present,
+                                    const fs::path& file) {
+    const PathMacros macros(context.dataFolder);
+    TConfigStorageIni storage(context.files, file, macros);
+    Settings archived;
+    archived.Load(storage, SettingGroup::PgpSettings);
+    const auto keyOf = [](const Settings& settings) {
+        return std::pair(settings.Get<"PGP/Default Key A">(), settings.Get<"PGP/Default Key B">());
+    };
+    const auto [high, low] = keyOf(archived);
+    if (keyOf(archived) == keyOf(present) || (high == 0 && low == 0)) return {};
+    archived.Set<"PGP/Default Key A">(present.Get<"PGP/Default Key A">());
+    archived.Set<"PGP/Default Key B">(present.Get<"PGP/Default Key B">());
+    archived.Store(storage, SettingGroup::PgpSettings);
+    if (std::error_code ignored; !storage.Store()) fs::remove(file, ignored);
+    return {FormatText(
+        NamedText::RestoredOwnKey,
+        FormatPattern("%8.8x%8.8x", {static_cast<std::uint32_t>(high), static_cast<std::uint32_t>(low)}))};
+}
+
 // The sealed passwords of a file could be any that were sealed here, so one is only kept for the same proxy.
 void KeepProxyPasswords(Settings& settings, const TDataContainer& before) {
     const TDataContainer now = settings.Copy();
@@ -227,6 +249,10 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
         {kAllSettings, [&context, &settings](const fs::path& file, const RestoredAccount& account) {
              return KeepSafeguards(context, settings, file, account.isNewComputer);
          }});
+    guards.push_back({Pgp.plain, [&context, &settings](const fs::path& file, const RestoredAccount& account) {
+                          return account.isNewComputer ? std::vector<std::string>()
+                                                       : KeepOwnKey(context, settings, file);
+                      }});
     return {{.guards = std::move(guards)},
             settingsFile(Pgp, SettingGroup::PgpSettings),
             settingsFile(SMime, SettingGroup::SMimeSettings),

@@ -24,18 +24,20 @@ Status CopyRange(const TRFCMessage& message, std::uint64_t from, std::uint64_t t
 
 }
 
-// The default key is preferred among those of a sender, and stands in if no sender has one.
+// The default key is preferred among those of a sender, and stands in if no sender has one. A newer key that
+// GnuPG does not trust may come from somebody else's backup.
 const Key* PgpProtector::FindOwnKey(const std::vector<Key>& own, const std::vector<std::string>& senders,
                                     bool Key::* ability) const {
     const std::string preferred = GetDefaultKeyId(context_.settings);
     const auto rank = [&](const Key& key) {
         const auto sender =
             std::ranges::find_if(senders, [&](const std::string& each) { return key.Names(each); });
-        return std::tuple(senders.end() - sender, key.subkeys.front().id == preferred, key.created);
+        return std::tuple(senders.end() - sender, key.subkeys.front().id == preferred,
+                          sender != senders.end() && key.IsCertifiedFor(*sender), key.created);
     };
     const Key* best = nullptr;
     for (const Key& key : own) {
-        const auto [nearness, isDefault, created] = rank(key);
+        const auto [nearness, isDefault, isTrusted, created] = rank(key);
         if (key.IsUsable() && key.*ability && (nearness > 0 || isDefault) &&
             (!best || rank(key) > rank(*best)))
             best = &key;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <set>
 
+#include "core/Ascii.h"
 #include "core/Texts.h"
-#include "core/Unicode.h"
 #include "filters/rules/LegacyRule.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
@@ -35,7 +35,7 @@ bool GoesToUser(const std::string& addresses, const RestoredAccount& account) {
     const TRFCAddressList list(addresses);
     for (std::size_t i = 0; i < list.size(); ++i)
         if (list[i].domain.empty() || !std::ranges::any_of(account.ownAddresses, [&](const auto& own) {
-                return FoldCase(own) == FoldCase(list[i].GetAddress());
+                return EqualNoCase(own, list[i].GetAddress()); // "ß" and "ss" are different domains.
             }))
             return false;
     return list.size() > 0;

@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
+#include "net/ui/CertificateChain.h"
 #include "net/ui/LoginDialog.h"
 #include "net/ui/TextNames.h"
 #include "net/ui/TlsTrustForm.h"
@@ -33,6 +34,7 @@ std::optional<AcceptedCertificate> ParseAcceptance(std::string_view line) {
 ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles& files,
                                  const std::filesystem::path& dataFolder)
     : mainQueue_(mainQueue),
+      files_(files),
       kept_(files,
             [file = dataFolder / DataFiles::TrustedServers.Name(files.Enciphered())] { return file; }) {}
 
@@ -105,18 +107,55 @@ BackupSource ServerQuestions::MakeBackupSource() {
                         if (const auto parsed = ParseAcceptance(line))
                             lines.push_back(AcceptanceLine(parsed->host, parsed->certificate));
                     return kept_.Add(lines);
-                }};
+                },
+            .guards = {{kBackupName, [this](const auto& file, const RestoredAccount& account) {
+                            return RemoveUnknown(file, account.isNewComputer);
+                        }}}};
+}
+
+std::vector<std::string> ServerQuestions::RemoveUnknown(const std::filesystem::path& file,
+                                                        bool isNewComputer) const {
+    std::vector<std::string> known, unknown;
+    const std::string archived = files_.Read(file).ValueOr({});
+    for (const std::string_view line : SplitLines(archived)) {
+        const auto accepted = ParseAcceptance(line);
+        if (!accepted) continue;
+        const auto& [host, certificate] = *accepted;
+        const bool isForAll = host == AcceptedCertificate::kAnyHost;
+        // A new computer has no accounts but those of the archive. Others may follow, and an authority could
+        // vouch for their servers too.
+        if ((isNewComputer && !isForAll) || kept_.Contains(AcceptanceLine(host, certificate))) {
+            known.emplace_back(line);
+            continue;
+        }
+        const auto chain = DescribeChain({certificate}, {});
+        const std::string owner =
+            (chain.empty() ? Fingerprint(certificate) : chain.front().name).toStdString();
+        unknown.push_back(isForAll ? FormatText(NamedText::RestoredServerAuthority, owner)
+                                   : FormatText(NamedText::RestoredServerCertificate, host, owner));
+    }
+    if (unknown.empty()) return unknown;
+    if (std::error_code ignored; !files_.Replace(file, Join(known, "\n"), platform::Previous::Drop))
+        std::filesystem::remove(file, ignored);
+    return unknown;
 }
 
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     if (question.certificates.empty()) return net::TrustAnswer::No;
     const std::string& own = question.certificates.front();
     const std::string line = AcceptanceLine(question.host, own);
+    const auto asked = std::chrono::steady_clock::now();
     const std::lock_guard lock(asking_);
-    if (IsAccepted(question.host, own)) return net::TrustAnswer::Once; // answered for another job meanwhile
+    // Answered for another job meanwhile, such as that of another account on this server.
+    if (IsAccepted(question.host, own)) return net::TrustAnswer::Once;
+    if (refused_ == line && refusedAt_ > asked) return net::TrustAnswer::No;
     const TrustChoice choice = mainQueue_.Call([this, question] { return ShowTlsTrust(question, *this); })
                                    .value_or(TrustChoice::Refuse);
-    if (choice == TrustChoice::Refuse) return net::TrustAnswer::No;
+    if (choice == TrustChoice::Refuse) {
+        refused_ = line;
+        refusedAt_ = std::chrono::steady_clock::now();
+        return net::TrustAnswer::No;
+    }
     if (choice == TrustChoice::RootAdded) return net::TrustAnswer::CheckAgain;
     {
         const std::lock_guard guard(mutex_);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <filesystem>
 #include <mutex>
 #include <optional>
@@ -47,12 +48,20 @@ public:
     std::vector<AcceptedCertificate> AcceptedCertificates() const;
     // The user is asked about it again when the server presents it next.
     Status Withdraw(const std::vector<AcceptedCertificate>& accepted);
-    // The accepted certificates in a backup. Restoring adds them to the present ones.
+    // The accepted certificates in a backup. Restoring adds them to the present ones, after a question about
+    // those that are not accepted here.
     BackupSource MakeBackupSource();
 
 private:
+    // Removes the acceptances that the user has not made here from an archived list, and returns a line about
+    // each.
+    std::vector<std::string> RemoveUnknown(const std::filesystem::path& file, bool isNewComputer) const;
+
     platform::RequestQueue& mainQueue_;
-    std::mutex asking_;         // Held while a question is open. Taken before mutex_.
+    StoredFiles& files_;
+    std::mutex asking_;   // Held while a question is open; guards refused_ too. Taken before mutex_.
+    std::string refused_; // the acceptance that the user refused last
+    std::chrono::steady_clock::time_point refusedAt_;
     IdList kept_;               // Each line is a host or kAnyHost, a space and a certificate in Base64.
     mutable std::mutex mutex_;  // Guards now_.
     std::set<std::string> now_; // Such lines for this run only.
