@@ -109,9 +109,18 @@ std::string WithoutParentheses(std::string_view comment) {
                                                          : std::string(comment);
 }
 
+// Removes the marks with which a name could change places with the address that is shown after it. Names in
+// right-to-left scripts don't need them.
+std::string WithoutTurns(std::string text) {
+    for (const std::string_view mark :
+         {"\u202A", "\u202B", "\u202C", "\u202D", "\u202E", "\u2066", "\u2067", "\u2068", "\u2069"})
+        if (text.find(mark) != text.npos) text = ReplaceAll(std::move(text), mark, "");
+    return text;
+}
+
 std::string WithoutControls(std::string text) {
     std::ranges::replace_if(text, [](unsigned char c) { return c < ' '; }, ' ');
-    return text;
+    return WithoutTurns(std::move(text));
 }
 
 // Balanced parentheses need no escapes.
@@ -149,11 +158,11 @@ TRFCAddressItem DecodeAddress(const TRFCAddressItem& item, const Charset* unlabe
 std::string TRFCAddressItem::GetDisplayName(const Charset* unlabelled) const {
     if (name.empty()) return GetCommentText(unlabelled);
     // Quotes are removed before decoding, so that those inside an encoded word are kept.
-    return DecodeHeaderText(UnquoteText(name), unlabelled);
+    return WithoutTurns(DecodeHeaderText(UnquoteText(name), unlabelled));
 }
 
 std::string TRFCAddressItem::GetCommentText(const Charset* unlabelled) const {
-    return DecodeHeaderText(GetRawCommentText(), unlabelled);
+    return WithoutTurns(DecodeHeaderText(GetRawCommentText(), unlabelled));
 }
 
 std::string TRFCAddressItem::GetRawCommentText() const { return UnquoteText(WithoutParentheses(comment)); }

@@ -128,6 +128,8 @@ TEST(AddressList, DecodedTextParsesBackToOneAddress) {
         {"=?utf-8?q?=1B=24B?= <a@b>", " $B <a@b>"},
         {"<@r,@s:a@b>", "<@r,@s:a@b>"},
         {"a@b (\xE4\xC1)", "a@b (Да)"},
+        // With these marks, the real address would be shown before the name that looks like one.
+        {"=?utf-8?Q?=E2=81=A7<x@y>=E2=80=8F?= <a@b>", "\"<x@y>\u200F\" <a@b>"},
     };
     for (const auto& [raw, text] : cases) {
         EXPECT_EQ(TRFCAddressList(raw).ToText(FindCharset("koi8-r")), text);

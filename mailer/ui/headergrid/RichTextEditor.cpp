@@ -28,9 +28,10 @@ TXTRichTextEditor::TXTRichTextEditor(bool isAddressList, QWidget* parent)
 QString TXTRichTextEditor::OnOneLine(QString text) const {
     static const QRegularExpression kOuterBreaks(R"(\A\v+|(?<!\v)\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
     static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])"),
-        kReversing(R"([\x{202D}\x{202E}])"); // could disguise an address
+        kReversing(R"([\x{202D}\x{202E}])"), // These could disguise an address.
+        kTurning(R"([\x{202A}-\x{202C}\x{2066}-\x{2069}])");
     text.remove(kOuterBreaks).remove(kReversing);
-    if (isAddressList_) text.replace(kListBreak, ", ");
+    if (isAddressList_) text.remove(kTurning).replace(kListBreak, ", ");
     return text.replace(kControls, " ");
 }
 
