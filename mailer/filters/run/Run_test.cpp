@@ -761,6 +761,23 @@ TEST_F(Rules, AreConvertedOnceAndNeverDeleted) {
                                     [&](const auto& entry) { return ReadFile(entry.path()) == noise; }));
 }
 
+TEST_F(Rules, AreUsedWhileTheirDiskIsMissingAndReadWhenItIsBack) {
+    Use(Rule("r", ""));
+    const fs::path home = ann.GetHomeDir(), away = test.folder / "away";
+    fs::rename(home, away);
+    SortingOffices started(office.store);
+    EXPECT_EQ(started.GetFilterList(ann, RuleSetKind::Incoming).GetCount(), 0u);
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("mounting its disk")));
+    EXPECT_EQ(rules.offices.GetFilterList(ann, RuleSetKind::Incoming).GetCount(), 1u);
+    EXPECT_FALSE(fs::exists(home));
+
+    // An account may have no rules yet.
+    fs::remove(away / ann.GetFile(DataFiles::AccountFilters).filename());
+    fs::rename(away, home);
+    EXPECT_TRUE(started.SetFilterList(ann, RuleSetKind::Incoming, rules.Parse(Rule("new", ""))));
+    EXPECT_THAT(TakeNotices(), IsEmpty());
+}
+
 // The disk fills up or the program dies at one point after another.
 TEST(Arrivals, MeetTheRulesExactlyOnceWhateverBreaks) {
     for (const bool isFull : {false, true})

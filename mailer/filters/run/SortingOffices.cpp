@@ -119,17 +119,22 @@ TFilterStorage* SortingOffices::GetFilterDB(TUser& account) {
     if (!account.IsAvailable() || account.GetRemovalToken().stop_requested()) return nullptr;
     const Office& office = offices_[account.Number()];
     const fs::path file = account.GetFile(DataFiles::AccountFilters);
-    if (office.storage && office.storage->Path() == file && office.writeTime == WriteTimeOf(file))
+    if (!office.storage || office.storage->Path() != file) return LoadFilters(account);
+    // While the disk is missing, the rules that were read before it are used.
+    if (!CheckDisk(account)) {
+        NoteWritten(account);
         return office.storage.get();
-    return LoadFilters(account);
+    }
+    return office.writeTime == WriteTimeOf(file) ? office.storage.get() : LoadFilters(account);
 }
 
 TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
     LogStartupTiming("LoadSortingStart " + account.GetName());
     const fs::path file = account.GetFile(DataFiles::AccountFilters);
     std::error_code failure;
-    const bool isNew = !fs::exists(file, failure) && !failure &&
-                       !fs::exists(platform::PreviousName(file), failure) && CheckDisk(account);
+    const Status there = CheckDisk(account);
+    const bool isNew =
+        !fs::exists(file, failure) && !failure && !fs::exists(platform::PreviousName(file), failure) && there;
     RuleTextContext context = textContext_;
     context.getPrintTemplate = [this] {
         return textContext_.getPrintTemplate ? textContext_.getPrintTemplate() : std::string();
@@ -139,7 +144,8 @@ TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
     auto& storage = offices_[account.Number()].storage;
     storage = std::make_unique<TFilterStorage>(store_.Context().files, file, std::move(context));
     if (const Status opened = storage->Open(); !opened)
-        TellUser(FormatText(NamedText::RuleFileNotRead, account.GetName(), opened.error().text));
+        TellUser(
+            FormatText(NamedText::RuleFileNotRead, account.GetName(), (there ? opened : there).error().text));
     NoteWritten(account);
     for (const RuleSetKind kind : kRuleSetKinds) ReportUnreadLines(account, storage->GetFilterList(kind));
     return storage.get();
@@ -147,7 +153,8 @@ TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
 
 void SortingOffices::NoteWritten(const TUser& account) {
     Office& office = offices_[account.Number()];
-    office.writeTime = WriteTimeOf(office.storage->Path());
+    // The file is read again when its disk is back, even if there is none.
+    office.writeTime = CheckDisk(account) ? WriteTimeOf(office.storage->Path()) : fs::file_time_type::max();
 }
 
 // The new file appears only when it is complete, so an interrupted conversion is repeated.
