@@ -12,6 +12,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "store/accounts/AccountAccess.h"
 #include "store/actions/FolderTurn.h"
 #include "store/msgbase/BaseBackup.h"
 
@@ -121,9 +122,12 @@ Status TBackupThread::Collect() {
     store_.Save();
     std::erase_if(request_.accounts, [&](const Ref<TUser>& account) {
         if (account->GetRemovalToken().stop_requested()) return true;
-        if (!account->IsAvailable())
+        const Status there = CheckDisk(*account);
+        if (!there)
+            result_.problems.push_back(there.error().text);
+        else if (!account->IsAvailable())
             result_.problems.push_back(FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
-        return !account->IsAvailable();
+        return !there || !account->IsAvailable();
     });
     CollectFolders();
     if (!(request_.options & Option::GlobalOptions)) return {};
