@@ -222,8 +222,13 @@ const TMsgListColumns::Loaded& TMsgListColumns::Load(const ListEntry& entry) con
     Loaded& loaded = loaded_[entry.Key()];
     if (loaded.entry.get() == &entry) return loaded;
     loaded.entry = Ref(&entry);
-    if (const Ref<FolderHandle> folder = services_.store.FindHandle(entry.Folder()))
-        loaded.message = folder->OpenBase()->GetMessage(entry.number).ValueOr(Ref(loaded.message));
+    if (const Ref<FolderHandle> folder = services_.store.FindHandle(entry.Folder())) {
+        const auto read = folder->OpenBase()->GetMessage(entry.number);
+        if (read)
+            loaded.message = *read;
+        else
+            loaded.entry = {}; // Try again the next time: its disk may be back.
+    }
     if (!loaded.message) loaded.message = MakeRef<TMailMessage>();
     loaded.colourGroup =
         services_.tags.GetMessageColorGroup(loaded.message->Get(MessageField::Tags), entry.colour);

@@ -203,9 +203,8 @@ void TMessageTicker::ScrollStep() {
 
 QPixmap TMessageTicker::DrawBox(MessageKey key) {
     const Ref<TMailMessage> message = lists_.MainFrame().ReadMessage(IdOf(key));
-    return look_.DrawBox(
-        message ? TTickMsg::From(*message, services_.clock.NowSeconds(), *days_) : TTickMsg(),
-        devicePixelRatioF());
+    if (!message) return {}; // Its disk may be back the next time.
+    return look_.DrawBox(TTickMsg::From(*message, services_.clock.NowSeconds(), *days_), devicePixelRatioF());
 }
 
 void TMessageTicker::paintEvent(QPaintEvent*) {
@@ -219,7 +218,10 @@ void TMessageTicker::paintEvent(QPaintEvent*) {
             continue;
         }
         const auto drawn = boxes_.find(key);
-        painter.drawPixmap(x, 0, inView[key] = drawn != boxes_.end() ? drawn->second : DrawBox(key));
+        QPixmap& box = inView[key];
+        if (drawn != boxes_.end()) box = drawn->second;
+        if (box.isNull()) box = DrawBox(key);
+        painter.drawPixmap(x, 0, box.isNull() ? look_.DrawBox({}, devicePixelRatioF()) : box);
     }
     boxes_ = std::move(inView);
 }
