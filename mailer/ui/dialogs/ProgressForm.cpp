@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <algorithm>
 #include <atomic>
 #include <bit>
@@ -162,11 +163,18 @@ void TProgressForm::ShowLater(std::chrono::milliseconds delay) {
     QTimer::singleShot(delay, this, [this, delay] {
         if (finished_) return;
         // The new window would cover an open question, and take no clicks.
-        if (const QDialog* blocker = FindBlocker(*this))
+        if (const QDialog* blocker = FindBlocker(*this)) {
             connect(
                 blocker, &QDialog::finished, this, [this, delay] { ShowLater(delay); }, Qt::QueuedConnection);
-        else
-            show();
+            return;
+        }
+        // The window manager gives the focus back to this one, which need not be the owner.
+        const QWidget* active = QApplication::activeWindow();
+        if (active && active != this && active->windowHandle() && windowModality() == Qt::NonModal) {
+            winId(); // creates the handle
+            windowHandle()->setTransientParent(active->windowHandle());
+        }
+        show();
     });
 }
 

@@ -136,6 +136,8 @@ void PrintQueue::PrintNext() {
         &mainWindow_, Lng(NamedText::PrintingCaption), Lng(NamedText::PrintingStatus),
         batch.jobs.size() > 1 ? std::ssize(batch.jobs) : 0, TProgressForm::Cancel::Allowed);
     connect(progress_, &TProgressForm::Cancelled, this, [this] { stop_.request_stop(); });
+    // The user may be typing again, and a key would press Cancel.
+    progress_->setAttribute(Qt::WA_ShowWithoutActivating);
     if (!batch.isAutomatic) progress_->ShowLater(kProgressDelay);
     isRunning_ =
         threads_.Start("print", [this, batch = std::move(batch), stop = stop_.get_token(),
