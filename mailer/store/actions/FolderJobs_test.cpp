@@ -3,6 +3,7 @@
 #include "core/Log.h"
 #include "store/actions/FolderJobs.h"
 #include "store/folders/PurgeGuard.h"
+#include "store/msgbase/PurgeOrder.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -39,6 +40,10 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
     for (const auto& c : cases)
         EXPECT_EQ(*SelectForPurge(base.base, c.limits, now), c.purged)
             << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
+    const MessageNumber restored = file(60, MessageFlag::Read);
+    EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2}, now), (Numbers{old, restored}));
+    EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2}, now, PurgeOrder::ByArrival),
+              (Numbers{old, recent}));
     (void)parked, (void)last;
 }
 

@@ -8,6 +8,7 @@
 #include "store/actions/FolderJobs.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/PurgeGuard.h"
+#include "store/msgbase/PurgeOrder.h"
 
 namespace mailer {
 
@@ -111,13 +112,15 @@ Result<bool> MayPurge(Job& job, FolderHandle& folder, std::size_t purged, bool c
 Job::Step Purge(MailActions& actions, TMailFolder& folder) {
     const auto action = CreatePurgeAction(actions, folder);
     const auto now = folder.Store().Context().clock.NowSeconds();
+    const PurgeOrder order =
+        folder.GetStandardFolder() == StandardFolder::Trash ? PurgeOrder::ByArrival : PurgeOrder::ByAge;
     return ChangingStep(
         action,
-        [action, now, limits = folder.GetPurgeLimits(), isFarAhead = IsClockFarAhead(folder.Store())](
+        [action, now, order, limits = folder.GetPurgeLimits(), isFarAhead = IsClockFarAhead(folder.Store())](
             Job& job, FolderHandle& handle) -> Status {
             job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
             FolderBase base = handle.OpenBase();
-            const auto chosen = SelectForPurge(base.base, limits, now);
+            const auto chosen = SelectForPurge(base.base, limits, now, order);
             if (!chosen) return chosen.error();
             const auto mayPurge = MayPurge(job, handle, chosen->size(), isFarAhead);
             if (!mayPurge) return mayPurge.error();

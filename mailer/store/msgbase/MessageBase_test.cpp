@@ -456,6 +456,13 @@ TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
     EXPECT_THAT(*SelectForPurge(base, {}, now), IsEmpty());
     EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7)); // the read one of two stays
     EXPECT_THAT(*SelectDuplicates(base, {.ignoreMessageId = true}), ElementsAre(2, 3, 7));
+
+    // The one with the user's notes stays, and a mailbox file may have added an empty line.
+    NewMessage noted = Mail{"d@x", "text\r\n"}.New(), copy = Mail{"d@x", "text\r\n\r\n"}.New();
+    noted.memo = "call back";
+    copy.flags = MessageFlag::Read;
+    ASSERT_TRUE(base.AddMessages(std::array{noted, copy}));
+    EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7, 9));
 }
 
 TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {

@@ -8,6 +8,7 @@
 #include "core/Unicode.h"
 #include "message/rfc822/HeaderFields.h"
 #include "store/msgbase/DataRecord.h"
+#include "store/msgbase/PurgeOrder.h"
 
 namespace mailer {
 
@@ -22,16 +23,43 @@ Result<std::string> TextMark(TUnixMsgBase& base, MessageNumber number) {
     if (!start) return start.error();
     HeaderBlock header;
     header.Read(*start);
-    const std::uint64_t size = body->size - header.Size();
+    // Mailbox files add or drop line ends after the text.
+    constexpr std::uint64_t kLongestTail = 64;
+    std::uint64_t size = body->size - header.Size();
+    const std::uint64_t tailSize = std::min(size, kLongestTail);
+    const auto tail =
+        body->file->ReadExactly(body->offset + body->size - tailSize, static_cast<std::size_t>(tailSize));
+    if (!tail) return tail.error();
+    size -= tailSize - (tail->find_last_not_of("\r\n") + 1);
     const auto crc = BodyCrc(*body->file, body->offset + header.Size(), size);
     if (!crc) return crc.error();
     return std::to_string(size) + ":" + std::to_string(*crc);
+}
+
+// Older versions did not always store when a message was received.
+std::uint32_t ReceivedOf(const MessageRecord& message) {
+    return message.received != 0 ? message.received : message.date;
+}
+
+// A message without any time counts as old as the one before it.
+void SortByAge(std::vector<MessageRecord>& messages) {
+    std::uint32_t previous = 0;
+    for (MessageRecord& message : messages) {
+        if (const std::uint32_t received = ReceivedOf(message); received != 0) previous = received;
+        message.received = previous;
+    }
+    std::ranges::stable_sort(messages, {}, &MessageRecord::received);
 }
 
 }
 
 Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
                                                   std::chrono::sys_seconds now) {
+    return SelectForPurge(base, limits, now, PurgeOrder::ByAge);
+}
+
+Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
+                                                  std::chrono::sys_seconds now, PurgeOrder order) {
     std::vector<MessageRecord> messages;
     const auto walked = base.ForEach({}, [&](const MessageRow& row) {
         messages.push_back(row.Record());
@@ -53,13 +81,13 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     if (limits.keepDays > 0) {
         const auto oldest = now - std::chrono::days(*limits.keepDays);
         std::erase_if(messages, [&](const MessageRecord& m) {
-            // Older versions did not always store when a message was received.
-            const std::uint32_t received = m.received != 0 ? m.received : m.date;
+            const std::uint32_t received = ReceivedOf(m);
             return received != 0 && TimeOf(received) < oldest && choose(m);
         });
     }
     // Where one of the oldest is spared, no newer message goes in its place.
     if (limits.keepMessages > 0 && std::ssize(messages) > *limits.keepMessages) {
+        if (order == PurgeOrder::ByAge && !limits.byUid) SortByAge(messages);
         messages.resize(messages.size() - static_cast<std::size_t>(*limits.keepMessages));
         std::ranges::for_each(messages, choose);
     }
@@ -82,6 +110,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         std::uint32_t flags;
         bool hasId;
         std::string key, subject, serverId;
+        bool hasNotes; // The user has written a memo, or set tags, a colour or the flag.
         bool readable = true;
     };
     std::vector<Candidate> candidates;
@@ -98,8 +127,11 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         key = UpperCase(key);
         if (id.empty()) key += subject;
         ++counts[key];
-        candidates.push_back({row.Record().number, row.Record().flags, !id.empty(), std::move(key), subject,
-                              std::string(rules.onServer ? row.Text(MessageField::ServerId) : "")});
+        const MessageRecord& record = row.Record();
+        candidates.push_back({record.number, record.flags, !id.empty(), std::move(key), subject,
+                              std::string(rules.onServer ? row.Text(MessageField::ServerId) : ""),
+                              record.Is(MessageFlag::Memo | MessageFlag::Flagged) || record.colour != 0 ||
+                                  !row.Text(MessageField::Tags).empty()});
         return !updater || !updater->CheckStop();
     });
     if (!walked) return walked.error();
@@ -138,8 +170,9 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         const auto [place, isFirst] = kept.emplace(candidate.key, &candidate);
         if (isFirst || candidate.flags & MessageFlag::Parked) continue;
         const Candidate& listed = *place->second;
-        const bool takesPlace = listed.readable != candidate.readable
-                                    ? candidate.readable
+        const bool takesPlace = listed.readable != candidate.readable ? candidate.readable
+                                : listed.hasNotes != candidate.hasNotes
+                                    ? candidate.hasNotes && !(listed.flags & MessageFlag::Parked)
                                     : !(listed.flags & (MessageFlag::Parked | MessageFlag::Read)) &&
                                           candidate.flags & MessageFlag::Read;
         const Candidate* duplicate = takesPlace ? std::exchange(place->second, &candidate) : &candidate;
