@@ -311,8 +311,12 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         // These flags describe the stored text, which differs from base to base.
         constexpr std::uint32_t kOwn =
             MessageFlag::Incomplete | MessageFlag::Damaged | MessageFlag::AwaitsRules;
-        const std::uint32_t kept = kOwn | options.keptFlags;
-        const std::uint32_t flags = (state.flags & ~kept) | (message.record.flags & kept);
+        const std::string memo = message.Memo();
+        const bool keepsMemo = state.memo.empty() && !memo.empty(); // It was written after the backup.
+        const std::uint32_t kept = kOwn | options.keptFlags | (keepsMemo ? MessageFlag::Memo : 0);
+        // Nor does a restore end the protection that a message has been given since.
+        const std::uint32_t flags =
+            (state.flags & ~kept) | (message.record.flags & (kept | MessageFlag::Parked));
         MessageValues values;
         values.setFlags = flags & ~message.record.flags;
         values.clearFlags = message.record.flags & ~flags;
@@ -320,7 +324,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         if (const std::uint64_t extended = state.extendedFlags | keptExtended;
             extended != message.record.extendedFlags)
             values.extendedFlags = extended;
-        if (state.memo != message.Memo()) values.memo = state.memo;
+        if (state.memo != memo && !keepsMemo) values.memo = state.memo;
         if (labels != wantedLabels.end()) {
             const auto& [colour, tags] = labels->second;
             if (colour != message.record.colour) values.colour = colour;
