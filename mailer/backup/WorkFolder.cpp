@@ -2,6 +2,7 @@
 
 #include "backup/TextNames.h"
 #include "core/Ascii.h"
+#include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
@@ -21,6 +22,10 @@ fs::path KeptName(const fs::path& file) { return file.string() + ".before-restor
 
 Status Install(const fs::path& source, const fs::path& file) {
     std::error_code ignored;
+    const fs::path earlier = KeptName(file);
+    // A second restore must not cost the user what was there before the first.
+    if (fs::exists(file, ignored) && fs::is_regular_file(earlier, ignored))
+        fs::rename(earlier, FreshPathIn(earlier.parent_path(), earlier.filename().string()), ignored);
     if (fs::exists(file, ignored))
         if (auto kept = platform::RenameReplacing(file, KeptName(file)); !kept) return kept;
     return platform::RenameReplacing(source, file);
@@ -42,7 +47,11 @@ Status WorkFolder::Begin(const fs::path& unfinishedArchive) {
     return made ? PlainFiles().Replace(path_ / kJobFile, unfinishedArchive.string(), Previous::Drop) : made;
 }
 
-Status WorkFolder::ReplaceTogether(StoredFiles& files, const std::vector<Replacement>& replacements) const {
+Status WorkFolder::ReplaceTogether(StoredFiles& files, std::vector<Replacement> replacements) const {
+    std::erase_if(replacements, [&](const Replacement& each) {
+        const auto present = files.Read(each.file);
+        return present && *present == each.bytes;
+    });
     Status done;
     std::string list;
     for (const auto& [file, bytes] : replacements) {
@@ -56,7 +65,6 @@ Status WorkFolder::ReplaceTogether(StoredFiles& files, const std::vector<Replace
     for (const auto& [file, bytes] : replacements) {
         if (!done) break;
         touched.emplace_back(file, fs::exists(file, ignored));
-        fs::remove(KeptName(file), ignored);
         done = Install(StagedName(file), file);
     }
     if (!done)
