@@ -34,23 +34,11 @@ fs::path UnfinishedName(const fs::path& target) {
             return name;
 }
 
-Record RecordOf(std::string_view type, const TUser& account) {
-    return {{Key::Type, type},
-            {Key::Account, account.GetKey()},
-            {Key::AccountKind, std::to_string(int(account.GetProtocol()) & 0x7F)}};
-}
-
 // Returns the number of the newest message, or 0.
 Result<MessageNumber> LastNumber(FolderHandle& folder) {
     FolderBase base = folder.OpenBase();
     const auto count = base->Count();
     return count ? base->NumberAt(*count - 1) : Result<MessageNumber>(count.error());
-}
-
-std::vector<std::string> KeysOf(const std::vector<Ref<TUser>>& accounts) {
-    std::vector<std::string> keys;
-    for (const Ref<TUser>& account : accounts) keys.push_back(account->GetKey());
-    return keys;
 }
 
 }
@@ -129,6 +117,10 @@ Status TBackupThread::Collect() {
             result_.problems.push_back(FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
         return !there || !account->IsAvailable();
     });
+    for (const Ref<TUser>& account : store_.Accounts().All()) allKeys_.push_back(account->GetKey());
+    for (const Ref<TUser>& account : request_.accounts)
+        snapshots_[account->Number()] = {account->GetKey(),
+                                         files_.Read(account->GetFile(DataFiles::AccountFolders))};
     CollectFolders();
     if (!(request_.options & Option::GlobalOptions)) return {};
     for (const BackupSource& source : context_.sources) {
@@ -183,7 +175,9 @@ Status TBackupThread::WriteAll() {
     information.SetFlag(Key::HasOptions, options & Option::Preferences);
     information.SetFlag(Key::HasBooks, options & Option::Books);
     information.SetFlag(Key::HasFolders, options & Option::Folders);
-    information.SetList(Key::FirstAccount, KeysOf(request_.accounts));
+    std::vector<std::string> keys;
+    for (const Ref<TUser>& account : request_.accounts) keys.push_back(KeyOf(*account));
+    information.SetList(Key::FirstAccount, keys);
     std::vector<std::string> bookNames;
     for (const auto& book : request_.books) bookNames.push_back(book->Name());
     information.SetList(Key::FirstBook, bookNames);
@@ -240,7 +234,7 @@ Status TBackupThread::WriteBook(const addrbook::BookPtr& book) {
 }
 
 Status TBackupThread::WriteAccount(const TUser& account) {
-    ShowProgress({FormatText(NamedText::BackupStoringAccount, DisplayNameOf(account.GetKey())), foldersDone_,
+    ShowProgress({FormatText(NamedText::BackupStoringAccount, DisplayNameOf(KeyOf(account))), foldersDone_,
                   folderCount_});
     const bool bringsKey = request_.password.empty() && request_.kind == ArchiveKind::Backup;
     return writer_->WriteNode(RecordOf(Section::kAccount, account), [&]() -> Status {
@@ -248,7 +242,9 @@ Status TBackupThread::WriteAccount(const TUser& account) {
             if (auto written = writer_->WriteEntry(entry.name, entry.bytes, now_); !written) return written;
         for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
             const Status written = Attempt(account.GetFile(file).string(), [&]() -> Status {
-                auto bytes = files_.Read(account.GetFile(file));
+                auto bytes = file.plain == DataFiles::AccountFolders.plain
+                                 ? snapshots_.at(account.Number()).tree
+                                 : files_.Read(account.GetFile(file));
                 if (!bytes) return bytes.error().kind == ErrorKind::NotFound ? Status() : bytes.error();
                 return writer_->WriteEntry(
                     file.plain, ToArchivedForm(account, file, std::move(*bytes), !request_.password.empty()),
@@ -258,6 +254,12 @@ Status TBackupThread::WriteAccount(const TUser& account) {
         }
         return {};
     });
+}
+
+Record TBackupThread::RecordOf(std::string_view type, const TUser& account) const {
+    return {{Key::Type, type},
+            {Key::Account, KeyOf(account)},
+            {Key::AccountKind, std::to_string(int(account.GetProtocol()) & 0x7F)}};
 }
 
 Record TBackupThread::FoldersRecordOf(const TUser& account) const {
@@ -270,7 +272,7 @@ Status TBackupThread::WriteFolders(const TUser& account) {
                                                               : NamedText::BackupStoringSyncData;
     return writer_->WriteNode(FoldersRecordOf(account), [&]() -> Status {
         for (Folder& folder : folders_[account.Number()]) {
-            ShowProgress({FormatText(doing, folder.path, DisplayNameOf(account.GetKey())), foldersDone_++,
+            ShowProgress({FormatText(doing, folder.path, DisplayNameOf(KeyOf(account))), foldersDone_++,
                           folderCount_});
             const Status written =
                 Attempt(FormatText(NamedText::BackupFolderFailed, folder.handle->DisplayName()),
@@ -351,7 +353,7 @@ Status TBackupThread::WriteFolder(const TUser& account, Folder& folder) {
     }
 
     std::vector<std::string> known;
-    for (auto [at, end] = known_.equal_range(FolderKey(account.GetKey(), folder.path)); at != end; ++at) {
+    for (auto [at, end] = known_.equal_range(FolderKey(KeyOf(account), folder.path)); at != end; ++at) {
         const std::string text = request_.base->Read(at->second).ValueOr({});
         for (const std::string_view line : SplitLines(text)) known.emplace_back(line);
     }
@@ -432,7 +434,7 @@ Status TBackupThread::WritePreferences() {
     if (request_.password.empty() && hasPublicKeys)
         result_.notes.push_back(GetLng(NamedText::BackupWithoutGnuPgKeys));
     Record record{{Key::Type, Section::kPreferences}};
-    record.SetList(Key::FirstAccount, KeysOf(store_.Accounts().All()));
+    record.SetList(Key::FirstAccount, allKeys_);
     return writer_->WriteNode(record, [&] {
         for (const BackupEntry& entry : entries_)
             if (done) done = writer_->WriteEntry(entry.name, entry.bytes, now_);

@@ -39,6 +39,13 @@ private:
         MessageNumber last = 0;       // Later messages are not yet in the archive.
     };
 
+    // What the archive holds of an account must fit together, although it may be renamed or its folders may
+    // be arranged differently while the backup runs.
+    struct Snapshot {
+        std::string key;
+        Result<std::string> tree = std::string(); // The bytes of its folder file.
+    };
+
     Status Run() override;
     Status Collect();
     // Adds the folders that are not yet listed.
@@ -50,6 +57,9 @@ private:
     Status Attempt(const std::string& subject, const std::function<Status()>& write);
     Status WriteBook(const addrbook::BookPtr& book);
     Status WriteAccount(const TUser& account);
+    // Returns the account's key at the start of the backup.
+    const std::string& KeyOf(const TUser& account) const { return snapshots_.at(account.Number()).key; }
+    Record RecordOf(std::string_view type, const TUser& account) const;
     Record FoldersRecordOf(const TUser& account) const;
     Status WriteFolders(const TUser& account);
     // Adds the messages that were moved out of a folder before it was written, into one that had already been
@@ -60,6 +70,8 @@ private:
 
     BackupRequest request_;
     const std::chrono::sys_seconds now_;
+    std::map<std::uint32_t, Snapshot> snapshots_;          // by account number
+    std::vector<std::string> allKeys_;                     // of all accounts, in their order
     std::map<std::uint32_t, std::vector<Folder>> folders_; // by account number
     std::set<std::uint32_t> collected_;                    // their numbers
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;

@@ -347,9 +347,12 @@ TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
     old.Add("Later", "4");
     ASSERT_TRUE(old.Base("Outbox")->DeleteMessages(std::array{1}));
     ASSERT_TRUE(old.Base("Inbox")->DeleteMessages(std::array{1}));
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{2}, {.setFlags = MessageFlag::Parked, .memo = "new"}));
     ASSERT_TRUE(old.store.Folders(old.Ann()).Rename(*old.store.FindFolder("\\\\Ann\\Projects"), "Plans"));
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(old.List("Inbox"), ElementsAre("<2>", "<1>Rwork"));
+    EXPECT_EQ((*old.Base("Inbox")->GetMessage(2))->Memo(), "new");
+    EXPECT_TRUE(old.Base("Inbox")->GetRecord(2)->Is(MessageFlag::Parked));
     EXPECT_EQ(old.Base("Outbox")->GetCounters()->parked, 1);
     EXPECT_THAT(old.List("Later"), ElementsAre("<4>"));
     EXPECT_THAT(old.List("Plans\\Moon"), ElementsAre("<3>"));
@@ -453,6 +456,37 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
     EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<s1>", "<m1>", "<m2>", "<m3>", "<m4>"));
     EXPECT_EQ(fresh.List("Later").size(), 6u);
+}
+
+TEST_F(Backup, HoldsAnAccountThatIsRenamedWhileItRuns) {
+    old.store.Close();
+    WatchedFiles files(old.files);
+    const StoreContext context{old.context.dataFolder, files, old.secrets, old.clock, old.mainQueue};
+    MailStore store(context);
+    ASSERT_TRUE(store.Load());
+    TUser& ann = *store.Accounts().FindUser("Ann");
+    const fs::path settings = ann.GetFile(DataFiles::AccountVariables);
+    files.opening = [&](const fs::path& path) {
+        if (path != settings) return;
+        files.opening = {};
+        EXPECT_TRUE(*old.mainQueue.Call([&] {
+            return store.RenameAccount(ann, "Anna") &&
+                   store.Folders(ann).Rename(*store.FindFolder("\\\\Anna\\Projects"), "Plans");
+        }));
+    };
+    TBackupThread job({store, old.books, old.prompts,
+                       StandardSources(store, old.workplace, old.config, old.tags, old.history)},
+                      {.target = file, .accounts = {Ref(&ann)}});
+    std::optional<JobResult> result;
+    job.Start([&](JobResult done) { result = std::move(done); });
+    ASSERT_TRUE(WaitUntil([&] { return old.mainQueue.Drain(), result.has_value(); }));
+    EXPECT_THAT(*result, Succeeded());
+    EXPECT_EQ(ann.GetName(), "Anna");
+
+    EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<1>Rwork", "<2>"));
+    EXPECT_THAT(fresh.List("Projects\\Moon"), ElementsAre("<3>"));
+    EXPECT_FALSE(fresh.store.FindFolder("\\\\Ann\\Plans"));
 }
 
 TEST_F(Backup, AFolderWhoseFilesAreGoneIsAnError) {
@@ -771,6 +805,12 @@ TEST_F(Backup, FilesAreReplacedTogetherOrNotAtAll) {
     EXPECT_EQ(*old.files.Read(disk / "a"), "old");
     EXPECT_EQ(*old.files.Read(disk / "c"), "old");
     EXPECT_FALSE(fs::exists(disk / "b"));
+
+    // Repeated restores keep what was there before the first one.
+    for (const std::string bytes : {"first", "first", "second"})
+        ASSERT_TRUE(work.ReplaceTogether(old.files, {{disk / "a", bytes}}));
+    EXPECT_EQ(*old.files.Read(disk / "a.before-restore"), "first");
+    EXPECT_EQ(*old.files.Read(disk / "a(1).before-restore"), "old");
 }
 
 TEST_F(Backup, SyncFilesStayUntilThePartnerHasFinished) {
