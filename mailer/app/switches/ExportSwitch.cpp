@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "core/platform/File.h"
 #include "crypto/TemporaryFile.h"
+#include "filters/run/MailboxLine.h"
 #include "message/rfc822/HeaderDate.h"
 #include "msglist/list/MessageExport.h"
 #include "store/actions/MailActions.h"
@@ -169,10 +170,10 @@ Status Export::WriteMailbox() {
     Status status = WriteEach([&](MessageNumber number, InputStream& input) -> Status {
         const auto message = folder_->OpenBase()->GetMessage(number);
         if (!message) return message.error();
-        Status written = output.Write((output.Position() > 0 ? "\n\n" : "") + SeparatorLine(**message));
+        Status written = output.Write((output.Position() > 0 ? "\n" : "") + SeparatorLine(**message));
         TTextReader reader(input);
         for (std::string line; written && reader.ReadLine(line);)
-            written = output.Write((StartsWithNoCase(line, "From ") ? ">" : "") + line + "\n");
+            written = output.Write((filters::IsMailboxSeparator(line) ? ">" : "") + line + "\n");
         return written ? reader.GetStatus() : written;
     });
     if (status && stop_.stop_requested()) status = Error(GetLng(NamedText::SwitchStopped));

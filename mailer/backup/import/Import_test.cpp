@@ -103,8 +103,7 @@ TEST_F(Import, SplitsAMailboxAndKeepsWhatIsNoMessage) {
                        "X-Mozilla-Status: 0004\n\n" + large);
     Run([&](ImportSink& sink) { return ImportUnixMailbox(file, true, sink); });
     ASSERT_EQ(Texts().size(), 2u);
-    EXPECT_EQ(Texts()[0],
-              "A: 1\r\n\r\nFrom here\r\n>From there\r\n\r\nFrom a@b came this long answer\r\n\r\n");
+    EXPECT_EQ(Texts()[0], "A: 1\r\n\r\nFrom here\r\n>From there\r\n\r\nFrom a@b came this long answer\r\n");
     EXPECT_TRUE(Texts()[1].ends_with("\r\n" + large + "\r\n"));
     EXPECT_EQ(TimeOf(RecordOf(1).received), FromLocal(2020y / 3 / 3, 10h + 15min + 20s));
     EXPECT_FALSE(RecordOf(1).Unread());

@@ -45,6 +45,7 @@ public:
     // `ended` is false for a piece of a very long line.
     Status Take(std::string_view line, bool ended, std::string_view next) {
         const bool afterEmptyLine = std::exchange(wasEmpty_, line.empty());
+        const bool isWholeLine = std::exchange(hadEnded_, ended) && ended;
         if (options_.kind == MailboxKind::Pegasus) {
             for (std::size_t at; (at = line.find(kPegasusSeparator)) != line.npos;) {
                 if (auto begun = Separate(line.substr(0, at), {}); !begun) return begun;
@@ -60,13 +61,19 @@ public:
         } else if (options_.kind == MailboxKind::Unix && line.starts_with('>')) {
             line = Unquoted(line);
         }
+        if (const Status written = WriteHeldLine(); !written) return written;
+        const bool isInText = isOpen_ && !isInHeader_;
         if (isInHeader_) TakeStatus(line);
         hasStrayText_ |= !isOpen_ && !Trim(line).empty();
+        // The empty line before a separator belongs to the mailbox, not to the message.
+        holdsEmptyLine_ = options_.kind == MailboxKind::Unix && isInText && isWholeLine && line.empty();
+        if (holdsEmptyLine_) return {};
         const Status written = sink_.Write(line);
         return written && ended ? sink_.Write("\r\n") : written;
     }
 
     Status EndMessage() {
+        if (const Status written = WriteHeldLine(); !written) return written;
         if (!isOpen_ && hasStrayText_) return sink_.Fail(GetLng(NamedText::ImportNoSeparator));
         auto text = sink_.TakeText();
         if (text && isEudora_) text = RebuildConvertedAttachments(*text, options_.attachments);
@@ -79,7 +86,10 @@ public:
     }
 
 private:
+    Status WriteHeldLine() { return std::exchange(holdsEmptyLine_, false) ? sink_.Write("\r\n") : Status(); }
+
     Status Separate(std::string_view lastLine, std::string_view separator) {
+        holdsEmptyLine_ = false;
         Status done = lastLine.empty() ? Status() : sink_.Write(std::string(lastLine) + "\r\n");
         if (done) done = EndMessage();
         isOpen_ = true;
@@ -108,7 +118,8 @@ private:
     std::uint32_t statusFlags_ = 0;
     bool isInHeader_ = false;
     bool isOpen_; // A separator has been seen.
-    bool wasEmpty_ = true, hasStrayText_ = false, isEudora_ = false;
+    bool wasEmpty_ = true, hadEnded_ = true, hasStrayText_ = false, isEudora_ = false;
+    bool holdsEmptyLine_ = false; // It has not been written yet.
     sys_seconds date_{};
 };
 

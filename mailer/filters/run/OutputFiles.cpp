@@ -4,10 +4,12 @@
 #include <ctime>
 #include <mutex>
 
+#include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "core/platform/File.h"
+#include "filters/run/MailboxLine.h"
 #include "filters/run/TextNames.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/text/Url.h"
@@ -176,6 +178,11 @@ Status SaveMessageToFile(const TMsgContent& message, fs::path file, unsigned opt
     return written;
 }
 
+bool IsMailboxSeparator(std::string_view line) {
+    line.remove_prefix(std::min(line.find_first_not_of('>'), line.size()));
+    return StartsWithNoCase(line, "From ");
+}
+
 Status WriteMailboxEntry(const TMsgContent& message, bool isFirst, OutputStream& output) {
     std::string sender = "???@???";
     for (const AddressField field : {AddressField::ReplyTo, AddressField::From})
@@ -189,7 +196,7 @@ Status WriteMailboxEntry(const TMsgContent& message, bool isFirst, OutputStream&
     const std::unique_ptr<InputStream> input = message.message.Raw();
     TTextReader reader(*input);
     for (std::string line; written && reader.ReadLine(line);)
-        written = output.Write((line.starts_with("From ") ? ">" : "") + line + "\n");
+        written = output.Write((IsMailboxSeparator(line) ? ">" : "") + line + "\n");
     return written ? reader.GetStatus() : written;
 }
 
