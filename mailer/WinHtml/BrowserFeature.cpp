@@ -49,10 +49,14 @@ void ReadAhead(const QString& path) {
     if (file) ::posix_fadvise(file.Get(), 0, 0, POSIX_FADV_WILLNEED);
 }
 
+// Returns whether an update has replaced the running program. The engine's library is then another version,
+// which may expect other interfaces.
+bool IsProgramReplaced() { return QFile::symLinkTarget("/proc/self/exe").endsWith(" (deleted)"); }
+
 // Returns the folder of the engine's library, or an empty text if the engine cannot run here. This takes a
 // while; the first start of the engine would take as long on the main thread.
 QString FindEngine(const QString& programFolder) {
-    if (!CanRunSandbox()) return {};
+    if (IsProgramReplaced() || !CanRunSandbox()) return {};
     for (const char* place : {"", "/../lib/velora"}) {
         const QString folder = programFolder + place;
         if (!QFileInfo::exists(folder + kLibrary)) continue;

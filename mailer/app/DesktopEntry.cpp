@@ -57,8 +57,12 @@ Status InstallDesktopEntry() {
                    config =
                        QStandardPaths::writableLocation(QStandardPaths::GenericConfigLocation).toStdString();
     std::error_code failure;
-    const fs::path program = fs::read_symlink("/proc/self/exe", failure);
+    fs::path program = fs::read_symlink("/proc/self/exe", failure);
     if (failure) return Error(failure.message());
+    // An update has replaced the running program. The new one has the same path.
+    constexpr std::string_view kReplaced = " (deleted)";
+    if (program.native().ends_with(kReplaced) && !fs::exists(program, failure))
+        program = program.native().substr(0, program.native().size() - kReplaced.size());
     Result<std::string> list = PlainFiles().Read(config / "mimeapps.list");
     if (!list && list.error().kind != ErrorKind::NotFound) return list.error();
 
