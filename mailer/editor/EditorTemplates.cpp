@@ -74,6 +74,7 @@ EditorTemplates::EditorTemplates(TMsgEditor& editor)
           }) {
     editor.Commands().AddDynamicProvider("Templates"_id, this);
     connect(&editor.Header(), &TXTHeaderEditorItems::FieldStored, this, [this](const QString& name) {
+        editedHeaders_.insert(name.toStdString());
         if (name.compare(u"To", Qt::CaseInsensitive) == 0 && !isExpanding_ && IsBodyUntouched()) ApplyAgain();
     });
 }
@@ -198,6 +199,8 @@ void EditorTemplates::ApplyAgain() { Apply(false); }
 
 void EditorTemplates::AccountChanged() {
     editor_.Commands().RefreshDynamic("Templates"_id);
+    // The new account has replaced these.
+    for (const char* name : {"From", "Reply-To", "Organization"}) editedHeaders_.erase(name);
     if (isExpanding_) return;
     setup_.folder = {};
     if (IsBodyUntouched()) ApplyAgain();
@@ -258,6 +261,7 @@ templates::TemplateEditor::Snapshot EditorTemplates::GetSnapshot() {
     Snapshot snapshot{
         draft.account, setup_.folder, setup_.original, setup_.quotesHeaders, draft.options.charset, {}, {}};
     snapshot.omitsOriginalText = setup_.omitsOriginalText;
+    snapshot.editedHeaders = editedHeaders_;
     for (const DraftField& field : draft.fields) snapshot.headers[field.name] = field.text;
     for (const auto& [part, encoding] : draft.attachments)
         snapshot.attachments.push_back({part->fileName, part->GetSize().bytes});

@@ -92,6 +92,7 @@ private:
     // The template runs again, but each file and each part of the original is attached only once.
     std::set<std::filesystem::path> attached_;
     std::set<std::string> takenParts_;
+    std::set<std::string, LessNoCase> editedHeaders_; // by the user
     int askedKind_ = 0;
     bool isExpanding_ = false, isRepeating_ = false;
     CommandRunner<EditorTemplates> runner_;

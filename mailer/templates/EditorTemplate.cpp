@@ -107,6 +107,10 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     if (isFirst) cookies_.clear();
     nextCookie_ = 0;
     const TemplateEditor::Snapshot snapshot = editor_.GetSnapshot();
+    keptHeaders_.clear();
+    // The template of a new recipient may still add others to those that the user has entered.
+    for (const std::string& name : snapshot.editedHeaders)
+        if (!isFirst && (changedBefore_.contains(name) || !IsAddressHeader(name))) keptHeaders_.insert(name);
     Load(snapshot);
     const auto headersBefore = state.headers;
 
@@ -224,7 +228,7 @@ void TEditorTemplate::DetachCard(std::string_view contact) {
 }
 
 bool TEditorTemplate::IsHeaderLocked(std::string_view name) const {
-    return modifyOnce_.contains(name) && changedBefore_.contains(name);
+    return keptHeaders_.contains(name) || (modifyOnce_.contains(name) && changedBefore_.contains(name));
 }
 
 std::string TEditorTemplate::QuoteText(std::string_view text) {

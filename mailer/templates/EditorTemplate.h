@@ -19,6 +19,8 @@ public:
         const Charset* charset = nullptr;
         // Every field of the header grid, also the empty ones.
         std::map<std::string, std::string, LessNoCase> headers;
+        // Those that the user has changed. A template that runs again keeps them.
+        std::set<std::string, LessNoCase> editedHeaders = {};
         std::vector<TemplateAttachment> attachments;
         bool omitsOriginalText = false; // TEXT and QUOTES yield nothing.
     };
@@ -100,7 +102,8 @@ public:
         std::string title = {}; // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
-    // is false, cookies come out as they did before.
+    // is false, cookies come out as they did before, and header fields that the user has changed since are
+    // kept.
     Applied Apply(std::string_view text, bool isFirst);
 
     std::string QuoteText(std::string_view text) override;
@@ -128,7 +131,7 @@ private:
     std::vector<RichPart> richParts_;
     // The file names of the attached cards, by contact. The account's own has no name.
     std::map<std::string, std::string, LessNoCase> cards_;
-    std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_;
+    std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_, keptHeaders_;
 
     struct Cookie {
         std::string fileName, line;
