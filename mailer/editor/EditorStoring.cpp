@@ -60,10 +60,16 @@ bool CheckAddresses(TMsgEditor& editor, const Draft& draft) {
     return false;
 }
 
+const TMailFolder* OutboxOf(const TMsgEditor& editor) {
+    const MailStore& store = editor.GetServices().store;
+    const bool isThere = store.Accounts().FindByNumber(editor.Account().Number()) != nullptr;
+    return isThere ? store.Folders(editor.Account()).Outbox() : nullptr;
+}
+
 // The printed copy of a draft is stored in the Outbox, whose print settings therefore apply.
 void RunPrintSetup(TMsgEditor& editor) {
     Services& services = editor.GetServices();
-    const TMailFolder* outbox = services.store.Folders(editor.Account()).Outbox();
+    const TMailFolder* outbox = OutboxOf(editor);
     if (auto* printer = services.interfaces.Find<DocumentPrinter>())
         printer->RunPrintSetup(outbox ? outbox->Number() : 0, &editor);
 }
@@ -93,6 +99,16 @@ EditorStoring::EditorStoring(TMsgEditor& editor)
         if (folder && folder->FolderNumber() == change.folder) session_->CheckWhetherSent();
     });
     TakeSavedState();
+}
+
+void EditorStoring::ForgetDeletedCopy() {
+    const Ref<FolderHandle>& folder = session_->StoredCopy().folder;
+    if (!folder || session_->IsBusy() ||
+        editor_.GetServices().store.Accounts().FindByNumber(folder->Account().Number()))
+        return;
+    session_->ForgetStoredCopy();
+    saved_ = {};
+    Edited();
 }
 
 void EditorStoring::Detach() {
@@ -447,7 +463,7 @@ Status EditorStoring::SaveEditorForRestart() {
 // Returns whether the message is safe in the file.
 bool EditorStoring::KeepInLocalFile() {
     Services& services = editor_.GetServices();
-    const TMailFolder* outbox = services.store.Folders(editor_.Account()).Outbox();
+    const TMailFolder* outbox = OutboxOf(editor_);
     if (editor_.IsFinished() || !IsModified() || !outbox || !outbox->Handle()->IsServerFolder()) return false;
 
     isUnsavedFileNewer_ = storing_ && Differs(*storing_);
@@ -501,7 +517,7 @@ void EditorStoring::SaveToFile(TProperty&) {
         ChooseProtection(request.draft, request.content, help, editor_.Context().drafts.hooks);
     if (!protection) return ShowError(&editor_, protection.error());
     request.protection = *protection;
-    const TMailFolder* outbox = services.store.Folders(editor_.Account()).Outbox();
+    const TMailFolder* outbox = OutboxOf(editor_);
     RunInBackground(
         services.executor,
         [&help, request](std::stop_token stop) { return AssembleMessage(request, help, stop); },

@@ -53,6 +53,9 @@ public:
     // Waits in the same way for a store that is under way.
     Status WaitForStore() { return WaitForStore(kLongestWait); }
 
+    // If the stored copy has been deleted with its account, the message counts as modified.
+    void ForgetDeletedCopy();
+
     // Lets work that has begun go on without the window.
     void Detach();
 

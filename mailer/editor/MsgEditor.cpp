@@ -26,6 +26,7 @@
 #include "editor/draft/Preparation.h"
 #include "message/rfc822/HeaderName.h"
 #include "store/config/ConfigDB.h"
+#include "store/folders/AccountChoice.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -124,9 +125,10 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
         account_->setVisible(GetServices().store.Accounts().All().size() > 1);
     });
     settingsWatcher_ = services.settingsChanged.Watch([this] { ApplySettings(); });
-    // The name of a renamed account is on display.
     pathWatcher_ = services.store.WatchPaths([this](std::string_view, std::string_view newPath) {
+        // The name of a renamed account is on display.
         if (newPath == "\\\\" + Account().GetName()) emit DraftChanged();
+        if (newPath.empty() && !isFinished_) LeaveDeletedAccount();
     });
     ApplySettings();
     emit BodyReplaced();
@@ -232,6 +234,14 @@ void TMsgEditor::SetAccount(TUser& account) {
         ApplyCharsetDefault(draft);
     });
     templates_->AccountChanged();
+}
+
+// The message could be neither stored nor sent for an account that is gone.
+void TMsgEditor::LeaveDeletedAccount() {
+    storing_->ForgetDeletedCopy();
+    const AccountList& accounts = GetServices().store.Accounts();
+    if (accounts.FindByNumber(Account().Number())) return;
+    if (const Ref<TUser> other = ChooseAccount(accounts, nullptr, true)) SetAccount(*other);
 }
 
 std::shared_ptr<TInputHistory> TMsgEditor::GetHistory() const {

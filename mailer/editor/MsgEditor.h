@@ -117,6 +117,7 @@ private:
     void FocusNextPane(Pane from, bool backwards);
     void ShowTitle();
     void ApplySettings();
+    void LeaveDeletedAccount();
     void RestorePlacement();
     void SavePlacement();
 

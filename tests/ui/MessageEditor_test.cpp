@@ -397,6 +397,20 @@ TEST_F(MessageEditor, ATerminationSignalSavesEverythingAsADraft) {
     EXPECT_FALSE(again.Storing().IsModified());
 }
 
+TEST_F(MessageEditor, AMessageBeingWrittenOutlivesItsAccount) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    TMsgEditor& editor = Compose({.account = work->Number(), .fields = {{"To", "bob@mail.test"}}});
+    editor.Focus({});
+    Type(editor, "precious");
+    Run(editor, "SaveMessage"_id);
+    Settle(editor);
+    ASSERT_TRUE(services->store.RemoveAccount(*work, AccountList::Files::Delete));
+    EXPECT_TRUE(editor.Storing().IsModified());
+    ASSERT_TRUE(editor.Storing().SaveEditorForRestart());
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("precious"));
+}
+
 TEST_F(MessageEditor, ARefusedExitForgetsEarlierAnswers) {
     Type(Compose(), "one");
     Type(Compose(), "two");
@@ -1043,6 +1057,24 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     editor.Focus("To");
     Type(editor, ", dutch@y.org");
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, Dutch@y.org");
+}
+
+TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheHeaderThatTheUserHasChanged) {
+    account->Set(AccountProperty::NewMessageTemplate,
+                 "%TO='boss@x.org'%CC='team@x.org'%SUBJECT='Report'Dear %TOADDR,");
+    TMsgEditor& editor = Compose({});
+    ASSERT_EQ(editor.GetDraft().Get("To"), "boss@x.org");
+    for (const auto& [field, text] : {std::pair("CC", ""), {"Subject", "Mine"}, {"To", "bob@x.org"}}) {
+        editor.Focus(field);
+        editor.Header().Editor()->selectAll();
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Delete);
+        Type(editor, text);
+    }
+    editor.Focus({});
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Dear bob@x.org,"));
+    EXPECT_EQ(editor.GetDraft().Get("To"), "bob@x.org");
+    EXPECT_EQ(editor.GetDraft().Get("CC"), "");
+    EXPECT_EQ(editor.GetDraft().Get("Subject"), "Mine");
 }
 
 TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {

@@ -202,6 +202,12 @@ void DraftSession::DeleteStoredCopy() {
     isQueued_ = false;
 }
 
+void DraftSession::ForgetStoredCopy() {
+    claim_.Release();
+    copy_ = {};
+    isQueued_ = false;
+}
+
 bool DraftSession::Hold() {
     if (IsBusy() || claim_ || !copy_.folder) return true;
     claim_ = OutgoingClaim::Take(*copy_.folder, copy_.number, OutgoingClaim::Holder::Editor);

@@ -64,6 +64,8 @@ public:
     Status StoreMessage(Draft draft, TEditContent content, Goal goal, bool recipientsConfirmed = false);
 
     void DeleteStoredCopy();
+    // The account with the stored copy is gone. The session must not be busy.
+    void ForgetStoredCopy();
 
     // A message that could not be sent stays queued, and a later attempt may take it. Hold keeps it from
     // being sent while it is being changed, and Release ends that. Hold returns false if the message is being
