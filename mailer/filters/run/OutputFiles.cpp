@@ -147,9 +147,13 @@ Result<fs::path> ExpandOutputPath(std::string_view stored, const PathMacros& mac
     constexpr std::size_t kMaxName = 200;
     const std::string rest = ReplaceAll(expand(stored.substr(fixedSize)), "\\", "/");
     fs::path path = fixed;
-    for (const std::string_view name : Split(rest, '/'))
-        if (!Trim(name).empty())
-            path /= name.size() > kMaxName ? CleanFileName(name) : std::string(Trim(name));
+    for (const std::string_view part : Split(rest, '/')) {
+        if (Trim(part).empty()) continue;
+        std::string name = part.size() > kMaxName ? CleanFileName(part) : std::string(Trim(part));
+        // A sender could choose a name that "tar czf mail.tgz *" takes for an option.
+        if (name.starts_with('-')) name[0] = '_';
+        path /= name;
+    }
     if (!LiesIn((fixed / "x").lexically_normal().parent_path(), path))
         return Error(ErrorKind::Refused, FormatText(NamedText::RulePathLeavesFolder, path.string()));
     return path.lexically_normal();

@@ -156,6 +156,27 @@ TEST_F(HeaderViewer, AddressesAndUrlsAreLinks) {
     EXPECT_EQ(links, QStringList({"To \"Doe, J\" <j@a.org>", "List https://example.org/off"}));
 }
 
+TEST_F(HeaderViewer, AnAddressOfDigitsStaysAfterAHebrewName) {
+    const QString text = "\u05D3\u05E0\u05D4 <054@a.org>";
+    grid_->AddField({.name = "From", .caption = "From:", .text = text, .isAddrList = true});
+    Show();
+    TXTRichTextEditor& value = Value("From");
+    const auto leftOf = [&](const char* part) {
+        QTextCursor cursor(value.document());
+        cursor.setPosition(int(value.Text().indexOf(part)) + 1);
+        return value.cursorRect(cursor).left();
+    };
+    EXPECT_LT(leftOf("\u05D4"), leftOf("<"));
+    EXPECT_LT(leftOf("<"), leftOf("4"));
+    EXPECT_LT(leftOf("4"), leftOf("@"));
+    EXPECT_EQ(grid_->GetHeaderFieldText("From"), text);
+    QString link;
+    QObject::connect(grid_, &TXTHeaderViewerItems::LinkActivated,
+                     [&](const TXHeaderField&, const QString& activated) { link = activated; });
+    QTest::mouseClick(value.viewport(), Qt::LeftButton, {}, QPoint(30, value.height() / 2));
+    EXPECT_EQ(link, text);
+}
+
 class HeaderEditor : public GridTest<TXTHeaderEditorItems> {
 protected:
     void SetUp() override {

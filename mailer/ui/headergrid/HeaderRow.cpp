@@ -22,6 +22,15 @@ constexpr int kMaxShownText = 20'000; // characters of a read-only value
 constexpr int kMaxCaptionLength = 28; // average characters
 constexpr double kSubjectScale = 1.25;
 
+// Keeps an address that begins with digits after its name if that is in a right-to-left script.
+QString KeepInOrder(QString list) {
+    const auto isRightToLeft = [](QChar c) {
+        return c.direction() == QChar::DirR || c.direction() == QChar::DirAL;
+    };
+    if (std::ranges::any_of(list, isRightToLeft)) list.replace(" <", QStringLiteral(u"\u200E <"));
+    return list;
+}
+
 }
 
 HeaderRow::HeaderRow(TXHeaderField field, const TXTHeaderEditorColumns& columns, bool editable,
@@ -73,10 +82,10 @@ void HeaderRow::SetFieldVisible(bool visible) {
 
 void HeaderRow::SetText(const QString& text) {
     stored_ = editor_->OnOneLine(text);
-    if (!editable_ && field_.isAddrList) addresses_ = FindAddresses(stored_);
-    const bool isCut = !editable_ && stored_.size() > kMaxShownText;
     if (!editable_) {
-        editor_->setPlainText(isCut ? stored_.left(kMaxShownText) + u'…' : stored_);
+        const QString shown = field_.isAddrList ? KeepInOrder(stored_) : stored_;
+        if (field_.isAddrList) addresses_ = FindAddresses(shown);
+        editor_->setPlainText(shown.size() > kMaxShownText ? shown.left(kMaxShownText) + u'…' : shown);
     } else if (editor_->Text() != stored_) {
         editor_->ReplaceText(stored_);
         if (!editor_->hasFocus()) editor_->document()->clearUndoRedoStacks();

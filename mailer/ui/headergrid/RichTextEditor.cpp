@@ -29,7 +29,7 @@ QString TXTRichTextEditor::OnOneLine(QString text) const {
     static const QRegularExpression kOuterBreaks(R"(\A\v+|(?<!\v)\v+\z)"), kListBreak(R"([,;]?\h?\v[\v\h]*)");
     static const QRegularExpression kControls(R"(\v+|[\x00-\x1F\x7F])"),
         kReversing(R"([\x{202D}\x{202E}])"), // These could disguise an address.
-        kTurning(R"([\x{202A}-\x{202C}\x{2066}-\x{2069}])");
+        kTurning(R"([\x{200E}\x{202A}-\x{202C}\x{2066}-\x{2069}])");
     text.remove(kOuterBreaks).remove(kReversing);
     if (isAddressList_) text.remove(kTurning).replace(kListBreak, ", ");
     return text.replace(kControls, " ");
@@ -119,7 +119,7 @@ void TXTRichTextEditor::SetHotLink(TextSpan link) {
 }
 
 void TXTRichTextEditor::Activate(TextSpan link) {
-    if (!link.IsEmpty()) emit LinkActivated(CursorOf(link).selectedText());
+    if (!link.IsEmpty()) emit LinkActivated(OnOneLine(CursorOf(link).selectedText()));
 }
 
 void TXTRichTextEditor::mouseMoveEvent(QMouseEvent* event) {
