@@ -166,7 +166,8 @@ void DraftSession::Stored(Copy copy, Goal goal) {
 
 void DraftSession::SendingEnded(SendFailure failure) {
     const Ref<TMailMessage> message = FindCopy(copy_);
-    if (!message || !message->record.Live()) {
+    // One that was sent, but not filed, has its own notice.
+    if (!message || !message->record.Live() || AwaitsFiling(message->record)) {
         copy_ = {};
         isQueued_ = false;
         return Enter(State::Sent);

@@ -20,11 +20,13 @@ MailRounds::MailRounds(MailStore& store, MailCheckers& checkers, MailTransfer& t
 
 bool MailRounds::Fetch(TUser& account, Reason reason) {
     checked_[account.Number()] = clock_.Steady();
+    transfer_.FileSent(account);
     return checkers_.CheckMail(account, reason == Reason::Asked);
 }
 
 bool MailRounds::SendQueued(TUser& account) {
-    if (!account.IsUnlocked() || MailTransfer::CountQueued(store_, account) == 0) return false;
+    if (!account.IsUnlocked()) return false;
+    if (MailTransfer::CountQueued(store_, account) == 0) return transfer_.FileSent(account);
     if (account.GetProtocol() != MailProtocol::Exchange && Trim(account.Get(SmtpHost)).empty()) {
         prompts_.Ask({.caption = FormatText(Text::NoServerSpecified, "SMTP"),
                       .text = FormatText(Text::YouHaventSpecifiedServerFor, "SMTP", account.GetName()),

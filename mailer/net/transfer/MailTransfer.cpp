@@ -6,6 +6,7 @@
 #include "net/transfer/SendingJournal.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/outbox/Outgoing.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 
@@ -70,6 +71,23 @@ std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& accou
         });
     if (!walked) LogError("MailTransfer", walked.error().text);
     return count;
+}
+
+bool MailTransfer::FileSent(TUser& account) {
+    if (!account.IsUnlocked()) return false;
+    const FolderTree& tree = store_.Folders(account);
+    if (!tree.Outbox() || !tree.Sent() || !tree.Outbox()->HasMessageBase()) return false;
+    bool isNeeded = false;
+    const auto walked = tree.Outbox()->Handle()->OpenBase()->ForEach(
+        {.exclude = MessageFlag::Deleted}, [&](const MessageRow& row) {
+            isNeeded |= AwaitsFiling(row.Record());
+            return !isNeeded;
+        });
+    if (!walked) LogError("MailTransfer", walked.error().text);
+    if (isNeeded)
+        centre_.Add(SmtpJob::MakeSettling(context_, Ref<TUser>(&account),
+                                          {tree.Outbox()->Handle(), tree.Sent()->Handle(), {}}));
+    return isNeeded;
 }
 
 void MailTransfer::SettleEarlierRun(TUser& account) {

@@ -25,6 +25,8 @@ public:
     bool Send(TUser& account, std::vector<MessageNumber> numbers = {});
     // Records what became of the messages that a crashed run was sending, before the user can change them.
     void SettleEarlierRun(TUser& account);
+    // Moves messages to Sent that could not be moved when they were sent. Returns false if there are none.
+    bool FileSent(TUser& account);
     // Returns the number of messages in the Outbox that are neither parked nor deleted.
     static std::size_t CountQueued(const MailStore& store, const TUser& account);
 

@@ -1,6 +1,7 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "core/Ascii.h"
@@ -39,8 +40,10 @@ std::string WithoutSendNotes(const std::string& memo) {
 void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
               const std::vector<MessageNumber>& originals) {
     if (originals.empty()) return;
-    const auto note = actions.SetValues(
-        outbox, originals, {.memo = GetLng(NamedText::SendNoteSent), .setExtendedFlags = kMayHaveArrived});
+    const auto note = actions.SetValues(outbox, originals,
+                                        {.memo = GetLng(NamedText::SendNoteSent),
+                                         .setExtendedFlags = kMayHaveArrived,
+                                         .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
 }
 
@@ -94,10 +97,7 @@ void OutboxFiler::SettleEarlierRun() {
             NotifyOfDraft(*outbox_, number);
         }
         if (state != State::Taken) continue;
-        // Its copy may have reached Sent already.
-        const std::string_view id = (*message)->Get(MessageField::MessageId);
-        const auto copy = id.empty() ? Result<MessageNumber>(0) : sent_->OpenBase()->FindByMessageID(id);
-        if (copy && *copy != 0) {
+        if (HasReachedSent(**message)) {
             if (Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
                 NoteSent(context_.actions, outbox_, {number});
         } else {
@@ -106,6 +106,12 @@ void OutboxFiler::SettleEarlierRun() {
         }
     }
     FileDelivered();
+}
+
+bool OutboxFiler::HasReachedSent(const TMailMessage& message) const {
+    const std::string_view id = message.Get(MessageField::MessageId);
+    const auto copy = id.empty() ? Result<MessageNumber>(0) : sent_->OpenBase()->FindByMessageID(id);
+    return copy && *copy != 0;
 }
 
 bool OutboxFiler::Take(MessageNumber number) {
@@ -147,7 +153,11 @@ void OutboxFiler::SyncDelivered() {
 }
 
 void OutboxFiler::Finish() {
-    if (queue_.Call([this] { FileDelivered(); }) && !needsJournal_) Check(journal_.Clear());
+    const auto file = [this] {
+        FileDelivered();
+        if (!failed_ && !stop_.stop_requested()) FileEarlier();
+    };
+    if (queue_.Call(file) && !needsJournal_) Check(journal_.Clear());
 }
 
 // Removes the messages that the rules have moved or deleted from toFile_.
@@ -173,7 +183,7 @@ void OutboxFiler::CompleteNotes(const Delivered& message) {
     const auto stored = outbox_->OpenBase()->GetMessage(message.number);
     if (!stored) return;
     MessageValues values;
-    if (MayHaveArrived((*stored)->record)) values.clearExtendedFlags = kMayHaveArrived;
+    if (MayHaveArrived((*stored)->record)) values.clearExtendedFlags = kMayHaveArrived | kAwaitsFiling;
     if (const std::string memo = (*stored)->Memo(), kept = WithoutSendNotes(memo); kept != memo)
         values.memo = kept;
     MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),
@@ -195,27 +205,69 @@ void OutboxFiler::FileDelivered() {
     for (const Delivered& message : toFile_) CompleteNotes(message);
     ApplyOutgoingRules();
     if (toFile_.empty()) return;
-    std::vector<MessageNumber> numbers, moved;
+    std::vector<MessageNumber> numbers;
     for (const Delivered& message : toFile_) numbers.push_back(message.number);
-    if (const auto move = context_.actions.CreateMsgCopyAction(
-            outbox_, sent_, numbers,
-            {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true})) {
-        const ActionResult& result = move->ExecuteAndWait();
-        moved = result.done;
-        if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
-        NoteSent(context_.actions, outbox_, moved);
-    }
+    const std::vector<MessageNumber> moved = MoveToSent(numbers).done;
     for (const Delivered& message : std::exchange(toFile_, {})) {
         if (std::ranges::find(moved, message.number) != moved.end()) {
             log_(LogLevel::Information, FormatText(NamedText::LogSent, message.recipients, message.size),
                  LogMark::Sent);
             continue;
         }
-        failed_ = true;
         log_(LogLevel::Error, FormatText(NamedText::LogSentNotFiled, message.recipients, message.size),
              LogMark::None);
-        Change(message.number, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived},
+        Change(message.number,
+               {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived | kAwaitsFiling},
                GetLng(NamedText::SendNoteNotFiled));
+        // The reason is the same for all, so one notice is enough.
+        if (!failed_.exchange(true)) NotifyOfDraft(*outbox_, message.number);
+    }
+}
+
+ActionResult OutboxFiler::MoveToSent(const std::vector<MessageNumber>& numbers) {
+    const auto move = context_.actions.CreateMsgCopyAction(
+        outbox_, sent_, numbers,
+        {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true});
+    if (!move) return {};
+    ActionResult result = move->ExecuteAndWait();
+    if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
+    NoteSent(context_.actions, outbox_, result.done);
+    return result;
+}
+
+// Sent may be a folder of a server that was away or had no room. The rules have seen these messages already.
+void OutboxFiler::FileEarlier() {
+    const SettlesOutgoing settles;
+    std::map<MessageNumber, std::string> memos;
+    FolderBase outbox = outbox_->OpenBase();
+    const auto walked = outbox->ForEach({.exclude = MessageFlag::Deleted}, [&](const MessageRow& row) {
+        if (AwaitsFiling(row.Record())) memos[row.Record().number];
+        return true;
+    });
+    if (!walked) log_(LogLevel::Error, walked.error().text, LogMark::None);
+    std::vector<OutgoingClaim> claims;
+    std::vector<MessageNumber> numbers;
+    for (auto& [number, memo] : memos) {
+        auto claim = OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending);
+        const auto message = outbox->GetMessage(number);
+        if (!claim || !message) continue;
+        if (HasReachedSent(**message)) {
+            if (Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
+                NoteSent(context_.actions, outbox_, {number});
+            continue;
+        }
+        memo = WithoutSendNotes((*message)->Memo());
+        claims.push_back(std::move(claim));
+        numbers.push_back(number);
+    }
+    if (numbers.empty()) return;
+    const ActionResult moved = MoveToSent(numbers);
+    for (std::size_t i = 0; i < moved.copies.size(); ++i) {
+        if (moved.copies[i] == 0) continue;
+        const auto clean = context_.actions.SetValues(
+            sent_, {&moved.copies[i], 1},
+            {.memo = memos[moved.done[i]], .clearExtendedFlags = kMayHaveArrived | kAwaitsFiling});
+        if (clean) clean->ExecuteAndWait();
     }
 }
 

@@ -10,6 +10,7 @@
 #include "core/platform/Thread.h"
 #include "net/transfer/MailJob.h"
 #include "net/transfer/SendingJournal.h"
+#include "store/actions/ActionResult.h"
 #include "store/outbox/Outgoing.h"
 
 namespace mailer {
@@ -49,13 +50,16 @@ public:
     // Returns true once something could not be recorded or filed. The job must then stop sending.
     bool HasFailed() const { return failed_; }
 
-    // Files the remaining delivered messages.
+    // Files the remaining delivered messages, and those that could not be filed earlier.
     void Finish();
 
 private:
     void SettleEarlierRun();
+    bool HasReachedSent(const TMailMessage& message) const;
     void SyncDelivered();
     void FileDelivered();
+    void FileEarlier();
+    ActionResult MoveToSent(const std::vector<MessageNumber>& numbers);
     void ApplyOutgoingRules();
     void CompleteNotes(const Delivered& message);
     bool Change(MessageNumber number, MessageValues values, const std::string& note = {});

@@ -78,6 +78,7 @@ Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
     }
     const auto* sending = dynamic_cast<SmtpJob*>(&other);
     if (!sending || sending->Account() != Account()) return Conflict::None;
+    if (onlySettles_ && sending->onlySettles_) return Conflict::Duplicate;
     if (sending->route_.index != route_.index || sending->route_.conditions != route_.conditions)
         return Conflict::Wait;
     // One that has not begun takes what the Outbox will hold then; one that has begun knows nothing of new

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <fstream>
 #include <mutex>
 
 #include "core/Log.h"
@@ -673,6 +674,38 @@ TEST(SmtpJob, WhatIsNotTheMessagesFaultLeavesItWaiting) {
                   mail + "S: 554 relay access denied\n"),
               "");
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
+}
+
+TEST(SmtpJob, AMessageThatCouldNotBeFiledIsFiledLaterAndNotSentAgain) {
+    TestContext test;
+    Office office(test);
+    const FolderTree& tree = office.store.Folders(*office.account);
+    // With a file in its place, the Sent folder can take nothing, as if it were on a server that is away.
+    const std::filesystem::path sent = tree.Sent()->Handle()->BaseFile().parent_path();
+    std::filesystem::remove_all(sent);
+    std::ofstream(sent) << "in the way";
+    office.Queue(kMail);
+    TakeNotices();
+    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
+    EXPECT_EQ(TakeNotices().size(), 1u);
+    const Subjects mail = office.Subjects(tree.Outbox());
+    EXPECT_EQ(mail.size(), 1u);
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
+    EXPECT_TRUE(office.transfer.FileSent(*office.account));
+    office.Finish();
+    EXPECT_EQ(office.Subjects(tree.Outbox()), mail) << "it waits on";
+
+    std::filesystem::remove(sent);
+    EXPECT_TRUE(office.transfer.FileSent(*office.account));
+    test.mainQueue.Drain();
+    office.Finish();
+    EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects());
+    EXPECT_EQ(office.Subjects(tree.Sent()), mail);
+    const auto filed = tree.Sent()->Handle()->OpenBase()->GetMessage(1);
+    ASSERT_TRUE(filed);
+    EXPECT_EQ((*filed)->Memo(), "");
+    EXPECT_FALSE(MayHaveArrived((*filed)->record));
+    EXPECT_FALSE(office.transfer.FileSent(*office.account));
 }
 
 // With `holdsBack`, the user makes drafts of the messages before the next job can look at them.

@@ -97,8 +97,11 @@ void TransferCommands::GetMailFor(TUser& account) {
 }
 
 void TransferCommands::SendMailFor(TUser& account) {
-    if (MailTransfer::CountQueued(services_.store, account) == 0) return ShowNothingToSend({Ref(&account)});
-    if (IsReady(account, Owner()) && rounds_.Send(account)) ShowMonitor();
+    if (MailTransfer::CountQueued(services_.store, account) == 0) {
+        if (!rounds_.Send(account)) ShowNothingToSend({Ref(&account)});
+    } else if (IsReady(account, Owner()) && rounds_.Send(account)) {
+        ShowMonitor();
+    }
 }
 
 void TransferCommands::GetMail(TProperty& command) {
