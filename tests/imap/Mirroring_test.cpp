@@ -465,6 +465,67 @@ TEST_P(Imap, EachNewMessageMeetsTheRulesOnceWithItsText) {
     engine.reset();
 }
 
+// Moves new messages to the target as a rule does, after calling `before`.
+void MoveNewMessages(ImapEngine& engine, const TMailFolder& target, const std::function<void()>& before) {
+    struct Rule final : ArrivalHook {
+        std::function<void(std::span<ArrivedMessage>)> apply;
+        void AfterStore(std::span<ArrivedMessage> messages) override { apply(messages); }
+    };
+    const auto apply = [&engine, before, handle = target.Handle()](std::span<ArrivedMessage> messages) {
+        before();
+        std::vector<MessageNumber> numbers;
+        for (const ArrivedMessage& message : messages) numbers.push_back(message.number);
+        const auto move =
+            engine.actions.CreateMsgCopyAction(messages.front().folder, handle, numbers, {.move = true});
+        EXPECT_EQ(move->ExecuteAndWait().FirstProblem(), "");
+    };
+    engine.actions.Arrivals().Register(ArrivalStage::Filters, [apply](TUser&, std::stop_token) {
+        auto rule = std::make_unique<Rule>();
+        rule->apply = apply;
+        return rule;
+    });
+}
+
+TEST_P(Imap, TwoComputersWithTheSameRuleMoveEachMessageOnce) {
+    incomingRuleFlags = 0;
+    Start();
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'old')");
+    ASSERT_EQ(Synced(box), "old:");
+    // The other computer has just copied one message, and is about to mark the original as deleted.
+    MoveNewMessages(*engine, box, [&] { Other("ok(imap.select('INBOX')); ok(imap.copy('2', 'Box'))"); });
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    GoOffline();
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 2; }));
+    EXPECT_EQ(OnServer("INBOX"), "a:D b:D");
+    EXPECT_EQ(OnServer("Box"), "a: b: old:");
+    EXPECT_EQ(Synced(box), "a: b: old:");
+    engine.reset();
+}
+
+TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
+    incomingRuleFlags = 0;
+    Start();
+    TMailFolder& box = Mailbox("Box");
+    std::atomic<bool> isAway = false;
+    MoveNewMessages(*engine, box, [&] {
+        link->Garble("* OK [CAPABILITY");
+        link->CutWhenClientSends("UID COPY");
+        isAway = true;
+    });
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(Eventually([&] { return isAway && link->Cuts() == 1; }));
+    EXPECT_FALSE(engine->Sync(Inbox())) << "other tasks are given up";
+    link->Garble("no such word");
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
+    EXPECT_EQ(OnServer("INBOX"), "a:D");
+    EXPECT_EQ(OnServer("Box"), "a:");
+    engine.reset();
+}
+
 TEST_P(Imap, TheServerSearchesForTextThatIsNotAscii) {
     Other(R"(
 add('INBOX', 'a')

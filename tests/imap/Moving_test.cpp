@@ -136,6 +136,18 @@ TEST_P(Imap, TheNextStartTellsTheServerOfDeletedOriginals) {
     EXPECT_EQ(Local(*engine->Tree().Trash()), "b:");
 }
 
+TEST_P(Imap, WhatCannotBeDeletedStaysUnread) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    Other("ok(imap.delete('Box'))");
+    const ActionResult moved = engine->Run(
+        engine->actions.CreateMsgCopyAction(Inbox(), box, Find(Inbox()), {.move = true, .markRead = true}));
+    EXPECT_EQ(moved.failed.size(), 2u);
+    EXPECT_EQ(Synced(Inbox()), "a: b:");
+    EXPECT_EQ(OnServer("INBOX"), "a: b:");
+}
+
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& local = *engine->Tree().Trash();

@@ -1,5 +1,7 @@
 #include "imap/folders/CopyTasks.h"
 
+#include <set>
+
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/FlagTasks.h"
@@ -20,6 +22,8 @@ using Copying = TImapCopyRemoteToRemoteSameAccountTask;
 // This many UIDs always fit into one command.
 constexpr std::size_t kUidsPerCopy = UidSet::kMaxText / 12;
 constexpr std::uint64_t kMultiAppendBytes = 131'072;
+// How far before its own copies a task looks for those of another computer.
+constexpr Uid kTwinRange = 1000;
 
 std::string KeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received) {
     messageId = Trim(messageId);
@@ -78,7 +82,9 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     // A mailbox may accept messages without letting them be read.
     if (!status) return connection.IsBroken() ? status.error() : Status();
     mirror_->OnPresence(Mailbox::Presence::Selectable);
-    return before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);
+    const Status noted = before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);
+    listedBelow_ = mirror_->GetState().uidNext;
+    return noted;
 }
 
 bool TransferTarget::IsValidity(std::string_view text) const {
@@ -114,6 +120,44 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
         wanted.erase(found);
         return Status();
     });
+}
+
+Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* const> transfers) {
+    std::multimap<std::string, Transfer*> own;
+    std::set<Uid> made;
+    for (Transfer* transfer : transfers) {
+        if (transfer->newUid == 0) continue;
+        own.emplace(KeyOf(transfer->messageId, transfer->size, transfer->received), transfer);
+        made.insert(transfer->newUid);
+    }
+    if (!expectsTwins_ || made.empty()) return {};
+    // Usually the copies follow what is known of the mailbox, so that no others can have come first.
+    const Uid first = *made.begin(), last = *made.rbegin();
+    if (first <= listedBelow_ && last - first < made.size()) return {};
+    const Status selected = connection.Select(mirror_);
+    auto uids = selected ? connection.ListUids() : selected.error();
+    if (!uids) return connection.IsBroken() ? uids.error() : Status();
+    const Uid start = std::max(listedBelow_, first > kTwinRange ? first - kTwinRange : 1);
+    std::erase_if(*uids, [&](Uid uid) { return uid < start || uid >= last || made.contains(uid); });
+    std::vector<Uid> later;
+    Status done =
+        connection.Fetch(*uids, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE", [&](TImapMessage& message) {
+            if (!message.envelope || (message.flags.value_or(0) & ImapFlag::Deleted) != 0) return Status();
+            const auto [begin, end] = own.equal_range(
+                KeyOf(message.messageId, message.size, message.internalDate.value_or(TimeOf(0))));
+            const auto twin =
+                std::find_if(begin, end, [&](const auto& each) { return each.second->newUid > message.uid; });
+            if (twin == end) return Status();
+            later.push_back(std::exchange(twin->second->newUid, message.uid));
+            own.erase(twin);
+            return Status();
+        });
+    std::ranges::sort(later);
+    if (done) done = connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
+    if (done && connection.GetClient().Has("UIDPLUS"))
+        for (const std::string& set : UidSet(later).Texts())
+            if (done) done = Accepted(connection.Execute(TImapRfcCommand("UID EXPUNGE").Raw(set)));
+    return connection.IsBroken() ? done : Status();
 }
 
 void TransferTarget::QueueCounterUpdate() {
@@ -174,7 +218,8 @@ Status Copying::Copy(TImapThread& connection) {
     if (!reply) return reply.error();
     if (reply->Ok()) {
         TakeCopyUid(*reply, sent);
-        return LearnNewUids(connection, target_, group);
+        const Status learnt = LearnNewUids(connection, target_, group);
+        return learnt ? target_.DropTwins(connection, group) : learnt;
     }
     // A refused COPY copies nothing. The reason may be messages that another client has expunged.
     for (Transfer* transfer : group) transfer->stage = Stage::Waiting;
@@ -283,7 +328,8 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
         if (const auto uids = UidSet::Parse(reply->code[2]).value_or(UidSet()).Expand(group.size());
             uids && uids->size() == group.size() && target_.AreNew(*uids))
             for (std::size_t i = 0; i < group.size(); ++i) group[i]->newUid = (*uids)[i];
-    return LearnNewUids(connection, target_, group);
+    const Status learnt = LearnNewUids(connection, target_, group);
+    return learnt ? target_.DropTwins(connection, group) : learnt;
 }
 
 Status TImapStoreTask::FileUploads() {

@@ -40,12 +40,19 @@ public:
     bool AreNew(std::span<const Uid> uids) const;
     // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare.
     Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers);
+    // Says that the messages are moved by rules, which another computer of the user may apply as well.
+    void ExpectTwins() { expectsTwins_ = true; }
+    // Call it after each command. If another computer has moved the same messages here first, its copies take
+    // the place of those that were just made.
+    Status DropTwins(TImapThread& connection, std::span<Transfer* const> transfers);
     void QueueCounterUpdate();
 
 private:
     ImapAccount& account_;
     const Mirror mirror_;
     MailboxState before_;
+    Uid listedBelow_ = 0; // What the local copy knew before the command.
+    bool expectsTwins_ = false;
 };
 
 // Copies or moves messages between two folders of one account with UID COPY.
@@ -57,6 +64,7 @@ public:
 
     // Makes the task copy nothing, but confirm the copies that an earlier run has made since `before`.
     void OnlyFindCopies(const MailboxState& before);
+    void ExpectTwins() { target_.ExpectTwins(); }
     // In the order of the numbers.
     const std::vector<Transfer>& Transfers() const { return transfers_; }
 
@@ -86,6 +94,7 @@ public:
     Status Run(TImapThread& connection) override;
     // Makes the task upload nothing, but confirm the copies that an earlier run has uploaded since `before`.
     void OnlyFindCopies(const MailboxState& before);
+    void ExpectTwins() { target_.ExpectTwins(); }
     // In the order of the messages.
     const std::vector<Transfer>& Transfers() const { return transfers_; }
 

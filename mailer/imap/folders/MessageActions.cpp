@@ -282,8 +282,14 @@ private:
 
     // Runs the task, and lists what became of each message.
     template <class Task>
-    void RunTransfer(ImapAccount& account, const std::shared_ptr<Task>& task, const Numbers& numbers,
-                     ActionResult& result) {
+    void RunTransfer(ImapAccount& account, const std::shared_ptr<Task>& task, const Messages& messages,
+                     const Numbers& numbers, ActionResult& result) {
+        const auto meetsRules = [](const auto& each) { return each->record.Is(MessageFlag::AwaitsRules); };
+        if (options.move && std::ranges::any_of(messages, meetsRules)) {
+            task->ExpectTwins();
+            // The rules will not run again. Between accounts, the source must not wait for another server.
+            if (IsOnOneServer()) task->WaitForServer();
+        }
         if (interrupted_) {
             MailboxState before;
             before.uidValidity = interrupted_->uidValidity;
@@ -352,12 +358,14 @@ private:
     void CopyOnServer(const Messages& messages, ActionResult& result) {
         const Numbers numbers = NumbersOf(messages);
         std::vector<Transfer> transfers;
+        Numbers unread;
         bool anyParked = false;
         for (const auto& message : messages) {
             const MessageRecord& record = message->record;
             transfers.push_back(
                 {std::string(message->Get(MessageField::MessageId)), record.size, TimeOf(record.received)});
             anyParked |= record.Is(MessageFlag::Parked);
+            if (options.markRead && record.Unread()) unread.push_back(record.number);
         }
         MessageValues copied = ValuesOfCopies();
         // An Outbox takes every copy as a draft first.
@@ -367,7 +375,13 @@ private:
             copied.setFlags &= ~MessageFlag::Read;
         const auto task = std::make_shared<TImapCopyRemoteToRemoteSameAccountTask>(
             *source_.account, source_.mirror, target_.mirror, numbers, std::move(transfers));
-        RunTransfer(*source_.account, task, numbers, result);
+        RunTransfer(*source_.account, task, messages, numbers, result);
+        // What stays here has not been read.
+        std::erase_if(unread, [&](MessageNumber number) {
+            return std::ranges::find(result.done, number) != result.done.end();
+        });
+        if (!unread.empty() && source_.mirror->Change(unread, {.clearFlags = MessageFlag::Read}))
+            source_.account->SendChanges(source_.mirror);
         if (copied != MessageValues() && target_.mirror->Change(result.copies, copied))
             target_.account->SendChanges(target_.mirror);
     }
@@ -400,7 +414,7 @@ private:
                                                 : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
         const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
                                                            std::move(uploads), askUser);
-        RunTransfer(*target_.account, task, numbers, result);
+        RunTransfer(*target_.account, task, messages, numbers, result);
         // Another priority than the one in the header is kept here alone, and so are the members of address
         // lists who have received the message.
         std::map<std::int32_t, Numbers> byPriority;

@@ -75,6 +75,8 @@ public:
     // if it has not started, otherwise at its next safe point. Not for the main thread or a connection's.
     Status Wait(const std::function<bool()>& mustStop = {});
     void Cancel() { isCancelled_ = true; }
+    // Call it before queuing. The task is not given up while the server is away.
+    void WaitForServer() { waitsForServer_ = true; }
 
     // Set these before queuing. They may be called on any thread.
     std::function<void(const Status&)> onDone;
@@ -114,6 +116,7 @@ private:
 
     const Traits traits_;
     const std::vector<std::shared_ptr<Mailbox>> mailboxes_;
+    bool waitsForServer_ = false;
     std::atomic<bool> isCancelled_ = false;
     std::atomic<State> state_ = State::Queued;
     std::atomic<float> share_ = -1, firstShare_ = -1;

@@ -253,7 +253,12 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     const std::string waiting = DescribeWaiting();
     const bool isShown = isKnownLoginRefused || failures_ > 1 || !wasLoggedIn_ || !waiting.empty();
     const bool givesUp = failures_ > kPatience || isDisconnecting_ || !wasLoggedIn_;
-    const std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
+    std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
+    if (!isDisconnecting_)
+        std::erase_if(failed, [this](const Task& task) {
+            if (task->waitsForServer_) queue_.Retry(task);
+            return task->waitsForServer_;
+        });
     const std::string text = reconnecting_ =
         FormatText(NamedText::ImapReconnecting, error.text + (error.text.ends_with('.') ? "" : "."),
                    std::chrono::ceil<std::chrono::seconds>(delay).count());
