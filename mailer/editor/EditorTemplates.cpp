@@ -162,9 +162,25 @@ void EditorTemplates::TakeOriginalParts() {
             wanted.stripAttachments ? MessageCopy::Attachments::Drop : MessageCopy::Attachments::Keep);
 }
 
+void EditorTemplates::DropFilesOfEarlierTemplate() {
+    std::set<BodyRef> dropped;
+    std::erase_if(attached_, [&](const auto& each) {
+        const bool isDropped = each.second && !asked_.contains(each.first);
+        if (isDropped) dropped.insert(each.second);
+        return isDropped;
+    });
+    if (!dropped.empty())
+        editor_.ChangeDraft([&](Draft& draft) {
+            std::erase_if(draft.attachments,
+                          [&](const DraftAttachment& each) { return dropped.contains(each.part->body); });
+        });
+}
+
 std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     const QScopedValueRollback repeating(isRepeating_, !isFirst);
+    asked_.clear();
     const templates::TEditorTemplate::Applied applied = Expand(ChooseTemplate(), isFirst);
+    if (!isFirst) DropFilesOfEarlierTemplate();
     if (setup_.body)
         editor_.Body().SetText(QString::fromStdString(*setup_.body));
     else
@@ -208,6 +224,7 @@ void EditorTemplates::AccountChanged() {
 
 void EditorTemplates::InsertQuickTemplate(const std::string& text) {
     using Placement = TEditCtl::Placement;
+    const QScopedValueRollback inserting(isInserting_, true);
     editor_.Header().EndEdit();
     const templates::TEditorTemplate::Applied applied = Expand(text, true);
     editor_.Body().InsertTemplateText(applied, processor_.state.clearEditor   ? Placement::ReplaceAll
@@ -269,12 +286,18 @@ templates::TemplateEditor::Snapshot EditorTemplates::GetSnapshot() {
 }
 
 void EditorTemplates::SetHeader(std::string_view name, std::string_view value) {
+    if (isInserting_) editedHeaders_.emplace(name); // The user has chosen the quick template.
     const bool isAddresses = editor_.GetServices().config.IsAddressHeaderField(name);
     editor_.ChangeDraft([&](Draft& draft) { draft.Set(name, std::string(value), isAddresses); });
 }
 
 void EditorTemplates::AttachFile(const std::filesystem::path& file) {
-    if (attached_.insert(file).second || !isRepeating_) editor_.Attachments().AttachFiles({file});
+    asked_.insert(file);
+    if (isRepeating_ && attached_.contains(file)) return;
+    const std::size_t count = editor_.GetDraft().attachments.size();
+    editor_.Attachments().AttachFiles({file});
+    const std::vector<DraftAttachment> attachments = editor_.GetDraft().attachments;
+    attached_[file] = attachments.size() > count && !isInserting_ ? attachments.back().part->body : nullptr;
 }
 
 std::string EditorTemplates::AttachVCard() { return editor_.Attachments().AttachVCard(); }

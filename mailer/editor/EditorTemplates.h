@@ -66,6 +66,7 @@ private:
     std::optional<std::string> Apply(bool isFirst);
     void FollowAskedKind();
     void TakeOriginalParts();
+    void DropFilesOfEarlierTemplate();
 
     std::vector<DynamicItem> Items(NameId) override;
 
@@ -89,12 +90,14 @@ private:
     templates::TEditorTemplate processor_;
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
-    // The template runs again, but each file and each part of the original is attached only once.
-    std::set<std::filesystem::path> attached_;
+    // The template runs again, but each file and each part of the original is attached only once. The bodies
+    // are those of the files that go if the template of another recipient or account does not attach them.
+    std::map<std::filesystem::path, BodyRef> attached_;
+    std::set<std::filesystem::path> asked_; // in this run
     std::set<std::string> takenParts_;
     std::set<std::string, LessNoCase> editedHeaders_; // by the user
     int askedKind_ = 0;
-    bool isExpanding_ = false, isRepeating_ = false;
+    bool isExpanding_ = false, isRepeating_ = false, isInserting_ = false;
     CommandRunner<EditorTemplates> runner_;
     const QuickTemplateKeys keys_;
 };

@@ -113,6 +113,12 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
         if (!isFirst && (changedBefore_.contains(name) || !IsAddressHeader(name))) keptHeaders_.insert(name);
     Load(snapshot);
     const auto headersBefore = state.headers;
+    if (!isFirst)
+        for (const auto& [name, change] : headerChanges_)
+            if (!snapshot.editedHeaders.contains(name) && !modifyOnce_.contains(name) &&
+                state.headers[name] == change.after)
+                state.headers[name] = change.before;
+    const auto headersAtStart = state.headers;
 
     Applied applied = TakeMarks(Process(text));
     applied.ownLinks = GetOwnLinks();
@@ -125,9 +131,16 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     editor_.SetQuotePrefix(GetQuoteOptions().initials);
     for (std::size_t i = snapshot.attachments.size(); i < state.attachments.size(); ++i)
         if (!state.attachments[i].file.empty()) editor_.AttachFile(state.attachments[i].file);
+    const auto find = [](const auto& headers, const std::string& name) {
+        const auto header = headers.find(name);
+        return header == headers.end() ? std::string() : header->second;
+    };
     for (const auto& [name, value] : state.headers) {
-        const auto before = headersBefore.find(name);
-        if (value != (before == headersBefore.end() ? "" : before->second)) editor_.SetHeader(name, value);
+        if (std::string start = find(headersAtStart, name); value != start)
+            headerChanges_[name] = {std::move(start), value};
+        else if (!isFirst)
+            headerChanges_.erase(name);
+        if (value != find(headersBefore, name)) editor_.SetHeader(name, value);
     }
     changedBefore_.insert(changed.begin(), changed.end());
     return applied;

@@ -102,8 +102,8 @@ public:
         std::string title = {}; // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
-    // is false, cookies come out as they did before, and header fields that the user has changed since are
-    // kept.
+    // is false, cookies come out as they did before, header fields that the user has edited are kept, and the
+    // others start without what the earlier template made of them.
     Applied Apply(std::string_view text, bool isFirst);
 
     std::string QuoteText(std::string_view text) override;
@@ -132,6 +132,11 @@ private:
     // The file names of the attached cards, by contact. The account's own has no name.
     std::map<std::string, std::string, LessNoCase> cards_;
     std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_, keptHeaders_;
+    // What templates have made of the header fields.
+    struct HeaderChange {
+        std::string before, after;
+    };
+    std::map<std::string, HeaderChange, LessNoCase> headerChanges_;
 
     struct Cookie {
         std::string fileName, line;

@@ -1077,6 +1077,31 @@ TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheHeaderThatTheUserHasChanged)
     EXPECT_EQ(editor.GetDraft().Get("Subject"), "Mine");
 }
 
+TEST_F(MessageEditor, TheTemplateOfAnEarlierRecipientLeavesNothingBehind) {
+    using addrbook::TemplateKind;
+    std::ofstream(home / "prices.txt") << "for Bob only";
+    addrbook::TAddressItem bob;
+    bob.AddAddress("bob@x.org");
+    bob.SetFlag(addrbook::ContactFlag::OwnNewTemplate, true);
+    bob.SetTemplate(TemplateKind::New,
+                    "%CC='boss@x.org'%SUBJECT='Prices'%ATTACHFILE='" + (home / "prices.txt").string() + "'");
+    ASSERT_TRUE(
+        services->interfaces.Find<addrbook::AddressBooks>()->ResolveAddressBook(nullptr)->AddItem(bob));
+    account->Set(AccountProperty::NewMessageTemplate, "%SUBJECT='[A] %SUBJECT'");
+
+    TMsgEditor& editor = Compose({});
+    const auto retype = [&](const char* text) {
+        editor.Focus("To");
+        editor.Header().Editor()->ReplaceText(QLatin1String(text));
+        editor.Focus({});
+        const Draft draft = editor.GetDraft();
+        return draft.Get("CC") + "|" + draft.Get("Subject") + "|" + std::to_string(draft.attachments.size());
+    };
+    EXPECT_EQ(retype("bob@x.org"), "boss@x.org|Prices|1");
+    EXPECT_EQ(retype("eve@x.org"), "|[A]|0");
+    EXPECT_EQ(retype("bob@x.org"), "boss@x.org|Prices|1");
+}
+
 TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {
     ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
         nullptr, "Bob Brown <bob@x.org>"));
