@@ -728,6 +728,11 @@ TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
 
     TSmartJox& window = OpenNotepad("SmartPad"_id);
     QTest::keyClicks(&window.Pads().Editor(), "milk");
+    // A crash must not take what was written before the user went on with something else.
+    services_->window.Widget().activateWindow();
+    ASSERT_TRUE(Soon([&] { return exists(main); }));
+    window.activateWindow();
+    ASSERT_TRUE(Soon([&] { return window.isActiveWindow(); }));
     std::ofstream(broken) << "noise";
     window.Pads().OpenPad(broken, {});
     QTest::keyClicks(&window.Pads().Editor(), "eggs");

@@ -1,5 +1,6 @@
 #include "organizer/ui/notepad/PadPage.h"
 
+#include <QApplication>
 #include <QBoxLayout>
 #include <QLabel>
 #include <QTabBar>
@@ -26,6 +27,12 @@ namespace mailer::organizer {
 
 namespace fs = std::filesystem;
 using editctl::TWMEFiler;
+
+namespace {
+
+constexpr std::chrono::seconds kSavePeriod{30};
+
+}
 
 const Command<PadPage> PadPage::kCommands[] = {
     {"NewPad"_id, &PadPage::NewPad, &PadPage::IsEnabled},
@@ -82,9 +89,18 @@ PadPage::PadPage(Services& services, PadSettings& settings, TPropertyCollection&
         column->addWidget(part, part == editor_);
     setFocusProxy(editor_);
     Load(settings.active);
+
+    saveTimer_.setSingleShot(true);
+    connect(&saveTimer_, &QTimer::timeout, this, &PadPage::AutoSave);
+    connect(editor_, &editctl::TPlainEdW::Changed, this, [this] {
+        if (editor_->GetTextChanged() && !saveTimer_.isActive()) saveTimer_.start(kSavePeriod);
+    });
 }
 
-PadPage::~PadPage() { tabs_->disconnect(this); }
+PadPage::~PadPage() {
+    tabs_->disconnect(this);
+    editor_->disconnect(this);
+}
 
 void PadPage::ShowTabs() {
     const QSignalBlocker quiet(tabs_);
@@ -143,6 +159,23 @@ bool PadPage::Save(bool mayAsk) {
     succeeded(settings_.Store());
     ShowTabs();
     return true;
+}
+
+// The notepad may stay open for days. A problem is reported when the user leaves the pad.
+void PadPage::AutoSave() {
+    saveTimer_.stop();
+    if (!editor_->GetTextChanged() || editor_->IsReadOnly()) return;
+    // The dialog may be the one that saves the text elsewhere.
+    if (const QWidget* modal = QApplication::activeModalWidget(); modal && modal != window())
+        return saveTimer_.start(kSavePeriod);
+    if (!Pad().Save(editor_->GetText().toStdString())) return;
+    editor_->SetTextChanged(false);
+    ShowTabs();
+}
+
+bool PadPage::event(QEvent* event) {
+    if (event->type() == QEvent::WindowDeactivate) AutoSave();
+    return QWidget::event(event);
 }
 
 void PadPage::SwitchTo(std::size_t index) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QTimer>
 #include <QWidget>
 
 #include "organizer/pads/Pads.h"
@@ -38,6 +39,7 @@ public:
     Notifier<> changed;
 
 protected:
+    bool event(QEvent* event) override;
     void showEvent(QShowEvent*) override { runner_.UpdateEnabled(); }
     void hideEvent(QHideEvent*) override { runner_.UpdateEnabled(); }
 
@@ -47,6 +49,7 @@ private:
     TJoxPad& Pad() { return settings_.pads[settings_.active]; }
     std::size_t IndexOf(const std::filesystem::path& file) const;
     Status Write(bool mayAsk);
+    void AutoSave();
     void Load(std::size_t index);
     void SwitchTo(std::size_t index);
     void ShowTabs();
@@ -65,6 +68,7 @@ private:
     editctl::TSearchFrame* const search_;
     QLabel* const problem_;
     QTabBar* const tabs_;
+    QTimer saveTimer_;
     CommandRunner<PadPage> runner_;
 };
 
