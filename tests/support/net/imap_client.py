@@ -40,7 +40,10 @@ def store(box, subject, change, flags):
 def show(box):
     """Prints the subjects in sorted order, each with the initials of its flags: "a:FS b:"."""
     rows = []
-    if int(ok(imap.select(box, readonly=True))[0]):
+    answer = imap.select(box, readonly=True)
+    if answer[0] == "NO":
+        print("(no such mailbox)", end="")
+    elif int(ok(answer)[0]):
         for line in ok(imap.fetch("1:*", "(FLAGS ENVELOPE)")):
             subject = re.search(rb'ENVELOPE \((?:NIL|"[^"]*") "([^"]*)"', line)[1].decode()
             flags = sorted(flag.decode().lstrip("\\")[0] for flag in imaplib.ParseFlags(line) if flag != b"\\Recent")
