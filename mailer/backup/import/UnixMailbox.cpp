@@ -61,11 +61,13 @@ public:
         } else if (options_.kind == MailboxKind::Unix && line.starts_with('>')) {
             line = Unquoted(line);
         }
-        if (const Status written = WriteHeldLine(); !written) return written;
+        if (std::exchange(holdsEmptyLine_, false))
+            if (const Status written = sink_.Write("\r\n"); !written) return written;
         const bool isInText = isOpen_ && !isInHeader_;
         if (isInHeader_) TakeStatus(line);
         hasStrayText_ |= !isOpen_ && !Trim(line).empty();
-        // The empty line before a separator belongs to the mailbox, not to the message.
+        // The empty line after a message belongs to the mailbox. The last message must not differ, because
+        // the file may have grown when it is read again.
         holdsEmptyLine_ = options_.kind == MailboxKind::Unix && isInText && isWholeLine && line.empty();
         if (holdsEmptyLine_) return {};
         const Status written = sink_.Write(line);
@@ -73,7 +75,7 @@ public:
     }
 
     Status EndMessage() {
-        if (const Status written = WriteHeldLine(); !written) return written;
+        holdsEmptyLine_ = false;
         if (!isOpen_ && hasStrayText_) return sink_.Fail(GetLng(NamedText::ImportNoSeparator));
         auto text = sink_.TakeText();
         if (text && isEudora_) text = RebuildConvertedAttachments(*text, options_.attachments);
@@ -86,10 +88,7 @@ public:
     }
 
 private:
-    Status WriteHeldLine() { return std::exchange(holdsEmptyLine_, false) ? sink_.Write("\r\n") : Status(); }
-
     Status Separate(std::string_view lastLine, std::string_view separator) {
-        holdsEmptyLine_ = false;
         Status done = lastLine.empty() ? Status() : sink_.Write(std::string(lastLine) + "\r\n");
         if (done) done = EndMessage();
         isOpen_ = true;
@@ -119,7 +118,7 @@ private:
     bool isInHeader_ = false;
     bool isOpen_; // A separator has been seen.
     bool wasEmpty_ = true, hadEnded_ = true, hasStrayText_ = false, isEudora_ = false;
-    bool holdsEmptyLine_ = false; // It has not been written yet.
+    bool holdsEmptyLine_ = false; // It is written once more of the message follows.
     sys_seconds date_{};
 };
 
