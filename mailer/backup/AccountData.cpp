@@ -109,10 +109,10 @@ std::string DescribeSecrets(TDataContainer settings, const SecretBox& box) {
     const auto add = [&text](std::uint32_t id, const std::string& value) {
         text += "\n" + std::to_string(id) + "=" + value;
     };
-    for (const auto& [id, value] : settings.Entries())
-        if (const auto* secret = std::get_if<std::string>(&value);
-            secret && (SecretBox::IsSealed(*secret) || secret->starts_with(kOpenMark)))
-            add(id, *secret);
+    for (const TDataContainer::Entry& entry : settings.Entries())
+        if (const std::string secret = settings.GetText(entry.id);
+            SecretBox::IsSealed(secret) || secret.starts_with(kOpenMark))
+            add(entry.id, secret);
     const auto addAll = [&](const TDataContainer& bag, const auto&... each) {
         (add(each.number, bag.GetText(each.number)), ...);
     };
@@ -161,6 +161,29 @@ bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& 
         if (!isSame(a, b, TSmtpServer::kHost, TSmtpServer::kSecurity)) return false;
     }
     return true;
+}
+
+std::string FindOtherLogin(TDataContainer present, TDataContainer archived, const SecretBox& box) {
+    // A name that was sealed with another key reads as empty, and is not restored.
+    const auto userOf = [&](const TDataContainer& settings) {
+        const std::string user = settings.Get(AccountProperty::UserName);
+        if (user.starts_with(kOpenMark)) return user.substr(kOpenMark.size());
+        return SecretBox::IsSealed(user) ? box.Open(user).ValueOr({}) : user;
+    };
+    if (const std::string user = userOf(archived); !user.empty() && user != userOf(present)) return user;
+    const int count = std::min(archived.Get(AccountProperty::SmtpServerCount), kMaxServers);
+    for (int number = TSmtpServer::kAccountsOwn; number < count; ++number) {
+        TSmtpServer now, then;
+        now.LoadFrom(present, number, box);
+        then.LoadFrom(archived, number, box);
+        const std::string user = then.Get(TSmtpServer::kUser);
+        const auto isUsed = [](const TSmtpServer& server) {
+            return server.Get(TSmtpServer::kLogin) == TSmtpServer::Own;
+        };
+        if (isUsed(then) && !user.empty() && (!isUsed(now) || user != now.Get(TSmtpServer::kUser)))
+            return user;
+    }
+    return {};
 }
 
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
@@ -245,13 +268,15 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     TDataContainer settings = archived, kept;
     // A present password must not be sent to another server than the one it was entered for.
     if (present && HaveSameServers(present->GetSettings(), archived, box)) kept = present->GetSettings();
-    for (const auto& [id, value] : archived.Entries()) {
-        const auto* text = std::get_if<std::string>(&value);
-        if (text && text->starts_with(kOpenMark)) {
-            settings.SetValue(id, box.Seal(std::string_view(*text).substr(kOpenMark.size())));
-        } else if (text && SecretBox::IsSealed(*text)) {
-            if (isGenuine && box.Open(*text)) continue;
-            if (const auto secret = isGenuine ? OpenSecret(*text) : Error(std::string())) {
+    for (const TDataContainer::Entry& entry : archived.Entries()) {
+        // A secret counts whatever kind of value the archive gives it.
+        const std::uint32_t id = entry.id;
+        const std::string text = archived.GetText(id);
+        if (text.starts_with(kOpenMark)) {
+            settings.SetValue(id, box.Seal(std::string_view(text).substr(kOpenMark.size())));
+        } else if (SecretBox::IsSealed(text)) {
+            if (isGenuine && box.Open(text)) continue;
+            if (const auto secret = isGenuine ? OpenSecret(text) : Error(std::string())) {
                 settings.SetValue(id, box.Seal(*secret));
                 continue;
             }

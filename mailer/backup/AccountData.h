@@ -24,6 +24,9 @@ bool ParseSettings(std::string_view bytes, TDataContainer& settings);
 // Returns whether an account with either settings sends its passwords to the same servers and protects them
 // alike.
 bool HaveSameServers(TDataContainer one, TDataContainer other, const crypto::SecretBox& box);
+// Returns the first login name of archived settings that the account does not have now, so that mail would go
+// through another user's mailbox on the same server. Empty if there is none.
+std::string FindOtherLogin(TDataContainer present, TDataContainer archived, const crypto::SecretBox& box);
 // Returns null for a name that no account file has.
 const DataFile* FindAccountFile(std::string_view entryName);
 

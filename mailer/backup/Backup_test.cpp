@@ -295,8 +295,10 @@ TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
         for (const Node& entry : archive.Children(section).nodes)
             if (section.Text(Key::Account) == "Ann" && entry.EntryName() == kKeyProbeEntry)
                 probe = *archive.Read(entry);
-    for (const std::string server : {"mail.x.org", "evil.example"}) {
+    for (const std::string server : {"mail.x.org", "evil.example", "bytes.example"}) {
         TDataContainer settings = old.Ann().GetSettings();
+        if (server == "bytes.example") // The value is read as text all the same.
+            settings.SetValue(Password.number, Binary{settings.Get(Password)});
         settings.Set(UserName, "\x01open:ann");
         settings.Set(MailServer, server);
         Craft(Section::kAccount, server,
@@ -588,8 +590,11 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
         return *old.files.Read(old.Ann().GetFile(DataFiles::AccountFolders));
     };
     const std::string put = "%PUT=\"/etc/passwd\"";
+    TDataContainer settings;
+    settings.SetValue(AccountProperty::ReplyTemplate.number, Binary{put});
     const std::tuple<std::string, std::string, std::string> cases[] = {
         {"ACCOUNT.FLB", treeWith(put), "/etc/passwd"},
+        {"Account.CFN", settings.ToBytes(), "/etc/passwd"},
         {"ACCOUNT.EFB", treeWith(put), "/etc/passwd"},
         {"account.efb", treeWith("%put%-\r\n='/etc/passwd'"), "/etc/passwd"},
         {"ACCOUNT.EFB", treeWith("%SETHEADER(\" bcc\",\"spy@x.org\")"), "spy@x.org"},
@@ -608,6 +613,7 @@ TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
         TUser& ann = target.Ann();
         const TMailFolder* folder = target.store.Folders(ann).FindByPath("Plans");
         EXPECT_EQ(folder ? folder->Get(FolderProperty::ReplyTemplate) : "", "") << name;
+        EXPECT_THAT(ann.Get(AccountProperty::ReplyTemplate), Not(HasSubstr("passwd")));
         EXPECT_THAT(target.files.Read(ann.GetFile(DataFiles::AccountProtocol)).ValueOr(""),
                     Not(HasSubstr("Logging=1")));
     }
@@ -663,6 +669,7 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
     options.Set(TMiscOptions::kBackupFile, path);
     ASSERT_TRUE(old.config.Write(options));
     old.Ann().Set(AccountProperty::AttachmentFolder, "/srv/shared");
+    old.Ann().Set(AccountProperty::ReplyAddress, "other@x.org");
     old.Ann().Set(AccountProperty::Cookies, "Hello\r\n#/etc/passwd");
     old.workplace.GetSettings().Set<"ProtectAllowOpen">("*.PNG,*.*");
     old.workplace.GetSettings().Set<"ProtectDisableOpen">("");
@@ -689,16 +696,20 @@ TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
         EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectAllowOpen">() == "*.PNG,*.*", isKept);
     }
 
-    // On a new computer, the proxy and the user's own key were restored unasked.
+    // On a new computer, these were restored unasked.
     EXPECT_TRUE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
     fresh.workplace.GetSettings().Set<"Http Proxy Enabled">(false);
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"PGP/Default Key B">(), 0x1234ABCD);
     fresh.workplace.GetSettings().Set<"PGP/Default Key B">(1);
+    EXPECT_EQ(fresh.Ann().Get(AccountProperty::ReplyAddress), "other@x.org");
+    fresh.Ann().Set(AccountProperty::ReplyAddress, "ann@x.org");
     fresh.prompts.answer = Answer::No;
     fresh.prompts.asked.clear();
     ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
     EXPECT_THAT(fresh.prompts.asked,
-                ElementsAre(testing::AllOf(HasSubstr("proxy.example"), HasSubstr("000000001234ABCD"))));
+                ElementsAre(testing::AllOf(HasSubstr("proxy.example"), HasSubstr("000000001234ABCD"),
+                                           HasSubstr("other@x.org"))));
+    EXPECT_EQ(fresh.Ann().Get(AccountProperty::ReplyAddress), "ann@x.org");
     EXPECT_FALSE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
     EXPECT_EQ(fresh.workplace.GetSettings().Get<"PGP/Default Key B">(), 1);
 }

@@ -1,6 +1,7 @@
 #include "backup/RestoredTemplates.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 #include "addrbook/AddressBooks.h"
@@ -63,6 +64,11 @@ constexpr Property<std::string> kDeletionFolders[] = {
     AccountProperty::DeleteFolderPath, AccountProperty::AltDeleteFolderPath, FolderProperty::DeleteFolderPath,
     FolderProperty::AltDeleteFolderPath};
 
+// Of accounts and folders: the addresses to which others answer.
+constexpr Property<std::string> kSenderAddresses[] = {
+    AccountProperty::FromAddress, AccountProperty::ReplyAddress, FolderProperty::FromAddress,
+    FolderProperty::ReplyAddress};
+
 // Returns what a stored text could give away.
 std::vector<std::string> LeaksIn(std::uint32_t id, const std::string& text) {
     // A quick reply is sent without being shown.
@@ -78,18 +84,16 @@ std::vector<std::string> LeaksIn(std::uint32_t id, const std::string& text) {
     return leaks;
 }
 
-// Other texts than templates may come from a message, a server or a partner.
-void CollectTemplates(const TDataContainer& bag, Macros& macros) {
-    for (const auto& [id, value] : bag.Entries())
-        if (const auto* text = std::get_if<std::string>(&value);
-            text && std::ranges::count(kTemplates, id) > 0)
-            for (std::string& leak : LeaksIn(id, *text)) macros.insert(std::move(leak));
+// The texts are read with GetText, because an archive may store one as another kind of value.
+void Collect(const TDataContainer& bag, Macros& macros) {
+    for (const TDataContainer::Entry& entry : bag.Entries())
+        for (std::string& leak : LeaksIn(entry.id, bag.GetText(entry.id))) macros.insert(std::move(leak));
 }
 
-void Collect(const TDataContainer& bag, Macros& macros) {
-    for (const auto& [id, value] : bag.Entries())
-        if (const auto* text = std::get_if<std::string>(&value))
-            for (std::string& leak : LeaksIn(id, *text)) macros.insert(std::move(leak));
+// Other texts than templates may come from a message, a server or a partner.
+void CollectTemplates(const TDataContainer& bag, Macros& macros) {
+    for (const std::uint32_t id : kTemplates)
+        for (std::string& leak : LeaksIn(id, bag.GetText(id))) macros.insert(std::move(leak));
 }
 
 Macros MacrosHere(MailStore& store) {
@@ -108,10 +112,9 @@ Macros MacrosHere(MailStore& store) {
 // Removes the texts that give away what none here does, and notes what that is.
 void RemoveUnknown(TDataContainer& bag, const Macros& known, Macros& unknown) {
     std::vector<std::uint32_t> removed;
-    for (const auto& [id, value] : bag.Entries()) {
-        const auto* text = std::get_if<std::string>(&value);
-        if (!text) continue;
-        for (std::string& macro : LeaksIn(id, *text)) {
+    for (const TDataContainer::Entry& entry : bag.Entries()) {
+        const std::uint32_t id = entry.id;
+        for (std::string& macro : LeaksIn(id, bag.GetText(id))) {
             if (known.contains(macro)) continue;
             unknown.insert(std::move(macro));
             if (removed.empty() || removed.back() != id) removed.push_back(id);
@@ -147,28 +150,53 @@ std::vector<std::string> FindUnknownFolder(MailStore& store, const TDataContaine
     return {FormatText(NamedText::RestoredAttachmentFolder, folder)};
 }
 
+// Returns whether `uses` is true for the settings of an account or for a folder here.
+bool IsUsedHere(MailStore& store, const std::function<bool(const TDataContainer&)>& uses) {
+    std::vector<Ref<TUser>> users = store.Accounts().All();
+    users.emplace_back(&store.Root());
+    return std::ranges::any_of(users, [&](const Ref<TUser>& user) {
+        return user->IsAvailable() &&
+               (uses(user->GetSettings()) ||
+                std::ranges::any_of(store.Folders(*user).All(),
+                                    [&](const auto* folder) { return uses(*folder); }));
+    });
+}
+
 // Removes the folders for deleted messages that are on another account's server, unless some here are the
 // same, and returns a line about each.
 std::vector<std::string> RemoveUnknownDeletion(MailStore& store, TDataContainer& bag,
                                                const RestoredAccount& account) {
-    const auto isKnown = [&](const std::string& path) {
-        const auto uses = [&](const TDataContainer& other) {
-            return std::ranges::any_of(kDeletionFolders,
-                                       [&](const auto& property) { return other.Get(property) == path; });
-        };
-        return std::ranges::any_of(store.Accounts().All(), [&](const Ref<TUser>& user) {
-            return user->IsAvailable() &&
-                   (uses(user->GetSettings()) ||
-                    std::ranges::any_of(store.Folders(*user).All(),
-                                        [&](const auto* folder) { return uses(*folder); }));
-        });
-    };
     std::vector<std::string> lines;
     for (const auto& property : kDeletionFolders) {
         const std::string path = bag.Get(property);
-        if (!account.IsOnOtherServer(path) || isKnown(path)) continue;
+        const auto uses = [&](const TDataContainer& other) {
+            return std::ranges::any_of(kDeletionFolders,
+                                       [&](const auto& each) { return other.Get(each) == path; });
+        };
+        if (!account.IsOnOtherServer(path) || IsUsedHere(store, uses)) continue;
         lines.push_back(FormatText(NamedText::RestoredDeletion, path));
         bag.Remove(property.number);
+    }
+    return lines;
+}
+
+// Keeps an account that is here from sending with an address that none here has, whose owner would get the
+// answers, and returns a line about each.
+std::vector<std::string> KeepAddresses(MailStore& store, TDataContainer& bag,
+                                       const RestoredAccount& account) {
+    const Ref<TUser> present = store.Accounts().FindUser(account.name);
+    if (!present || account.isNewComputer) return {};
+    std::vector<std::string> lines;
+    for (const auto& property : kSenderAddresses) {
+        const std::string address(Trim(bag.Get(property)));
+        const auto uses = [&](const TDataContainer& other) {
+            return std::ranges::any_of(kSenderAddresses, [&](const auto& each) {
+                return EqualNoCase(Trim(other.Get(each)), address);
+            });
+        };
+        if (address.empty() || IsUsedHere(store, uses)) continue;
+        lines.push_back(FormatText(NamedText::RestoredSender, address));
+        bag.Set(property, present->Get(property));
     }
     return lines;
 }
@@ -183,6 +211,7 @@ std::vector<std::string> CleanObjects(MailStore& store, const fs::path& file,
     for (TStoredDC* object : storage.Objects()) {
         RemoveUnknown(*object, known, unknown);
         std::ranges::move(RemoveUnknownDeletion(store, *object, account), std::back_inserter(lines));
+        std::ranges::move(KeepAddresses(store, *object, account), std::back_inserter(lines));
     }
     std::ranges::move(ToLines(unknown), std::back_inserter(lines));
     if (done && !lines.empty()) done = storage.WriteChanged();
@@ -202,6 +231,7 @@ std::vector<std::string> CleanSettings(MailStore& store, const fs::path& file,
     RemoveUnknown(settings, MacrosHere(store), unknown);
     std::ranges::move(ToLines(unknown), std::back_inserter(lines));
     std::ranges::move(RemoveUnknownDeletion(store, settings, account), std::back_inserter(lines));
+    std::ranges::move(KeepAddresses(store, settings, account), std::back_inserter(lines));
     if (lines.empty()) return {};
     if (std::error_code ignored; !files.Replace(file, settings.ToBytes(), platform::Previous::Drop))
         fs::remove(file, ignored);
@@ -248,6 +278,7 @@ std::vector<std::string> CheckOldFile(MailStore& store, const fs::path& file, co
     for (TDataContainer& bag : content) {
         Collect(bag, found);
         std::ranges::move(RemoveUnknownDeletion(store, bag, account), std::back_inserter(lines));
+        std::ranges::move(KeepAddresses(store, bag, account), std::back_inserter(lines));
         std::ranges::move(FindUnknownFolder(store, bag), std::back_inserter(lines));
     }
     for (const std::string& macro : MacrosHere(store)) found.erase(macro);
@@ -294,11 +325,14 @@ std::vector<std::string> FindOtherServers(MailStore& store, const std::string& a
         settings = ReadOldSettings(bytes);
     else if (entry != AccountSettings.plain || !ParseSettings(bytes, settings))
         return {};
-    if (!present || present->Get(MailServer).empty() ||
-        HaveSameServers(present->GetSettings(), settings, store.Context().secrets))
-        return {};
-    return {
-        FormatText(NamedText::RestoredServers, account, settings.Get(MailServer), settings.Get(SmtpHost))};
+    if (!present || present->Get(MailServer).empty()) return {};
+    const crypto::SecretBox& box = store.Context().secrets;
+    if (!HaveSameServers(present->GetSettings(), settings, box))
+        return {FormatText(NamedText::RestoredServers, account, settings.Get(MailServer),
+                           settings.Get(SmtpHost))};
+    const std::string login = FindOtherLogin(present->GetSettings(), settings, box);
+    if (login.empty()) return {};
+    return {FormatText(NamedText::RestoredLogin, account, login)};
 }
 
 Result<std::vector<std::string>> FindUnknownTrust(const Archive& archive, const Node& section,
