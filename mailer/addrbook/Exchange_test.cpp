@@ -186,6 +186,9 @@ TEST_F(Exchange, ImportedTemplatesStayOffAndGroupsGetFreeHandles) {
     Ldif(book_, ldif("theirs"));
     EXPECT_EQ(inUse(), std::pair(false, false));
     EXPECT_EQ(ann.GetField(Field::Groups), "ann 1");
+
+    Ldif(book_, "dn: cn=Bob\ncn: Bob\n\ncn: ann\nobjectclass: groupOfNames\nmember: cn=Bob\n");
+    EXPECT_EQ(ann.Groups().at(0)->Members().size(), 2u);
 }
 
 TEST_F(Exchange, PrivateKeysLeaveOnlyUnderAPassword) {

@@ -80,11 +80,13 @@ public:
         using namespace GroupField;
         for (int code : {Notes, NewTemplate, ReplyTemplate, ForwardTemplate, NewTemplateUtf7,
                          ReplyTemplateUtf7, ForwardTemplateUtf7})
-            edited.SetField(code, source.GetField(code));
+            if (code != Notes || !source.GetField(code).empty()) edited.SetField(code, source.GetField(code));
         if (!source.GetField(Charset).empty()) edited.SetField(Charset, source.GetField(Charset));
         edited.flags = (imported.hasOptions ? source.flags : group->flags) & ~GroupFlag::OwnTemplates;
         for (TemplateKind kind : kTemplateKinds)
             if (StaysOn(*group, source, kind)) edited.flags |= GroupFlag::OwnNewTemplate << int(kind);
+        // A restored or received group may be older than this one, and must not remove who has joined since.
+        members.insert(members.end(), group->Members().begin(), group->Members().end());
         edited.SetMembers(std::move(members));
         const auto updated = edit_.Update(*group, edited);
         return updated ? Status() : updated.error();
