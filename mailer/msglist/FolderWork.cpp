@@ -78,7 +78,10 @@ std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& f
 
 void FolderWork::Start(std::string_view job, TMailFolder& folder, bool subfolders,
                        const FolderJobSettings& settings, Done done) {
-    auto actions = services_.jobs.CreateFolderActions(job, {&folder}, subfolders, settings);
+    Start(services_.jobs.CreateFolderActions(job, {&folder}, subfolders, settings), std::move(done));
+}
+
+void FolderWork::Start(Actions actions, Done done) {
     if (!actions) {
         Check(actions.error());
         return;
@@ -121,14 +124,22 @@ void FolderWork::MarkRead(TMailFolder& folder) {
     const std::uint32_t number = folder.Number();
     const bool offersSubfolders = !folder.IsRoot() && !folder.Subfolders().empty();
     bool subfolders = services_.settings.Get<"Mark Subfolders As Read">();
+    // What arrives while the question is open stays unread. A virtual folder lists its messages right here.
+    const FolderJobSettings settings{.newest = services_.jobs.NoteNewest(folder, offersSubfolders)};
+    const auto create = [&](bool withSubfolders) {
+        return services_.jobs.CreateFolderActions(FolderJob::kMarkAllRead, {&folder}, withSubfolders,
+                                                  settings);
+    };
+    Actions alone = create(false), all = offersSubfolders ? create(true) : alone;
     const bool wanted = folder.IsRoot() ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
                                         : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
                                                             {folder.GetDisplayName()},
                                                             offersSubfolders ? &subfolders : nullptr);
     if (!wanted) return;
     services_.settings.Set<"Mark Subfolders As Read">(subfolders);
-    if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
-        Run(FolderJob::kMarkAllRead, *chosen, offersSubfolders && subfolders);
+    if (!services_.store.FindFolderByNumber(number)) return;
+    Start(std::move(subfolders ? all : alone),
+          [this](const FolderJobResult& result) { ShowResult(FolderJob::kMarkAllRead, result); });
 }
 
 void FolderWork::Empty(TMailFolder& folder) {
@@ -141,14 +152,18 @@ void FolderWork::Empty(TMailFolder& folder) {
     const std::string where = IsInTrash(folder) ? std::string()
                               : target ? ' ' + FormatText(NamedText::DuplicatesGoTo, target->GetDisplayName())
                                        : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
+    // What arrives while the question is open stays. A virtual folder lists its messages right here.
+    const std::string_view job =
+        folder.GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty;
+    Actions actions = services_.jobs.CreateFolderActions(
+        job, {&folder}, false, {.newest = services_.jobs.NoteNewest(folder, false)});
     const Answer answer = services_.prompts.Ask(
         {.text = FormatText(question, folder.GetDisplayName()) + "\n\n" + count.toStdString() + where,
          .buttons = Buttons::OkCancel,
          .icon = PromptIcon::Warning,
          .preset = Answer::Cancel});
-    if (answer != Answer::Ok) return;
-    if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
-        Run(chosen->GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty, *chosen);
+    if (answer != Answer::Ok || !services_.store.FindFolderByNumber(number)) return;
+    Start(std::move(actions), [this, job](const FolderJobResult& result) { ShowResult(job, result); });
 }
 
 void FolderWork::RemoveDuplicates(TMailFolder& folder) {
@@ -175,11 +190,20 @@ void FolderWork::RemoveDuplicates(TMailFolder& folder) {
           });
 }
 
+bool FolderWork::Content::HasMoreThan(const Content& before) const {
+    return std::ranges::any_of(newest, [&](const auto& folder) {
+        const auto known = before.newest.find(folder.first);
+        return known == before.newest.end() || known->second < folder.second;
+    });
+}
+
 void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done) {
     const auto content = std::make_shared<Content>();
     FolderJobSettings settings;
-    settings.visit = [content](FolderHandle&, const MessageRow& row) {
+    settings.visit = [content](FolderHandle& visited, const MessageRow& row) {
         ++content->messages;
+        MessageNumber& newest = content->newest[visited.FolderNumber()];
+        newest = std::max(newest, row.Record().number);
         if (row.Record().Is(MessageFlag::Parked)) ++content->parked;
         return true;
     };
@@ -232,8 +256,21 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
     TMailFolder* chosen = services_.store.FindFolderByNumber(number);
     if (!how || !chosen) return;
     if (*how == Deletion::LeaveFiles) return Remove(*chosen, FolderTree::Files::Keep);
-    Play(*how == Deletion::ToTrash ? "ActionFolderDeleteTrash" : "ActionFolderDeleteWipe");
-    *how == Deletion::ToTrash ? MoveToTrashAndRemove(*chosen) : Remove(*chosen);
+    const auto wipe = [this](TMailFolder& wiped) {
+        Play("ActionFolderDeleteWipe");
+        Remove(wiped);
+    };
+    if (*how == Deletion::ToTrash) {
+        Play("ActionFolderDeleteTrash");
+        MoveToTrashAndRemove(*chosen);
+    } else if (HoldsOnlyViews(*chosen)) {
+        wipe(*chosen);
+    } else {
+        // What has arrived while the question was open would be lost for good, so the user is asked again.
+        Count(*chosen, [this, wipe, content](TMailFolder& counted, const Content& now) {
+            now.HasMoreThan(content) ? Ask(counted, now) : wipe(counted);
+        });
+    }
 }
 
 void FolderWork::MoveToTrashAndRemove(TMailFolder& folder) {

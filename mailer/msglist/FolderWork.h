@@ -3,6 +3,7 @@
 #include <QPointer>
 #include <QWidget>
 #include <functional>
+#include <map>
 #include <string_view>
 
 #include "store/actions/FolderJobs.h"
@@ -42,13 +43,19 @@ public:
     void FindLostFolders(TUser& account);
 
 private:
+    using Actions = Result<std::vector<FolderJobs::Action>>;
     using Done = std::function<void(const FolderJobResult&)>;
+    void Start(Actions actions, Done done);
     void Start(std::string_view job, TMailFolder& folder, bool subfolders, const FolderJobSettings& settings,
                Done done);
     void ShowResult(std::string_view job, const FolderJobResult& result);
     // Messages of the folder and those below it.
     struct Content {
         int messages = 0, parked = 0;
+        std::map<std::uint32_t, MessageNumber> newest = {}; // of each folder that has messages
+
+        // Returns whether messages have arrived since an earlier count.
+        bool HasMoreThan(const Content& before) const;
     };
     void Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done);
     void Ask(TMailFolder& folder, const Content& content);

@@ -83,6 +83,24 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
         EXPECT_TRUE(std::filesystem::exists(away / file.filename()));
     }
 
+    // What arrives while the question is open is not wiped with the rest.
+    {
+        TMailFolder* folder = fill("Wiped");
+        bool isAskedAgain = false;
+        WhenOpen("DelFolderConfirm", [&](QWidget& dialog) {
+            fill("Wiped");
+            WindowHand(dialog).Click("rb1");
+            WindowHand(dialog).Click("b1");
+            WhenOpen("DelFolderConfirm", [&](QWidget& again) {
+                isAskedAgain = true;
+                WindowHand(again).Click("b2");
+            });
+        });
+        work.Delete(*folder);
+        until([&] { return isAskedAgain; });
+        EXPECT_EQ(folder->Handle()->OpenBase()->GetCounters()->live, 2);
+    }
+
     // Cancel in the progress window stops a job, here while it waits for its turn.
     {
         TMailFolder* folder = fill("Cancelled");

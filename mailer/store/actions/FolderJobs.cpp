@@ -1,6 +1,7 @@
 #include "store/actions/FolderJobs.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "core/LocalTime.h"
 #include "core/Log.h"
@@ -159,6 +160,30 @@ Result<std::vector<FolderJobs::Action>> FolderJobs::CreateFolderActions(
         action->AddFolder(*folder, best->prepare(*folder, settings));
     }
     return actions;
+}
+
+NewestMessages FolderJobs::NoteNewest(const TMailFolder& folder, bool subfolders) {
+    std::vector<Ref<FolderHandle>> handles;
+    const auto collect = [&](const TMailFolder& each, const auto& self) -> void {
+        if (each.HasMessageBase()) handles.push_back(each.Handle());
+        if (subfolders || each.IsRoot())
+            for (const TMailFolder* below : each.Subfolders()) self(*below, self);
+    };
+    collect(folder, collect);
+    const auto noted = std::make_shared<std::promise<std::map<std::uint32_t, MessageNumber>>>();
+    NewestMessages newest = noted->get_future().share();
+    // After the program has begun to end, the future reports a broken promise, and the job fails.
+    threads_.Start("newest messages", [noted, handles = std::move(handles)](std::stop_token stop) mutable {
+        std::map<std::uint32_t, MessageNumber> numbers;
+        for (const Ref<FolderHandle>& handle : std::exchange(handles, {})) {
+            if (stop.stop_requested()) break;
+            FolderBase base = handle->OpenBase();
+            const int count = base->Count().ValueOr(0);
+            if (count > 0) numbers[handle->FolderNumber()] = base->NumberAt(count - 1).ValueOr(0);
+        }
+        noted->set_value(std::move(numbers));
+    });
+    return newest;
 }
 
 std::shared_ptr<TaskRun> FolderJobs::Run(std::vector<Action> actions,

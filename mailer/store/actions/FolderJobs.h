@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <future>
 #include <map>
 #include <memory>
 #include <optional>
@@ -11,6 +12,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "core/UserPrompts.h"
+#include "core/platform/ThreadGroup.h"
 #include "store/actions/MailActions.h"
 
 namespace mailer {
@@ -43,6 +45,9 @@ struct FolderJobResult {
     bool stopped = false;
 };
 
+// The highest number of a message in each folder, by the folder's number.
+using NewestMessages = std::shared_future<std::map<std::uint32_t, MessageNumber>>;
+
 // The parameters of a request.
 struct FolderJobSettings {
     MailActions::DeleteHow deleteHow = MailActions::DeleteHow::AsSet; // For kEmpty.
@@ -53,6 +58,9 @@ struct FolderJobSettings {
     std::function<bool(const std::string& folder, std::size_t purged, std::size_t all)> confirmPurge = {};
     // Receives every message that kScanFilter finds, on the job's thread. Returning false ends the job.
     std::function<bool(FolderHandle&, const MessageRow&)> visit;
+    // For kEmpty and kMarkAllRead: what the folders held when the user was asked. Mail that has arrived since
+    // is left alone. Without it, the job takes all messages.
+    NewestMessages newest = {};
 };
 
 // Returns a question for FolderJobSettings::confirmPurge, for jobs that the user starts.
@@ -139,6 +147,8 @@ public:
     Result<std::vector<Action>> CreateFolderActions(std::string_view name,
                                                     const std::vector<TMailFolder*>& folders, bool subfolders,
                                                     const FolderJobSettings& settings = {});
+    // Starts to read the number of the newest message of each folder, and returns.
+    NewestMessages NoteNewest(const TMailFolder& folder, bool subfolders);
     // Starts the actions and returns. `done` gets their combined result on the main thread.
     std::shared_ptr<TaskRun> Run(std::vector<Action> actions,
                                  std::function<void(const FolderJobResult&)> done = {},
@@ -151,6 +161,7 @@ private:
     MailActions& actions_;
     DuplicateRules duplicateRules_;
     std::map<std::string, std::vector<Kind>, LessNoCase> registry_;
+    platform::ThreadGroup threads_;
 };
 
 }

@@ -88,6 +88,30 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolder) {
     EXPECT_EQ(question, "20 of 20");
 }
 
+TEST_F(FolderMaintenance, MailThatArrivesDuringTheQuestionIsLeftAlone) {
+    TMailFolder& folder = *Folders().Inbox();
+    TTagManager tags(test.files, test.context.dataFolder);
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    FolderJobs jobs(store, actions);
+    const auto receive = [&] {
+        return *folder.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n"));
+    };
+    const MessageNumber known = receive();
+    const NewestMessages newest = jobs.NoteNewest(folder, false);
+    newest.wait();
+    const MessageNumber late = receive();
+    for (const std::string_view job : {FolderJob::kMarkAllRead, FolderJob::kEmpty}) {
+        jobs.Run(*jobs.CreateFolderActions(job, {&folder}, false, {.newest = newest}))->Wait();
+        const auto isDone = [&](MessageNumber number) {
+            const auto record = folder.Handle()->OpenBase()->GetRecord(number);
+            return !record || !record->Live() || (job == FolderJob::kMarkAllRead && !record->Unread());
+        };
+        EXPECT_TRUE(isDone(known)) << job;
+        EXPECT_FALSE(isDone(late)) << job;
+    }
+}
+
 TEST_F(FolderMaintenance, AWrongClockIsNotTrustedAtTheNextExitEither) {
     using namespace std::chrono_literals;
     const std::chrono::days tenYears(3650), day(1);

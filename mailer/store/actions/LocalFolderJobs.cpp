@@ -1,6 +1,7 @@
 // The folder jobs of folders that have a message base.
 
 #include <algorithm>
+#include <limits>
 
 #include "core/CountText.h"
 #include "core/Texts.h"
@@ -28,11 +29,20 @@ Status Walk(Job& job, FolderHandle& folder, const RowSelection& selection,
                                       [&](const MessageRow& row) { return !job.MustStop() && visit(row); });
 }
 
+// Returns the number of the last message that the user was asked about.
+MessageNumber LastMeant(const Job& job, const FolderHandle& folder) {
+    if (!job.settings.newest.valid()) return std::numeric_limits<MessageNumber>::max();
+    const auto& newest = job.settings.newest.get();
+    const auto found = newest.find(folder.FolderNumber());
+    return found == newest.end() ? 0 : found->second;
+}
+
 Result<Numbers> SelectWithout(Job& job, FolderHandle& folder, std::uint32_t flags) {
     Numbers numbers;
+    const MessageNumber last = LastMeant(job, folder);
     const Status walked =
         Walk(job, folder, {.exclude = MessageFlag::Deleted | flags}, [&](const MessageRow& row) {
-            numbers.push_back(row.Record().number);
+            if (row.Record().number <= last) numbers.push_back(row.Record().number);
             return true;
         });
     if (!walked) return walked.error();
