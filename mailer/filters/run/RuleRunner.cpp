@@ -327,7 +327,8 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
     context.Rules()->ForEachRule(
         RuleSetKind::SelectiveDownload, [&](const TMsgFilterList& set, std::size_t index) {
             const RuleRef& rule = set.GetEntries()[index].rule;
-            if (!rule->isActive) return true;
+            // What a rule deletes here is gone for good, so one that must not run by itself does not.
+            if (!rule->isActive || rule->isManual || (rule->isHotkey && rule->isHotkeyOnly)) return true;
             auto condition = ConditionWithListFile(*rule, PathMacros(services_.conditions.dataFolder));
             if (condition)
                 rules.emplace_back(rule, std::move(*condition));

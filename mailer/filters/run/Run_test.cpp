@@ -587,7 +587,8 @@ TEST_F(Rules, RunForRepliedMessages) {
 TEST_F(Rules, DecideWhatIsDownloaded) {
     std::ofstream(Path("list")) << "\nspam\n";
     Use(Rule("kill", "0`2`10`", "UseListFile|ListFile|" + Path("list")) +
-            Rule("later", "0`2`0`later", "Ignore") + Rule("never", "0`2`0`never", "IgnoreAndRead") +
+            Rule("by hand", "0`2`0`later", "IsManual") + Rule("later", "0`2`0`later", "Ignore") +
+            Rule("never", "0`2`0`never", "IgnoreAndRead") +
             Rule("broken", "", "UseListFile|ListFile|/missing") + Rule("anonymous", "0`0`0`Unknown"),
         RuleSetKind::SelectiveDownload);
     const std::string start =
