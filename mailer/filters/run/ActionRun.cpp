@@ -71,8 +71,8 @@ std::uint32_t MarksOf(unsigned options) {
 
 }
 
-ActionRun::ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, bool isArrival)
-    : context_(context), services_(context.services), message_(message), rule_(rule), isArrival_(isArrival) {}
+ActionRun::ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, RunCause cause)
+    : context_(context), services_(context.services), message_(message), rule_(rule), cause_(cause) {}
 
 Status ActionRun::Execute(const TFilterActionList& list) {
     for (const TFilterAction& action : list.actions) {
@@ -337,6 +337,18 @@ Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHan
     return StatusOf(maker.Run(context_.stop));
 }
 
+// A server may present old mail as new, and stored mail may be filtered any number of times.
+bool ActionRun::IsOldOrAnswered() const {
+    const MessageRecord& record = message_.Message().record;
+    const bool isRefiltered = cause_ == RunCause::Refiltering;
+    // The user runs a manual rule on purpose.
+    const bool mayBeOld = isRefiltered && rule_.isManual;
+    return record.Is(MessageFlag::Replied) ||
+           (!mayBeOld &&
+            TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
+           (isRefiltered && context_.HasAnswer(message_));
+}
+
 Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
     using namespace templates;
     const bool isAnswer = type == Type::Reply || type == Type::ConfirmRead;
@@ -346,11 +358,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         return {};
     }
 
-    // A server may present old mail as new.
-    const MessageRecord& record = message_.Message().record;
-    if (isAnswer && isArrival_ &&
-        (record.Is(MessageFlag::Replied) ||
-         TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds())) {
+    if (isAnswer && cause_ != RunCause::Other && IsOldOrAnswered()) {
         Log(LogLevel::Information,
             FormatText(NamedText::RuleOldNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
         return {};

@@ -11,8 +11,7 @@ namespace mailer::filters {
 // happen twice, the message's noted changes are committed, which also marks it as filtered.
 class ActionRun final : private templates::RuleValues {
 public:
-    // `isArrival`: the rules run because the message has just arrived.
-    ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, bool isArrival);
+    ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, RunCause cause);
 
     // An error ends the whole run. It is of kind Cancelled after a stop.
     Status Execute(const TFilterActionList& list);
@@ -31,6 +30,7 @@ private:
     Status ChangeAddressBook(const BookSettings& book, bool isAdding);
     Status Store(ActionType type, const StoreSettings& store);
     Status StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target);
+    bool IsOldOrAnswered() const;
     Status MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode);
     Status Export(const ExportSettings& settings);
     Status Extract(const ExtractSettings& settings);
@@ -63,7 +63,7 @@ private:
     const RuleServices& services_;
     TBaseMsgSource& message_;
     const TMessageFilter& rule_;
-    const bool isArrival_;
+    const RunCause cause_;
     std::unique_ptr<templates::TFilterTemplate> processor_;
     bool isUnreadable_ = false;
     bool skipsRest_ = false; // of this rule's actions

@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "filters/run/ActionRun.h"
 #include "filters/run/TextNames.h"
+#include "message/rfc822/AngleBrackets.h"
 #include "message/text/Url.h"
 
 namespace mailer::filters {
@@ -107,6 +108,34 @@ std::string RunContext::DescribeRule(const RuleRef& rule) const {
            mainQueue_.Call(describe, stop).value_or("");
 }
 
+bool RunContext::HasAnswer(const TBaseMsgSource& message) {
+    const std::string_view id = WithoutBrackets(message.Message().Get(MessageField::MessageId));
+    if (id.empty()) return false;
+    if (answered_) return answered_->contains(id);
+
+    const auto findFolders = [&store = offices_.Store(), owner = Ref<TUser>(&folder_->Account())] {
+        std::vector<Ref<FolderHandle>> found;
+        for (const Ref<TUser>& account : store.Accounts().All()) {
+            if (!account->IsAccessible() || (account != owner && !owner->IsRoot())) continue;
+            const FolderTree& tree = store.Folders(*account);
+            for (const TMailFolder* folder : {tree.Outbox(), tree.Sent()})
+                if (folder && folder->HasMessageBase()) found.push_back(folder->Handle());
+        }
+        return found;
+    };
+    answered_.emplace();
+    for (const Ref<FolderHandle>& folder :
+         mainQueue_.Call(findFolders, stop).value_or(std::vector<Ref<FolderHandle>>())) {
+        const Status read =
+            folder->OpenBase()->ForEach({.exclude = MessageFlag::Deleted}, [this](const MessageRow& row) {
+                answered_->emplace(WithoutBrackets(row.Text(MessageField::InReplyTo)));
+                return !stop.stop_requested();
+            });
+        if (!read) LogForRules(folder->Account(), LogLevel::Error, read.error().text);
+    }
+    return answered_->contains(id);
+}
+
 RuleRun::RuleRun(RunContext& context, TBaseMsgSource& message, unsigned mode)
     : context_(context), message_(message), mode_(mode) {}
 
@@ -145,6 +174,11 @@ void RuleRun::Abort(const Error& error) {
     if (!isCancelled_) message_.Fail(error.text);
 }
 
+RunCause RuleRun::GetCause() const {
+    if (isArrival_) return RunCause::Arrival;
+    return mode_ & RunMode::Manual ? RunCause::Refiltering : RunCause::Other;
+}
+
 bool RuleRun::Matches(const TMessageFilter& rule) {
     if (matchedShared_.contains(&rule) || context_.Rules()->excluded.contains(&rule)) return false;
     const bool matched = rule.GetCondition().Match(message_);
@@ -169,7 +203,7 @@ bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsign
 
     log_.push_back(mode & RunMode::TestOnly ? context_.DescribeRule(rule) : rule->name);
     if (!(mode & RunMode::TestOnly))
-        if (const Status done = ActionRun(context_, message_, *rule, isArrival_).Execute(*rule); !done)
+        if (const Status done = ActionRun(context_, message_, *rule, GetCause()).Execute(*rule); !done)
             Abort(done.error());
     if (depth < kMaxSubRuleDepth) RunSubRules(set, index, mode & ~RunMode::Hotkey, depth + 1);
     return true;

@@ -2,6 +2,9 @@
 
 #include <functional>
 #include <map>
+#include <optional>
+#include <set>
+#include <string>
 
 #include "filters/run/BaseMsgSource.h"
 #include "filters/run/ExternalPrograms.h"
@@ -47,6 +50,8 @@ public:
     std::string LinkOf(const TBaseMsgSource& message) const;
     // The line that a test run writes for a matched rule.
     std::string DescribeRule(const RuleRef& rule) const;
+    // Returns whether an answer to the message waits in the account's Outbox or is kept with its sent mail.
+    bool HasAnswer(const TBaseMsgSource& message);
 
 private:
     SortingOffices& offices_; // may be used only through the main queue
@@ -55,6 +60,15 @@ private:
     std::shared_ptr<const RuleSnapshot> rules_;
     std::vector<std::string> chain_;
     std::map<std::string, FoundFolder> folders_;
+    // The ids of the messages that have an answer, read when first needed.
+    std::optional<std::set<std::string, std::less<>>> answered_;
+};
+
+// Why rules run. It decides which mail is answered automatically.
+enum class RunCause {
+    Arrival,
+    Refiltering, // of stored mail, perhaps every day, which must not repeat an answer
+    Other,       // The user has read or answered the message, or pressed the rule's hot key.
 };
 
 // Runs rules on one message.
@@ -79,6 +93,7 @@ private:
     bool Matches(const TMessageFilter& rule);
     void RunSubRules(const TMsgFilterList& set, std::size_t parent, unsigned mode, int depth);
     void Abort(const Error& error);
+    RunCause GetCause() const;
 
     RunContext& context_;
     TBaseMsgSource& message_;

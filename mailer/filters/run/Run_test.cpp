@@ -524,11 +524,15 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
     const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
     for (const auto& [subject, age, flags, answers] : cases) {
         const std::size_t before = In("Outbox").size();
-        NewMessage message = NewMessage::FromBytes(Mail(subject));
+        const std::string id = std::string("Message-ID: <") + subject + "@x.org>\r\n";
+        NewMessage message = NewMessage::FromBytes(Mail(subject, id + "\r\nHello\r\n"));
         message.received = now - age;
         message.flags = flags;
         ArrivedMessage arrived{inbox, *inbox->OpenBase()->AddMessage(message)};
         rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}}, {});
+        EXPECT_EQ(In("Outbox").size() - before, answers) << subject << Log();
+        // Filtering it again repeats no answer.
+        rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
         EXPECT_EQ(In("Outbox").size() - before, answers) << subject << Log();
     }
 }
