@@ -122,19 +122,20 @@ void FolderWork::Run(std::string_view job, TMailFolder& folder, bool subfolders)
 void FolderWork::MarkRead(TMailFolder& folder) {
     Confirmations questions(services_.config, services_.prompts);
     const std::uint32_t number = folder.Number();
-    const bool offersSubfolders = !folder.IsRoot() && !folder.Subfolders().empty();
+    const bool isAccount = folder.IsRoot(), offersSubfolders = !isAccount && !folder.Subfolders().empty();
     bool subfolders = services_.settings.Get<"Mark Subfolders As Read">();
     // What arrives while the question is open stays unread. A virtual folder lists its messages right here.
-    const FolderJobSettings settings{.newest = services_.jobs.NoteNewest(folder, offersSubfolders)};
+    const FolderJobSettings settings{.newest =
+                                         services_.jobs.NoteNewest(folder, isAccount || offersSubfolders)};
     const auto create = [&](bool withSubfolders) {
         return services_.jobs.CreateFolderActions(FolderJob::kMarkAllRead, {&folder}, withSubfolders,
                                                   settings);
     };
-    Actions alone = create(false), all = offersSubfolders ? create(true) : alone;
-    const bool wanted = folder.IsRoot() ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
-                                        : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
-                                                            {folder.GetDisplayName()},
-                                                            offersSubfolders ? &subfolders : nullptr);
+    Actions alone = create(isAccount), all = offersSubfolders ? create(true) : alone;
+    const bool wanted =
+        isAccount ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
+                  : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
+                                      {folder.GetDisplayName()}, offersSubfolders ? &subfolders : nullptr);
     if (!wanted) return;
     services_.settings.Set<"Mark Subfolders As Read">(subfolders);
     if (!services_.store.FindFolderByNumber(number)) return;

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QRadioButton>
 #include <QTest>
 
 #include "msglist/FolderWork.h"
@@ -83,13 +84,20 @@ TEST(FolderWork, ADeletedFolderGoesOnlyWhenItsMessagesStandInTrash) {
         EXPECT_TRUE(std::filesystem::exists(away / file.filename()));
     }
 
+    // An account stands for all of its folders.
+    {
+        TMailFolder* below = fill("Top\\Below");
+        work.MarkRead(below->Tree().Root());
+        until([&] { return below->GetCounts().unread == 0; });
+    }
+
     // What arrives while the question is open is not wiped with the rest.
     {
         TMailFolder* folder = fill("Wiped");
         bool isAskedAgain = false;
         WhenOpen("DelFolderConfirm", [&](QWidget& dialog) {
             fill("Wiped");
-            WindowHand(dialog).Click("rb1");
+            dialog.findChild<QRadioButton*>("rb1")->setChecked(true); // "Wipe"
             WindowHand(dialog).Click("b1");
             WhenOpen("DelFolderConfirm", [&](QWidget& again) {
                 isAskedAgain = true;
