@@ -4,12 +4,14 @@
 
 #include "core/base/Result.h"
 
-// The disk with a directory that the user chose may be removed while the program runs. Whatever is written
-// into the empty mount point then is hidden as soon as the disk is back. Any thread.
+// Directories that were available in this run, such as those of accounts. Answers whether the disk of one has
+// been removed since: whatever is written into the empty mount point is hidden as soon as the disk is back.
+// store/msgbase/ExpectedBases.h answers the same for single message bases, also from earlier runs. Any
+// thread.
 namespace mailer {
 
-// As long as the program uses the directory of this file, the file is there unless the disk is missing. Does
-// nothing if it is not there now.
+// Registers the directory of a file that exists as long as the program uses the directory: if the file is
+// gone, so is the disk. Does nothing if the file does not exist now.
 void ExpectDirectoryOf(const std::filesystem::path& file);
 // Call this when the directory has been moved or deleted.
 void ForgetDirectory(const std::filesystem::path& directory);

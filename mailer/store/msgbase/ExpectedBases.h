@@ -4,8 +4,10 @@
 
 #include "core/base/Result.h"
 
-// Message bases in directories that the user chose. Those may be on a disk that is not mounted; a new base in
-// the empty directory would then hide the real one as soon as the disk is back. Any thread.
+// Message bases in directories that the user chose. Answers whether a base that is not there may be created:
+// one that has existed, perhaps only in an earlier run, is on a disk that is not mounted, and a new base
+// would hide it as soon as the disk is back. core/MissingDisks.h knows the accounts' directories, but no
+// earlier run. Any thread.
 namespace mailer {
 
 // Registers a base at such a place. `exists` tells whether messages were stored there in an earlier run.
