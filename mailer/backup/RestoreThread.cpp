@@ -419,7 +419,7 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     for (std::size_t i = 0; i < children.size(); ++i) {
         const Node& child = children[i];
         if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
-        if (damaged_.contains({&archive, child.offset})) continue; // The user knows it.
+        if (damaged_.contains({&archive, child.offset})) continue; // It has been reported.
         const std::string subject = SubjectOf(section, child);
         ShowProgress({HoldsFolders(section) ? FormatText(NamedText::RestoringFolder, subject)
                                             : GetLng(NamedText::RestoringPreferences),

@@ -117,7 +117,7 @@ bool TBigIniFile::Has(std::string_view section, std::string_view key) const {
 
 void TBigIniFile::WriteString(std::string_view section, std::string_view key, std::string_view value) {
     std::string clean = ReplaceAll(ReplaceAll(std::string(value), "\r\n", "\n"), "\r", "\n");
-    std::erase(clean, '\0'); // a file with one counts as damaged
+    std::erase(clean, '\0'); // A file that contains a NUL counts as damaged.
     if (Line* line = const_cast<Line*>(Find(section, key))) {
         if (line->value == clean) return;
         line->value = clean;

@@ -48,7 +48,7 @@ Result<std::string> StoredFiles::ReadOrRecover(const fs::path& path,
     auto previous = Read(platform::PreviousName(path));
     if (!previous && previous.error().kind != ErrorKind::Damaged &&
         previous.error().kind != ErrorKind::NotFound)
-        return previous; // it may be whole: the next start tries again
+        return previous; // The file may be intact, so the next start tries again.
     if (!previous || !accept(*previous)) return std::string();
     // The previous file becomes the present one; its own name stays, so that a second fault still finds it.
     if (auto restored = Replace(path, *previous, platform::Previous::Drop); !restored)

@@ -14,7 +14,7 @@ constexpr std::size_t kLargeBlock = 16 << 20;
 constexpr std::uintptr_t kPage = 4096;
 
 void* Allocate(std::size_t size, const char*, int) {
-    if (size == 0) return nullptr; // as OpenSSL's own function
+    if (size == 0) return nullptr; // like OpenSSL's own function
     void* const block = std::malloc(size);
     if (block && size >= kLargeBlock) {
         const auto start = reinterpret_cast<std::uintptr_t>(block) / kPage * kPage;

@@ -27,7 +27,7 @@ private:
         std::uint32_t account;
         MessageNumber number;
         std::function<void(SendFailure)> ended;
-        std::set<ConnectionCentre::Job> earlier; // Those that had ended before.
+        std::set<ConnectionCentre::Job> earlier; // The jobs that had ended before this attempt.
         std::set<ConnectionCentre::Job> jobs = {};
     };
     std::vector<ConnectionCentre::Job> SendingJobs(std::uint32_t account) const;

@@ -280,7 +280,7 @@ void FolderWork::MoveToTrashAndRemove(TMailFolder& folder) {
           [this, number](const FolderJobResult& result) {
               TMailFolder* emptied = services_.store.FindFolderByNumber(number);
               if (!emptied) return;
-              // What could not be moved, and what came meanwhile, keeps the folder.
+              // The folder stays if messages could not be moved or have arrived meanwhile.
               Count(*emptied, [this, result](TMailFolder& left, const Content& rest) {
                   if (rest.messages == 0 && result.problems == 0 && !result.stopped) return Remove(left);
                   const std::string text = FormatText(NamedText::FolderKept, left.GetDisplayName(),

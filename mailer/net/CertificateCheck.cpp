@@ -62,8 +62,8 @@ Verdict VerdictOf(int error) {
     }
 }
 
-// The check goes on behind an untrusted authority, because a person may trust it: what else is wrong with the
-// certificate counts for more.
+// Continues the check after an untrusted authority, because the user may decide to trust it. Any other fault
+// of the certificate is more important.
 int CollectErrors(int ok, X509_STORE_CTX* context) {
     if (ok) return 1;
     int& worst = *static_cast<int*>(X509_STORE_CTX_get_app_data(context));

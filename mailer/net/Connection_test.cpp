@@ -102,7 +102,7 @@ TEST(Connection, EndsOnSilenceEndlessLinesAndAborts) {
     other.join();
 
     Connection cut(To(server));
-    EXPECT_FALSE(cut.Open() && cut.ReadLine()); // it may be gone before it was there
+    EXPECT_FALSE(cut.Open() && cut.ReadLine()); // The server may close it before or after it is open.
 }
 
 TEST(Connection, WaitsForAServerThatSpeaksUnasked) {

@@ -16,7 +16,7 @@ namespace mailer::net {
 std::shared_ptr<ProtocolLog> ProtocolLog::Open(const std::filesystem::path& file) {
     const int handle = ::open(file.c_str(), O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC, 0600);
     if (handle < 0) return nullptr;
-    ::fchmod(handle, 0600); // one that was made otherwise holds the same mail
+    ::fchmod(handle, 0600); // An existing file may have had other permissions.
     return std::shared_ptr<ProtocolLog>(new ProtocolLog(handle));
 }
 

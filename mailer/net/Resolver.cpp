@@ -49,7 +49,8 @@ Result<Answer> RunLookup(std::function<Answer()> lookup, Waiter& waiter, millise
     const Status waited = waiter.WaitFor(state->done, POLLIN, limit);
     if (!waited) return waited.error();
     std::uint64_t one;
-    [[maybe_unused]] const auto read = ::read(state->done, &one, sizeof one); // also orders the memory
+    // This also makes the answer visible to this thread.
+    [[maybe_unused]] const auto read = ::read(state->done, &one, sizeof one);
     return std::move(state->answer);
 }
 

@@ -45,10 +45,10 @@ public:
     // connection's thread.
     virtual std::vector<std::string> TrustedAuthorities() { return {}; }
 
-    // Called only if nobody vouches for the certificate and it is sound otherwise. It may then have another
-    // host's name, as many have that servers make for themselves: the name proves nothing without an
-    // authority, and the user accepts this one certificate for this host. It runs on the connection's thread.
-    // An implementation that shows a window must switch to the main thread itself.
+    // Called only if no trusted authority has issued the certificate and it is sound otherwise. It may then
+    // have another host's name, as many have that servers make for themselves: the name proves nothing
+    // without an authority, and the user accepts this one certificate for this host. It runs on the
+    // connection's thread. An implementation that shows a window must switch to the main thread itself.
     virtual TrustAnswer Ask(const TrustQuestion& question) {
         (void)question;
         return TrustAnswer::No;

@@ -47,7 +47,7 @@ void* AllocateLarge(std::size_t size) {
     const std::size_t whole = RoundUp(size, kPage), mapped = whole + kLargePage;
     void* map = ::mmap(nullptr, mapped, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (map == MAP_FAILED) throw std::bad_alloc();
-    // Large pages begin at multiples of their size, so what lies before the first one is given back.
+    // Large pages begin at multiples of their size, so the part before the first one is released.
     auto* const start = static_cast<char*>(map);
     const auto address = reinterpret_cast<std::uintptr_t>(start);
     const std::size_t before = RoundUp(address, kLargePage) - address;

@@ -79,7 +79,7 @@ std::shared_ptr<TaskRun> TaskExecutor::Execute(Tasks tasks, Ref<TTaskUpdater> up
 void TaskExecutor::RunAll(const Tasks& tasks, const Ref<TTaskUpdater>& updater, TaskRun& run,
                           std::stop_token shutdown) {
     const std::stop_callback passOn(shutdown, [&run] { run.Cancel(); });
-    // The present task hears of a cancellation at once; it may be waiting for something.
+    // Cancel the running task at once, because it may be waiting for something.
     std::mutex presentMutex; // guards the pointer
     TSmallTask* present = nullptr;
     const std::stop_callback cancelPresent(run.stop_.get_token(), [&] {

@@ -38,8 +38,8 @@ struct ViewStyle {
 //     DtdScreen.h  pictures, zoom, scrolling, sizes, the format object tree, form events
 //
 // Any document may be shown, whatever its origin. The view runs no script, opens no file or connection that
-// a document names, and follows no link; it only asks and tells its owner. Loading never fails: what exceeds
-// a limit or cannot be formatted is shown as plain text below a notice.
+// a document names, and follows no link; its owner does that, through handlers and signals. Loading never
+// fails: what exceeds a limit or cannot be formatted is shown as plain text below a notice.
 //
 // All text is UTF-8, except the raw bytes of a document. Use the view on the main thread only. The picture
 // handler, onReadInputValue and onGetDataList are called during a load or layout. They must not delete the

@@ -26,7 +26,7 @@ struct ChangedFolders::Search {
     std::promise<bool> promise;
     const std::shared_future<bool> end = promise.get_future().share();
     std::atomic<bool> hasBegun = false, isComplete = true;
-    std::atomic<steady_clock::time_point> limit; // Nobody waits any longer.
+    std::atomic<steady_clock::time_point> limit; // The time at which the caller stops waiting.
 };
 
 // Asks for the state of each folder, and has it listed if it has changed.

@@ -50,7 +50,7 @@ Status SettleUnconfirmed(TImapThread& connection, TransferTarget& target, std::v
     return {};
 }
 
-// Without UIDPLUS, only a look into the target tells the new UIDs.
+// Finds the new UIDs in the target folder if the server has not reported them because it lacks UIDPLUS.
 Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector<Transfer*> confirmed) {
     std::erase_if(confirmed,
                   [](const Transfer* each) { return each->stage != Stage::Confirmed || each->newUid != 0; });

@@ -335,7 +335,7 @@ private:
             result.stopped = true;
         } else if (kind != ErrorKind::NotFound && kind != ErrorKind::Refused) {
             result.whole = fetched.error();
-        } else { // The server's words alone, or the network's, would not tell what they are about.
+        } else { // The error of the server or network does not say what it is about.
             const std::size_t missed = before - messages.size();
             for (auto& problem : std::span(result.failed).last(missed))
                 problem.reason = NotTransferred(missed, fetched.error().text);

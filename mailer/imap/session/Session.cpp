@@ -243,7 +243,7 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     }
     // A connection that lasted starts the delays again; one that breaks right after the login does not.
     if (wasLoggedIn && steady_clock::now() - lastLogin_ > timing_.longestRetry) failures_ = 0;
-    // Servers lock out whoever is refused too often, so these delays grow faster.
+    // Servers block clients after too many refused logins, so these delays grow faster.
     if (isKnownLoginRefused) failures_ = std::max(failures_ + 1, kFirstRefusalStep);
     const auto longest = timing_.longestRetry * (isKnownLoginRefused ? kRefusalFactor : 1);
     const auto delay = std::min(timing_.firstRetry * (1 << std::min(failures_++, 16)), longest);

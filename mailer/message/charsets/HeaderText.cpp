@@ -72,8 +72,8 @@ void AppendUnlabelled(std::string& text, std::string_view rawText, const Charset
     BlankControls(text, start);
 }
 
-// Appends the text with the bytes that are spelled as two digits behind `escape`, and blanks for "_" in Q
-// words.
+// Appends the text, replacing each `escape` and its two hexadecimal digits by the byte, and "_" in Q words by
+// a space.
 void AppendUnescaped(std::string& bytes, std::string_view text, char escape) {
     const char blank = escape == '=' ? '_' : ' ';
     const std::size_t old = bytes.size();

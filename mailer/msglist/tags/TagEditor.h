@@ -11,7 +11,7 @@ struct Services;
 namespace mailer::msglist {
 
 // Runs the dialog for a tag's colours and colour group. Returns whether a new look was stored; the windows
-// then hear of it through Services::settingsChanged.
+// are then notified through Services::settingsChanged.
 bool EditTagLabel(Services& services, const std::string& tag, QWidget* owner);
 
 }

@@ -418,7 +418,7 @@ Result<TSmtpSession::Group> TSmtpSession::Address(const SmtpMessage& message, Gr
     for (std::size_t answered = 0; answered < open.size(); ++answered) {
         SmtpReport::Recipient& recipient = *open[answered];
         if (asked == answered) {
-            if (refusal || !waiting.empty()) { // nobody further is asked
+            if (refusal || !waiting.empty()) { // the server is asked about no further recipient
                 waiting.push_back(&recipient);
                 ++asked;
                 continue;

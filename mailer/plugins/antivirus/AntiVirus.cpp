@@ -113,7 +113,7 @@ std::vector<std::string> AntiVirus::RemoveUnknown(const fs::path& file) const {
         removed.push_back(PathOfChecker(entry, context.dataFolder).string());
         ini.EraseKey(kCheckers, key);
     }
-    // The notice goes to whoever sends a virus, so it must not give away files.
+    // The notice is sent to the sender of a virus, so it must not contain local files.
     const std::string notice = UnescapeBytes(ini.ReadString(kGeneral, "NotifyTemplate"));
     if (const std::string own = GetSettings().notifyTemplate;
         notice != own && !templates::FindAutomaticLeaks(notice).empty())

@@ -196,7 +196,7 @@ void PluginsFeature::Begin() {
     if (isLoaded_) Loaded();
 }
 
-// The window does not wait for the plug-ins, so they hear of its start afterwards.
+// The window does not wait for the plug-ins, so they are notified of its start afterwards.
 void PluginsFeature::Loaded() {
     events_.NotifyPlugins(kvx::kMainWindowCreated);
     for (const auto& plugin : plugins_.GetPlugins()) plugin->MainWindowLoaded();

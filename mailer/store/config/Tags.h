@@ -35,7 +35,7 @@ public:
 
     const std::vector<TagNumber>& GetIds() const { return tags_; }
     bool Contains(TagNumber tag) const;
-    // These tell whether the list changed.
+    // These return whether the list changed.
     bool Add(TagNumber tag);
     bool Merge(const TTagList& other);
     bool RemoveTags(const TTagList& other);

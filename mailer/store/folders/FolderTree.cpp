@@ -222,7 +222,7 @@ Status FolderTree::CheckName(const TMailFolder& parent, std::string_view name,
     });
     if (!valid) return Error(ErrorKind::Invalid, FormatText(NamedText::InvalidMailFolderName, name));
     for (const TMailFolder* other : parent.subfolders_) {
-        // Servers may tell "Mail" from "mail".
+        // On a server, "Mail" and "mail" can be different folders.
         const bool same =
             other->IsImap() ? other->GetName() == name : FoldCase(other->GetName()) == FoldCase(name);
         if (same && other != folder)

@@ -5,7 +5,7 @@
 
 class QWidget;
 
-// What Qt does not tell the desktop, or cannot do on every one.
+// Functions of the desktop that Qt lacks or does not support on every desktop.
 namespace mailer {
 
 // Returns false on Wayland, where only the desktop places windows, and pop-ups stay beside their owner.

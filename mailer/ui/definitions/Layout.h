@@ -17,7 +17,7 @@ struct GuiText {
     std::string text; // the text itself, or its name in the language tables
 
     bool IsSet() const { return kind != Kind::NotSet; }
-    // In the language of the moment.
+    // Returns the text in the current language.
     std::string Get() const;
     bool operator==(const GuiText&) const = default;
 };
@@ -34,7 +34,7 @@ struct TGuiTag {
     std::string Caption() const { return caption.Get(); }
     std::string MenuCaption() const { return menuCaption.IsSet() ? menuCaption.Get() : caption.Get(); }
     std::string Hint() const { return hint.Get(); }
-    // What is set here, and the rest from `base`.
+    // Returns a copy in which everything that is not set here comes from `base`.
     TGuiTag Over(const TGuiTag& base) const;
     bool operator==(const TGuiTag&) const = default;
 };
@@ -57,7 +57,7 @@ struct ItemAttributes {
     ItemReference popupTrigger;        // fired whenever the submenu opens
 
     ItemAttributes Over(const ItemAttributes& base) const;
-    // Takes over what an update names.
+    // Replaces the attributes that are set in the update.
     void Apply(const ItemAttributes& update);
     bool operator==(const ItemAttributes&) const = default;
 };
@@ -125,7 +125,7 @@ struct TPropertyLayoutMod {
     NameId context = 0;
     std::vector<LayoutStep> steps;
 
-    // Steps that no longer apply are skipped; their numbers come back.
+    // Skips the steps that no longer apply, and returns their indexes.
     std::vector<std::size_t> ApplyTo(TPropertyLayout& layout) const;
     bool operator==(const TPropertyLayoutMod&) const = default;
 };

@@ -9,9 +9,9 @@
 
 #include "ui/definitions/Source.h"
 
-// The live side of the definitions. Each window has its own instance of a collection; its menus, toolbars and
-// program code meet in the values of that instance. A click sets a property, the instance tells its clients,
-// and the window runs the command. Everything here belongs to the main thread.
+// The commands and settings of windows at run time. Each window has its own instance of a collection of
+// properties, which its menus, toolbars and code share. A click on a menu entry sets a property, the instance
+// notifies its clients, and one of these, the window, runs the command. Main thread only.
 namespace mailer {
 
 class TProperty;
@@ -49,13 +49,13 @@ public:
     // `subValue` is a part of a font, otherwise 0.
     virtual void PropertyChanged(TProperty& property, NameId subValue) = 0;
     virtual void PropertyStateChanged(TProperty&, StateChange) {}
-    // Its properties go now; the client need not remove itself.
+    // The collection and its properties are being destroyed. The client need not remove itself.
     virtual void CollectionDestroyed(TPropertyCollection&) {}
     // Returns the commands that this client carries out.
     virtual std::vector<NameId> HandledCommands() const { return {}; }
 
-    // For a selection in which more can be typed than the list offers ("75 %"): the text of a value and the
-    // value of a text.
+    // These convert the values of a selection to and from text, if the user can type values that the list
+    // does not offer, such as "75 %".
     virtual std::optional<std::string> TextOfValue(const TProperty&) { return std::nullopt; }
     virtual std::optional<PropertyValue> ValueOfText(const TProperty&, std::string_view) {
         return std::nullopt;
@@ -70,7 +70,7 @@ struct DynamicItem {
     std::string shortcut;
     NameId image = 0;
     std::optional<ColorValue> color; // shown as a small square when there is no image
-    int level = 0;                   // deeper than the one before: in its submenu
+    int level = 0;                   // an entry with a higher level than the previous one is in its submenu
     bool isSeparator = false;
     FontValue font = {}; // What is not set follows the menu's font.
     std::optional<ColorValue> textColor = {};
@@ -97,12 +97,13 @@ public:
     const PropertyDefinition& Definition() const { return definition_; }
     TPropertyCollection& Collection() const { return collection_; }
 
-    // What does not suit the kind reads as false, 0 or nothing, and writing it changes nothing. Of a
-    // selection the integer is the first chosen value, -1 when there is none.
+    // Reading a value as a type that does not suit the property's kind returns false, 0 or an empty value,
+    // and writing it has no effect. The integer of a selection is its first selected value, or -1 if there is
+    // none.
     bool GetBool(NameId subValue = 0) const;
     PropertyValue GetInt(NameId subValue = 0) const;
     std::string GetText(NameId subValue = 0) const;
-    // As people read it: a client may have its own words for a value.
+    // Returns the value as the user sees it. Clients can provide the texts; see TextOfValue.
     std::string GetDisplayText(NameId subValue = 0) const;
     std::optional<PropertyValue> ValueOfText(std::string_view text) const;
     std::optional<ColorValue> GetColor() const;
@@ -118,7 +119,7 @@ public:
     void SetColor(std::optional<ColorValue> value, const IPropertyClient* except = nullptr);
     void SetSelected(PropertyValue value, bool selected, const IPropertyClient* except = nullptr);
     void SetSelection(std::vector<PropertyValue> values, const IPropertyClient* except = nullptr);
-    // Runs the command: clients always hear of it.
+    // Runs the command. Clients are notified even if the value stays the same.
     void Fire(PropertyValue value = 0);
 
     bool IsEnabled() const { return isEnabled_; }
@@ -126,13 +127,11 @@ public:
     void SetEnabled(bool enabled);
     void SetVisible(bool visible);
 
-    // The values it offers at this moment, the program's own among them.
+    // Returns the values that a selection offers now, including those of dynamic providers.
     std::vector<DynamicItem> Choices() const;
+    // Returns whether the dynamic provider of this query supplies some of them.
     bool DrawsOn(NameId query) const;
 
-    // Between these calls, changes are not reported.
-    void BeginUpdate() { ++updating_; }
-    void EndUpdate() { --updating_; }
     void Changed(NameId subValue = 0, const IPropertyClient* except = nullptr);
     void StateChanged(StateChange change);
 
@@ -147,11 +146,11 @@ private:
     const PropertyDefinition& definition_;
     Value value_, previous_;
     PropertyValue lastSelectionChange_ = 0;
-    int updating_ = 0;
+    int updating_ = 0; // above 0 while Changed() notifies the clients
     bool isEnabled_ = true, isVisible_ = true;
 };
 
-// A window's own copy of a collection. All access by id tolerates a property that is not there.
+// A window's own instance of a collection. Access by id is safe for properties that do not exist.
 class TPropertyCollection {
 public:
     ~TPropertyCollection();
@@ -164,7 +163,7 @@ public:
     TProperty* FindProperty(NameId id) const;
     const std::vector<std::unique_ptr<TProperty>>& Properties() const { return properties_; }
 
-    // The caller keeps clients and providers alive until it removes them or destroys the collection.
+    // Clients and providers must stay alive until they are removed or the collection is destroyed.
     void AddClient(IPropertyClient* client);
     void RemoveClient(IPropertyClient* client);
     // Returns the commands that any client carries out.
@@ -186,7 +185,7 @@ private:
     friend class TPropertyManager;
     friend class TProperty;
     TPropertyCollection(TPropertyManager& manager, std::shared_ptr<const CollectionDefinition> definition);
-    // Calls every client that is still there when its turn comes.
+    // Skips clients that an earlier client has removed.
     template <class Call>
     void ForEachClient(const IPropertyClient* except, Call call);
     std::vector<DynamicItem> ItemsOf(NameId query) const;

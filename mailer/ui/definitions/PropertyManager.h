@@ -14,7 +14,7 @@ struct BoundItem {
     NameId name = 0;        // of the item itself
     ItemReference property; // no item: a plain submenu or a control
     NameId subValue = 0;
-    std::optional<PropertyValue> with; // what a click hands over
+    std::optional<PropertyValue> with; // the value that a click sets
     std::string control;
     ItemAttributes attributes;
 };
@@ -37,7 +37,7 @@ struct UserSource {
     UserChanges included;                 // What the included sources bring.
 };
 
-// All definitions of the program, and the instances that windows made of them.
+// Holds all definitions of the program, and creates the windows' instances of them.
 class TPropertyManager {
 public:
     static constexpr NameId kBuiltInContext = "kvmain"_id;
@@ -48,8 +48,8 @@ public:
 
     // Both change nothing if the source has a syntax error. Other problems are listed in Messages().
     Status CompileBuiltIn(std::string_view rootName, const SourceReader& readSource);
-    // The user's own text, in place of everything that an earlier one brought. It may add collections, but
-    // not replace any. `readInclude` returns the sources that it includes.
+    // Replaces all definitions of the user by those in this text. It can add collections, but not replace
+    // built-in ones. `readInclude` returns the sources that it includes.
     Status CompileUser(std::string_view text, const SourceReader& readInclude = {});
     const std::vector<std::string>& Messages() const { return messages_; }
 
@@ -63,7 +63,7 @@ public:
     TPropertyCollection* FindSharedInstance(NameId id) const;
 
     const CollectionDefinition* FindCollection(NameId id) const;
-    // nullptr when there is no such collection. The instance must go before the manager does.
+    // Returns null if there is no such collection. Destroy the instance before the manager.
     std::unique_ptr<TPropertyCollection> CreateInstance(NameId id);
     std::vector<TPropertyCollection*> InstancesOf(NameId id) const;
     std::string GroupCaption(NameId group) const;
@@ -72,16 +72,16 @@ public:
     void AddDynamicProvider(NameId query, IDynamicItemProvider* provider) { providers_[query] = provider; }
     void RemoveDynamicProvider(NameId query) { providers_.erase(query); }
     IDynamicItemProvider* FindDynamicProvider(NameId query) const;
-    // In every window.
+    // Does this in every window.
     void RefreshDynamic(NameId query) const;
 
-    // The layout as the user has it, or without the user's edits; nothing when there is none.
+    // Returns the layout with or without the user's edits, or nothing if there is no such layout.
     std::optional<TPropertyLayout> GetLayout(NameId id, bool withEdits = true) const;
     std::optional<TLayoutCollection> FindLayoutCollection(NameId id, bool withUserPlacements = true) const;
-    // Remembers where the user put a bar; the built-in place is no difference and is forgotten.
+    // Records where the user has put a bar. The built-in place removes the record.
     void Place(NameId layoutCollection, const TLayoutCollection::Entry& entry);
 
-    // Nothing when the node names something that isn't there.
+    // Returns nothing if the node refers to an item or property that does not exist.
     std::optional<BoundItem> Bind(const LayoutNode& node) const;
 
     UserChanges& User() { return user_; }
@@ -105,7 +105,7 @@ private:
     std::map<NameId, TPropertyLayout> layouts_;
     std::map<NameId, TLayoutCollection> layoutCollections_;
     std::map<NameId, PropertyGroup> groups_;
-    // Submenus by name: an item of that name shows the same one elsewhere.
+    // Submenus by name. An item with that name in another layout shows the same submenu.
     std::map<std::pair<NameId, NameId>, LayoutNode> containers_;
     UserChanges user_;
     UserSource userSource_;

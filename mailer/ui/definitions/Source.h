@@ -18,8 +18,9 @@ namespace mailer {
 
 enum class ValueKind { Undefined, Boolean, Integer, String, Select, MultiSelect, Trigger, Font, Color };
 
-// When clients hear of a value that was set again.
-enum class ChangeMode { OnChange, Always, Never }; // Never: told each time, and menus show no check mark
+// Whether clients are notified when a property is set to the value that it already has. Never stands for a
+// command without a state: clients are always notified, and menus show no check mark.
+enum class ChangeMode { OnChange, Always, Never };
 
 // Names in the place of values: `with crc32("MsgReply")` yields the keyword hash, never a negative number.
 using PropertyValue = std::int64_t;
@@ -51,7 +52,7 @@ struct ItemDefinition {
     ItemAttributes attributes;
     NameId property = 0;
     NameId subValue = 0;               // "Name", "Size", "Bold", "Italic", "Underline", "StrikeOut" of a font
-    std::optional<PropertyValue> with; // what a click hands over
+    std::optional<PropertyValue> with; // the value that a click sets
     std::string control;               // this control of the window is shown there instead
 };
 
@@ -62,7 +63,7 @@ struct CollectionDefinition {
     std::vector<PropertyDefinition> properties;
     std::map<NameId, SelectionList> lists;
     std::map<NameId, ItemDefinition> items;
-    std::vector<NameId> rejected; // properties that go back to their value after telling it
+    std::vector<NameId> rejected; // properties that revert to their old value after clients were notified
 
     const PropertyDefinition* FindProperty(NameId property) const;
     const ItemDefinition* FindItem(NameId item) const;

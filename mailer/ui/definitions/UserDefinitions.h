@@ -17,10 +17,10 @@ public:
     UserDefinitionsFile(TPropertyManager& manager, StoredFiles& files, std::filesystem::path folder)
         : manager_(manager), files_(files), folder_(std::move(folder)) {}
 
-    // A file that does not compile is put aside and the user told; the built-in definitions hold then. A
-    // plain file of an earlier time is taken over, and goes once the enciphered one can be read.
+    // A file with a syntax error is moved aside and the user is notified; the built-in definitions then
+    // apply. A plain file of an older version is converted, and deleted once the enciphered one can be read.
     Status Load();
-    // Refuses while the stored file could not be read but may be whole.
+    // Fails if the stored file could not be read but may be intact.
     Status Store();
 
 private:

@@ -7,9 +7,9 @@
 
 namespace mailer {
 
-// A plain list of lines to tick, which the user may also put in order. Lines are counted from 0; a number
-// that names no line is harmless. ItemChecked and CheckClicked report ticks, FocusedItemChanged, with the
-// line's object, of another line.
+// A list of lines with check boxes, which the user can also reorder. Lines are counted from 0, and a number
+// that is no line is ignored. ItemChecked and CheckClicked report changed check marks; FocusedItemChanged
+// reports the object of the newly focused line.
 class TXTVCheckListBox : public TXTreeView {
     Q_OBJECT
 
@@ -35,7 +35,7 @@ public:
     bool HasCheckBox(int index) const { return Nodes().HasCheckBox(Nodes().RowToNode(index)); }
     void SetHasCheckBox(int index, bool on) { Nodes().SetHasCheckBox(Nodes().RowToNode(index), on); }
 
-    // A moved line keeps its tick, and is selected.
+    // The line keeps its check mark and becomes selected.
     void MoveLine(int from, int to);
     void MoveUp() { MoveLine(ItemIndex(), ItemIndex() - 1); }
     void MoveDown() { MoveLine(ItemIndex(), ItemIndex() + 1); }

@@ -15,13 +15,13 @@ public:
     virtual ~TXTInplaceEditor() = default;
     virtual QWidget& Widget() = 0; // a child of the parent given; deleted with this object
     virtual bool IsModified() const = 0;
-    // False when the value is refused: the editor stays open.
+    // Returns false if the value is refused. The editor then stays open.
     virtual bool CommitEdit() = 0;
 };
 
 class TXTInplaceTextEditor : public TXTInplaceEditor {
 public:
-    // `store` gets the text only when it was changed, and may refuse it.
+    // `store` is called only if the text has changed, and returns false to refuse it.
     TXTInplaceTextEditor(QWidget& parent, const QString& text, std::function<bool(const QString&)> store);
     ~TXTInplaceTextEditor() override;
     QWidget& Widget() override;

@@ -139,7 +139,7 @@ void TEventReminder::Signal() {
     activateWindow();
 }
 
-// Otherwise the window that the dialog belongs to would come back in front of a reminder nobody has seen.
+// Without this, the dialog's owner would return to the front and hide a reminder that the user has not seen.
 bool TEventReminder::event(QEvent* event) {
     if (event->type() == QEvent::WindowUnblocked && std::exchange(isBehindDialog_, false))
         QTimer::singleShot(0, this, [this] {
