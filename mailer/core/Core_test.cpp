@@ -51,7 +51,7 @@ TEST(StringContainer, KeepsRecordsThroughItsStoredForm) {
     texts.Set(5, "five");
     texts.Set(1, "one");
     texts.Set(5, "");
-    const std::uint32_t added = texts.Add("six");
+    texts.Set(6, "six");
     std::string bytes = texts.ToBytes() + "rest";
     std::string_view rest = bytes;
     TStringContainer copy;
@@ -59,7 +59,7 @@ TEST(StringContainer, KeepsRecordsThroughItsStoredForm) {
     EXPECT_EQ(rest, "rest");
     EXPECT_EQ(copy.Get(1), "one");
     EXPECT_EQ(copy.Get(5), "");
-    EXPECT_EQ(copy.Get(added), "six");
+    EXPECT_EQ(copy.Get(6), "six");
 }
 
 TEST(IniFile, KeepsEveryValueAndRemark) {

@@ -42,19 +42,6 @@ void TStringContainer::Set(std::uint32_t key, std::string_view value) {
     if (key >= nextKey_ && !value.empty()) nextKey_ = key + 1;
 }
 
-std::uint32_t TStringContainer::Add(std::string_view value) {
-    const std::uint32_t key = nextKey_++;
-    Set(key, value);
-    return key;
-}
-
-std::vector<std::uint32_t> TStringContainer::Keys() const {
-    std::vector<std::uint32_t> keys;
-    for (std::size_t at = 0; at < records_.size(); at += kTextHead + NumberAt(records_, at + 4))
-        keys.push_back(NumberAt(records_, at));
-    return keys;
-}
-
 void TStringContainer::Clear() {
     records_.clear();
     nextKey_ = 0;

@@ -3,7 +3,6 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
-#include <vector>
 
 namespace mailer {
 
@@ -15,9 +14,6 @@ public:
     std::string_view Get(std::uint32_t key) const;
     // An empty value removes the key.
     void Set(std::uint32_t key, std::string_view value);
-    // Stores the value under the next unused key and returns that key.
-    std::uint32_t Add(std::string_view value);
-    std::vector<std::uint32_t> Keys() const;
     void Clear();
 
     // Stored form: used size, capacity and next key, 32 bits each, then the records {key, length, bytes}.

@@ -106,7 +106,7 @@ TEST(RealServers, WhatIsSentArrivesAsItWas) {
         for (int i = 0; i < 3; ++i, ++sent) {
             const SmtpReport report = session.Send(
                 MessageTo({"bob@mail.test"}, "Subject: " + std::to_string(sent) + "\r\n\r\n" + body));
-            ASSERT_TRUE(report.IsDelivered()) << report.problem->text;
+            ASSERT_FALSE(report.problem) << report.problem->text;
         }
         EXPECT_TRUE(session.Quit());
     }
@@ -136,10 +136,10 @@ TEST(RealServers, SmtpRefusesAndDividesRecipients) {
 
     std::vector<std::string> many;
     for (int i = 0; i < 50; ++i) many.push_back("u" + std::to_string(i) + "@mail.test");
-    EXPECT_TRUE(session.Send(MessageTo(many, "Subject: x\r\n\r\n")).IsDelivered());
+    EXPECT_FALSE(session.Send(MessageTo(many, "Subject: x\r\n\r\n")).problem);
 
     const SmtpReport large = session.Send(MessageTo({"bob@mail.test"}, std::string(2 << 20, 'x')));
-    EXPECT_FALSE(large.IsDelivered());
+    EXPECT_TRUE(large.problem);
     EXPECT_TRUE(session.IsAlive());
     EXPECT_TRUE(session.Quit());
 
@@ -169,7 +169,7 @@ TEST(RealServers, AWrongPasswordIsRefused) {
     options.login.password = "wrong";
     TSmtpSession session(options);
     ASSERT_TRUE(session.Open());
-    EXPECT_FALSE(session.Send(MessageTo({"bob@mail.test"}, "Subject: x\r\n\r\n")).IsDelivered());
+    EXPECT_TRUE(session.Send(MessageTo({"bob@mail.test"}, "Subject: x\r\n\r\n")).problem);
 }
 
 }

@@ -301,10 +301,6 @@ std::string TAttach::GetSizeText() const {
     return size.isExact ? FormatByteSize(size.bytes) : "~" + FormatByteSize(RoundReckoned(size.bytes));
 }
 
-std::string TAttach::GetDisplayName() const {
-    return std::string(Trim(std::string(Trim(fileName)) + " " + GetSizeText()));
-}
-
 std::string TAttach::GetDefaultName() const {
     if (const auto name = kDefaultNames.Find(contentType)) switch (*name) {
             case DefaultName::Rtf:

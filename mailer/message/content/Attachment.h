@@ -122,8 +122,6 @@ public:
     BodySource::Size GetSize() const { return body ? body->GetSize() : BodySource::Size{}; }
     // Returns "1.4 KB", "~1.4 KB" for an estimate, or an empty string if there is no body.
     std::string GetSizeText() const;
-    // Returns the name followed by the size.
-    std::string GetDisplayName() const;
     // Returns the caption of its tab: the description, or else the file name.
     const std::string& GetDescription() const { return description.empty() ? fileName : description; }
     // Returns a name for its type, such as "Part%.txt". The "%" is a placeholder for a number.

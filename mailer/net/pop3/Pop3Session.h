@@ -102,8 +102,6 @@ public:
     // Logs off. Only success confirms that the server has carried out the deletions.
     Status Quit();
 
-    std::size_t DeletedCount() const { return deleted_; }
-
 private:
     struct Reply {
         bool positive = false;

@@ -63,7 +63,6 @@ struct SmtpReport {
     // logged.
     std::optional<Error> problem;
 
-    bool IsDelivered() const { return !problem; }
     std::vector<std::string> With(State state) const;
 };
 

@@ -115,7 +115,7 @@ TEST(Smtp, SaysForEachRecipientWhatBecameOfTheMessage) {
             ASSERT_TRUE(session.Open());
             const SmtpReport report = session.Send(MessageTo({"b@x", "c@x"}));
             EXPECT_EQ(Outcome(report), c.outcome);
-            EXPECT_EQ(report.IsDelivered(), c.outcome == std::string("b delivered, c delivered"));
+            EXPECT_EQ(!report.problem, c.outcome == std::string("b delivered, c delivered"));
             EXPECT_TRUE(session.Quit());
         }
         EXPECT_EQ(server.Problem(), "");
@@ -159,8 +159,8 @@ TEST(Smtp, UsesWhatTheServerOffers) {
         SmtpMessage message = MessageTo({"b@müller.test", "c@x"});
         message.eightBit = message.deliveryStatus = true;
         EXPECT_EQ(Outcome(session.Send(message)), "b not sent, c refused");
-        EXPECT_FALSE(session.Send(MessageTo({"jörg@x"})).IsDelivered()) << "it does not offer SMTPUTF8";
-        EXPECT_FALSE(session.Send(MessageTo({"b@x>\r\nRCPT TO:<evil@x"})).IsDelivered());
+        EXPECT_TRUE(session.Send(MessageTo({"jörg@x"})).problem) << "it does not offer SMTPUTF8";
+        EXPECT_TRUE(session.Send(MessageTo({"b@x>\r\nRCPT TO:<evil@x"})).problem);
         EXPECT_EQ(Outcome(session.Send(MessageTo({"d@x"}))), "d delivered");
         EXPECT_TRUE(session.Quit());
     }
@@ -240,7 +240,7 @@ TEST(Smtp, EndsCleanlyWhereverTheServerFails) {
                 continue;
             }
             const SmtpReport report = session.Send(MessageTo({"b@x"}));
-            ASSERT_FALSE(report.IsDelivered());
+            ASSERT_TRUE(report.problem);
             EXPECT_NE(report.problem->text, "");
             EXPECT_FALSE(session.IsAlive());
             if (at < dot) {

@@ -33,7 +33,7 @@ struct FolderCounts {
 
 // Selects the implementation of the named actions for a folder.
 namespace ActionKind {
-inline constexpr int kLocal = 0, kImap = 1, kDisk = 6;
+inline constexpr int kLocal = 0, kImap = 1;
 }
 
 class FolderHandle;

@@ -23,7 +23,7 @@ inline constexpr std::uint32_t kRecordMagic = 0x19700921;
 inline constexpr std::uint32_t kRecordHeaderSize = 48;
 inline constexpr std::uint32_t kSmallestRecordHeader = 40; // of older versions
 inline constexpr std::uint32_t kLargestRecordHeader = 4096;
-inline constexpr std::uint64_t kNumberAt = 16, kFlagsAt = 20;
+inline constexpr std::uint64_t kFlagsAt = 20; // Where a record header has its flags.
 inline constexpr std::uint64_t kAlignment = 16;
 
 constexpr std::uint64_t Align(std::uint64_t position) {

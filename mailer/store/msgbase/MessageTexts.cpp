@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <vector>
 
 #include "core/Ascii.h"
 #include "crypto/Hash.h"

@@ -2,6 +2,7 @@
 // once, when a base that has no other index is opened; nothing writes it any more.
 
 #include <algorithm>
+#include <vector>
 
 #include "core/ByteReader.h"
 #include "core/Log.h"
