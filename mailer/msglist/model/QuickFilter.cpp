@@ -4,7 +4,6 @@
 
 #include "core/Ascii.h"
 #include "core/IniFile.h"
-#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "filters/conditions/TextMatcher.h"
 #include "filters/sources/MsgMsgSource.h"
@@ -28,16 +27,11 @@ constexpr struct StateFilter {
     Type type;
     int column;
     MessageState state;
-    TextId whenTrue, whenFalse;
 } kStates[] = {
-    {Type::Unread, ColumnKind::Status, MessageState::Read, NamedText::XtvUnreadFilter,
-     NamedText::XtvReadFilter},
-    {Type::Flagged, ColumnKind::Flag, MessageState::Flagged, NamedText::XtvFlaggedFilter,
-     NamedText::XtvUnflaggedFilter},
-    {Type::Parked, ColumnKind::Parked, MessageState::Parked, NamedText::XtvParkedFilter,
-     NamedText::XtvUnparkedFilter},
-    {Type::Attachments, ColumnKind::Attachments, MessageState::WithAttachments, NamedText::XtvAttachFilter,
-     NamedText::XtvNoAttachFilter},
+    {Type::Unread, ColumnKind::Status, MessageState::Read},
+    {Type::Flagged, ColumnKind::Flag, MessageState::Flagged},
+    {Type::Parked, ColumnKind::Parked, MessageState::Parked},
+    {Type::Attachments, ColumnKind::Attachments, MessageState::WithAttachments},
 };
 
 // In the order of the bits of TXTMLFilter::Part.
@@ -226,11 +220,6 @@ std::string TXTMLFilter::GetText() const {
     if (type == Type::Condition || FindRow(kTexts, &TextFilter::type, type))
         return start + EscapeIniBytes(text_);
     return start + std::to_string(first_);
-}
-
-std::string TXTMLFilter::GetDisplayName() const {
-    const auto* state = FindRow(kStates, &StateFilter::type, type);
-    return GetLng(!state ? TextId(Text::Filtered) : first_ ? state->whenTrue : state->whenFalse);
 }
 
 int TXTMLFilter::GetGroup() const {

@@ -61,7 +61,6 @@ public:
     bool Match(const ListEntry& entry, const EntryTexts& texts) const;
     // Filters with equal texts are the same.
     std::string GetText() const;
-    std::string GetDisplayName() const;
     int GetGroup() const;
     // Cheap filters have a high order and are tested first.
     int Order() const;
@@ -85,7 +84,6 @@ private:
 class FilterChain {
 public:
     bool empty() const { return filters_.empty(); }
-    const std::vector<TXTMLFilter>& Filters() const { return filters_; }
 
     // A filter that the chain already has is not added again.
     void Insert(TXTMLFilter filter);
