@@ -85,7 +85,7 @@ std::vector<DynamicItem> EditorTemplates::Items(NameId) {
     return QuickTemplateItems(editor_.GetServices().store, editor_.Account(), &TQTemplate::kEditorKey);
 }
 
-std::string EditorTemplates::ChooseTemplate() const {
+std::string EditorTemplates::ChooseTemplate() {
     if (setup_.text) return *setup_.text;
     constexpr struct {
         std::string (TMailFolder::*ofFolder)() const;
@@ -105,8 +105,10 @@ std::string EditorTemplates::ChooseTemplate() const {
     if (!books || Trim(to).empty()) return text;
     text = books->FindRecipientTemplate(&editor_.Account(), to, setup_.kind).value_or(text);
     if (const Charset* charset =
-            FindCharset(books->FindRecipientCharset(&editor_.Account(), to).value_or("")))
+            FindCharset(books->FindRecipientCharset(&editor_.Account(), to).value_or(""))) {
+        appliedOptions_.charset = charset;
         editor_.ChangeDraft([&](Draft& draft) { draft.options.charset = charset; });
+    }
     return text;
 }
 
@@ -201,6 +203,8 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
     setup_ = std::move(setup);
     if (setup_.text && html::IsHtmlDocumentText(*setup_.text) && !editor_.Body().IsHtml())
         editor_.ChangeEditorType(EditorKind::HtmlOnly);
+    appliedOptions_ = editor_.GetDraft().options;
+    appliedLanguages_ = editor_.Spelling().GetLanguages();
     if (!setup_.quickReply.empty()) processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
     const Draft draft = editor_.GetDraft();
@@ -217,7 +221,12 @@ void EditorTemplates::AccountChanged() {
     editor_.Commands().RefreshDynamic("Templates"_id);
     // The new account has replaced these.
     for (const char* name : {"From", "Reply-To", "Organization"}) editedHeaders_.erase(name);
+    const DraftOptions options = editor_.GetDraft().options;
+    for (const auto option : {&DraftOptions::usePgp, &DraftOptions::useSmime})
+        appliedOptions_.*option = options.*option;
+    appliedOptions_.charset = options.charset;
     if (isExpanding_) return;
+    isAccountChosen_ = true;
     setup_.folder = {};
     if (IsBodyUntouched()) ApplyAgain();
 }
@@ -279,6 +288,7 @@ templates::TemplateEditor::Snapshot EditorTemplates::GetSnapshot() {
         draft.account, setup_.folder, setup_.original, setup_.quotesHeaders, draft.options.charset, {}, {}};
     snapshot.omitsOriginalText = setup_.omitsOriginalText;
     snapshot.editedHeaders = editedHeaders_;
+    snapshot.isAccountChosen = isAccountChosen_;
     for (const DraftField& field : draft.fields) snapshot.headers[field.name] = field.text;
     for (const auto& [part, encoding] : draft.attachments)
         snapshot.attachments.push_back({part->fileName, part->GetSize().bytes});
@@ -317,32 +327,41 @@ void EditorTemplates::SetQuotePrefix(std::string_view initials) {
     editor_.SetQuotePrefix(QString::fromUtf8(initials.data(), std::ssize(initials)));
 }
 
+// Running the template again must not undo what the user has chosen since.
+template <class T>
+void EditorTemplates::ApplyOption(T DraftOptions::* option, T value) {
+    if (isRepeating_ && editor_.GetDraft().options.*option != appliedOptions_.*option) return;
+    if (!isInserting_) appliedOptions_.*option = value;
+    editor_.ChangeDraft([&](Draft& draft) { draft.options.*option = std::move(value); });
+}
+
 void EditorTemplates::SetOption(Option option, bool isOn) {
     // In the order of Option.
     constexpr bool DraftOptions::* kMembers[] = {&DraftOptions::split,          &DraftOptions::usePgp,
                                                  &DraftOptions::useSmime,       &DraftOptions::readConfirm,
                                                  &DraftOptions::receiptConfirm, &DraftOptions::sign,
                                                  &DraftOptions::encrypt};
-    // Running the template again must not undo the user's wish for protection.
-    if (isRepeating_ && !isOn && (option == Option::Crypt || option == Option::Sign)) return;
-    editor_.ChangeDraft([&](Draft& draft) { draft.options.*kMembers[static_cast<int>(option)] = isOn; });
+    const auto member = kMembers[static_cast<int>(option)];
+    if (option != Option::Crypt && option != Option::Sign) return ApplyOption(member, isOn);
+    // Another recipient may need the protection that the user has switched off.
+    if (isOn || !isRepeating_) editor_.ChangeDraft([&](Draft& draft) { draft.options.*member = isOn; });
 }
 
 void EditorTemplates::SetPgpMime(TemplateEditor::PgpMime mode) {
     constexpr editor::PgpMime kModes[] = {editor::PgpMime::On, editor::PgpMime::Auto, editor::PgpMime::Off};
-    editor_.ChangeDraft([&](Draft& draft) { draft.options.pgpMime = kModes[static_cast<int>(mode)]; });
+    ApplyOption(&DraftOptions::pgpMime, kModes[static_cast<int>(mode)]);
 }
 
 void EditorTemplates::SetPriority(int priority) {
-    editor_.ChangeDraft([&](Draft& draft) { draft.options.priority = std::clamp(priority, -1, 1); });
+    ApplyOption(&DraftOptions::priority, std::clamp(priority, -1, 1));
 }
 
 void EditorTemplates::SetCharset(std::string_view name) {
-    editor_.ChangeDraft([&](Draft& draft) { draft.options.charset = FindCharset(name); });
+    ApplyOption(&DraftOptions::charset, FindCharset(name));
 }
 
 void EditorTemplates::SetDelay(std::string_view delay) {
-    editor_.ChangeDraft([&](Draft& draft) { draft.options.delay = delay; });
+    ApplyOption(&DraftOptions::delay, std::string(delay));
 }
 
 void EditorTemplates::SetAccount(TUser& account) {
@@ -350,7 +369,10 @@ void EditorTemplates::SetAccount(TUser& account) {
 }
 
 void EditorTemplates::SetLanguage(std::string_view language) {
-    editor_.Spelling().SetLanguages(std::string(language));
+    editctl::SpellCommands& spelling = editor_.Spelling();
+    if (isRepeating_ && spelling.GetLanguages() != appliedLanguages_) return;
+    spelling.SetLanguages(std::string(language));
+    if (!isInserting_) appliedLanguages_ = spelling.GetLanguages();
 }
 
 }

@@ -6,6 +6,7 @@
 
 #include "addrbook/formats/Fields.h"
 #include "editor/QuickTemplateKeys.h"
+#include "editor/draft/Draft.h"
 #include "templates/EditorTemplate.h"
 #include "ui/controls/CommandTable.h"
 
@@ -61,12 +62,15 @@ private:
     void InsertCookie(TProperty&);
     void InsertQuickTemplate(const std::string& text);
 
-    std::string ChooseTemplate() const;
+    std::string ChooseTemplate();
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
     std::optional<std::string> Apply(bool isFirst);
     void FollowAskedKind();
     void TakeOriginalParts();
     void DropFilesOfEarlierTemplate();
+
+    template <class T>
+    void ApplyOption(T DraftOptions::* option, T value);
 
     std::vector<DynamicItem> Items(NameId) override;
 
@@ -96,6 +100,10 @@ private:
     std::set<std::filesystem::path> asked_; // in this run
     std::set<std::string> takenParts_;
     std::set<std::string, LessNoCase> editedHeaders_; // by the user
+    bool isAccountChosen_ = false;                    // by the user
+    // What templates and the account have set. Where the draft differs, the user has chosen something else.
+    DraftOptions appliedOptions_;
+    std::string appliedLanguages_;
     int askedKind_ = 0;
     bool isExpanding_ = false, isRepeating_ = false, isInserting_ = false;
     CommandRunner<EditorTemplates> runner_;

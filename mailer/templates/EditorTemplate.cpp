@@ -32,6 +32,11 @@ constexpr auto kPgpMimeModes = MakeNameTable<PgpMime>({
     {"NOPGPMIME", PgpMime::Off},
 });
 
+bool IsOfAccount(std::string_view header) {
+    return EqualNoCase(header, "From") || EqualNoCase(header, "Reply-To") ||
+           EqualNoCase(header, "Organization");
+}
+
 // Returns the STYLE elements of the head, and the BODY tag with its font and colours.
 std::string StylesOfPage(std::string_view source) {
     std::string styles;
@@ -107,6 +112,7 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     if (isFirst) cookies_.clear();
     nextCookie_ = 0;
     const TemplateEditor::Snapshot snapshot = editor_.GetSnapshot();
+    keepsAccount_ = !isFirst && snapshot.isAccountChosen;
     keptHeaders_.clear();
     // The template of a new recipient may still add others to those that the user has entered.
     for (const std::string& name : snapshot.editedHeaders)
@@ -136,7 +142,7 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
         return header == headers.end() ? std::string() : header->second;
     };
     for (const auto& [name, value] : state.headers) {
-        if (std::string start = find(headersAtStart, name); value != start)
+        if (std::string start = find(headersAtStart, name); value != start && !IsOfAccount(name))
             headerChanges_[name] = {std::move(start), value};
         else if (!isFirst)
             headerChanges_.erase(name);
@@ -186,6 +192,7 @@ std::optional<TemplateText> TEditorTemplate::PlaceRichText(bool isQuote) {
 
 TemplateText TEditorTemplate::ExpandMacro(std::string_view name, TMacroParams& params) {
     if (name == "CURSOR") return PlaceCursor(params);
+    if (keepsAccount_ && (name == "ACCOUNT" || name == "FOLDER")) return {};
     if (name == "TEXT" || (name == "QUOTES" && params.Count() == 0))
         if (std::optional<TemplateText> mark = PlaceRichText(name == "QUOTES")) return std::move(*mark);
     if (name == "MODIFYONCE") {

@@ -21,6 +21,7 @@ public:
         std::map<std::string, std::string, LessNoCase> headers;
         // Those that the user has changed. A template that runs again keeps them.
         std::set<std::string, LessNoCase> editedHeaders = {};
+        bool isAccountChosen = false; // by the user, so a template that runs again keeps the account
         std::vector<TemplateAttachment> attachments;
         bool omitsOriginalText = false; // TEXT and QUOTES yield nothing.
     };
@@ -132,7 +133,8 @@ private:
     // The file names of the attached cards, by contact. The account's own has no name.
     std::map<std::string, std::string, LessNoCase> cards_;
     std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_, keptHeaders_;
-    // What templates have made of the header fields.
+    bool keepsAccount_ = false;
+    // What templates have made of the header fields, other than those that belong to the account.
     struct HeaderChange {
         std::string before, after;
     };
