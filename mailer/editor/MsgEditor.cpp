@@ -27,6 +27,7 @@
 #include "message/rfc822/HeaderName.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
+#include "templates/makers/TemplateMakers.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -44,6 +45,43 @@ namespace {
 constexpr QSize kFirstSize(913, 585), kSmallestSize(364, 190);
 constexpr int kLongestTitle = 1000, kSmallestOriginal = 10, kFirstOriginalHeight = 140;
 constexpr std::string_view kTagsField = "X-Message-Tags";
+
+// The user may correct the account's sender while the message is being written.
+class SenderFollower : public QObject {
+public:
+    explicit SenderFollower(TMsgEditor& editor)
+        : QObject(&editor),
+          editor_(editor),
+          watcher_(editor.GetServices().store.Changes().Watch([this](const FolderChange& change) {
+              if (change.settings) Follow();
+          })) {
+        connect(&editor, &TMsgEditor::DraftChanged, this, [this] {
+            if (identity_.account.get() != &editor_.Account()) identity_ = Present();
+        });
+        identity_ = Present();
+    }
+
+private:
+    Draft Present() const {
+        Draft draft;
+        SetIdentity(draft, editor_.Account(), nullptr);
+        return draft;
+    }
+
+    void Follow() {
+        const Draft before = std::exchange(identity_, Present());
+        if (editor_.IsFinished() || before.fields == identity_.fields) return;
+        editor_.ChangeDraft([&](Draft& draft) {
+            for (const DraftField& field : before.fields)
+                if (draft.Get(field.name) == field.text)
+                    draft.Set(field.name, identity_.Get(field.name), field.isAddresses);
+        });
+    }
+
+    TMsgEditor& editor_;
+    Draft identity_;
+    EventWatcher watcher_;
+};
 
 bool IsRecipientField(std::string_view name) {
     return EqualNoCase(name, "To") || EqualNoCase(name, "CC") || EqualNoCase(name, "BCC");
@@ -130,6 +168,7 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
         if (newPath == "\\\\" + Account().GetName()) emit DraftChanged();
         if (newPath.empty() && !isFinished_) LeaveDeletedAccount();
     });
+    new SenderFollower(*this);
     ApplySettings();
     emit BodyReplaced();
     emit DraftChanged();
@@ -228,11 +267,21 @@ void TMsgEditor::ChangeDraft(const std::function<void(Draft&)>& change) {
 
 void TMsgEditor::SetAccount(TUser& account) {
     if (&account == &Account()) return;
+    const auto earlierCard = templates::MakeOwnCard(GetServices().files, Account()).ValueOr({});
     ChangeDraft([&](Draft& draft) {
         SetIdentity(draft, account, nullptr);
         ApplySecurityDefaults(draft);
         ApplyCharsetDefault(draft);
     });
+    // The card names the sender.
+    const auto isEarlierCard = [&](const DraftAttachment& each) {
+        return each.part->fileName == earlierCard->fileName &&
+               HaveSameContent(*each.part->body, *earlierCard->body).ValueOr(false);
+    };
+    if (earlierCard && std::ranges::any_of(draft_.attachments, isEarlierCard)) {
+        ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isEarlierCard); });
+        attachmentPane_->AttachVCard();
+    }
     templates_->AccountChanged();
 }
 

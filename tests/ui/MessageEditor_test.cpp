@@ -15,6 +15,7 @@
 #include <fstream>
 
 #include "addrbook/AddressBooks.h"
+#include "core/DataFiles.h"
 #include "core/StoredFiles.h"
 #include "core/platform/Process.h"
 #include "editctl/spelling/ui/SpellCommands.h"
@@ -1075,6 +1076,51 @@ TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheHeaderThatTheUserHasChanged)
     EXPECT_EQ(editor.GetDraft().Get("To"), "bob@x.org");
     EXPECT_EQ(editor.GetDraft().Get("CC"), "");
     EXPECT_EQ(editor.GetDraft().Get("Subject"), "Mine");
+}
+
+TEST_F(MessageEditor, AnotherAccountBringsItsOwnCard) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    for (const Ref<TUser>& each : {account, work})
+        ASSERT_TRUE(services->files.Replace(each->GetFile(DataFiles::AccountCard),
+                                            "card of " + each->GetName(), platform::Previous::Drop));
+    TMsgEditor& editor = Compose();
+    editor.Attachments().AttachVCard();
+    Type(editor, "written");
+    editor.SetAccount(*work);
+    const std::vector<DraftAttachment> attachments = editor.GetDraft().attachments;
+    ASSERT_THAT(attachments, SizeIs(1));
+    EXPECT_EQ(*attachments[0].part->ReadText(), "card of Work");
+}
+
+TEST_F(MessageEditor, ACorrectedSenderOfTheAccountIsTheSenderOfOpenMessages) {
+    const auto senderOf = [](const TMsgEditor& editor) {
+        return ExtractAddress(editor.GetDraft().Get("From"));
+    };
+    TMsgEditor& special = Compose({.fields = {{"From", "alias@mail.test"}}});
+    TMsgEditor& usual = Compose();
+    account->Set(AccountProperty::FromAddress, "new@mail.test");
+    services->store.Changes().Notify({.folder = Folders().Root().Handle()->FolderNumber(), .settings = true});
+    EXPECT_TRUE(Soon([&] { return senderOf(usual) == "new@mail.test"; }));
+    EXPECT_EQ(senderOf(special), "alias@mail.test");
+}
+
+TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheAccountAndOptionsThatTheUserHasChosen) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    account->Set(AccountProperty::NewMessageTemplate, "%ACCOUNT='Work'%PRIORITY='High'Hello %TOFNAME,");
+    TMsgEditor& editor = Compose({.account = account->Number()});
+    const auto retype = [&](const char* text) {
+        editor.Focus("To");
+        editor.Header().Editor()->ReplaceText(QLatin1String(text));
+        editor.Focus({});
+        const Draft draft = editor.GetDraft();
+        return ExtractAddress(draft.Get("From")) + " " + std::to_string(draft.options.priority);
+    };
+    EXPECT_EQ(retype("bob@x.org"), "ann@work.test 1");
+    editor.Commands().SetInt("Priority"_id, "Low"_id);
+    editor.Commands().SetInt("ActiveAccount"_id, account->Number());
+    EXPECT_EQ(&editor.Account(), account.get());
+    EXPECT_EQ(retype("eve@x.org"), "ann@mail.test -1");
 }
 
 TEST_F(MessageEditor, TheTemplateOfAnEarlierRecipientLeavesNothingBehind) {
