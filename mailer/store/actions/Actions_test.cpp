@@ -563,6 +563,9 @@ TEST(MailActions, AReplacedMessageIsGoneAfterACrash) {
         ASSERT_TRUE(inbox->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: new\r\n\r\n")));
         office.actions.Moves()->Begin(*inbox, *inbox, {&numbers[2], 1}).Keep(); // Nothing was stored.
     }
+    const std::filesystem::path elsewhere = test.folder / "Restored from a snapshot";
+    std::filesystem::rename(test.context.dataFolder, elsewhere);
+    test.context.dataFolder = elsewhere;
     Office office(test);
     office.actions.SettleInterruptedMoves();
     EXPECT_EQ(Office::Subjects(*office.inbox), (std::multiset<std::string>{"2", "new"}));

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "core/ByteReader.h"
+#include "core/DataFiles.h"
 #include "core/KeywordHash.h"
 #include "core/Log.h"
 
@@ -27,12 +28,14 @@ std::string RecordOf(std::uint32_t id, std::string_view content) {
     return record;
 }
 
-std::string Encode(const MoveJournal::Move& move) {
+// The data folder may be elsewhere when it is next used: moved, or restored from a snapshot.
+std::string Encode(const MoveJournal::Move& move, const PathMacros& macros) {
     std::string content;
     ByteWriter out(content);
     for (const std::filesystem::path& path : {move.source, move.target}) {
-        out.U32(static_cast<std::uint32_t>(path.native().size()));
-        out.Bytes(path.native());
+        const std::string stored = macros.Compact(path);
+        out.U32(static_cast<std::uint32_t>(stored.size()));
+        out.Bytes(stored);
     }
     out.U32(move.before);
     out.U32(move.uidValidity);
@@ -40,10 +43,11 @@ std::string Encode(const MoveJournal::Move& move) {
     return content;
 }
 
-MoveJournal::Move Decode(std::string_view content) {
+MoveJournal::Move Decode(std::string_view content, const PathMacros& macros) {
     ByteReader in(content);
     MoveJournal::Move move;
-    for (std::filesystem::path* path : {&move.source, &move.target}) *path = in.Bytes(in.U32());
+    for (std::filesystem::path* path : {&move.source, &move.target})
+        *path = macros.Expand(in.Bytes(in.U32()));
     move.before = in.U32();
     move.uidValidity = in.U32();
     while (in.Ok() && in.Remaining() > 0) move.numbers.push_back(in.I32());
@@ -55,7 +59,7 @@ MoveJournal::Move Decode(std::string_view content) {
 // A move is safe without the journal too, so a full disk does not prevent it.
 MoveJournal::Entry MoveJournal::Begin(const Move& move) {
     const std::lock_guard lock(mutex_);
-    Status noted = Append(++lastId_, Encode(move));
+    Status noted = Append(++lastId_, Encode(move, PathMacros(path_.parent_path())));
     if (noted) noted = file_->Sync();
     if (!noted) {
         LogError("MoveJournal", noted.error().text);
@@ -111,6 +115,7 @@ Result<std::vector<MoveJournal::Move>> MoveJournal::ReadInterrupted() {
     const auto bytes = files_.Read(path_);
     if (!bytes && bytes.error().kind == ErrorKind::NotFound) return std::vector<Move>();
     if (!bytes) return bytes.error();
+    const PathMacros macros(path_.parent_path());
     std::map<std::uint32_t, Move> moves;
     for (std::string_view rest = *bytes; rest.size() >= kHeader;) {
         ByteReader in(rest);
@@ -120,13 +125,13 @@ Result<std::vector<MoveJournal::Move>> MoveJournal::ReadInterrupted() {
         const std::string record = RecordOf(id, content);
         if (!in.Ok() || !rest.starts_with(record)) break; // It was being written.
         rest.remove_prefix(record.size());
-        content.empty() ? void(moves.erase(id)) : void(moves[id] = Decode(content));
+        content.empty() ? void(moves.erase(id)) : void(moves[id] = Decode(content, macros));
     }
     std::vector<Move> left;
     std::string records;
     for (auto& [id, move] : moves) {
         move.id = ++lastId_;
-        records += RecordOf(move.id, Encode(move));
+        records += RecordOf(move.id, Encode(move, macros));
         left.push_back(std::move(move));
     }
     if (left.empty()) {

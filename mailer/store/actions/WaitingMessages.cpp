@@ -1,6 +1,7 @@
 #include "store/actions/WaitingMessages.h"
 
 #include "core/ByteReader.h"
+#include "core/DataFiles.h"
 #include "core/Log.h"
 
 namespace mailer {
@@ -30,11 +31,13 @@ void WaitingMessages::Write() {
     if (entries_.empty()) return;
     std::string bytes(kSignature);
     ByteWriter out(bytes);
+    const PathMacros macros(file_.parent_path()); // The data folder may be moved before the next start.
     for (const Entry& entry : entries_) {
         out.U32(entry.work);
         out.I32(entry.number);
-        out.U32(static_cast<std::uint32_t>(entry.baseFile.native().size()));
-        out.Bytes(entry.baseFile.native());
+        const std::string path = macros.Compact(entry.baseFile);
+        out.U32(static_cast<std::uint32_t>(path.size()));
+        out.Bytes(path);
     }
     if (const Status saved = files_.Replace(file_, bytes, platform::Previous::Drop); !saved)
         LogError("WaitingMessages", saved.error().text);
@@ -47,12 +50,13 @@ std::vector<WaitingMessages::Entry> WaitingMessages::Take() {
     if (!bytes && bytes.error().kind != ErrorKind::NotFound) LogError("WaitingMessages", bytes.error().text);
     if (!bytes) return entries;
     ByteReader in(*bytes);
+    const PathMacros macros(file_.parent_path());
     if (in.Bytes(kSignature.size()) == kSignature)
         while (in.Remaining() > 0) {
             Entry& entry = entries.emplace_back();
             entry.work = in.U32();
             entry.number = in.I32();
-            entry.baseFile = in.Bytes(in.U32());
+            entry.baseFile = macros.Expand(in.Bytes(in.U32()));
         }
     std::error_code failure;
     std::filesystem::remove(file_, failure);
