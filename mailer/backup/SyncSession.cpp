@@ -29,6 +29,8 @@ constexpr int kMaxMissedReads = 5, kReadsUntilGone = 60, kMaxWaits = 6 * 3600;
 constexpr std::string_view kSessionList = "sync.lst"; // the paths of own signal files
 
 constexpr Property<std::string> kAccounts{11, "Accounts"}, kFolders{50, "Folders"};
+// The name of the signal file that this side has chosen. Older versions don't write it.
+constexpr Property<std::string> kPartner{52, "Partner"};
 constexpr Property<bool> kChoosesFolders{49, "ChoosesFolders"}, kSubfolders{51, "Subfolders"};
 
 fs::path StepFile(fs::path signal, ArchiveKind kind) {
@@ -164,6 +166,11 @@ bool SyncSession::ReadPartner() {
     if (step > SyncStep::Step3Done ||
         (step != SyncStep::None && !choices.FromBytes(bytes.substr(kHeaderSize))))
         return true;
+    // With three systems at once, the partner may have chosen the third.
+    if (const std::string chosen = choices.Get(kPartner); !chosen.empty() && chosen != file_.filename()) {
+        missedReads_ = kReadsUntilGone; // Close need not wait for it.
+        return false;
+    }
     // A partner that was killed leaves its signal file.
     readsOfStep_ = step == partnerSignal_.step ? readsOfStep_ + 1 : 0;
     if (readsOfStep_ > kMaxWaits) return false;
@@ -184,6 +191,7 @@ bool SyncSession::ReadPartner() {
 // The choices are repeated in every later step, because the partner may not see each of them.
 Status SyncSession::Publish(SyncStep step) {
     TDataContainer choices;
+    choices.Set(kPartner, partner_.filename().string());
     choices.Set(kAccounts, Join(own.accounts, "\r\n"));
     choices.Set(kChoosesFolders, own.choosesFolders);
     if (!own.folders.empty()) choices.Set(kFolders, own.folders);

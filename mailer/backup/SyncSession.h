@@ -31,8 +31,8 @@ public:
 
     // Changes the own signal, and returns true once another signal has changed too.
     bool FindPartner();
-    // Updates Partner(). Returns false if the partner's signal has been missing for several calls, or has
-    // stayed at one step for six hours.
+    // Updates Partner(). Returns false if the partner's signal has been missing for several calls, has stayed
+    // at one step for six hours, or shows that it has chosen another partner.
     bool ReadPartner();
     const SyncSignal& Partner() const { return partnerSignal_; }
 
