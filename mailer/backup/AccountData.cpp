@@ -264,6 +264,12 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
 
     TDataContainer archived;
     if (!ParseSettings(file->second, archived)) return ArchiveDamaged();
+    if (present && archived.Get(AccountProperty::Protocol) != present->Get(AccountProperty::Protocol)) {
+        for (const DataFile& other : {AccountSettings, AccountDeleteList, AccountRetrievedList})
+            files.erase(NameOf(other));
+        keptProtocols_.push_back(name);
+        return {};
+    }
     const bool isGenuine = probe && OpenSecret(probe.mapped()).ValueOr({}) == DescribeSecrets(archived, box);
     TDataContainer settings = archived, kept;
     // A present password must not be sent to another server than the one it was entered for.
@@ -493,9 +499,12 @@ Status AccountRestorer::MergeTemplates(TUser& account, const fs::path& directory
     TQTStorage archived(files_, directory);
     TQTStorage& live = store_.QuickTemplates(account);
     if (auto loaded = archived.Load(); !loaded) return loaded;
+    bool isKept = false; // The texts that the user has changed since the backup.
     for (const TQTemplate* each : archived.Templates()) {
         if (TQTemplate* present = live.Find(each->Get(TQTemplate::kHandle))) {
             if (present->SameProperties(*each)) continue;
+            if (!std::exchange(isKept, true))
+                if (auto kept = KeepBeforeRestore(files_, live.Path()); !kept) return kept;
             if (auto changed = live.Change(*present, *each); !changed) return changed;
             continue;
         }

@@ -66,6 +66,9 @@ public:
     Result<std::string> OpenSecret(std::string_view sealed) const;
     // Returns whether a secret was sealed with another key, and therefore left out.
     bool LostSecrets() const { return lostSecrets_; }
+    // Returns the names of the accounts that have kept their settings, because they get their mail by another
+    // protocol now. By the old one, they might take all mail off the server.
+    const std::vector<std::string>& KeptProtocols() const { return keptProtocols_; }
 
 private:
     Status PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present);
@@ -83,6 +86,7 @@ private:
     const bool isSync_;
     std::vector<std::unique_ptr<crypto::SecretBox>> otherSecrets_;
     bool lostSecrets_ = false;
+    std::vector<std::string> keptProtocols_;
     std::map<std::pair<std::uint32_t, std::string>, std::uint32_t> folders_; // by account and archived path
 };
 

@@ -361,6 +361,13 @@ TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
     EXPECT_FALSE(old.store.FindFolder("\\\\Ann\\Projects"));
 }
 
+TEST_F(Backup, ARestoreKeepsTheProtocolOfAnAccount) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_TRUE(fresh.store.AddAccount("Ann", MailProtocol::Imap));
+    EXPECT_THAT(fresh.Restore({Open(file)}).notes, Contains(HasSubstr("protocol")));
+    EXPECT_EQ(fresh.Ann().GetProtocol(), MailProtocol::Imap);
+}
+
 TEST_F(Backup, AnUpdateHoldsWhatIsNewAndNeverReplacesItsBase) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     old.Add("Inbox", "4");
@@ -838,6 +845,15 @@ TEST_F(Backup, SyncFilesStayUntilThePartnerHasFinished) {
     ASSERT_TRUE(two.Publish(SyncStep::Step3Done));
     EXPECT_TRUE(one.Close() && two.Close());
     EXPECT_EQ(ListDirectory(disk.Path()).size(), 1u);
+}
+
+TEST_F(Backup, AThirdSystemIsNotToldThatItHasSynchronised) {
+    std::vector<SyncSession> sides;
+    for (int i = 0; i < 3; ++i) sides.push_back(*SyncSession::Start(disk.Path(), old.context.dataFolder));
+    for (int round = 0; round < 3; ++round)
+        for (SyncSession& side : sides) side.FindPartner();
+    for (SyncSession& side : sides) ASSERT_TRUE(side.Publish(SyncStep::AccountsChosen));
+    EXPECT_LT(std::ranges::count_if(sides, &SyncSession::ReadPartner), 3);
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {

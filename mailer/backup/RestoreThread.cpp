@@ -347,6 +347,8 @@ Status TRestoreThread::RestoreAll() {
             if (!done) return done;
         }
     if (accounts_.LostSecrets() && !request_.isSync) AddNote(GetLng(NamedText::RestoreSecretsLost));
+    for (const std::string& name : accounts_.KeptProtocols())
+        AddNote(FormatText(NamedText::RestoreProtocolKept, name));
     return OnMainThread([this] {
         store_.Save();
         return Status();

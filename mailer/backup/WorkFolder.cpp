@@ -20,12 +20,17 @@ constexpr std::string_view kJobFile = "job", kSwapFile = "swap";
 fs::path StagedName(const fs::path& file) { return file.string() + ".restoring"; }
 fs::path KeptName(const fs::path& file) { return file.string() + ".before-restore"; }
 
-Status Install(const fs::path& source, const fs::path& file) {
+// A second restore must not cost the user what was there before the first.
+void KeepEarlier(const fs::path& file) {
     std::error_code ignored;
     const fs::path earlier = KeptName(file);
-    // A second restore must not cost the user what was there before the first.
     if (fs::exists(file, ignored) && fs::is_regular_file(earlier, ignored))
         fs::rename(earlier, FreshPathIn(earlier.parent_path(), earlier.filename().string()), ignored);
+}
+
+Status Install(const fs::path& source, const fs::path& file) {
+    std::error_code ignored;
+    KeepEarlier(file);
     if (fs::exists(file, ignored))
         if (auto kept = platform::RenameReplacing(file, KeptName(file)); !kept) return kept;
     return platform::RenameReplacing(source, file);
@@ -52,11 +57,12 @@ Status WorkFolder::ReplaceTogether(StoredFiles& files, std::vector<Replacement> 
         const auto present = files.Read(each.file);
         return present && *present == each.bytes;
     });
+    const PathMacros macros(path_.parent_path()); // The data folder may be moved before the next start.
     Status done;
     std::string list;
     for (const auto& [file, bytes] : replacements) {
         if (done) done = files.Replace(StagedName(file), bytes, Previous::Drop);
-        list += file.string() + '\0';
+        list += macros.Compact(file) + '\0';
     }
     if (done) done = PlainFiles().Replace(path_ / kSwapFile, list, Previous::Drop);
 
@@ -73,6 +79,13 @@ Status WorkFolder::ReplaceTogether(StoredFiles& files, std::vector<Replacement> 
     fs::remove(path_ / kSwapFile, ignored);
     for (const auto& [file, bytes] : replacements) fs::remove(StagedName(file), ignored);
     return done;
+}
+
+Status KeepBeforeRestore(StoredFiles& files, const fs::path& file) {
+    const auto bytes = files.Read(file);
+    if (!bytes) return bytes.error().kind == ErrorKind::NotFound ? Status() : bytes.error();
+    KeepEarlier(file);
+    return files.Replace(KeptName(file), *bytes, Previous::Drop);
 }
 
 Status InstallAtNextStart(StoredFiles& files, const fs::path& file, std::string_view bytes) {
@@ -100,8 +113,9 @@ void FinishInterruptedWork(const fs::path& dataFolder) {
     const auto archive = PlainFiles().Read(work.Path() / kJobFile);
     if (!archive) return;
     const std::string list = PlainFiles().Read(work.Path() / kSwapFile).ValueOr({});
-    for (const std::string_view file : Split(list, '\0'))
-        if (!file.empty()) install(StagedName(file), file);
+    const PathMacros macros(dataFolder);
+    for (const std::string_view stored : Split(list, '\0'))
+        if (const fs::path file = macros.Expand(stored); !stored.empty()) install(StagedName(file), file);
     fs::remove(*archive, ignored);
     TellUser(GetLng(archive->empty() ? NamedText::RestoreInterrupted : NamedText::BackupInterrupted));
 }

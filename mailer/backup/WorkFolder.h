@@ -35,6 +35,9 @@ private:
     const std::filesystem::path path_;
 };
 
+// Copies a file that a restore is about to change to the name that ReplaceTogether uses.
+Status KeepBeforeRestore(StoredFiles& files, const std::filesystem::path& file);
+
 // For a file in the data folder that the running program would overwrite again.
 Status InstallAtNextStart(StoredFiles& files, const std::filesystem::path& file, std::string_view bytes);
 
