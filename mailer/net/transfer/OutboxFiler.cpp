@@ -1,6 +1,7 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <map>
 #include <set>
 
@@ -19,6 +20,8 @@ namespace mailer {
 namespace {
 
 constexpr std::size_t kFiledTogether = 100;
+// The next messages must not wait long for a server that holds the Sent folder and does not answer.
+constexpr std::chrono::seconds kFilingLimit(60), kLaterFilingLimit(10);
 
 using State = SendingJournal::State;
 
@@ -46,6 +49,25 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
                                          .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
 }
+
+// Requests a stop once the time is over.
+class TimeLimit {
+public:
+    explicit TimeLimit(std::chrono::seconds limit)
+        : thread_("filing limit", [this, limit](std::stop_token ended) {
+              std::mutex mutex;
+              std::unique_lock lock(mutex);
+              std::condition_variable_any over;
+              over.wait_for(lock, ended, limit, [] { return false; });
+              if (!ended.stop_requested()) stop_.request_stop();
+          }) {}
+
+    std::stop_token Token() const { return stop_.get_token(); }
+
+private:
+    std::stop_source stop_;
+    const platform::Thread thread_;
+};
 
 // Tells the user that a queued message has become a draft, because it may have arrived.
 void NotifyOfDraft(FolderHandle& outbox, MessageNumber number) {
@@ -207,7 +229,7 @@ void OutboxFiler::FileDelivered() {
     if (toFile_.empty()) return;
     std::vector<MessageNumber> numbers;
     for (const Delivered& message : toFile_) numbers.push_back(message.number);
-    const std::vector<MessageNumber> moved = MoveToSent(numbers).done;
+    const std::vector<MessageNumber> moved = MoveToSent(numbers, kFilingLimit).done;
     for (const Delivered& message : std::exchange(toFile_, {})) {
         if (std::ranges::find(moved, message.number) != moved.end()) {
             log_(LogLevel::Information, FormatText(NamedText::LogSent, message.recipients, message.size),
@@ -224,12 +246,12 @@ void OutboxFiler::FileDelivered() {
     }
 }
 
-ActionResult OutboxFiler::MoveToSent(const std::vector<MessageNumber>& numbers) {
+ActionResult OutboxFiler::MoveToSent(const std::vector<MessageNumber>& numbers, std::chrono::seconds limit) {
     const auto move = context_.actions.CreateMsgCopyAction(
         outbox_, sent_, numbers,
         {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true});
     if (!move) return {};
-    ActionResult result = move->ExecuteAndWait();
+    ActionResult result = move->ExecuteAndWait(TimeLimit(limit).Token());
     if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
     NoteSent(context_.actions, outbox_, result.done);
     return result;
@@ -261,7 +283,7 @@ void OutboxFiler::FileEarlier() {
         numbers.push_back(number);
     }
     if (numbers.empty()) return;
-    const ActionResult moved = MoveToSent(numbers);
+    const ActionResult moved = MoveToSent(numbers, kLaterFilingLimit);
     for (std::size_t i = 0; i < moved.copies.size(); ++i) {
         if (moved.copies[i] == 0) continue;
         const auto clean = context_.actions.SetValues(

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <atomic>
+#include <chrono>
 #include <functional>
 #include <mutex>
 #include <string>
@@ -59,7 +60,7 @@ private:
     void SyncDelivered();
     void FileDelivered();
     void FileEarlier();
-    ActionResult MoveToSent(const std::vector<MessageNumber>& numbers);
+    ActionResult MoveToSent(const std::vector<MessageNumber>& numbers, std::chrono::seconds limit);
     void ApplyOutgoingRules();
     void CompleteNotes(const Delivered& message);
     bool Change(MessageNumber number, MessageValues values, const std::string& note = {});
