@@ -166,6 +166,19 @@ TEST_P(ImapOldMail, ChangesFollowAMessageThatAnotherProgramIsMoving) {
     EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:F"; })) << OnServer("INBOX");
 }
 
+TEST_P(ImapOldMail, ChangesFollowAFolderThatAnotherProgramRenames) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'a', 'b')");
+    ASSERT_EQ(Synced(box), "a: b:");
+    GoOffline();
+    ASSERT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Flagged | MessageFlag::Read}).AllDone());
+    Other("ok(imap.rename('Box', 'Box2')); ok(imap.subscribe('Box2'))");
+    EXPECT_FALSE(engine->Sync(box));
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box2")), "a:FS b:");
+    EXPECT_TRUE(Eventually([&] { return OnServer("Box2") == "a:FS b:"; }));
+}
+
 TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {
     Other("add('INBOX', 'x'); create('Box')");
     TMailFolder& box = Mailbox("Box2");

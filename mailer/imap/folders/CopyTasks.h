@@ -40,9 +40,9 @@ public:
     bool AreNew(std::span<const Uid> uids) const;
     // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare.
     Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers);
-    // Says that the messages are moved by rules, which another computer of the user may apply as well.
+    // Says that rules file the messages, which another computer of the user may apply as well.
     void ExpectTwins() { expectsTwins_ = true; }
-    // Call it after each command. If another computer has moved the same messages here first, its copies take
+    // Call it after each command. If another computer has filed the same messages here first, its copies take
     // the place of those that were just made.
     Status DropTwins(TImapThread& connection, std::span<Transfer* const> transfers);
     void QueueCounterUpdate();

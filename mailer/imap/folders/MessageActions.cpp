@@ -285,7 +285,7 @@ private:
     void RunTransfer(ImapAccount& account, const std::shared_ptr<Task>& task, const Messages& messages,
                      const Numbers& numbers, ActionResult& result) {
         const auto meetsRules = [](const auto& each) { return each->record.Is(MessageFlag::AwaitsRules); };
-        if (options.move && std::ranges::any_of(messages, meetsRules)) {
+        if (std::ranges::any_of(messages, meetsRules)) {
             task->ExpectTwins();
             // The rules will not run again. Between accounts, the source must not wait for another server.
             if (IsOnOneServer()) task->WaitForServer();

@@ -1,6 +1,7 @@
 #include "imap/folders/Mirror.h"
 
 #include <algorithm>
+#include <set>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -96,8 +97,28 @@ void Watcher::SetPresence(Presence presence) {
     ChangeState([&](State& state) { state.presence = presence; });
 }
 
+// If another program has renamed the mailbox, the changes that the server has not got follow the messages.
+void Watcher::ReportUnsent() {
+    std::unique_lock lock(baseMutex_);
+    if (!EnsureIndex()) return;
+    std::set<Uid> uids;
+    for (const PendingChange& change : Pending().All()) uids.insert(change.uids.begin(), change.uids.end());
+    FolderBase base = folder_->OpenBase();
+    std::vector<GoneMessage> messages;
+    for (const Uid uid : uids) {
+        const MessageValues unsent = UnsentChanges(uid);
+        const auto message = base->GetMessage(Find(uid));
+        if (message && (*message)->record.Live() && unsent != MessageValues())
+            messages.push_back({*message, unsent});
+    }
+    lock.unlock();
+    if (onGone && !messages.empty()) onGone(messages);
+}
+
 void Watcher::OnPresence(Presence presence) {
+    const bool isLost = presence == Presence::Missing && GetState().presence == Presence::Selectable;
     SetPresence(presence);
+    if (isLost) ReportUnsent();
     if (presence != Presence::NotSelectable || UidValidity() == 0) return;
     if (const Status given = GiveUp(); !given) LogError("IMAP", given.error().text);
 }

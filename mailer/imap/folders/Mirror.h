@@ -142,6 +142,7 @@ private:
     MessageNumber Find(Uid uid) const;
     void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
     Status MarkGone(std::span<const MessageNumber> numbers);
+    void ReportUnsent();
     Status UpdateCounts();
 
     StoredFiles& files_;
