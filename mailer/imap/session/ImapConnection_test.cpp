@@ -25,6 +25,16 @@ struct Recorder final : Mailbox {
     bool isComplete = true;
 };
 
+// The start of each conversation: the connection opens and selects a mailbox with three messages.
+const std::string kSelect = R"(
+    S: * PREAUTH
+    C: 00001 CAPABILITY
+    S: 00001 OK
+    C: 00002 SELECT "Box"
+    S: * 3 EXISTS
+    S: * OK [UIDVALIDITY 7]
+    S: 00002 OK)";
+
 TEST(ImapConnection, ChangesReachTheRightMessages) {
     const struct {
         const char* responses;
@@ -42,16 +52,7 @@ TEST(ImapConnection, ChangesReachTheRightMessages) {
     };
     for (const auto& each : cases) {
         SCOPED_TRACE(each.responses);
-        net::testing::ScriptedServer server(std::string(R"(
-            S: * PREAUTH
-            C: 00001 CAPABILITY
-            S: 00001 OK
-            C: 00002 SELECT "Box"
-            S: * 3 EXISTS
-            S: * OK [UIDVALIDITY 7]
-            S: 00002 OK
-            C: 00003 NOOP
-        )") + each.responses + R"(
+        net::testing::ScriptedServer server(kSelect + "\nC: 00003 NOOP\n" + each.responses + R"(
             S: 00003 OK
             C: 00004 EXAMINE "Box"
             S: 00004 OK [READ-ONLY]
@@ -72,14 +73,7 @@ TEST(ImapConnection, ChangesReachTheRightMessages) {
 }
 
 TEST(ImapConnection, PollingFindsWhatAFailedListingLeft) {
-    net::testing::ScriptedServer server(R"(
-        S: * PREAUTH
-        C: 00001 CAPABILITY
-        S: 00001 OK
-        C: 00002 SELECT "Box"
-        S: * 3 EXISTS
-        S: * OK [UIDVALIDITY 7]
-        S: 00002 OK
+    net::testing::ScriptedServer server(kSelect + R"(
         C: 00003 NOOP
         S: 00003 OK
         C: 00004 NOOP
