@@ -38,12 +38,12 @@ std::optional<TMETextSelection> FirstSelection(const EditContext& edit) {
 std::optional<Block> ParagraphAt(const EditContext& edit, int line) {
     const auto prefixOf = [&](int index) {
         const bool quotes = edit.options.Has(EditOption::QuoteContinuation);
-        return quotes ? EditablePrefix(edit.text.GetLine(index)) : std::u16string_view();
+        return quotes ? GetQuotePrefix(edit.text.GetLine(index)) : std::u16string_view();
     };
     const std::u16string_view prefix = prefixOf(line);
     const auto belongs = [&](int index) {
         const std::u16string_view text = edit.text.GetLine(index);
-        return EditablePrefix(text) == prefix && !IsBlankLine(text.substr(prefix.size())) &&
+        return GetQuotePrefix(text) == prefix && !IsBlankLine(text.substr(prefix.size())) &&
                !IsSignatureLine(text);
     };
     const std::u16string_view own = edit.text.GetLine(line);
@@ -171,7 +171,7 @@ void AutoWrap(EditContext& edit) {
     const int width = ColumnAfter(line, wrapWidth);
     if (caret.column <= width || LengthWithoutTrailingSpaces(line) <= width) return;
 
-    std::u16string continuation(edit.options.Has(EditOption::QuoteContinuation) ? EditablePrefix(line) : u"");
+    std::u16string continuation(edit.options.Has(EditOption::QuoteContinuation) ? GetQuotePrefix(line) : u"");
     const int textStart = SkipSpaces(line, Length(continuation));
     if (continuation.empty() && edit.options.Has(EditOption::AutoIndent)) {
         const std::u16string_view next = edit.text.GetLine(caret.line + 1);

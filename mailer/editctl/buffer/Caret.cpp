@@ -198,7 +198,7 @@ void TMETextCaret::SetSelectionKind(SelectionKind kind) {
     listener_.SelectionTypeChanged();
 }
 
-// The owner of the text freezes the caret around changes, so the listener hears of them afterwards.
+// The owner of the text freezes the caret around changes, so the listener is notified afterwards.
 void TMETextCaret::TextReplaced(const TextChange& change) {
     if (change.keepsPositions) return;
     position_ = change.Follow(position_);

@@ -5,7 +5,6 @@
 
 #include "core/Ascii.h"
 #include "editctl/buffer/TextPosition.h"
-#include "message/text/Quoting.h"
 #include "message/text/Signature.h"
 #include "message/text/TextSettings.h"
 #include "message/text/WordBreaks.h"
@@ -66,13 +65,6 @@ bool IsBlankLine(std::u16string_view line) { return line.find_first_not_of(u" \u
 bool IsSignatureLine(std::u16string_view line) {
     constexpr std::size_t kLongestSeparator = 5;
     return line.size() <= kLongestSeparator && line.starts_with(u'-') && IsSignatureSeparator(Utf8Of(line));
-}
-
-std::u16string_view EditablePrefix(std::u16string_view line) {
-    const std::u16string_view prefix = GetQuotePrefix(line);
-    if (prefix.empty()) return {};
-    const std::string start = Utf8Of(line.substr(0, prefix.size() + 1));
-    return line.substr(0, Utf16Of(GetCertainQuotePrefix(start)).size());
 }
 
 std::vector<std::u16string_view> SplitAtBreaks(std::u16string_view text) {

@@ -20,8 +20,6 @@ int LengthWithoutTrailingSpaces(std::u16string_view line);
 // True when the line holds nothing but spaces and no-break spaces.
 bool IsBlankLine(std::u16string_view line);
 bool IsSignatureLine(std::u16string_view line);
-// Returns the quote prefix. A line that merely contains a ">", as in "Settings > General", has none.
-std::u16string_view EditablePrefix(std::u16string_view line);
 
 // Splits at LF. The result has at least one entry.
 std::vector<std::u16string_view> SplitAtBreaks(std::u16string_view text);

@@ -13,8 +13,8 @@ namespace mailer::editctl {
 class TStdTextProcessor;
 
 // The base of everything that holds a position in the text. A notificator is in its processor's chain from
-// construction to destruction, and hears of each change right after it, in the order of construction. It must
-// not change the text or the chain while it is being told.
+// construction to destruction, and is notified right after each change, in the order of construction. It must
+// not change the text or the chain during a notification.
 class TEditTextNotificator {
 public:
     explicit TEditTextNotificator(const TStdTextProcessor& text);

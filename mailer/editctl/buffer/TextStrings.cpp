@@ -3,6 +3,7 @@
 #include "core/Ascii.h"
 #include "editctl/buffer/Characters.h"
 #include "message/text/Links.h"
+#include "message/text/Quoting.h"
 
 namespace mailer::editctl {
 
@@ -43,13 +44,8 @@ LineStyle GetLineStyle(LineKind kind, std::u16string_view line) {
         const int nameLength = line.starts_with(u' ') ? 0 : static_cast<int>(line.find(u':') + 1);
         return {TextStyle::HeaderName, nameLength, TextStyle::HeaderValue};
     }
-    std::u16string_view prefix = kind == LineKind::Body ? EditablePrefix(line) : std::u16string_view();
+    const std::u16string_view prefix = kind == LineKind::Body ? GetQuotePrefix(line) : std::u16string_view();
     if (prefix.empty()) return {};
-    // "> > text" is a quotation of the second level.
-    for (std::size_t end = prefix.size(); end < line.size() && line[end] == u'>';) {
-        end += line.substr(end).starts_with(u"> ") ? 2 : 1;
-        prefix = line.substr(0, end);
-    }
     if (std::ranges::count(prefix, u'>') % 2 == 1)
         return {TextStyle::OddPrefix, Length(prefix), TextStyle::OddQuote};
     return {TextStyle::EvenPrefix, Length(prefix), TextStyle::EvenQuote};

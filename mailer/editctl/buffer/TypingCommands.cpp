@@ -3,6 +3,7 @@
 #include <ranges>
 
 #include "editctl/buffer/Commands.h"
+#include "message/text/Quoting.h"
 #include "message/text/TextSettings.h"
 #include "message/text/WordBreaks.h"
 
@@ -116,7 +117,7 @@ LineBreak PlanLineBreak(const EditContext& edit, TextPos caret) {
     }
     int kept = 0;
     if (edit.options.Has(EditOption::QuoteContinuation) && column < Length(line)) {
-        const int prefix = Length(EditablePrefix(line));
+        const int prefix = Length(GetQuotePrefix(line));
         // Before the first word of a quotation the whole line moves down.
         if (prefix > 0 && column >= prefix && column <= SkipSpaces(line, prefix)) return {0, {}};
         if (column >= prefix) kept = prefix;
@@ -192,9 +193,9 @@ void Delete(EditContext& edit) {
     const std::u16string_view line = edit.text.GetLine(caret.line);
     if (caret.column < Length(line))
         return DeleteAndPlaceCaret(edit, {caret, {caret.line, NextColumn(line, caret.column)}});
-    const std::u16string_view prefix = EditablePrefix(line);
+    const std::u16string_view prefix = GetQuotePrefix(line);
     const bool joinsQuotation = edit.options.Has(EditOption::QuoteContinuation) &&
-                                prefix == EditablePrefix(edit.text.GetLine(caret.line + 1));
+                                prefix == GetQuotePrefix(edit.text.GetLine(caret.line + 1));
     // The space at the end of the prefix stays between the joined texts.
     JoinNextLine(edit, joinsQuotation ? LengthWithoutTrailingSpaces(prefix) : 0);
 }

@@ -53,7 +53,7 @@ bool HasLetter(std::u16string_view word) {
 
 TWMESpellWords FindWordsToCheck(std::u16string_view line) {
     TWMESpellWords words;
-    if (!GetQuotePrefix(line).empty() && !GetCertainQuotePrefix(Utf8Of(line)).empty()) return words;
+    if (!GetQuotePrefix(line).empty()) return words;
     const std::vector<TextRange> links = FindLinks(line);
     auto link = links.begin();
     for (std::size_t position = 0; position < line.size();) {

@@ -6,6 +6,7 @@
 #include "editctl/view/Utf16.h"
 #include "editor/controls/TextFiles.h"
 #include "html/text/HtmlToText.h"
+#include "message/text/Quoting.h"
 #include "message/text/Signature.h"
 
 namespace mailer::editor {
@@ -96,8 +97,7 @@ std::optional<Span> FindSignature(const TStdTextProcessor& lines) {
     while (first >= 0 && !IsSeparator(lines.GetLine(first))) --first;
     if (first < 0) return {};
     const auto endsIt = [&](int line) {
-        return !editctl::EditablePrefix(lines.GetLine(line)).empty() ||
-               lines.GetLine(line).starts_with(u"-----");
+        return !GetQuotePrefix(lines.GetLine(line)).empty() || lines.GetLine(line).starts_with(u"-----");
     };
     int last = first;
     while (last + 1 < lines.GetLineCount() && !endsIt(last + 1)) ++last;

@@ -1,8 +1,8 @@
 #include "editor/html/PlainInsertion.h"
 
 #include <QRegularExpression>
+#include <algorithm>
 
-#include "editctl/buffer/Characters.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/Links.h"
 #include "message/text/Links.h"
@@ -18,8 +18,7 @@ void InsertMarkedText(QTextCursor& cursor, const QString& text, const RichLook& 
     if (base.isImageFormat() || base.isTableCellFormat()) base = {};
     bool isFirst = true, isSignature = false;
     for (const QString& line : text.split(kLineBreak)) {
-        const bool isQuoted = !editctl::EditablePrefix(editctl::ViewOf(line)).empty();
-        const std::size_t depth = isQuoted ? GetQuoteDepth(editctl::ViewOf(line)).depth : 0;
+        const auto depth = std::ranges::count(GetQuotePrefix(editctl::ViewOf(line)), u'>');
         isSignature = depth == 0 && (isSignature || line == u"-- ");
         QTextCharFormat format = base;
         if (depth > 0) format.merge(depth % 2 ? look.oddQuote : look.evenQuote);

@@ -13,7 +13,6 @@
 #include <QTextTable>
 #include <set>
 
-#include "editctl/buffer/Characters.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/Clipboard.h"
@@ -23,6 +22,7 @@
 #include "editor/html/Tables.h"
 #include "html/richtext/RichTextToHtml.h"
 #include "html/richtext/TextQueries.h"
+#include "message/text/Quoting.h"
 
 namespace mailer::editor {
 
@@ -222,7 +222,7 @@ void RichEdit::ChooseLayout() {
         document_->setDocumentLayout(isLong ? new LongTextLayout(document_) : nullptr);
         document_->documentLayout()->setProperty("cursorWidth", caretWidth); // Creates Qt's own if needed.
     }
-    // The text is laid out down to what is visible before the scroll bar hears of its size.
+    // Lay out the text as far as it is visible before the scroll bar learns its size.
     QAbstractTextDocumentLayout& layout = *document_->documentLayout();
     cursorForPosition({0, viewport()->height()});
     emit document_->documentLayoutChanged();
@@ -442,7 +442,7 @@ void RichEdit::StartParagraph(bool splitsTable) {
         if ((splitsTable || TotalQuoteLevel(cursor.block()) > 0) && SplitTablesAt(cursor)) return;
 
         const QString line = cursor.block().text();
-        const QString prefix = editctl::ToQString(editctl::EditablePrefix(editctl::ViewOf(line))).trimmed();
+        const QString prefix = editctl::ToQString(GetQuotePrefix(editctl::ViewOf(line))).trimmed();
         QTextBlockFormat format = cursor.blockFormat();
         format.clearProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
         format.clearProperty(QTextFormat::BlockTopMargin);

@@ -3,10 +3,10 @@
 #include <QTextTable>
 #include <map>
 
-#include "editctl/buffer/Characters.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/Converter.h"
 #include "html/text/HtmlToText.h"
+#include "message/text/Quoting.h"
 #include "message/text/Signature.h"
 
 namespace mailer::editor {
@@ -97,7 +97,7 @@ std::optional<QTextCursor> FindSignature(const QTextDocument& document) {
         tables.empty() ? document.characterCount() : tables.front()->cellAt(first.position()).lastPosition();
     const auto endsIt = [](const QTextBlock& block) {
         const QString line = block.text();
-        return TotalQuoteLevel(block) > 0 || !editctl::EditablePrefix(editctl::ViewOf(line)).empty() ||
+        return TotalQuoteLevel(block) > 0 || !GetQuotePrefix(editctl::ViewOf(line)).empty() ||
                line.startsWith(u"-----");
     };
     QTextBlock last = first;

@@ -118,8 +118,7 @@ private:
     }
 
     void WriteBodyLine(std::string_view line) {
-        const std::string_view prefix =
-            GetCertainQuotePrefix(line).empty() ? std::string_view() : GetQuotePrefixA(line);
+        const std::string_view prefix = GetQuotePrefix(line);
         if (prefix.empty())
             EnterParagraph();
         else if (block_ != Block::Quote || prefix != prefix_)
@@ -129,12 +128,10 @@ private:
 
     void StartQuoteBlock(std::string_view prefix) {
         prefix_ = prefix;
-        const std::string_view marks = prefix.substr(std::min(prefix.find('>'), prefix.size()));
-        const std::size_t level =
-            std::max<std::size_t>(std::min(marks.find_first_not_of('>'), marks.size()), 1);
         Enter(Block::Quote, "<QUOTES PREFIX=\"");
         WriteHtmlEscaped(prefix);
-        html_ += level % 2 ? "\" class=Odd><SPAN class=QOdd>" : "\" class=Even><SPAN class=QEven>";
+        html_ += std::ranges::count(prefix, '>') % 2 ? "\" class=Odd><SPAN class=QOdd>"
+                                                     : "\" class=Even><SPAN class=QEven>";
     }
 
     void WriteTextLine(std::string_view line) {

@@ -32,10 +32,9 @@ std::size_t SmallestIndent(const Lines& lines, std::size_t offset) {
 }
 
 std::string SharedPrefix(const Lines& lines) {
-    const std::string_view prefix = GetCertainQuotePrefix(lines.front());
-    if (prefix.empty() || !std::ranges::all_of(lines, [&](const std::string& line) {
-            return GetCertainQuotePrefix(line) == prefix;
-        }))
+    const std::string_view prefix = GetQuotePrefix(lines.front());
+    if (prefix.empty() ||
+        !std::ranges::all_of(lines, [&](const std::string& line) { return GetQuotePrefix(line) == prefix; }))
         return {};
     return std::string(prefix).append(SmallestIndent(lines, prefix.size()), ' ');
 }

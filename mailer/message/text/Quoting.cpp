@@ -21,34 +21,31 @@ bool IsLetterOrDigit(char32_t c) {
 template <class Char>
 std::basic_string_view<Char> PrefixOf(std::basic_string_view<Char> line) {
     const std::size_t limit = GetTextSettings().quotePosition;
-    std::size_t position = 0, indent = 0;
-    for (std::size_t count = 0;; ++count) {
-        if (count >= limit || position >= line.size()) return {};
-        const char32_t c = ReadCodePoint(line, position);
+    std::size_t end = 0, count = 0, indent = 0;
+    char32_t last = 0; // The character before the first ">".
+    for (;; ++count) {
+        if (count >= limit || end >= line.size()) return {};
+        const char32_t c = ReadCodePoint(line, end);
         if (c == '>') break;
         if (IsQuoteSpace(c) && count == indent && count < 2)
             ++indent;
         else if (c == '<' || (indent > 0 && !IsLetterOrDigit(c)))
             return {};
+        last = c;
     }
-    while (position < line.size() && line[position] == '>') ++position;
-    if (std::size_t next = position; IsQuoteSpace(ReadCodePoint(line, next))) position = next;
-    return line.substr(0, position);
-}
-
-template <class Char>
-QuoteDepth DepthOf(std::basic_string_view<Char> line) {
-    const auto prefix = PrefixOf(line);
-    QuoteDepth result{.nameLength = prefix.size()};
-    while (result.nameLength > 0) {
-        const std::size_t last = PreviousCodePoint(prefix, result.nameLength);
-        if (prefix[last] == '>')
-            ++result.depth;
-        else if (!IsQuoteSpace(CodePointAt(prefix, last)))
-            break;
-        result.nameLength = last;
-    }
-    return result;
+    const bool hasName = count > indent;
+    if (hasName && !IsWordCharacter(last) && last != '.') return {}; // "x > 5", "a -> b"
+    // Moves `end` past a run of ">" and one space. Returns whether there is a space.
+    const auto takeMarks = [&] {
+        end = std::min(line.find_first_not_of(Char('>'), end), line.size());
+        std::size_t next = end;
+        const bool hasSpace = IsQuoteSpace(ReadCodePoint(line, next));
+        if (hasSpace) end = next;
+        return hasSpace;
+    };
+    if (!takeMarks() && hasName && end < line.size()) return {}; // "x>5"
+    while (end < line.size() && line[end] == '>') takeMarks();
+    return line.substr(0, end);
 }
 
 void AppendWrapped(std::string& quoted, std::string_view line, std::string_view prefix, std::size_t width) {
@@ -67,34 +64,6 @@ void AppendWrapped(std::string& quoted, std::string_view line, std::string_view 
 
 std::string_view GetQuotePrefix(std::string_view line) { return PrefixOf(line); }
 std::u16string_view GetQuotePrefix(std::u16string_view line) { return PrefixOf(line); }
-
-std::string_view GetQuotePrefixA(std::string_view rawLine) {
-    const auto isSpace = [](char c) { return c == ' ' || c == '\xA0'; };
-    std::size_t end = rawLine.substr(0, GetTextSettings().quotePosition).find_first_of("<>");
-    if (end == rawLine.npos || rawLine[end] == '<') return {};
-    const bool isIndented = isSpace(rawLine[0]);
-    if (isIndented) {
-        const std::size_t start = isSpace(rawLine[1]) ? 2 : 1;
-        if (!std::ranges::all_of(rawLine.substr(start, end - start),
-                                 [](char c) { return IsAsciiLetter(c) || IsDigit(c) || (c & 0x80); }))
-            return {};
-    }
-    while (rawLine.substr(end).starts_with('>') || (isIndented && rawLine.substr(end).starts_with(" >")))
-        ++end;
-    return rawLine.substr(0, end < rawLine.size() && isSpace(rawLine[end]) ? end + 1 : end);
-}
-
-std::string_view GetCertainQuotePrefix(std::string_view line) {
-    const std::string_view prefix = GetQuotePrefix(line);
-    const std::size_t nameLength = prefix.empty() ? 0 : DepthOf(line).nameLength;
-    if (nameLength == 0) return prefix;
-    const char32_t last = CodePointAt(prefix, PreviousCodePoint(prefix, nameLength));
-    const bool isName = prefix[nameLength] == '>' && (IsWordCharacter(last) || last == '.');
-    const bool isSetOff = prefix.back() != '>' || prefix.size() == line.size();
-    return isName && isSetOff ? prefix : std::string_view();
-}
-
-QuoteDepth GetQuoteDepth(std::u16string_view line) { return DepthOf(line); }
 
 std::string QuoteLines(std::string_view text, const QuoteOptions& options) {
     const TextSettings settings = GetTextSettings();
@@ -117,7 +86,7 @@ std::string QuoteLines(std::string_view text, const QuoteOptions& options) {
         if (line.find('\t') != line.npos) line = expanded = ExpandTabsInLines(line);
         if (line.empty()) {
             if (options.quoteEmptyLines) quoted.append(options.initials).append(">");
-        } else if (!GetCertainQuotePrefix(line).empty()) {
+        } else if (!GetQuotePrefix(line).empty()) {
             const std::size_t mark = line.find('>');
             quoted.append(line.substr(0, mark)).append(">").append(line.substr(mark));
         } else if (settings.smartWrapQuotes && line.size() > settings.wrapColumn &&

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "core/Unicode.h"
 #include "message/text/EmailWrapper.h"
 #include "message/text/Signature.h"
 #include "message/text/Wrapping.h"
@@ -20,10 +21,18 @@ TEST(Quoting, RecognisesPrefixes) {
         {"   > x", ""},
         {"Иван Петрович Ив>>\u00A0x", "Иван Петрович Ив>>\u00A0"},
         {"12345678901234567890> x", ""},
+        {"> > x > y", "> > "}, // the second level
+        {"JD>> >\u00A0> x", "JD>> >\u00A0> "},
+        {" > >", " > >"},
+        {"JD> >x", "JD> >"},
+        {"if x > 5", ""},
+        {"x>5", ""},
+        {"a ->", ""},
     };
-    for (const auto& [line, prefix] : cases) EXPECT_EQ(GetQuotePrefix(line), prefix) << line;
-    EXPECT_EQ(GetQuoteDepth(u"JD>>> x"), (QuoteDepth{.nameLength = 2, .depth = 3}));
-    EXPECT_EQ(GetQuotePrefixA(" \xC8> > x"), " \xC8> > ");
+    for (const auto& [line, prefix] : cases) {
+        EXPECT_EQ(GetQuotePrefix(line), prefix) << line;
+        EXPECT_EQ(GetQuotePrefix(Utf16Of(line)), Utf16Of(prefix)) << line;
+    }
 }
 
 TEST(Quoting, QuotesLines) {
@@ -38,9 +47,10 @@ TEST(Quoting, QuotesLines) {
 }
 
 TEST(Wrapping, CutsAtSpacesAndLosesNothing) {
-    Lines lines{"> один два три четыре пять", "averyveryverylongword x", "short"};
+    Lines lines{"> один два три четыре пять", "averyveryverylongword x", "> > one two three"};
     RewrapLines(lines, 14);
-    EXPECT_EQ(lines, (Lines{"> один два три", "> четыре пять", "averyveryverylongword", "x", "short"}));
+    EXPECT_EQ(lines, (Lines{"> один два три", "> четыре пять", "averyveryverylongword", "x", "> > one two",
+                            "> > three"}));
     EXPECT_EQ(WrapText("aa bb cc dd ee ff\na b", 12, true), "aa  bb cc dd\r\nee        ff\r\na b");
     EXPECT_EQ(NormalizeFileText(std::string_view("a\0\tb\n\rc\r", 8)), "a       b\r\nc\r\n");
     EXPECT_EQ(CapitalizeWords("éMILE o'neil_x"), "Émile O'Neil_X");

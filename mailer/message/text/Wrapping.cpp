@@ -51,7 +51,7 @@ void RewrapLines(std::vector<std::string>& lines, std::size_t width) {
             wrapped.push_back(std::move(line));
             continue;
         }
-        const std::string_view prefix = GetCertainQuotePrefix(line);
+        const std::string_view prefix = GetQuotePrefix(line);
         const std::string_view text = std::string_view(line).substr(prefix.size());
         for (const std::string_view piece : CutAtSpaces(text, WidthAfterPrefix(width, prefix)))
             wrapped.push_back(std::string(prefix).append(piece));

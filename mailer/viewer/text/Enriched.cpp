@@ -24,7 +24,7 @@ std::string FontStyle(const html::TextLook& look) {
 }
 
 void FlushRun(std::string& run, std::string& page, const html::PlainTextLook& look) {
-    const std::string_view prefix = GetCertainQuotePrefix(run);
+    const std::string_view prefix = GetQuotePrefix(run);
     if (prefix.empty()) {
         page += html::EscapeMarkup(run);
     } else {
