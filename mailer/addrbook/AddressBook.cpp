@@ -242,13 +242,6 @@ Result<ContactPtr> TAddressBook::AddItem(TAddressItem contact) {
     return id ? Existing(Contents()->FindItem(*id)) : id.error();
 }
 
-Result<ContactPtr> TAddressBook::AddNew(std::string_view displayName, std::string_view address) {
-    TAddressItem contact;
-    contact.SetFullName(displayName);
-    contact.AddAddress(address);
-    return AddItem(std::move(contact));
-}
-
 Result<BookEdit::Updated> TAddressBook::Update(const TAddressItem& before, const TAddressItem& after) {
     auto updated =
         EditFor<BookEdit::Updated>(*this, [&](BookEdit& edit) { return edit.Update(before, after); });

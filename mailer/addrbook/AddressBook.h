@@ -42,7 +42,7 @@ public:
     // unreadable, and no change creates a new one in its place.
     void ExpectFile() { isExpected_ = true; }
     // Returns an error if the file has never been read successfully and the last attempt failed. The contents
-    // are then empty for no good reason.
+    // are then empty, although the file may have entries.
     Status CheckRead() const;
 
     // Merges the changes of other instances, calls `change` and stores what it did. After an error, from
@@ -51,7 +51,6 @@ public:
 
     // These are edits of one step; see BookEdit. Update also tells the user about conflicts.
     Result<ContactPtr> AddItem(TAddressItem contact);
-    Result<ContactPtr> AddNew(std::string_view displayName, std::string_view address);
     Result<BookEdit::Updated> Update(const TAddressItem& before, const TAddressItem& after);
     Result<GroupPtr> CreateGroup(std::string_view displayName, std::string_view handle = {},
                                  EntryId parent = kNoEntry);

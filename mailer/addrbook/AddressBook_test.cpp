@@ -29,9 +29,7 @@ protected:
         return book;
     }
     static ContactPtr Add(TAddressBook& book, const std::string& name, const std::string& photo = {}) {
-        TAddressItem contact;
-        contact.SetFullName(name);
-        contact.AddAddress(name + "@x.org");
+        TAddressItem contact(name, name + "@x.org");
         contact.photo.pending = photo;
         return book.AddItem(contact).ValueOr(nullptr);
     }
@@ -153,7 +151,7 @@ TEST_F(Book, RefusesToWriteOverADamagedHeaderAndRecovers) {
         book->SetListeners({.damaged = [&] { ++reports; }});
         Overwrite(0, std::string(68, 'x'));
         const std::string damaged = Bytes();
-        EXPECT_EQ(book->AddNew("bob", "").error().kind, ErrorKind::Damaged);
+        EXPECT_EQ(book->AddItem({"bob", ""}).error().kind, ErrorKind::Damaged);
         EXPECT_EQ(Bytes(), damaged);
         EXPECT_EQ(reports, 1);
 

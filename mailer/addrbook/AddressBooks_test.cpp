@@ -40,7 +40,7 @@ TEST_F(Books, AreRememberedAndPlainOnesAreCopied) {
     EXPECT_FALSE(books_.FindItemByAddress("ann@x.org"));
     EXPECT_FALSE(std::filesystem::exists(books_.DefaultBook()->FileName()));
     PlainFiles plain;
-    ASSERT_TRUE(TAddressBook(plain, test_.folder / "old.abd", test_.clock).AddNew("Old", "old@x.org"));
+    ASSERT_TRUE(TAddressBook(plain, test_.folder / "old.abd", test_.clock).AddItem({"Old", "old@x.org"}));
     const std::string old = *plain.Read(test_.folder / "old.abd");
 
     int changes = 0;
@@ -52,7 +52,7 @@ TEST_F(Books, AreRememberedAndPlainOnesAreCopied) {
     EXPECT_EQ(*books_.OpenBook("old.EBD"), opened);
     changes = 0;
     ASSERT_TRUE(books_.CloseBook(first));
-    ASSERT_TRUE(opened->AddNew("New", ""));
+    ASSERT_TRUE(opened->AddItem({"New", ""}));
     EXPECT_EQ(changes, 2);
     EXPECT_EQ(*plain.Read(test_.folder / "old.abd"), old);
 
@@ -70,7 +70,8 @@ TEST_F(Books, TheLastAddedBookStaysClosed) {
 
 TEST_F(Books, LookUpInTheAccountsBookFirst) {
     const auto [home, work] = AddAnnTwice();
-    ASSERT_TRUE((*books_.CreateBook({.kind = BookKind::RootCertificates}))->AddNew("Authority", "ann@x.org"));
+    ASSERT_TRUE(
+        (*books_.CreateBook({.kind = BookKind::RootCertificates}))->AddItem({"Authority", "ann@x.org"}));
     EXPECT_EQ(books_.FindItemByAddress("ann@x.org").book, home.book);
     EXPECT_EQ(books_.FindItemByAddress("ann@x.org", account_.get()).book, work.book);
     EXPECT_EQ(books_.FindItemByAddressInBook("ann@x.org").size(), 2);
@@ -129,7 +130,7 @@ TEST_F(Books, TakeTheRecipientsOwnTemplateBeforeTheGroups) {
 
 TEST_F(Books, CompleteNamesAddressesAndGroups) {
     AddAnnTwice();
-    ASSERT_TRUE(books_.DefaultBook()->AddNew("Étienne", "smithy@x.org"));
+    ASSERT_TRUE(books_.DefaultBook()->AddItem({"Étienne", "smithy@x.org"}));
     EXPECT_THAT(Suggestions("smi"),
                 ElementsAre("\"Smith, Ann\" <ANN@x.org>", "Ann Smith <ann@x.org>", "Étienne <smithy@x.org>"));
     EXPECT_THAT(Suggestions("wor", Scope::AccountBook), ElementsAre("Two_words <list>"));

@@ -225,7 +225,7 @@ TEST_F(Exchange, AStoreThatTakesHoursToOpenIsRefused) {
 }
 
 TEST_F(Exchange, ARecordWithoutAnAddressKeepsTheStoredOneAndIsFoundAsAMember) {
-    ASSERT_TRUE(book_->AddNew("Ann", "ann@x.org"));
+    ASSERT_TRUE(book_->AddItem({"Ann", "ann@x.org"}));
     Ldif(book_,
          "dn: cn=Ann,dc=x\ncn: Ann\ntitle: Boss\nmodifyTimeStamp: 20990101000000Z\n\n"
          "dn: cn=All\ncn: All\nobjectclass: groupOfNames\nmember: cn=Ann, dc=x\n");

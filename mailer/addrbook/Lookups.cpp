@@ -306,10 +306,7 @@ Result<Contact> AddressBooks::AddAddressToBook(const TUser* account, std::string
         if (const auto found = edit.Contents().FindByAddress(address); !found.empty()) {
             id = found[0]->id;
         } else {
-            TAddressItem contact;
-            contact.SetFullName(item.GetDisplayName());
-            contact.AddAddress(address);
-            const auto added = edit.AddItem(std::move(contact));
+            const auto added = edit.AddItem(TAddressItem(item.GetDisplayName(), address));
             if (!added) return added.error();
             id = *added;
         }

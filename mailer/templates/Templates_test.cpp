@@ -260,7 +260,7 @@ TEST_F(Templates, LimitsLeaveAnErrorAndGoOn) {
 }
 
 TEST_F(Templates, ContactsAndFolderIdentity) {
-    ASSERT_TRUE(books.DefaultBook()->AddNew("Annie Lee", "ann@x.y"));
+    ASSERT_TRUE(books.DefaultBook()->AddItem({"Annie Lee", "ann@x.y"}));
     Folders().Inbox()->Set(FolderProperty::FromAddress, "list@x.y");
     Check({
         {"%ABOTOFNAME %ABOTOCITY=nowhere %ABOFROMNAME=stranger %ABOTOEMAIL(2,none)",
@@ -337,7 +337,7 @@ TEST_F(Templates, AppliesToAnEditor) {
     EXPECT_THAT(editor.calls, ElementsAre("0-", "de", "f"));
 
     editor.calls.clear();
-    ASSERT_TRUE(books.DefaultBook()->AddNew("Annie Lee", "ann@x.y"));
+    ASSERT_TRUE(books.DefaultBook()->AddItem({"Annie Lee", "ann@x.y"}));
     processor.Apply("%ATTACHVCARD%ATTACHVCARD='annie lee'", true);
     EXPECT_EQ(processor.Apply("%ATTACHVCARD='Annie Lee'%DETACHVCARD%ATTACHMENTS", false).text, "<none>");
     EXPECT_THAT(editor.calls, ElementsAre("+Annie Lee.vcf", "-card.vcf"));

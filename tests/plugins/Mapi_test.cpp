@@ -165,8 +165,8 @@ TEST_F(Mapi, TheInboxIsReadOnceTheUserAgrees) {
 }
 
 TEST_F(Mapi, NamesAreResolved) {
-    ASSERT_TRUE(books.DefaultBook()->AddNew("Eve Moss", "eve@x.y"));
-    ASSERT_TRUE(books.DefaultBook()->AddNew("Eve Lind", "lind@x.y"));
+    ASSERT_TRUE(books.DefaultBook()->AddItem({"Eve Moss", "eve@x.y"}));
+    ASSERT_TRUE(books.DefaultBook()->AddItem({"Eve Lind", "lind@x.y"}));
     const auto answered = [&] {
         ByteReader in(section);
         return ReadRecipients(in);

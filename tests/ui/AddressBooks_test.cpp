@@ -78,9 +78,9 @@ TEST(AddressBooksInTheProgram, OfferToRecoverADamagedBook) {
     ASSERT_TRUE(program.Started());
     Services& services = program.Run().GetServices();
     const addrbook::BookPtr book = services.interfaces.Find<addrbook::AddressBooks>()->DefaultBook();
-    ASSERT_TRUE(book->AddNew("Ann", "ann@x.org"));
+    ASSERT_TRUE(book->AddItem({"Ann", "ann@x.org"}));
     ASSERT_TRUE((*services.files.Open(book->FileName(), platform::OpenMode::Write))->WriteAt(0, "damage"));
-    EXPECT_FALSE(book->AddNew("Bob", "bob@x.org"));
+    EXPECT_FALSE(book->AddItem({"Bob", "bob@x.org"}));
 
     // Enter accepts the offer, and then closes the report.
     bool isReported = false;
@@ -92,7 +92,7 @@ TEST(AddressBooksInTheProgram, OfferToRecoverADamagedBook) {
         QTest::keyClick(&question, Qt::Key_Return);
     });
     ASSERT_TRUE(WaitUntil([&] { return QCoreApplication::processEvents(), isReported; }));
-    EXPECT_TRUE(book->AddNew("Bob", "bob@x.org"));
+    EXPECT_TRUE(book->AddItem({"Bob", "bob@x.org"}));
     EXPECT_EQ(book->Contents()->Contacts().size(), 2u);
 }
 

@@ -156,6 +156,11 @@ std::string TAddressItem::GetFullName() const {
     return Join(parts, " ");
 }
 
+TAddressItem::TAddressItem(std::string_view fullName, std::string_view address) {
+    SetFullName(fullName);
+    AddAddress(address);
+}
+
 void TAddressItem::SetFullName(std::string_view text) {
     const std::string name(text); // `text` may point into texts_
     SetText(Field::DisplayName, name);

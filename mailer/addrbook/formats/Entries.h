@@ -40,6 +40,10 @@ struct Blob {
 // A contact.
 class TAddressItem : public TBookEntry {
 public:
+    TAddressItem() = default;
+    // Either text may be empty. The name is split as by SetFullName.
+    TAddressItem(std::string_view fullName, std::string_view address);
+
     // Returns an empty text for an unknown code, and for Field::Groups.
     std::string GetField(int code) const;
     // Ignores unknown and read-only codes, and Field::Groups.

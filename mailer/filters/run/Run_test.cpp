@@ -661,7 +661,7 @@ TEST_F(Rules, FollowRenamedFoldersAndAccounts) {
 TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
     const auto club = rules.books.CreateBook({.name = "Club"});
     ASSERT_TRUE(club);
-    ASSERT_TRUE((*club)->AddNew("Bob", "bob@x.org"));
+    ASSERT_TRUE((*club)->AddItem({"Bob", "bob@x.org"}));
     const std::string mail = "From: bob@x.org\r\nSubject: from Bob\r\n\r\ntext\r\n";
     const auto survives = [&](const std::string& condition) {
         Use(Rule("save", condition, "Delete") + Rule("rest", "", "Delete"));
@@ -692,7 +692,7 @@ TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
     const SourceContext context = MakeSourceContext(office.store, &books);
     EXPECT_FALSE(context.findContact("bob@x.org", "", "Club"));
     EXPECT_FALSE(context.findContact("bob@x.org", "", ""));
-    EXPECT_FALSE(books.FindBook("Club") && books.FindBook("Club")->AddNew("Eve", "eve@x.org"));
+    EXPECT_FALSE(books.FindBook("Club") && books.FindBook("Club")->AddItem({"Eve", "eve@x.org"}));
     EXPECT_FALSE(std::filesystem::exists(file));
     std::filesystem::rename(away, file);
     EXPECT_EQ(context.findContact("bob@x.org", "A++B", "Club").ValueOr({}), "Bob");

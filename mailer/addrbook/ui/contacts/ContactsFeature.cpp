@@ -245,7 +245,7 @@ void ContactsFeature::DeleteAddresses(QWidget* owner, const std::vector<MessageI
     if (contacts.size() > kMaxListed) listed += "\n...";
     if (contacts.empty())
         ShowMessage(owner, Lng(Text::ThereAreNoAddressBook), PromptIcon::Error);
-    else if (Confirm(owner, GetLng(NamedText::AbDeleteFound) + '\n' + listed) &&
+    else if (Confirm(owner, GetLng(Text::OKToDeleteTheRelated) + '\n' + listed) &&
              context_.Discard(owner, contacts))
         ShowMessage(owner, Lng(Text::EntriesHasBeenDeleted, FormatCount(contacts.size())));
 }
@@ -283,9 +283,7 @@ bool ContactsFeature::EditVCardFile(QWidget* owner, const std::string& path, con
     PlainFiles files;
     auto file = VCardFile::Open(files, path, services_.clock);
     if (!Succeeded(owner, StatusOf(file))) return false;
-    TAddressItem fresh;
-    fresh.SetFullName(name);
-    fresh.AddAddress(address);
+    const TAddressItem fresh(name, address);
     TAddressEditor editor(context_, owner);
     editor.SetBaseCaption(Lng(Text::VcardFile, QFileInfo(ToQt(path)).fileName()));
     editor.LoadDetached(file->Contacts().empty() ? fresh : file->Contacts()[0],
@@ -307,9 +305,7 @@ void ContactsFeature::EditAccountCard(QWidget* owner, TUser& account, const std:
                                       bool startsWithCertificates) {
     auto file = VCardFile::Open(services_.files, account.GetFile(DataFiles::AccountCard), services_.clock);
     if (!Succeeded(owner, StatusOf(file))) return;
-    TAddressItem fresh;
-    fresh.SetFullName(name);
-    fresh.AddAddress(address);
+    TAddressItem fresh(name, address);
     fresh.SetField(Field::Company, organization);
     TAddressEditor editor(context_, owner);
     editor.SetBaseCaption(Lng(Text::VcardFile, account.GetName()));

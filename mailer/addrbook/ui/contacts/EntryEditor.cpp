@@ -274,9 +274,7 @@ void TAddressEditor::LoadEntry(TAddressItem contact, BookPtr book) {
 
 void TAddressEditor::LoadNew(const std::string& name, const std::string& address, BookPtr book,
                              const std::string& groups) {
-    TAddressItem contact;
-    contact.SetFullName(name);
-    contact.AddAddress(address);
+    TAddressItem contact(name, address);
     if (name.empty()) contact.SetField(Field::DisplayStyle, "1");
     LoadEntry(std::move(contact), std::move(book));
     groups_->setText(ToQt(groups));

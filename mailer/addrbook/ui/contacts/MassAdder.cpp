@@ -157,10 +157,8 @@ bool TABMassAdder::AddChecked() {
         const Status done = book->Edit([&rows = rows](BookEdit& edit) -> Status {
             for (const Row* row : rows) {
                 const std::vector<ContactPtr> known = edit.Contents().FindByAddress(row->address);
-                TAddressItem contact;
-                contact.SetFullName(row->name);
-                contact.AddAddress(row->address);
-                const auto id = known.empty() ? edit.AddItem(std::move(contact)) : known[0]->id;
+                const auto id =
+                    known.empty() ? edit.AddItem(TAddressItem(row->name, row->address)) : known[0]->id;
                 if (!id) return id.error();
                 edit.SetGroupsText(*id, row->groups);
             }

@@ -69,10 +69,8 @@ std::vector<NameAndAddress> DistinctAddresses(std::string_view addressList) {
 }
 
 std::string RecipientText(const NameAndAddress& entry) {
-    TAddressItem contact;
-    if (entry.name != entry.address) contact.SetFullName(entry.name);
-    contact.AddAddress(entry.address);
-    return contact.GetQuotedNameAndAddress();
+    const std::string_view name = entry.name == entry.address ? std::string_view() : entry.name;
+    return TAddressItem(name, entry.address).GetQuotedNameAndAddress();
 }
 
 }
