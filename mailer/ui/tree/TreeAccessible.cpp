@@ -263,7 +263,6 @@ QAccessible::State CellAccessible::state() const {
     state.selected = nodes.IsSelected(node_);
     state.focused = View().hasFocus() && node_ == nodes.GetFocused();
     state.multiSelectable = state.extSelectable = nodes.IsMultiSelect();
-    state.disabled = nodes.IsDisabled(node_);
     if (columnIndex() == 0) {
         state.checkable = nodes.HasCheckBox(node_);
         state.checked = nodes.IsChecked(node_);

@@ -127,17 +127,11 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
     return QuickSearch(event.text());
 }
 
-// Moves the focus by `delta` rows, skipping disabled ones.
+// Moves the focus by `delta` rows, at most to the first or the last row.
 void TXTreeView::MoveFocusRows(int delta, Qt::KeyboardModifiers keys) {
     const int rows = nodes_->RowCount(), from = nodes_->NodeToRow(GetFocused());
-    const int step = delta < 0 ? -1 : 1;
-    const auto disabled = [&](int row) { return nodes_->IsDisabled(nodes_->RowToNode(row)); };
-    int row = std::clamp(from < 0 ? 0 : from + delta, 0, std::max(rows - 1, 0));
-    while (row >= 0 && row < rows && disabled(row)) row += step;
-    if (row < 0 || row >= rows) // nothing but disabled ones up to the end
-        for (row = std::clamp(row, 0, std::max(rows - 1, 0)); row != from && disabled(row);) row -= step;
-    if (rows == 0 || row < 0 || row >= rows) return;
-
+    if (rows == 0) return;
+    const int row = std::clamp(from < 0 ? 0 : from + delta, 0, rows - 1);
     const bool focusOnly = (keys & kSelectionKeys) == Qt::ControlModifier;
     nodes_->SelectRow(row, focusOnly ? TXTVNodes::Select::FocusOnly : TXTVNodes::Select::SelectAndFocus,
                       keys & kSelectionKeys);
@@ -173,9 +167,8 @@ bool TXTreeView::QuickSearch(const QString& typed) {
     const TreeNode found = nodes_->SearchRows(GetFocused(), false, typed.isEmpty(), [&](TreeNode node) {
         const NodeData data = nodes_->GetData(node);
         const QString text = columns_->GetText(node, data, id);
-        return (searchAnywhere_ ? text.contains(wanted, Qt::CaseInsensitive)
-                                : text.startsWith(wanted, Qt::CaseInsensitive)) &&
-               !nodes_->IsDisabled(node);
+        return searchAnywhere_ ? text.contains(wanted, Qt::CaseInsensitive)
+                               : text.startsWith(wanted, Qt::CaseInsensitive);
     });
     if (found) {
         searchText_ = wanted;
@@ -197,7 +190,6 @@ QVariant TXTreeView::inputMethodQuery(Qt::InputMethodQuery query) const {
 }
 
 void TXTreeView::ToggleCheck(TreeNode node, Qt::KeyboardModifiers keys) {
-    if (nodes_->IsDisabled(node)) return;
     const bool checked = !nodes_->IsChecked(node);
     if (bool(keys & Qt::ControlModifier) != bool(options_ & xtoCheckChildren))
         nodes_->SetCheckedTree(node, checked);
@@ -221,7 +213,7 @@ void TXTreeView::mousePressEvent(QMouseEvent* event) {
     const QPoint point = event->position().toPoint();
     const auto keys = event->modifiers() & kSelectionKeys;
     const TreeHit hit = GetNodeAt(point);
-    if (!hit.node || nodes_->IsDisabled(hit.node)) return;
+    if (!hit.node) return;
 
     if (event->button() == Qt::LeftButton) press_ = {hit, point, keys, true, hit.node == GetFocused(), false};
     if (hit.part == TreePart::CheckBox) return; // on release
@@ -268,7 +260,6 @@ void TXTreeView::mouseReleaseEvent(QMouseEvent* event) {
 void TXTreeView::mouseDoubleClickEvent(QMouseEvent* event) {
     const TreeHit hit = GetNodeAt(event->position().toPoint());
     if (hit.part != TreePart::Text || event->button() != Qt::LeftButton) return mousePressEvent(event);
-    if (nodes_->IsDisabled(hit.node)) return;
     press_ = {};
     if (nodes_->HasChildren(hit.node) && columns_->AllowDblClickExpand())
         nodes_->IsExpanded(hit.node) ? nodes_->Collapse(hit.node) : nodes_->Expand(hit.node);

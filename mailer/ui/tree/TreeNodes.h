@@ -11,8 +11,8 @@
 
 namespace mailer {
 
-// What a node represents: an object of the owner, or a number such as a message's key. Never freed here. An
-// object is read back as the very type it was given as.
+// What a node represents: a pointer to an object of the owner, or a number such as a message's key. Read a
+// pointer back with exactly the type that was stored.
 class NodeData {
 public:
     constexpr NodeData() = default;
@@ -32,16 +32,16 @@ private:
     std::uint64_t value_ = 0;
 };
 
-// Nodes are numbers, which stay the same until the node is deleted. 0 means "none" and, where a parent is
-// asked for, "top level".
+// The number of a node, which stays the same until the node is deleted. 0 means "none"; as a parent it means
+// the top level.
 using TreeNode = std::int32_t;
 inline constexpr TreeNode kNoNode = 0;
 
-// Hears what happens to the nodes; the view is one.
+// Receives notifications about changes of the nodes. The tree view implements it.
 class TreeNodesWatcher {
 public:
     virtual ~TreeNodesWatcher() = default;
-    virtual void OnNodesChanged() = 0; // rows came, went or moved, or many were changed
+    virtual void OnNodesChanged() = 0; // rows were added, removed or moved, or many have changed
     virtual void OnNodeChanged(TreeNode node) = 0;
     virtual void OnFocusChanged() = 0;
     virtual void OnSelectionChanged() = 0;
@@ -53,7 +53,7 @@ public:
 //
 // A node costs 36 bytes and no allocation; adding and deleting take the same time however many there are. The
 // list of shown rows is rebuilt when a row is first requested after a change, so that many changes in one
-// TreeUpdate cost one pass. A number that names no node is harmless: questions give nothing, changes do
+// TreeUpdate cost one pass. For a number that is no node, queries return an empty value and changes do
 // nothing. Used by one thread at a time.
 class TXTVNodes {
 public:
@@ -64,26 +64,26 @@ public:
 
     void SetWatcher(TreeNodesWatcher* watcher) { watcher_ = watcher; }
 
-    // Building. A new node comes last among the children of its parent, unless another place is named.
+    // Building. Unless stated otherwise, a new node becomes the last child of its parent.
     TreeNode AddChild(TreeNode parent, NodeData data);
     void AddChildren(TreeNode parent, std::span<const NodeData> data);
     TreeNode InsertBefore(TreeNode node, NodeData data);
-    void Reserve(std::size_t nodes); // when the number is known before many are added
+    void Reserve(std::size_t nodes); // saves time before many nodes are added
 
-    // Sets exactly these children of the parent, in order. A child whose data is in the list again keeps
-    // its number, selection, check, expansion and own children; the others are deleted.
+    // Makes these the only children of the parent, in this order. A present child whose data is in the list
+    // keeps its number, selection, check mark, expansion and children. The others are deleted.
     void AssignChildren(TreeNode parent, std::span<const NodeData> data);
 
     enum class MoveAs {
         Child,   // last child of the target
         Sibling, // takes the target's place, which moves towards where the node came from
     };
-    // False if the node would be below itself.
+    // Returns false if the node would become its own descendant.
     bool MoveNode(TreeNode node, TreeNode target, MoveAs as);
-    // Puts the node, with everything under it, before a child of `parent`, or last if that is kNoNode. The
-    // parent must not be under the node.
+    // Moves the node with its descendants before the child `before` of `parent`, or to the end if that is
+    // kNoNode. `parent` must not be a descendant of the node.
     void PlaceNode(TreeNode node, TreeNode parent, TreeNode before);
-    // The focus goes to the row that takes the deleted one's place, and so does its selection.
+    // If the focus was in the deleted branch, it moves to the row that takes its place.
     void DeleteNode(TreeNode node);
     void Clear();
     // Replaces all nodes with those of another tree, which another thread may have filled. The numbers stay
@@ -93,7 +93,7 @@ public:
     // Sorts the children of a node, or the top level, by `less` over their data; equal ones keep their order.
     void SortChildren(TreeNode node, bool recursive, const std::function<bool(NodeData, NodeData)>& less);
 
-    // The tree.
+    // Structure.
     std::size_t GetCount() const { return count_; }
     bool IsValidNode(TreeNode node) const {
         return node > 0 && static_cast<std::size_t>(node) < nodes_.size() && nodes_[node].flags & kUsed;
@@ -106,20 +106,22 @@ public:
     TreeNode GetNextSibling(TreeNode node) const { return Valid(node).next; }
     TreeNode GetPrevSibling(TreeNode node) const { return Valid(node).previous; }
     bool HasChildren(TreeNode node) const { return Valid(node).firstChild != kNoNode; }
-    bool IsDescendantOf(TreeNode node, TreeNode ancestor) const; // also of itself
+    bool IsDescendantOf(TreeNode node, TreeNode ancestor) const; // true for the same node
     TreeNode FindNodeByData(NodeData data) const;
 
-    // In tree order, nodes in collapsed branches too: a node, its children, its next sibling.
+    // Tree order is a node, its children, and then its next sibling, including collapsed branches. For
+    // kNoNode, these return the first and the last node of the tree.
     TreeNode NextInTree(TreeNode node) const;
-    TreeNode PrevInTree(TreeNode node) const; // of kNoNode the last one
+    TreeNode PrevInTree(TreeNode node) const;
 
-    // Calls visit(node) for every node in tree order, until it answers false.
+    // Calls visit(node) for every node in tree order, until it returns false.
     template <class F>
     void ForEachNode(F visit) const {
         for (TreeNode node = NextInTree(kNoNode); node; node = NextInTree(node))
             if (!visit(node)) return;
     }
-    // The first node for which matches(node) is true, seen from `start` on and once around.
+    // Returns the first node for which matches(node) is true. The search begins at `start`, continues at the
+    // other end of the tree and visits each node once.
     template <class F>
     TreeNode SearchRows(TreeNode start, bool backwards, bool skipStart, F matches) const {
         const auto step = [&](TreeNode node) {
@@ -136,24 +138,24 @@ public:
         return kNoNode;
     }
 
-    // Rows: the nodes whose ancestors are all expanded, from 0. -1 is no row.
+    // Rows are the nodes whose ancestors are all expanded. They are counted from 0, and -1 means none.
     int RowCount() const { return static_cast<int>(Rows().size()); }
     TreeNode RowToNode(int row) const;
     int NodeToRow(TreeNode node) const;
-    bool IsShown(TreeNode node) const; // needs no list of rows
+    bool IsShown(TreeNode node) const; // does not rebuild the list of rows
     int GetMaxShownLevel() const { return Rows(), maxShownLevel_; }
-    bool AnyChildren() const { return Rows(), anyChildren_; } // of a shown node
+    bool AnyChildren() const { return Rows(), anyChildren_; } // whether any row has children
 
-    // Expanding. The owner may refuse, or add the children just then.
+    // Expanding. The owner can refuse it through these functions, and can add the children in allowExpand.
     std::function<bool(TreeNode, NodeData)> allowExpand;
     std::function<bool(TreeNode, NodeData)> allowCollapse;
     bool IsExpanded(TreeNode node) const { return Valid(node).flags & kExpanded; }
-    // True when the node ends up as asked. kNoNode means all nodes.
+    // Both return whether the node is now in the requested state. kNoNode means all nodes.
     bool Expand(TreeNode node, bool recursive = false);
-    // A focus or selection inside goes to the node.
+    // If a descendant had the focus or was selected, the node takes that over.
     bool Collapse(TreeNode node, bool recursive = false);
-    void ToggleExpandAll();   // expands all when anything shown is collapsed
-    void Show(TreeNode node); // expands what hides it
+    void ToggleExpandAll();   // expands all nodes if any row is collapsed, otherwise collapses all
+    void Show(TreeNode node); // expands its ancestors
     void ExpandToChecked();
 
     // Selection and focus.
@@ -162,10 +164,11 @@ public:
         SelectAndFocus,
         SelectOnly, // the focus stays
     };
-    // As a click on the row does with these keys held: Ctrl toggles it, Shift selects from the anchor to it.
-    // A row below 0 clears selection and focus, one past the end is the last. Returns its node.
+    // Acts like a click on the row while these keys are held: Ctrl toggles the row, and Shift selects
+    // everything from the anchor to it. A row below 0 clears selection and focus, and one past the end means
+    // the last row. Returns the row's node.
     TreeNode SelectRow(int row, Select mode, Qt::KeyboardModifiers keys = {});
-    // Shows the node, selects it alone and focuses it; false for no node.
+    // Expands the node's ancestors, focuses it and selects only it. Returns false if there is no such node.
     bool SelectNode(TreeNode node);
     bool IsSelected(TreeNode node) const { return Valid(node).flags & kSelected; }
     void SetSelected(TreeNode node, bool selected);
@@ -177,31 +180,29 @@ public:
     std::vector<TreeNode> GetSelected() const; // in tree order
     TreeNode GetFocused() const { return focused_; }
     void SetFocused(TreeNode node);
-    // Of the focused node when it is selected.
+    // Returns the data of the focused node, or an empty value unless that node is selected.
     NodeData GetFocusedData() const { return IsSelected(focused_) ? GetData(focused_) : NodeData(); }
 
-    // Check boxes. The owner may refuse a change that SetChecked makes; the others do not ask.
+    // Check boxes. Only SetChecked asks allowCheck, with which the owner can refuse the change.
     std::function<bool(TreeNode, NodeData, bool checked)> allowCheck;
     bool HasCheckBox(TreeNode node) const { return Valid(node).flags & kCheckBox; }
     void SetHasCheckBox(TreeNode node, bool on) { SetFlag(node, kCheckBox, on); }
     bool IsChecked(TreeNode node) const { return Valid(node).flags & kChecked; }
     void SetChecked(TreeNode node, bool checked);
-    void SetCheckedTree(TreeNode node, bool checked); // with all under it; kNoNode for every node
+    void SetCheckedTree(TreeNode node, bool checked); // with its descendants; kNoNode means all nodes
     void CheckDataList(std::span<const NodeData> data, bool uncheckOthers);
     std::vector<NodeData> GetCheckedList() const;
 
-    // A disabled node is greyed, and the arrow keys pass over it.
-    bool IsDisabled(TreeNode node) const { return Valid(node).flags & kDisabled; }
-    void SetDisabled(TreeNode node, bool on) { SetFlag(node, kDisabled, on); }
-    // One cell across all columns, for the heading of a group.
+    // A full row is a single cell across all columns, such as the heading of a group.
     bool IsFullRow(TreeNode node) const { return Valid(node).flags & kFullRow; }
     void SetFullRow(TreeNode node, bool on) { SetFlag(node, kFullRow, on); }
 
-    // Between the two the watcher hears nothing, then once what came of it. Better: TreeUpdate.
+    // Between these calls the watcher is not notified; afterwards it is notified once of all changes. Prefer
+    // TreeUpdate.
     void BeginUpdate() { ++updating_; }
     void EndUpdate();
     bool IsUpdating() const { return updating_ > 0; }
-    // The owner's data changed: the row is repainted.
+    // Call this when the data that the node shows has changed. It repaints the row.
     void NodeChanged(TreeNode node);
 
 private:
@@ -212,7 +213,6 @@ private:
         kFullRow = 1 << 3,
         kCheckBox = 1 << 4,
         kChecked = 1 << 5,
-        kDisabled = 1 << 6,
     };
     struct Node {
         NodeData Data() const { return NodeData(std::uint64_t{highData} << 32 | lowData); }
@@ -221,9 +221,9 @@ private:
         TreeNode parent = kNoNode;
         TreeNode firstChild = kNoNode;
         TreeNode lastChild = kNoNode;
-        TreeNode next = kNoNode; // of a free node the next free one
+        TreeNode next = kNoNode; // for a deleted node, the next deleted one
         TreeNode previous = kNoNode;
-        mutable std::int32_t row = -1; // right only when the list of rows agrees
+        mutable std::int32_t row = -1; // valid only if rows_ has the node there
         std::uint32_t level : 24 = 0;
         std::uint32_t flags : 8 = 0;
     };

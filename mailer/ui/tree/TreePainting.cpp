@@ -134,7 +134,7 @@ void TXTreeView::PaintRow(QPainter& painter, int row, const QRect& rect) {
     states.setFlag(xdsSelected, nodes_->IsSelected(node) || isTarget);
     states.setFlag(xdsFocused, node == GetFocused() || isTarget);
     states.setFlag(xdsFocusOn, strong);
-    states.setFlag(xdsDisabled, nodes_->IsDisabled(node) || !isEnabled());
+    states.setFlag(xdsDisabled, !isEnabled());
     states.setFlag(xdsRTL, layoutDirection() == Qt::RightToLeft);
     states.setFlag(xdsHasChildren, nodes_->HasChildren(node));
     states.setFlag(xdsExpanded, nodes_->HasChildren(node) && nodes_->IsExpanded(node));

@@ -192,7 +192,6 @@ protected:
 
 TEST_F(TreeView, KeysAndClicksSelect) {
     Add({"a", "b", "c", "d", "e"});
-    view.Nodes().SetDisabled(view.Nodes().RowToNode(3), true);
     const struct {
         Qt::Key key;
         Qt::KeyboardModifiers modifiers;
@@ -204,9 +203,8 @@ TEST_F(TreeView, KeysAndClicksSelect) {
         {Qt::Key_Up, Qt::ShiftModifier, "01"},
         {Qt::Key_Down, {}, "1"},
         {Qt::Key_Down, {}, "2"},
-        {Qt::Key_Down, {}, "4"}, // past the disabled one
-        {Qt::Key_Home, Qt::ControlModifier, "4"},
-        {Qt::Key_Space, Qt::ControlModifier, "04"},
+        {Qt::Key_Home, Qt::ControlModifier, "2"},
+        {Qt::Key_Space, Qt::ControlModifier, "02"},
         {Qt::Key_A, Qt::ControlModifier, "01234"},
         {Qt::Key_End, {}, "4"},
     };

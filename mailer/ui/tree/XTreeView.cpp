@@ -412,7 +412,7 @@ void TXTreeView::SelectNode(TreeNode node, bool center) {
 // Editing in place
 
 bool TXTreeView::EditCell(TreeNode node, int column) {
-    if (!EndEdit() || !nodes_->IsValidNode(node) || nodes_->IsDisabled(node)) return false;
+    if (!EndEdit() || !nodes_->IsValidNode(node)) return false;
     const int id = columns_->GetColumnKey(column);
     SelectNode(node);
     editor_ = columns_->GetEditor(*viewport(), node, nodes_->GetData(node), id);
