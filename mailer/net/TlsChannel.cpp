@@ -3,6 +3,7 @@
 #include <openssl/err.h>
 #include <sys/socket.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstring>
 
@@ -186,9 +187,15 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
     const auto isAccepted = [&] {
         return options_.trust->IsAccepted(options_.host, DerOfCertificate(certificate));
     };
+    const auto checkWithOwnAuthorities = [&] {
+        const std::vector<std::string> trusted = options_.trust->TrustedAuthorities();
+        // A trusted certificate that made itself proves no other name, but the user may accept it here.
+        const bool isAuthority = std::ranges::count(trusted, DerOfCertificate(certificate)) > 0;
+        return isAuthority && report.isForOtherHost ? report : check(trusted);
+    };
     // The user's own authorities are only read if they are needed. They can't take back what was accepted.
     if (options_.trust && OnlyTrustIsMissing(report.verdict) && !isAccepted())
-        report = check(options_.trust->TrustedAuthorities());
+        report = checkWithOwnAuthorities();
     for (const std::string& line : report.issuerLines) options_.log(LogLevel::Information, line);
     while (options_.trust && OnlyTrustIsMissing(report.verdict)) {
         TrustQuestion question{
@@ -202,7 +209,7 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
             options_.log(LogLevel::Information, report.reason);
             return true;
         }
-        report = check(options_.trust->TrustedAuthorities());
+        report = checkWithOwnAuthorities();
     }
     if (report.verdict == Verdict::Valid) return true;
     refusal_ = report.reason;
