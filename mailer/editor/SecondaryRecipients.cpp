@@ -1,7 +1,6 @@
 #include "editor/SecondaryRecipients.h"
 
 #include <algorithm>
-#include <set>
 #include <utility>
 
 #include "addrbook/AddressBooks.h"
@@ -66,10 +65,17 @@ void SecondaryRecipients::Update() {
     std::vector<std::string> copies = SplitAddressList(header.GetHeaderFieldText(field).toStdString());
     std::erase_if(copies, [&](const std::string& copy) {
         const std::string key = KeyOf(copy);
-        return before.contains(key) && !known_.contains(key);
+        return before.contains(key) && !known_.contains(key) && !typed_.contains(key);
     });
-    for (const auto& [key, text] : known_)
-        if (!before.contains(key) && std::ranges::count(copies, key, KeyOf) == 0) copies.push_back(text);
+    for (const auto& [key, text] : known_) {
+        if (before.contains(key)) continue;
+        if (std::ranges::count(copies, key, KeyOf) > 0) {
+            typed_.insert(key);
+        } else {
+            typed_.erase(key);
+            copies.push_back(text);
+        }
+    }
     header.SetHeaderFieldText(field, QString::fromStdString(Join(copies, ", ")));
     if (!copies.empty()) header.ShowField(field, true);
 }

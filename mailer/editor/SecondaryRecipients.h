@@ -2,6 +2,7 @@
 
 #include <QObject>
 #include <map>
+#include <set>
 #include <string>
 
 namespace mailer::editor {
@@ -23,7 +24,8 @@ private:
     void Update();
 
     TMsgEditor& editor_;
-    Addresses known_; // the result of Wanted at the last update
+    Addresses known_;             // the result of Wanted at the last update
+    std::set<std::string> typed_; // Those that were in the field before their contact. They stay.
 };
 
 }

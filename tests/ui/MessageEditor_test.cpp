@@ -1236,6 +1236,12 @@ TEST_F(MessageEditor, SecondaryAddressesFollowTheirContactUnlessTheUserDeletesTh
     EXPECT_EQ(editor.GetDraft().Get("BCC"), "carl@x.org, bob@home.org");
     EXPECT_EQ(retype("To", "eve@x.org"), "carl@x.org");
     EXPECT_EQ(retype("CC", "bob@x.org"), "carl@x.org, bob@home.org");
+    // One that the user had entered before stays.
+    retype("CC", "");
+    retype("BCC", "bob@home.org");
+    retype("CC", "bob@x.org");
+    EXPECT_EQ(retype("CC", ""), "bob@home.org");
+    retype("CC", "bob@x.org");
     retype("BCC", "");
     EXPECT_EQ(retype("To", "dora@x.org"), "");
     Run(editor, "Draft"_id);
