@@ -23,14 +23,14 @@ std::vector<ConnectionCentre::Job> SendWatcher::SendingJobs(std::uint32_t accoun
 void SendWatcher::Send(TUser& account, MessageNumber number, std::function<void(SendFailure)> ended) {
     std::vector<ConnectionCentre::Job> earlier = SendingJobs(account.Number());
     std::erase_if(earlier, [](const ConnectionCentre::Job& job) { return !job->HasEnded(); });
-    if (const TMailFolder* outbox = services_.store.Folders(account).Outbox())
+    const bool isThere = services_.store.Accounts().FindByNumber(account.Number()) != nullptr;
+    if (const TMailFolder* outbox = isThere ? services_.store.Folders(account).Outbox() : nullptr)
         ended = [ended = std::move(ended),
                  awaited = std::make_shared<AwaitedMessage>(outbox->Number(), number)](SendFailure failure) {
             ended(std::move(failure));
         };
     auto* mail = services_.interfaces.Find<MailService>();
-    if (!mail || !services_.store.Accounts().FindByNumber(account.Number()) ||
-        !mail->Transfer().Send(account, {number})) {
+    if (!mail || !isThere || !mail->Transfer().Send(account, {number})) {
         services_.mainQueue.Post([ended, name = account.GetName()] {
             ended({.reason = FormatText(NamedText::EdNoServer, name)});
         });
