@@ -529,6 +529,22 @@ TEST_F(SchedulerTest, TheEditorChangesOnlyWhatItShows) {
             << entry.id;
 }
 
+TEST_F(SchedulerTest, AnOpenEditorDoesNotUndoTheRenamingOfAnAccount) {
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(2));
+    event.SetActions(ActionTime::Start, {{ActionKind::CheckMail, "Users:" + account_->GetName()}});
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    OpenEventEditor(Context(), event);
+    auto& editor = *FindWindow<TEventEdit>("EventEdit");
+    ASSERT_TRUE(services_->store.RenameAccount(*account_, "Robert"));
+    for (const char* button : {"bApply", "bOK"}) {
+        WindowHand(editor).Type("eName", button);
+        WindowHand(editor).Click(button);
+        ASSERT_THAT(Events(), SizeIs(1));
+        EXPECT_THAT(Events().front()->GetTitle(), HasSubstr(button));
+        EXPECT_THAT(Events().front()->GetActions(ActionTime::Start).at(0).ToLine(), HasSubstr("Robert"));
+    }
+}
+
 TEST_F(SchedulerTest, AnEventThatIsBeingWrittenSurvivesTheExit) {
     OpenEventEditor(Context(), MakeNewEvent(Context().events, Context().Now() + days(2)));
     auto& editor = *FindWindow<TEventEdit>("EventEdit");

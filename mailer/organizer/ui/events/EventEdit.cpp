@@ -145,7 +145,8 @@ bool IsSameUser(const AccessEntry& a, const AccessEntry& b) {
 TEventEdit::TEventEdit(OrganizerContext& context, TTimeTemplate event, QWidget* owner)
     : OkCancelDialog(owner, "EventEdit", Lng(NamedText::SchEditEvent)),
       context_(context),
-      event_(WithDefaults(std::move(event))),
+      original_(std::move(event)),
+      event_(WithDefaults(original_)),
       book_(new QTabWidget),
       general_(new SettingsPage("tsGeneral", kGeneral, context.services.secrets)),
       recurrence_(context),
@@ -314,27 +315,45 @@ bool TEventEdit::Check() {
     return true;
 }
 
-bool TEventEdit::Apply() {
-    TTimeTemplate event = BuildEvent();
-    if (!Succeeded(this, context_.events.StoreEvent(event))) return false;
-    event_ = std::move(event);
-    stored_ = BuildEvent();
-    return true;
+// While the editor is open, an account or folder that the event names may be renamed, or another window may
+// change the event. Such changes are kept where the user has changed nothing here.
+void TEventEdit::FollowStored(TTimeTemplate& edited) const {
+    const EventPtr present = context_.events.FindEvent(EventId());
+    if (!present) return;
+    const auto isSame = [](const TDataContainer& one, const TDataContainer& other, std::uint32_t id) {
+        const TDataContainer::Value *value = one.Find(id), *otherValue = other.Find(id);
+        return value && otherValue ? *value == *otherValue : value == otherValue;
+    };
+    for (const TTimeTemplate* event : {&original_, present.get()})
+        for (const auto& [id, ignored] : event->Entries()) {
+            if (isSame(*present, original_, id) || !isSame(edited, stored_, id)) continue;
+            const TDataContainer::Value* value = present->Find(id);
+            value ? edited.SetValue(id, *value) : edited.Remove(id);
+        }
 }
+
+Status TEventEdit::Store(const TTimeTemplate& edited) {
+    TTimeTemplate event = edited;
+    FollowStored(event);
+    if (const Status stored = context_.events.StoreEvent(event); !stored) return stored;
+    event.AssignProperties(edited); // The controls still show this.
+    original_ = event;
+    event_ = std::move(event); // The next call must not add it again.
+    stored_ = BuildEvent();
+    return {};
+}
+
+bool TEventEdit::Apply() { return Succeeded(this, Store(BuildEvent())); }
 
 bool TEventEdit::PrepareExit(bool mayAsk) {
     TTimeTemplate event = BuildEvent();
     // The owner of a prototype stores it.
     if (event_.Get(E::RelativeStart) || event.SameProperties(stored_)) return true;
     if (!mayAsk) {
-        const Status stored = context_.events.StoreEvent(event);
-        if (!stored) {
+        const Status stored = Store(event);
+        if (!stored)
             TellUser(FormatText(NamedText::SchEventNotStored, event.GetTitle(), stored.error().text));
-            return false;
-        }
-        event_ = std::move(event); // The next call must not add it again.
-        stored_ = BuildEvent();
-        return true;
+        return bool(stored);
     }
     raise();
     activateWindow();

@@ -34,9 +34,12 @@ private:
     void EditNotification();
     void Update();
     bool Check();
+    void FollowStored(TTimeTemplate& edited) const;
+    Status Store(const TTimeTemplate& edited);
     bool Apply();
 
     OrganizerContext& context_;
+    TTimeTemplate original_; // as it was when the editor last read or stored it
     TTimeTemplate event_;
     TTimeTemplate stored_; // what BuildEvent() returned when there was nothing to save
     QTabWidget* const book_;
