@@ -63,6 +63,13 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     EXPECT_EQ(run.code, 0) << run.output;
     EXPECT_TRUE(!exists(home / "all") && exists(home / "again/00000003.eml"));
 
+    // Another program is still delivering mail to this mailbox.
+    std::ofstream box(home / "box");
+    box << "From a@b.test Mon May  4 01:02:03 2026\nSubject: one\n\ntext\n" << std::flush;
+    run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/IMPORTU=Work;X;IN=box;DEL", "/EXIT"});
+    EXPECT_EQ(run.code, 1);
+    EXPECT_TRUE(exists(home / "box")) << run.output;
+
     run = RunIn(home, ProgramPath(),
                 {"/PASSWORD_FD:0", "/EXPORTU=Work;F=Typo;O=none;DEL", "/EXPORTU=Work;O=after", "/EXIT"});
     EXPECT_EQ(run.code, 1);

@@ -7,6 +7,7 @@
 #include "backup/import/UnixMailbox.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "organizer/actions/FileFinder.h"
 #include "store/actions/MailActions.h"
 #include "ui/shell/Services.h"
 
@@ -16,6 +17,15 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kFilesPerBatch = 200; // well below the limit of open files
+
+// Deletes a file that has been imported, unless another program has added mail since `version` or may do so.
+Status DeleteImported(const fs::path& file, const std::string& version) {
+    if (organizer::IsOpenForWriting(file) || organizer::VersionOf(file) != version)
+        return Error(ErrorKind::Busy, FormatText(NamedText::SwitchFileInUse, file.string()));
+    std::error_code failure;
+    fs::remove(file, failure);
+    return failure ? Error(file.string() + ": " + failure.message()) : Status();
+}
 
 struct Import {
     MailActions& actions;
@@ -50,13 +60,15 @@ struct Import {
         backup::ImportReport report;
         for (const fs::path& file : files) {
             const std::size_t stored = report.stored.size();
+            const std::string version = organizer::VersionOf(file);
             const auto read = [&](backup::ImportSink& sink) {
                 return backup::ImportUnixMailbox(file, marksMailboxesRead, sink);
             };
             if (!backup::ImportSink(actions, folder, file.filename().string(), report, stop).Run(read)) break;
             const bool isWhole = report.stored.size() > stored && report.problems.empty();
-            if (std::error_code failure; deletesFiles && isWhole && !fs::remove(file, failure) && failure)
-                report.AddProblem(file.string() + ": " + failure.message());
+            if (const Status deleted = deletesFiles && isWhole ? DeleteImported(file, version) : Status();
+                !deleted)
+                report.AddProblem(deleted.error().text);
         }
         return report.problems.empty() ? Status() : Error(report.ToText());
     }
@@ -73,23 +85,27 @@ struct Import {
     Status StoreBatch(std::span<const fs::path> files, std::stop_token stop) {
         const auto action = actions.CreateStoreAction(folder);
         if (!action) return Error(FormatText(NamedText::SwitchFolderTakesNoMessages, folder->DisplayName()));
-        std::vector<fs::path> opened;
+        std::vector<organizer::FoundFile> opened;
         for (const fs::path& path : files) {
+            const std::string version = organizer::VersionOf(path);
             auto file = platform::File::Open(path, platform::OpenMode::Read);
             if (!file) {
                 Note(file.error().text);
                 continue;
             }
             action->messages.push_back({.raw = std::move(*file), .flags = flags});
-            opened.push_back(path);
+            opened.push_back({path, version});
         }
         if (opened.empty()) return {};
         const ActionResult& result = action->ExecuteAndWait(std::move(stop));
         Note(result.FirstProblem());
         imported += result.done.size();
         for (const MessageNumber place : result.done)
-            if (std::error_code failure; deletesFiles && !fs::remove(opened[place - 1], failure) && failure)
-                Note(opened[place - 1].string() + ": " + failure.message());
+            if (const Status deleted = deletesFiles
+                                           ? DeleteImported(opened[place - 1].path, opened[place - 1].version)
+                                           : Status();
+                !deleted)
+                Note(deleted.error().text);
         return {};
     }
 
