@@ -172,8 +172,10 @@ Status Export::WriteMailbox() {
         if (!message) return message.error();
         Status written = output.Write((output.Position() > 0 ? "\n" : "") + SeparatorLine(**message));
         TTextReader reader(input);
-        for (std::string line; written && reader.ReadLine(line);)
-            written = output.Write((filters::IsMailboxSeparator(line) ? ">" : "") + line + "\n");
+        for (std::string line; written && reader.ReadLine(line);) {
+            const bool isQuoted = StartsWithNoCase(line, "From ") || filters::IsMailboxSeparator(line);
+            written = output.Write((isQuoted ? ">" : "") + line + "\n");
+        }
         return written ? reader.GetStatus() : written;
     });
     if (status && stop_.stop_requested()) status = Error(GetLng(NamedText::SwitchStopped));

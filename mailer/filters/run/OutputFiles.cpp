@@ -183,8 +183,8 @@ Status SaveMessageToFile(const TMsgContent& message, fs::path file, unsigned opt
 }
 
 bool IsMailboxSeparator(std::string_view line) {
-    line.remove_prefix(std::min(line.find_first_not_of('>'), line.size()));
-    return StartsWithNoCase(line, "From ");
+    const std::size_t marks = std::min(line.find_first_not_of('>'), line.size());
+    return marks == 0 ? line.starts_with("From ") : StartsWithNoCase(line.substr(marks), "From ");
 }
 
 Status WriteMailboxEntry(const TMsgContent& message, bool isFirst, OutputStream& output) {

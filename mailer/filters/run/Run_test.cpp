@@ -296,11 +296,12 @@ TEST_F(Rules, ExportInEveryFormat) {
                  Path("t.csv") + "|ExportMessage FmtRFC822 IncrementExist filename " + Path("m.eml") +
                  "|ExportMessage FmtText OverwriteExist template %OSUBJ filename " + Path("t.txt")));
     const std::string date = "Date: Mon, 4 May 2026 01:02:03 +0000\r\n\r\n";
-    const std::string second = Mail("2", date + "From here\r\n>From there\r\nsum=-1+2\r\nname=B\r\n");
+    const std::string second =
+        Mail("2", date + "From here\r\n>From there\r\nfrom now on\r\nsum=-1+2\r\nname=B\r\n");
     rules.Receive({Mail("1", date + "name=Doe%2C+%22J%22&sum=%3D1\r\n"), second});
     EXPECT_THAT(ReadFile(Path("box")),
                 HasSubstr("%3D1\n\nFrom bob@x.org  Mon May  4 01:02:03 2026\nFrom: Bob <bob@x.org>\n"));
-    EXPECT_THAT(ReadFile(Path("box")), HasSubstr("\n>From here\n>>From there\n"));
+    EXPECT_THAT(ReadFile(Path("box")), HasSubstr("\n>From here\n>>From there\nfrom now on\n"));
     EXPECT_EQ(ReadFile(Path("t.csv")), "name,sum\r\n\"Doe, \"\"J\"\"\",'=1\r\nB,'-1+2\r\n");
     EXPECT_EQ(ReadFile(Path("m0001.eml")), second);
     EXPECT_EQ(Trim(ReadFile(Path("t.txt"))), "2");
