@@ -86,7 +86,11 @@ public:
         for (TemplateKind kind : kTemplateKinds)
             if (StaysOn(*group, source, kind)) edited.flags |= GroupFlag::OwnNewTemplate << int(kind);
         // A restored or received group may be older than this one, and must not remove who has joined since.
-        members.insert(members.end(), group->Members().begin(), group->Members().end());
+        MembersBefore ofThisFile;
+        const auto& before = (options_.membersBefore ? *options_.membersBefore : ofThisFile)
+                                 .try_emplace(group->id, group->Members().begin(), group->Members().end())
+                                 .first->second;
+        members.insert(members.end(), before.begin(), before.end());
         edited.SetMembers(std::move(members));
         const auto updated = edit_.Update(*group, edited);
         return updated ? Status() : updated.error();

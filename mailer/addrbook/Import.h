@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -12,6 +13,9 @@
 // book of authorities.
 namespace mailer::addrbook {
 
+// The members of each group before an import changed it.
+using MembersBefore = std::map<EntryId, std::vector<EntryId>>;
+
 struct ImportOptions {
     // Opens the certificate stores that were exported with their private keys.
     std::string password;
@@ -19,6 +23,9 @@ struct ImportOptions {
     std::function<bool(std::size_t)> progress;
     // The input is the user's own backup: templates stay switched on, and authorities are accepted.
     bool isRestore = false;
+    // Shared by the archives that are restored in order, so that a later one can remove the members that only
+    // an earlier one has brought.
+    MembersBefore* membersBefore = nullptr;
 };
 
 struct ImportReport {

@@ -265,8 +265,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     TDataContainer archived;
     if (!ParseSettings(file->second, archived)) return ArchiveDamaged();
     if (present && archived.Get(AccountProperty::Protocol) != present->Get(AccountProperty::Protocol)) {
-        for (const DataFile& other : {AccountSettings, AccountDeleteList, AccountRetrievedList})
-            files.erase(NameOf(other));
+        for (const DataFile& other : {AccountSettings, AccountDeleteList}) files.erase(NameOf(other));
         keptProtocols_.push_back(name);
         return {};
     }
@@ -341,13 +340,11 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (!isNew) return store_.AddAccount(name, protocol, kept);
 
     files.erase(NameOf(kOldTree));
-    AccountFiles lists;
     // An older partner sends more than this takes.
     if (isSync_) {
         files.erase(NameOf(kOldSettings));
         for (const Row& row : kFiles)
             if (!row.inSync) files.erase(NameOf(row.file));
-        if (auto list = files.extract(NameOf(AccountRetrievedList))) lists.insert(std::move(list));
     }
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
@@ -364,10 +361,6 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (auto moved = platform::RenameReplacing(*staged, home); !moved) return moved.error();
     auto account = store_.AddAccount(name, protocol, home);
     if (std::error_code ignored; !account) fs::remove_all(home, ignored);
-    if (!account || lists.empty()) return account;
-    const auto stagedLists = Stage(lists);
-    const Status merged = stagedLists ? MergeLists(**account, *stagedLists) : stagedLists.error();
-    if (!merged) return merged.error();
     return account;
 }
 
@@ -400,17 +393,20 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
 
     done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
     if (done && !isSync_) done = MergeTemplates(account, *staged);
-    if (done) done = MergeLists(account, *staged);
+    if (done && !isSync_) done = account.DeleteFromServer().Add(ReadList(*staged, AccountDeleteList));
     if (!done || isSync_ || !account.IsRoot()) return done;
     const auto lines = SplitLines(merged[NameOf(AccountOrder)]);
     return RestoreOrder(store_, {lines.begin(), lines.end()});
 }
 
-Status AccountRestorer::MergeLists(TUser& account, const fs::path& directory) {
-    const auto read = [&](const DataFile& file) {
-        return IdList(files_, [path = directory / file.Name(files_.Enciphered())] { return path; }).All();
-    };
-    std::vector<std::string> retrieved = read(AccountRetrievedList);
+std::vector<std::string> AccountRestorer::ReadList(const fs::path& directory, const DataFile& file) const {
+    return IdList(files_, [path = directory / file.Name(files_.Enciphered())] { return path; }).All();
+}
+
+Status AccountRestorer::AddRetrieved(TUser& account, const std::string& archived) {
+    const auto staged = Stage({{NameOf(AccountRetrievedList), archived}});
+    if (!staged) return staged.error();
+    std::vector<std::string> retrieved = ReadList(*staged, AccountRetrievedList);
     if (isSync_) {
         // An account may delete messages from the server some days after they were first seen. A partner must
         // not choose that day.
@@ -427,8 +423,7 @@ Status AccountRestorer::MergeLists(TUser& account, const fs::path& directory) {
             if (known.insert(entry.uidl).second) retrieved.push_back(net::RetrievalHistory::LineOf(entry));
         }
     }
-    const Status done = account.Retrieved().Add(retrieved);
-    return done && !isSync_ ? account.DeleteFromServer().Add(read(AccountDeleteList)) : done;
+    return account.Retrieved().Add(retrieved);
 }
 
 Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew) {

@@ -58,6 +58,10 @@ public:
     // Merges the folders and their properties if the files have only a tree in the format of older versions.
     Status MergeOldTree(TUser& account, const AccountFiles& files);
 
+    // Adds the archived list of messages on the server that have been received. Call this only if the archive
+    // has brought them: those in the list are never fetched, and deleted from the server after some days.
+    Status AddRetrieved(TUser& account, const std::string& archived);
+
     // Returns the folder that had this path when the archive was made; null if there is none.
     TMailFolder* FindFolder(const TUser& account, const std::string& archivedPath) const;
     // Adds the key of another data folder, with which archived secrets are opened.
@@ -76,8 +80,7 @@ private:
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);
     Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);
-    // Adds to the lists of messages on the server.
-    Status MergeLists(TUser& account, const std::filesystem::path& directory);
+    std::vector<std::string> ReadList(const std::filesystem::path& directory, const DataFile& file) const;
     Status MergeTemplates(TUser& account, const std::filesystem::path& directory);
 
     MailStore& store_;

@@ -6,6 +6,7 @@
 #include <deque>
 
 #include "addrbook/AddressBooks.h"
+#include "addrbook/Import.h"
 #include "addrbook/history/MailHistory.h"
 #include "backup/BackupThread.h"
 #include "backup/ProgramData.h"
@@ -389,6 +390,41 @@ TEST_F(Backup, AnUpdateHoldsWhatIsNewAndNeverReplacesItsBase) {
     EXPECT_EQ((*fresh.Base("Inbox")->FindMessage("2", 0))->Memo(), "two\r\nlines");
 }
 
+TEST_F(Backup, AnUpdateTakesBackWhatOnlyItsBaseBrings) {
+    const addrbook::BookPtr book = old.books.DefaultBook();
+    StringInput people(
+        "dn: cn=Bob\ncn: Bob\n\ndn: cn=Cy\ncn: Cy\n\n"
+        "cn: team\nobjectclass: groupOfNames\nmember: cn=Bob\nmember: cn=Cy\n");
+    ASSERT_TRUE(addrbook::ImportLdif(people, *book));
+    const auto setMarks = [&](bool isOn) {
+        ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.setFlags = isOn ? MessageFlag::Parked : 0u,
+                                                              .clearFlags = isOn ? 0u : MessageFlag::Parked,
+                                                              .memo = isOn ? "call" : ""}));
+    };
+    setMarks(true);
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    setMarks(false);
+    ASSERT_TRUE(book->Edit([&](addrbook::BookEdit& edit) {
+        const addrbook::GroupPtr team = edit.Contents().Groups().at(0);
+        edit.RemoveMembers(team->id, {team->Members().at(0)});
+        return Status();
+    }));
+    old.clock.Advance(std::chrono::hours(1));
+    ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
+
+    // What was here before stays.
+    fresh.Add("Inbox", "2");
+    ASSERT_TRUE(fresh.Base("Inbox")->Change(std::array{1}, {.setFlags = MessageFlag::Parked, .memo = "own"}));
+    ASSERT_THAT(fresh.Restore({Open(file), Open(disk / "update")}), Succeeded());
+    const auto stateOf = [&](const char* id) {
+        const Ref<TMailMessage> message = *fresh.Base("Inbox")->FindMessage(id, 0);
+        return std::pair(message->Memo(), message->record.Is(MessageFlag::Parked));
+    };
+    EXPECT_EQ(stateOf("1"), std::pair(std::string(), false));
+    EXPECT_EQ(stateOf("2"), std::pair(std::string("own"), true));
+    EXPECT_EQ(fresh.books.DefaultBook()->Contents()->Groups().at(0)->Members().size(), 1u);
+}
+
 TEST_F(Backup, AnUpdateHoldsTextsThatWereDownloadedSince) {
     NewMessage summary = NewMessage::FromBytes("Message-ID: <5>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
     summary.summarySize = 999;
@@ -566,8 +602,7 @@ TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {
            {"Protocol.INI", "[POP]\r\nLogging=1\r\nLog=/home/ann/.bashrc\r\n"},
            {"ACCOUNT.PFX", "authority"},
            {"ACCOUNT.VCF", "card"},
-           {"ACCOUNT.M_D", "unread\r\n"},
-           {"ACCOUNT.M_R", "             1 unread\r\n"}});
+           {"ACCOUNT.M_D", "unread\r\n"}});
     System present;
     present.Ann();
     for (System* system : {&fresh, &present}) {
@@ -582,10 +617,7 @@ TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {
         EXPECT_EQ(folder->Get(FolderProperty::Memo), "memo");
         EXPECT_EQ(folder->Get(FolderProperty::ReplyTemplate) + folder->Get(FolderProperty::FromAddress), "");
         EXPECT_FALSE(folder->Get(FolderProperty::KeepMessages));
-        // An old day would have the unread message deleted from the server.
         EXPECT_THAT(ann.DeleteFromServer().All(), IsEmpty());
-        const auto day = std::chrono::floor<std::chrono::days>(system->clock.NowSeconds()).time_since_epoch();
-        EXPECT_THAT(ann.Retrieved().All(), ElementsAre(HasSubstr(std::to_string(day.count()) + " unread")));
     }
 }
 
@@ -856,7 +888,25 @@ TEST_F(Backup, AThirdSystemIsNotToldThatItHasSynchronised) {
     EXPECT_LT(std::ranges::count_if(sides, &SyncSession::ReadPartner), 3);
 }
 
+// Of the messages on the server, those in the list are never fetched, and deleted after some days.
+TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    const Archive archive = Open(file);
+    const auto restore = [&](System& system, unsigned options) {
+        EXPECT_THAT(system.Run<TRestoreThread>(
+                        RestoreRequest{.archives = {archive}, .options = options, .accounts = {"Ann"}}),
+                    Succeeded());
+        return system.Ann().Retrieved().All().size();
+    };
+    EXPECT_EQ(restore(fresh, Option::Accounts), 0u);
+    EXPECT_EQ(restore(fresh, Option::All), 1u);
+    System another;
+    EXPECT_EQ(restore(another, Option::All), 1u);
+}
+
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
     fresh.Add("Inbox", "2", MessageFlag::Read);
     fresh.Add("Inbox", "5");
     const std::pair<System*, std::string> sides[] = {{&old, "a"}, {&fresh, "b"}};
@@ -880,6 +930,9 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
         EXPECT_THAT(fresh.List("Projects\\Moon"), ElementsAre("<3>"));
     }
     EXPECT_THAT(*old.plain.Read(disk / "a2"), Not(HasSubstr("MESSAGES.KVB")));
+    // The old day would have the message deleted from the server.
+    const auto day = std::chrono::floor<std::chrono::days>(fresh.clock.NowSeconds()).time_since_epoch();
+    EXPECT_THAT(fresh.Ann().Retrieved().All(), ElementsAre(HasSubstr(std::to_string(day.count()) + " uidl")));
 }
 
 }

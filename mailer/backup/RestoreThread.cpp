@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "addrbook/Import.h"
 #include "backup/BackupThread.h"
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
@@ -18,7 +17,6 @@
 #include "store/accounts/OldSettings.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
-#include "store/msgbase/BaseBackup.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
 
@@ -350,9 +348,20 @@ Status TRestoreThread::RestoreAll() {
     for (const std::string& name : accounts_.KeptProtocols())
         AddNote(FormatText(NamedText::RestoreProtocolKept, name));
     return OnMainThread([this] {
+        const Status added = AddReceivedLists();
         store_.Save();
-        return Status();
+        return added;
     });
+}
+
+Status TRestoreThread::AddReceivedLists() {
+    for (const ReceivedList& list : receivedLists_)
+        if (const Ref<TUser> account = store_.Accounts().FindByNumber(list.number);
+            account && restoredInboxes_.contains(list.account))
+            if (auto added = NoteProblem(account->GetName(), accounts_.AddRetrieved(*account, list.bytes));
+                !added)
+                return added;
+    return {};
 }
 
 bool TRestoreThread::IsWanted(const Node& section) const {
@@ -478,10 +487,14 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         if (!bytes->empty() || entry.Number(Key::Size) == 0)
             files[std::string(file->plain)] = std::move(*bytes);
     }
+    const auto received = files.extract(std::string(DataFiles::AccountRetrievedList.plain));
     return OnMainThread([&]() -> Status {
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(section, files, usedFiles);
         if (!account) return account.error();
+        if (received)
+            receivedLists_.push_back(
+                {FoldCase(section.Text(Key::Account)), (*account)->Number(), received.mapped()});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
         for (const BackupSource& source : context_.sources)
@@ -524,6 +537,10 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
     }
     std::error_code ignored;
     fs::remove_all(directory, ignored);
+    // An update lacks the messages of its base.
+    if (done && StandardFolderOf(folder.Text(Key::Type)) == StandardFolder::Inbox &&
+        !folder.Flag(Key::IsUpdate))
+        restoredInboxes_.insert(FoldCase(section.Text(Key::Account)));
     return done;
 }
 
@@ -574,8 +591,9 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
         FolderBase mirror = target->OpenBase();
         known = StatesOf(mirror.base).ValueOr({});
         if (!request_.isSync)
-            done = StatusOf(
-                RestoreBackup(mirror.base, restored, states, {.keptFlags = ~0u, .addsMessages = false}));
+            done = StatusOf(RestoreBackup(
+                mirror.base, restored, states,
+                {.keptFlags = ~0u, .addsMessages = false, .before = &marksBefore_[target->FolderNumber()]}));
     }
     if (!done || !restored) return done;
     const auto missing = FindMissing(*restored, known);
@@ -603,7 +621,7 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
     if (!added) return added.error();
     // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
     // parked before it is copied, because the program may be killed in between.
-    RestoreOptions options;
+    RestoreOptions options{.before = &marksBefore_[target.FolderNumber()]};
     if (target.IsOutbox()) {
         options.keptFlags = MessageFlag::Parked | MessageFlag::Delayed;
         std::vector<MessageNumber> waiting;
@@ -682,7 +700,8 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
         const auto report = ImportLdif(input, **book,
                                        {.password = archive.Password(),
                                         .progress = [this](std::size_t) { return bool(CheckStop()); },
-                                        .isRestore = !request_.isSync && keepsPrograms_});
+                                        .isRestore = !request_.isSync && keepsPrograms_,
+                                        .membersBefore = &membersBefore_[(*book)->Id()]});
         if (!report) return report.error();
         if (report->failed || report->failedCertificates) return Error(report->ToText());
     }

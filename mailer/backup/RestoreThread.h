@@ -3,9 +3,11 @@
 #include <map>
 #include <set>
 
+#include "addrbook/Import.h"
 #include "backup/AccountData.h"
 #include "backup/Job.h"
 #include "backup/archive/Archive.h"
+#include "store/msgbase/BaseBackup.h"
 
 namespace mailer::backup {
 
@@ -58,6 +60,8 @@ private:
     Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
     Status RestoreBook(const Archive& archive, const Node& section);
     Status RestoreEntry(const Archive& archive, const Node& section, const Node& entry);
+    // Main thread. Marks the mail on the servers as received that the archives have brought.
+    Status AddReceivedLists();
     void AddNote(const std::string& text);
 
     RestoreRequest request_;
@@ -67,7 +71,16 @@ private:
     std::map<std::pair<const Archive*, std::uint64_t>, std::string> confirmed_; // digests by offset
     std::vector<std::string> ownAccounts_, ownAddresses_;                       // see RestoredAccount
     bool isNewComputer_ = false;
-    std::set<std::uint32_t> newAccounts_; // the numbers of those that were created with the archive's tree
+    std::map<std::uint32_t, MarksBefore> marksBefore_;             // by folder number
+    std::map<std::string, addrbook::MembersBefore> membersBefore_; // by book id
+    struct ReceivedList {
+        std::string account; // in the archive, without regard to case
+        std::uint32_t number = 0;
+        std::string bytes;
+    };
+    std::vector<ReceivedList> receivedLists_;
+    std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
+    std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
 

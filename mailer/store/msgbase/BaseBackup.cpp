@@ -278,6 +278,9 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
                           const RestoreOptions& options) {
     const auto count = base.Count();
     if (!count) return count.error();
+    MarksBefore ofThisArchive;
+    MarksBefore& before = options.before ? *options.before : ofThisArchive;
+    const bool isFirst = !std::exchange(before.areKnown, true);
     if (*count == 0 && backup && options.addsMessages) {
         const Status copied = base.BecomeCopyOf(*backup, true);
         if (copied) return backup->Count();
@@ -305,6 +308,10 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     const auto walked = ForEachKey(base, {}, [&](const TMailMessage& message, std::string key) {
         const auto found = wanted.find(key);
         const auto labels = wantedLabels.find(key);
+        constexpr std::uint32_t kMarks = MessageFlag::Memo | MessageFlag::Parked;
+        if (isFirst && message.record.Is(kMarks)) before.flags[key] |= message.record.flags & kMarks;
+        const auto marked = before.flags.find(key);
+        const std::uint32_t marks = marked == before.flags.end() ? 0 : marked->second & message.record.flags;
         present.emplace(std::move(key), message.record);
         if (found == wanted.end()) return;
         const State& state = found->second;
@@ -312,11 +319,12 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         constexpr std::uint32_t kOwn =
             MessageFlag::Incomplete | MessageFlag::Damaged | MessageFlag::AwaitsRules;
         const std::string memo = message.Memo();
-        const bool keepsMemo = state.memo.empty() && !memo.empty(); // It was written after the backup.
+        // It was written after the backup.
+        const bool keepsMemo = state.memo.empty() && marks & MessageFlag::Memo;
         const std::uint32_t kept = kOwn | options.keptFlags | (keepsMemo ? MessageFlag::Memo : 0);
         // Nor does a restore end the protection that a message has been given since.
         const std::uint32_t flags =
-            (state.flags & ~kept) | (message.record.flags & (kept | MessageFlag::Parked));
+            (state.flags & ~kept) | (message.record.flags & kept) | (marks & MessageFlag::Parked);
         MessageValues values;
         values.setFlags = flags & ~message.record.flags;
         values.clearFlags = message.record.flags & ~flags;

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
@@ -73,9 +74,17 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
 // message does not count as written by this program.
 NewMessage ValuesForImport(const TMailMessage& message);
 
+// The messages that had a memo or were protected before a restore, by their identity keys. When several
+// archives are restored in order, a later one takes back what only an earlier one has brought.
+struct MarksBefore {
+    bool areKnown = false;
+    std::map<std::string, std::uint32_t, std::less<>> flags;
+};
+
 struct RestoreOptions {
     std::uint32_t keptFlags = 0; // These stay as they are on messages that are present.
     bool addsMessages = true;
+    MarksBefore* before = nullptr; // Filled by the first archive; null if there is only one.
 };
 // Restores the message states in `states`, or those in the backup if that is empty. Copies missing messages
 // back and replaces damaged or partial texts. An error of kind Busy leaves everything as it is.
