@@ -492,16 +492,26 @@ TEST_P(Imap, TwoComputersWithTheSameRuleMoveEachMessageOnce) {
     TMailFolder& box = Mailbox("Box");
     Other("add('Box', 'old')");
     ASSERT_EQ(Synced(box), "old:");
-    // The other computer has just copied one message, and is about to mark the original as deleted.
-    MoveNewMessages(*engine, box, [&] { Other("ok(imap.select('INBOX')); ok(imap.copy('2', 'Box'))"); });
+    // The other computer has just copied one message, and is about to mark the original as deleted. Others
+    // that arrive there meanwhile are only alike: a second delivery, and one of a program that sets no id.
+    MoveNewMessages(*engine, box, [&] {
+        Other(R"(
+ok(imap.select('INBOX'))
+ok(imap.copy('2', 'Box'))
+ok(imap.append('Box', None, date, text('c').replace(b'From: Bob', b'From: Rob')))
+ok(imap.append('Box', None, date, no_id('two'))))");
+    });
     ASSERT_TRUE(engine->Sync(Inbox()));
     GoOffline();
-    Other("add('INBOX', 'a', 'b')");
+    Other(R"(
+add('INBOX', 'a', 'b')
+ok(imap.append('INBOX', None, date, text('c')))
+ok(imap.append('INBOX', None, date, no_id('one'))))");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 2; }));
-    EXPECT_EQ(OnServer("INBOX"), "a:D b:D");
-    EXPECT_EQ(OnServer("Box"), "a: b: old:");
-    EXPECT_EQ(Synced(box), "a: b: old:");
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 4; }));
+    EXPECT_EQ(OnServer("INBOX"), "a:D b:D c:D d:D");
+    EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: old:");
+    EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: old:");
     engine.reset();
 }
 
@@ -519,10 +529,12 @@ TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(Eventually([&] { return isAway && link->Cuts() == 1; }));
     EXPECT_FALSE(engine->Sync(Inbox())) << "other tasks are given up";
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone()) << "the user goes on";
+    EXPECT_EQ(Local(Inbox()), "a:F");
     link->Garble("no such word");
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
-    EXPECT_EQ(OnServer("INBOX"), "a:D");
-    EXPECT_EQ(OnServer("Box"), "a:");
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:DF"; })) << OnServer("INBOX");
+    EXPECT_EQ(OnServer("Box"), "a:F");
     engine.reset();
 }
 

@@ -10,7 +10,9 @@
 #include "imap/folders/UploadForm.h"
 #include "imap/protocol/Flags.h"
 #include "message/content/Secrecy.h"
+#include "message/rfc822/AngleBrackets.h"
 #include "message/rfc822/Message.h"
+#include "net/transfer/MessageFile.h"
 
 namespace mailer::imap {
 
@@ -123,14 +125,16 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
 }
 
 Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* const> transfers) {
-    std::multimap<std::string, Transfer*> own;
+    std::multimap<KnownMessages::Key, Transfer*> own;
     std::set<Uid> made;
     for (Transfer* transfer : transfers) {
         if (transfer->newUid == 0) continue;
-        own.emplace(KeyOf(transfer->messageId, transfer->size, transfer->received), transfer);
         made.insert(transfer->newUid);
+        if (!WithoutBrackets(transfer->messageId).empty())
+            own.emplace(KnownMessages::KeyOf(transfer->messageId, transfer->size, transfer->received),
+                        transfer);
     }
-    if (!expectsTwins_ || made.empty()) return {};
+    if (!expectsTwins_ || own.empty()) return {};
     // Usually the copies follow what is known of the mailbox, so that no others can have come first.
     const Uid first = *made.begin(), last = *made.rbegin();
     if (first <= listedBelow_ && last - first < made.size()) return {};
@@ -139,24 +143,43 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
     if (!uids) return connection.IsBroken() ? uids.error() : Status();
     const Uid start = std::max(listedBelow_, first > kTwinRange ? first - kTwinRange : 1);
     std::erase_if(*uids, [&](Uid uid) { return uid < start || uid >= last || made.contains(uid); });
-    std::vector<Uid> later;
+
+    std::vector<std::pair<Uid, Transfer*>> twins; // An earlier copy and one that was just made.
+    std::vector<Uid> compared;
     Status done =
         connection.Fetch(*uids, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE", [&](TImapMessage& message) {
-            if (!message.envelope || (message.flags.value_or(0) & ImapFlag::Deleted) != 0) return Status();
-            const auto [begin, end] = own.equal_range(
-                KeyOf(message.messageId, message.size, message.internalDate.value_or(TimeOf(0))));
+            if (!message.envelope || !message.internalDate || !message.flags ||
+                (*message.flags & ImapFlag::Deleted) != 0)
+                return Status();
+            const auto [begin, end] =
+                own.equal_range(KnownMessages::KeyOf(message.messageId, message.size, *message.internalDate));
             const auto twin =
                 std::find_if(begin, end, [&](const auto& each) { return each.second->newUid > message.uid; });
             if (twin == end) return Status();
-            later.push_back(std::exchange(twin->second->newUid, message.uid));
+            twins.emplace_back(message.uid, twin->second);
+            compared.insert(compared.end(), {message.uid, twin->second->newUid});
             own.erase(twin);
             return Status();
         });
+    // Some programs give all their messages the same id. A second delivery has other Received fields.
+    std::map<Uid, std::string> headers;
+    if (done)
+        done = connection.Fetch(compared, "UID FLAGS BODY.PEEK[HEADER]",
+                                [&](TImapMessage& message) {
+                                    if (const auto header = message.sections.find("HEADER");
+                                        header != message.sections.end())
+                                        headers[message.uid] = header->second->ReadWhole().ValueOr({});
+                                    return Status();
+                                },
+                                {MakeMessageFile});
+    if (!done) return connection.IsBroken() ? done : Status();
+    std::vector<Uid> later;
+    for (const auto& [earlier, transfer] : twins)
+        if (!headers[earlier].empty() && headers[earlier] == headers[transfer->newUid])
+            later.push_back(std::exchange(transfer->newUid, earlier));
     std::ranges::sort(later);
-    if (done) done = connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
-    if (done && connection.GetClient().Has("UIDPLUS"))
-        for (const std::string& set : UidSet(later).Texts())
-            if (done) done = Accepted(connection.Execute(TImapRfcCommand("UID EXPUNGE").Raw(set)));
+    // They are not expunged, so that the user can still get them back.
+    done = connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
     return connection.IsBroken() ? done : Status();
 }
 

@@ -43,7 +43,7 @@ public:
     // Says that rules file the messages, which another computer of the user may apply as well.
     void ExpectTwins() { expectsTwins_ = true; }
     // Call it after each command. If another computer has filed the same messages here first, its copies take
-    // the place of those that were just made.
+    // the place of those that were just made, which are marked as deleted.
     Status DropTwins(TImapThread& connection, std::span<Transfer* const> transfers);
     void QueueCounterUpdate();
 

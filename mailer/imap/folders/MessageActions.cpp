@@ -18,6 +18,9 @@ using Trigger = ImapService::Trigger;
 using Numbers = std::vector<MessageNumber>;
 using Stage = Transfer::Stage;
 
+// When the transfers of rules stop holding up other actions.
+constexpr std::chrono::seconds kLongWait(2);
+
 // Lists each message by what became of its transfer.
 void ListTransfers(std::span<const MessageNumber> numbers, std::span<const Transfer> transfers,
                    const Status& outcome, const FolderHandle& target, ActionResult& result) {
@@ -285,7 +288,8 @@ private:
     void RunTransfer(ImapAccount& account, const std::shared_ptr<Task>& task, const Messages& messages,
                      const Numbers& numbers, ActionResult& result) {
         const auto meetsRules = [](const auto& each) { return each->record.Is(MessageFlag::AwaitsRules); };
-        if (std::ranges::any_of(messages, meetsRules)) {
+        const bool isByRules = std::ranges::any_of(messages, meetsRules);
+        if (isByRules) {
             task->ExpectTwins();
             // The rules will not run again. Between accounts, the source must not wait for another server.
             if (IsOnOneServer()) task->WaitForServer();
@@ -296,7 +300,12 @@ private:
             before.uidNext = interrupted_->before;
             task->OnlyFindCopies(before);
         }
-        const Status outcome = account.Run(task, Trigger::Asked, [this] { return MustStop(); });
+        const auto start = std::chrono::steady_clock::now();
+        const Status outcome = account.Run(task, Trigger::Asked, [&] {
+            // Meanwhile, the user can work in the folders.
+            if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
+            return MustStop();
+        });
         isUnsettled_ |= !outcome;
         ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
     }

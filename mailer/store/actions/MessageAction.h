@@ -73,6 +73,8 @@ protected:
     virtual void Finish(const ActionResult&) {}
 
     bool MustStop() const;
+    // Lets the later actions on its folders run before this one has ended. For long waits.
+    void LetOthersPass() { turn_.Release(); }
     std::stop_token StopToken() const { return stop_.get_token(); }
     // Shows the job's title and current step in the progress window.
     void Announce(const std::string& title, const std::string& step) const;

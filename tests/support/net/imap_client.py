@@ -21,6 +21,13 @@ def text(subject, body="Hello"):
             f"Message-ID: <{subject}@mail.test>\r\n\r\n{body}\r\n").encode()
 
 
+def no_id(body):
+    return text("d", body).replace(b"Message-ID: <d@mail.test>\r\n", b"")
+
+
+date = '"01-Jun-2026 12:00:00 +0000"'
+
+
 def create(box):
     ok(imap.create(box))
     ok(imap.subscribe(box))
