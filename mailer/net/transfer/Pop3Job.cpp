@@ -38,6 +38,9 @@ constexpr std::size_t kLargeMailbox = 1000;
 // The sender and the subject are looked for in this many bytes.
 constexpr std::size_t kHeadSize = 8192;
 
+// Shorter ids may be numbers that the server uses again.
+constexpr std::size_t kUniqueIdLength = 12;
+
 // Fails unless three times `needed` bytes are free in the folder.
 Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
     std::error_code failure;
@@ -466,12 +469,18 @@ void Pop3Job::NoteHandled(int number) {
     }
     rules.chosenByUrl = task_.urlUidl.has_value();
     rules.urlUidl = task_.urlUidl;
+    // While a server cannot reach its disk, it may report an empty mailbox. Later, everything is there again.
+    std::vector<net::RetrievalHistory::Entry> kept;
+    if (list.records.empty())
+        std::ranges::copy_if(history.known, std::back_inserter(kept),
+                             [](const auto& entry) { return entry.uidl.size() >= kUniqueIdLength; });
     if (!list.ApplyHistory(history, rules)) TellUser(FormatText(Text::CouldNotFindAMessage, *task_.urlUidl));
+    if (list.records.empty()) history.known = std::move(kept);
     // An answer with gaps does not prove that a message has gone.
     if (list.complete &&
         history.known.size() + history.pendingDeletions.size() + history.unconfirmedDeletions.size() !=
             remembered)
-        if (auto kept = Logged(KeepOnly(history, deletions)); !kept) return kept;
+        if (auto updated = Logged(KeepOnly(history, deletions)); !updated) return updated;
     unconfirmed_ = std::move(history.unconfirmedDeletions);
     if (list.CountMarked().count > 0)
         if (auto read = session.ReadSizes(list); !read) return read;
