@@ -16,8 +16,12 @@ namespace mailer {
 
 // A store with one account, and the jobs of its network, all on the test's own thread.
 struct Office {
-    explicit Office(TestContext& testContext)
-        : test(testContext), context{test.clock, test.files, test.context.dataFolder} {
+    explicit Office(TestContext& testContext, const ActionRegistry& actions = ActionRegistry::Local())
+        : test(testContext),
+          context{.clock = test.clock,
+                  .files = test.files,
+                  .dataFolder = test.context.dataFolder,
+                  .actions = actions} {
         EXPECT_TRUE(store.Load());
         if (store.Accounts().All().empty()) {
             const auto made = store.AddAccount("Ann");

@@ -114,7 +114,10 @@ void OutboxFiler::SettleEarlierRun() {
         if ((*message)->record.Is(MessageFlag::Parked) && MayHaveArrived((*message)->record)) continue;
         const std::string recipients((*message)->Get(MessageField::RecipientAddresses));
         if (state == State::Leaving) {
-            Change(number, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived},
+            Change(number,
+                   {.setFlags = MessageFlag::Parked,
+                    .setExtendedFlags = kMayHaveArrived,
+                    .clearExtendedFlags = kAwaitsFiling},
                    FormatText(NamedText::SendNoteUnknown, recipients));
             NotifyOfDraft(*outbox_, number);
         }
@@ -153,6 +156,7 @@ void OutboxFiler::NoteDelivered(Delivered message) {
 
 void OutboxFiler::NoteKept(MessageNumber number, MessageValues values, const std::string& note) {
     const bool mayHaveArrived = values.setExtendedFlags & kMayHaveArrived;
+    values.clearExtendedFlags |= kAwaitsFiling; // Of an earlier delivery.
     // The Outbox comes first, so that a crash in between cannot forget who has received the message.
     if (Change(number, std::move(values), note)) Check(journal_.Note(number, State::Kept));
     // At the exit, the window that waits for the message can no longer report it.
@@ -246,15 +250,27 @@ void OutboxFiler::FileDelivered() {
     }
 }
 
-ActionResult OutboxFiler::MoveToSent(const std::vector<MessageNumber>& numbers, std::chrono::seconds limit) {
-    const auto move = context_.actions.CreateMsgCopyAction(
-        outbox_, sent_, numbers,
-        {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true});
-    if (!move) return {};
-    ActionResult result = move->ExecuteAndWait(TimeLimit(limit).Token());
-    if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
-    NoteSent(context_.actions, outbox_, result.done);
-    return result;
+// Returns only what was moved. Gives up when nothing has moved within the limit, because a slow server may
+// take any time for many messages.
+ActionResult OutboxFiler::MoveToSent(std::vector<MessageNumber> numbers, std::chrono::seconds limit) {
+    ActionResult moved;
+    for (bool goesOn = true; goesOn && !numbers.empty();) {
+        const auto move = context_.actions.CreateMsgCopyAction(
+            outbox_, sent_, numbers,
+            {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true});
+        if (!move) break;
+        const ActionResult& result = move->ExecuteAndWait(TimeLimit(limit).Token());
+        NoteSent(context_.actions, outbox_, result.done);
+        moved.done.insert(moved.done.end(), result.done.begin(), result.done.end());
+        moved.copies.insert(moved.copies.end(), result.copies.begin(), result.copies.end());
+        moved.copies.resize(moved.done.size());
+        std::erase_if(numbers, [&](MessageNumber number) {
+            return std::ranges::find(result.done, number) != result.done.end();
+        });
+        goesOn = result.stopped && !result.done.empty() && !stop_.stop_requested();
+        if (!goesOn && !numbers.empty()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
+    }
+    return moved;
 }
 
 // Sent may be a folder of a server that was away or had no room. The rules have seen these messages already.

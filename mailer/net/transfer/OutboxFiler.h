@@ -60,7 +60,7 @@ private:
     void SyncDelivered();
     void FileDelivered();
     void FileEarlier();
-    ActionResult MoveToSent(const std::vector<MessageNumber>& numbers, std::chrono::seconds limit);
+    ActionResult MoveToSent(std::vector<MessageNumber> numbers, std::chrono::seconds limit);
     void ApplyOutgoingRules();
     void CompleteNotes(const Delivered& message);
     bool Change(MessageNumber number, MessageValues values, const std::string& note = {});

@@ -8,6 +8,7 @@
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/TextNames.h"
+#include "store/actions/StandardActions.h"
 #include "store/config/Settings.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
@@ -194,6 +195,16 @@ TEST(Pop3Job, RemembersWhatTheServerDoesNotDelete) {
     EXPECT_EQ(office.account->DeleteFromServer().All(), std::vector<std::string>{"a"});
     EXPECT_EQ(office.Fetch(one + "C: DELE 1\nS: +OK\nC: QUIT\nS: +OK\n"), "");
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+}
+
+TEST(Pop3Job, AMailboxThatWasEmptyForACheckIsNotFetchedAgain) {
+    TestContext test;
+    Office office(test);
+    const std::string both = kLogin + Listing("S: 1 b\nS: 2 0000000a5f3c2b1d\n", 2);
+    EXPECT_EQ(office.Fetch(both + Message(1) + Message(2) + kQuit), "");
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 0 0\n" + kQuit), "");
+    EXPECT_EQ(office.Fetch(both + Answer("RETR 1", "n1") + kQuit), "") << "only a short id may be used again";
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "n1"}));
 }
 
 TEST(Pop3Job, AWrongClockDeletesNoOldMessagesOnTheServer) {
@@ -706,6 +717,49 @@ TEST(SmtpJob, AMessageThatCouldNotBeFiledIsFiledLaterAndNotSentAgain) {
     EXPECT_EQ((*filed)->Memo(), "");
     EXPECT_FALSE(MayHaveArrived((*filed)->record));
     EXPECT_FALSE(office.transfer.FileSent(*office.account));
+}
+
+TEST(SmtpJob, AMessageThatIsSentOnceMoreStaysIfThatFails) {
+    TestContext test;
+    Office office(test);
+    const FolderTree& tree = office.store.Folders(*office.account);
+    NewMessage message = NewMessage::FromBytes(kMail);
+    message.isOurs = true;
+    message.extendedFlags = kMayHaveArrived | kAwaitsFiling; // As of a copy from another folder.
+    ASSERT_TRUE(tree.Outbox()->Handle()->OpenBase()->AddMessage(message));
+    office.Send(kHello + Delivery("CUT\n"));
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u) << "it may have arrived";
+    EXPECT_FALSE(office.transfer.FileSent(*office.account));
+}
+
+TEST(SmtpJob, ASlowSentFolderGetsAllMessages) {
+    // After each message, the time is over.
+    struct SlowMove final : TMsgCopyAction {
+        using TMsgCopyAction::TMsgCopyAction;
+        std::size_t GroupSize() const override { return 1; }
+        Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
+            Cancel();
+            return TMsgCopyAction::Process(numbers, result);
+        }
+    };
+    TestContext test;
+    ActionRegistry actions;
+    actions.RegisterCopyKind({.priority = 1,
+                              .accepts = [](const FolderHandle&, const FolderHandle&) { return true; },
+                              .make =
+                                  [&](const auto& source, const auto& target, const CopyOptions& options) {
+                                      const auto move = std::make_shared<SlowMove>(source, target, actions);
+                                      move->options = options;
+                                      return move;
+                                  }});
+    Office office(test, actions);
+    const FolderTree& tree = office.store.Folders(*office.account);
+    for (int i = 0; i < 3; ++i) office.Queue(kMail);
+    const std::string delivery = Delivery("S: 250 taken\n");
+    EXPECT_EQ(office.Send(kHello + delivery + delivery + delivery + "C: QUIT\nS: 221 bye\n"), "");
+    EXPECT_EQ(office.error, "");
+    EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects());
+    EXPECT_EQ(office.Subjects(tree.Sent()).size(), 3u);
 }
 
 // With `holdsBack`, the user makes drafts of the messages before the next job can look at them.

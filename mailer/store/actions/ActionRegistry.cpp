@@ -8,6 +8,7 @@
 #include "store/actions/StandardActions.h"
 #include "store/actions/TextNames.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 
@@ -172,7 +173,8 @@ Action ActionRegistry::SetValues(const Ref<FolderHandle>& folder, std::span<cons
 
 Action ActionRegistry::Release(const Ref<FolderHandle>& outbox,
                                std::span<const MessageNumber> numbers) const {
-    const Action action = SetValues(outbox, numbers, {.clearFlags = MessageFlag::Parked});
+    const Action action =
+        SetValues(outbox, numbers, {.clearFlags = MessageFlag::Parked, .clearExtendedFlags = kAwaitsFiling});
     if (action) action->mayQueue = true;
     return action;
 }
