@@ -150,15 +150,19 @@ bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& 
     const auto isSame = [](const TDataContainer& a, const TDataContainer& b, const auto&... each) {
         return ((a.Get(each) == b.Get(each)) && ...);
     };
+    // Another port may belong to another user of the same computer.
     if (!isSame(one, other, MailServer, SmtpHost, ReceiveConnection, SendConnection, PlainLoginAllowed,
-                OldTlsAllowed, SeveralSmtpServers))
+                OldTlsAllowed, SeveralSmtpServers, Pop3Port, Pop3TlsPort, ImapPort, ImapTlsPort, SmtpPort,
+                SmtpTlsPort))
         return false;
     const int count = std::max(one.Get(SmtpServerCount), other.Get(SmtpServerCount));
     for (int number = 0; number < std::min(count, kMaxServers); ++number) {
         TSmtpServer a, b;
         a.LoadFrom(one, number, box);
         b.LoadFrom(other, number, box);
-        if (!isSame(a, b, TSmtpServer::kHost, TSmtpServer::kSecurity)) return false;
+        if (!isSame(a, b, TSmtpServer::kHost, TSmtpServer::kSecurity, TSmtpServer::kPort,
+                    TSmtpServer::kTlsPort))
+            return false;
     }
     return true;
 }

@@ -276,6 +276,7 @@ TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
                   settings.Set(PlainLoginAllowed, true);
               }),
               "");
+    EXPECT_EQ(passwordAfter([](TDataContainer& settings) { settings.Set(Pop3Port, 4444); }), "");
     EXPECT_EQ(passwordAfter([](TDataContainer& settings) {
                   TSmtpServer server;
                   server.Set(TSmtpServer::kHost, "evil.example");
