@@ -338,6 +338,24 @@ TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
         return local;
     };
     EXPECT_EQ(after(FolderJob::kMarkAllRead), "a:S b:S b:S c:S d:S");
+    // What arrives while the user is asked stays unread.
+    const auto answerLate = [&](std::string_view job, TMailFolder& folder, const std::string& script) {
+        const NewestMessages newest = engine->jobs.NoteNewest(folder, false);
+        newest.wait();
+        Other(script);
+        const auto result = engine->Await<FolderJobResult>([&](auto done) {
+            engine->jobs.Run(*engine->jobs.CreateFolderActions(job, {&folder}, false, {.newest = newest}),
+                             done);
+        });
+        EXPECT_EQ(result.problems, 0u) << Join(result.report, "\n");
+        return Synced(folder);
+    };
+    EXPECT_EQ(answerLate(FolderJob::kMarkAllRead, box, "add('Box', 'e')"), "a:S b:S b:S c:S d:S e:");
+    Other("store('Box', 'e', '+FLAGS', '(\\\\Deleted)')\nok(imap.expunge())");
+    // A folder that was only counted can be emptied.
+    TMailFolder& counted = Mailbox("Counted");
+    counted.Handle()->SetCounts({2, 2});
+    EXPECT_EQ(answerLate(FolderJob::kEmpty, counted, "add('Counted', 'x', 'y')"), "x:DS y:DS");
     EXPECT_EQ(after(FolderJob::kUndupe), "a:S b:DS b:S c:S d:S");
     box.Set(FolderProperty::KeepMessages, true);
     box.Set(FolderProperty::MaxMessages, 2);

@@ -1,10 +1,13 @@
 #include "imap/folders/FolderMaintenance.h"
 
+#include <algorithm>
+
 #include "core/Texts.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/ImapService.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
+#include "store/actions/MeantMessages.h"
 
 namespace mailer::imap {
 
@@ -85,11 +88,26 @@ Status Compress(Job& job, const Place& place) {
     return {};
 }
 
-// Also marks the messages that the local copy does not have yet.
+// Returns the last message to mark, "*" for all, or an empty text if there is none.
+Result<std::string> LastToMark(const Job& job, const Place& place) {
+    const MessageNumber last = GetLastMeant(job.settings, *place.mirror->Folder());
+    if (last == kAllMessages || place.mirror->GetState().uidNext == 0) return std::string("*");
+    const auto entries = place.mirror->ReadEntries();
+    if (!entries) return entries.error();
+    Uid highest = 0;
+    for (const TImapFolderWatcher::Entry& entry : *entries)
+        if (entry.number <= last) highest = std::max(highest, entry.uid);
+    return highest == 0 ? std::string() : std::to_string(highest);
+}
+
+// Also marks the messages that the local copy does not have yet, except those that have arrived since the
+// user was asked.
 Status MarkAllRead(Job& job, const Place& place) {
-    const Status marked =
-        RunOnAll(job, place, {Text::MarkAllMessagesAsRead, 63}, TImapCmdTask::State::Flags,
-                 "UID STORE 1:* +FLAGS (\\Seen)", {Text::MarkingMessages, Text::MarkingMessagesAsReadIn});
+    const Result<std::string> last = LastToMark(job, place);
+    if (!last || last->empty()) return last ? Status() : last.error();
+    const Status marked = RunOnAll(job, place, {Text::MarkAllMessagesAsRead, 63}, TImapCmdTask::State::Flags,
+                                   "UID STORE 1:" + *last + " +FLAGS (\\Seen)",
+                                   {Text::MarkingMessages, Text::MarkingMessagesAsReadIn});
     if (marked) place.account->OnOutOfStep(place.mirror);
     return marked;
 }

@@ -6,6 +6,7 @@
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "store/actions/MeantMessages.h"
 #include "store/actions/TextNames.h"
 
 namespace mailer {
@@ -108,6 +109,13 @@ void TMailFolderAction::OnRunEnded() {
     for (Place& place : places_) place.turn.Release();
 }
 
+MessageNumber GetLastMeant(const FolderJobSettings& settings, const FolderHandle& folder) {
+    if (!settings.newest.valid()) return kAllMessages;
+    const auto& newest = settings.newest.get();
+    const auto found = newest.find(folder.FolderNumber());
+    return found == newest.end() ? 0 : found->second;
+}
+
 FolderJobs::FolderJobs(MailStore& store, MailActions& actions) : store_(store), actions_(actions) {
     RegisterLocalJobs();
 }
@@ -163,9 +171,9 @@ Result<std::vector<FolderJobs::Action>> FolderJobs::CreateFolderActions(
 }
 
 NewestMessages FolderJobs::NoteNewest(const TMailFolder& folder, bool subfolders) {
-    std::vector<Ref<FolderHandle>> handles;
+    std::vector<std::pair<Ref<FolderHandle>, std::int32_t>> shown;
     const auto collect = [&](const TMailFolder& each, const auto& self) -> void {
-        if (each.HasMessageBase()) handles.push_back(each.Handle());
+        if (each.HasMessageBase()) shown.emplace_back(each.Handle(), each.GetCounts().total);
         if (subfolders || each.IsRoot())
             for (const TMailFolder* below : each.Subfolders()) self(*below, self);
     };
@@ -173,13 +181,16 @@ NewestMessages FolderJobs::NoteNewest(const TMailFolder& folder, bool subfolders
     const auto noted = std::make_shared<std::promise<std::map<std::uint32_t, MessageNumber>>>();
     NewestMessages newest = noted->get_future().share();
     // After the program has begun to end, the future reports a broken promise, and the job fails.
-    threads_.Start("newest messages", [noted, handles = std::move(handles)](std::stop_token stop) mutable {
+    threads_.Start("newest messages", [noted, shown = std::move(shown)](std::stop_token stop) mutable {
         std::map<std::uint32_t, MessageNumber> numbers;
-        for (const Ref<FolderHandle>& handle : std::exchange(handles, {})) {
+        for (const auto& [handle, total] : std::exchange(shown, {})) {
             if (stop.stop_requested()) break;
             FolderBase base = handle->OpenBase();
             const int count = base->Count().ValueOr(0);
-            if (count > 0) numbers[handle->FolderNumber()] = base->NumberAt(count - 1).ValueOr(0);
+            if (handle->IsServerFolder() && base->GetCounters().ValueOr({}).live < total)
+                numbers[handle->FolderNumber()] = kAllMessages;
+            else if (count > 0)
+                numbers[handle->FolderNumber()] = base->NumberAt(count - 1).ValueOr(0);
         }
         noted->set_value(std::move(numbers));
     });

@@ -1,12 +1,11 @@
 // The folder jobs of folders that have a message base.
 
 #include <algorithm>
-#include <limits>
 
 #include "core/CountText.h"
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
-#include "store/actions/FolderJobs.h"
+#include "store/actions/MeantMessages.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/PurgeGuard.h"
 #include "store/msgbase/PurgeOrder.h"
@@ -29,17 +28,9 @@ Status Walk(Job& job, FolderHandle& folder, const RowSelection& selection,
                                       [&](const MessageRow& row) { return !job.MustStop() && visit(row); });
 }
 
-// Returns the number of the last message that the user was asked about.
-MessageNumber LastMeant(const Job& job, const FolderHandle& folder) {
-    if (!job.settings.newest.valid()) return std::numeric_limits<MessageNumber>::max();
-    const auto& newest = job.settings.newest.get();
-    const auto found = newest.find(folder.FolderNumber());
-    return found == newest.end() ? 0 : found->second;
-}
-
 Result<Numbers> SelectWithout(Job& job, FolderHandle& folder, std::uint32_t flags) {
     Numbers numbers;
-    const MessageNumber last = LastMeant(job, folder);
+    const MessageNumber last = GetLastMeant(job.settings, folder);
     const Status walked =
         Walk(job, folder, {.exclude = MessageFlag::Deleted | flags}, [&](const MessageRow& row) {
             if (row.Record().number <= last) numbers.push_back(row.Record().number);
