@@ -189,6 +189,7 @@ TEST_F(Exchange, ImportedTemplatesStayOffAndGroupsGetFreeHandles) {
 
     Ldif(book_, "dn: cn=Bob\ncn: Bob\n\ncn: ann\nobjectclass: groupOfNames\nmember: cn=Bob\n");
     EXPECT_EQ(ann.Groups().at(0)->Members().size(), 2u);
+    EXPECT_EQ(ann.Groups().at(0)->GetTemplate(TemplateKind::New), "theirs");
 }
 
 TEST_F(Exchange, PrivateKeysLeaveOnlyUnderAPassword) {

@@ -78,13 +78,16 @@ public:
 
         TAddressGroup edited = *group;
         using namespace GroupField;
-        for (int code : {Notes, NewTemplate, ReplyTemplate, ForwardTemplate, NewTemplateUtf7,
-                         ReplyTemplateUtf7, ForwardTemplateUtf7})
-            if (code != Notes || !source.GetField(code).empty()) edited.SetField(code, source.GetField(code));
-        if (!source.GetField(Charset).empty()) edited.SetField(Charset, source.GetField(Charset));
+        // What the source lacks may have been written since, or the format cannot carry it.
+        for (int code : {Notes, Charset})
+            if (!source.GetField(code).empty()) edited.SetField(code, source.GetField(code));
         edited.flags = (imported.hasOptions ? source.flags : group->flags) & ~GroupFlag::OwnTemplates;
-        for (TemplateKind kind : kTemplateKinds)
-            if (StaysOn(*group, source, kind)) edited.flags |= GroupFlag::OwnNewTemplate << int(kind);
+        for (TemplateKind kind : kTemplateKinds) {
+            const std::string text = source.GetTemplate(kind);
+            if (!text.empty()) edited.SetTemplate(kind, text);
+            if (text.empty() ? group->UsesTemplate(kind) : StaysOn(*group, source, kind))
+                edited.flags |= GroupFlag::OwnNewTemplate << int(kind);
+        }
         // A restored or received group may be older than this one, and must not remove who has joined since.
         MembersBefore ofThisFile;
         const auto& before = (options_.membersBefore ? *options_.membersBefore : ofThisFile)
