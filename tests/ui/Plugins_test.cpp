@@ -12,6 +12,7 @@
 #include "core/platform/Process.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
+#include "msglist/list/ListWindow.h"
 #include "net/ui/MailService.h"
 #include "plugins/PluginList.h"
 #include "plugins/antivirus/AntiVirus.h"
@@ -167,6 +168,12 @@ TEST_F(PluginsInTheProgram, MacroListenerScoreAndToolbarWork) {
     program_->Window().ListCommands().FindProperty("MarkSpam"_id)->Fire(0);
     ASSERT_TRUE(Soon([&] { return Subjects(StandardFolder::Junk).empty(); }));
     EXPECT_THAT(Seen(), HasSubstr("ham pills;"));
+
+    std::ofstream(home_ / "letter.eml") << "Subject: on disk\r\n\r\n.";
+    Find<MessageNavigator>().OpenMessageFile(home_ / "letter.eml");
+    auto* window = FindWindow<msglist::TMsgListViewer>("MsgListViewer");
+    ASSERT_TRUE(window && Soon([&] { return bool(window->Frame().CurrentMessage()); }));
+    EXPECT_FALSE(window->Frame().Commands().FindProperty("MarkSpam"_id)->IsEnabled());
 }
 
 TEST_F(PluginsInTheProgram, PreferencesAddAndDeleteOnlyOnOk) {

@@ -50,7 +50,8 @@ private:
     }
     // Junk may be moved, but a message file that was opened stays where it is.
     bool CanMark(NameId) const {
-        const TMailFolder* folder = selection_.Folder();
+        const TMailFolder* folder =
+            feature_.services_.store.FindFolderByNumber(selection_.FocusedMessage().folder);
         return feature_.canLearn_ && selection_.MessageCount() > 0 && !(folder && folder->IsTemporary());
     }
 
