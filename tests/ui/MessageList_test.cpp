@@ -18,6 +18,7 @@
 #include "editor/controls/EditDriver.h"
 #include "filters/run/SortingOffices.h"
 #include "msglist/MessageFileImport.h"
+#include "msglist/list/ListTabs.h"
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MessageCommands.h"
 #include "msglist/list/MessageExport.h"
@@ -263,6 +264,14 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     QTest::keyClick(&box, Qt::Key_Return);
     services->window.Commands().FindProperty("FolderReset"_id)->Fire();
     EXPECT_NE(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
+
+    // A search that is kept as a tab shows the same messages.
+    frame->Tabs().SelectSearch("-1 2");
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 10u; }));
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    frame->Fire("SaveQSTab"_id);
+    EXPECT_TRUE(Soon([&] { return frame->Tabs().IsDefinitionSelected() && !frame->Model().IsBusy(); }));
+    EXPECT_EQ(frame->Model().GetAcceptedCount(), 10u);
 }
 
 TEST_F(MessageList, TaggingChangesOnlyTheDifference) {

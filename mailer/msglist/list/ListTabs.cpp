@@ -200,10 +200,13 @@ void ListTabs::CreateTab(bool fromSearch) {
         FilterChain chain;
         chain.Insert(TXTMLFilter::OfSubText(text, TXTMLFilter::InAll, FilterMode::Tab));
         const filters::TMsgComplexFilter condition = chain.ToCondition();
+        const auto& first = condition.Members().front();
+        // A single word needs no group of its own.
+        const bool isPlain = condition.Members().size() == 1 && first.connective == filters::Connective::And;
         definition->Set(TMessageListTab::kHasFilter, true);
-        definition->Set(
-            TMessageListTab::kFilter,
-            std::get<filters::TMsgComplexFilter::Group>(condition.Members().front().test)->GetText());
+        definition->Set(TMessageListTab::kFilter,
+                        isPlain ? std::get<filters::TMsgComplexFilter::Group>(first.test)->GetText()
+                                : condition.GetText());
     }
     const std::string base = text.empty() ? GetLng(Text::Tab) : text;
     const auto isTaken = [&](const std::string& name) {
