@@ -325,6 +325,19 @@ TEST_F(HtmlEditor, TypedAddressesBecomeLinksWithAScheme) {
     EXPECT_THAT(Body(), testing::MatchesRegex(R"(<a href="https://x.org:8080/a"[^>]*>word</a>!)"));
 }
 
+TEST_F(HtmlEditor, WritesTheRowsOfTablesAsLinesOfText) {
+    const std::pair<const char*, const char*> cases[] = {
+        {"x<table><tr><td><td>Nov<td>Dec<tr><td>In<td>1<td>2<tr><td>Out<td><td>3</table>y",
+         "x|\tNov\tDec|In\t1\t2|Out\t\t3|y"},
+        {"<table><tr><td rowspan=2>a<td>b<br>c<td>d<tr><td>e<td>f</table>", "a\tb|c\td|\te\tf"},
+        {"<blockquote><table><tr><td>a<td>b<tr><td>c<td>d</table></blockquote>", "> a\tb|> c\td"},
+    };
+    for (const auto& [source, text] : cases) {
+        Load(source);
+        EXPECT_EQ(Text(), text) << source;
+    }
+}
+
 TEST_F(HtmlEditor, EnterInterruptsAQuotation) {
     const struct {
         const char *source, *before, *text;
@@ -335,7 +348,7 @@ TEST_F(HtmlEditor, EnterInterruptsAQuotation) {
         {"<table><tr><td>one two</table>", "two", "one |!two"},
         {"<blockquote><table><tr><td>a<td>b<tr><td>c<td><table><tr><td>one "
          "two<td>d</table>e<tr><td>f</table></blockquote>g",
-         "two", "> a|> b|> c|> one |!|> two|> d|> e|> f|g"},
+         "two", "> a\tb|> c|> one |!|> two\td|> e|> f|g"},
     };
     for (const auto& [source, before, text] : cases) {
         Load(source);
@@ -393,7 +406,7 @@ TEST_F(HtmlEditor, ChangesTables) {
             cursor.setPosition(editor.Document().find("d").position(), QTextCursor::KeepAnchor);
         });
         Run(EditCommand::DeleteRow);
-        EXPECT_EQ(Text(), "e|f");
+        EXPECT_EQ(Text(), "e\tf");
     }
     for (const EditCommand command : {EditCommand::DeleteRow, EditCommand::DeleteColumn}) {
         Load("<table><tr><td>a</table>b");
@@ -475,12 +488,12 @@ TEST_F(HtmlEditor, CopiesWholeCells) {
     Run(EditCommand::Copy);
     Load("");
     Run(EditCommand::Paste);
-    EXPECT_EQ(Text(), "d|e|f|g|h");
+    EXPECT_EQ(Text(), "d\te\tf|g\t\th");
 
     Load(source);
     SelectCells("e", "h");
     Run(EditCommand::Cut);
-    EXPECT_EQ(Text(), "a|b|c");
+    EXPECT_EQ(Text(), "a\tb\tc");
 }
 
 TEST_F(HtmlEditor, ShowsTheCaretAfterCutting) {

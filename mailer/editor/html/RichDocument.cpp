@@ -48,6 +48,22 @@ QString ListMarker(const QTextBlock& block) {
     return indent + QString::number(html::ListNumberOf(*list, block)) + ". ";
 }
 
+// The table cell that holds a paragraph. Outside of tables, `table` is null.
+struct CellPlace {
+    const QTextTable* table = nullptr;
+    int row = 0, column = 0, rowStart = 0;
+};
+
+CellPlace CellAround(const QTextBlock& block) {
+    const std::vector<QTextTable*> tables = TablesAround(*block.document(), block.position());
+    if (tables.empty()) return {};
+    const QTextTable& table = *tables.front();
+    const QTextTableCell cell = table.cellAt(block.position());
+    int first = 0; // Cells from the rows above may reach into this one.
+    while (first < cell.column() && table.cellAt(cell.row(), first).row() != cell.row()) ++first;
+    return {&table, cell.row(), cell.column(), table.cellAt(cell.row(), first).firstPosition()};
+}
+
 }
 
 int QuoteLevelOf(const QTextFormat& format) { return format.intProperty(QTextFormat::BlockQuoteLevel); }
@@ -129,13 +145,27 @@ QVariant RichDocument::loadResource(int type, const QUrl& name) {
 QString RichDocument::GetText(int end) const {
     QString text;
     bool isFirst = true;
+    CellPlace lastCell;
+    int lastPosition = -1;
     for (QTextBlock block = begin(); block.isValid() && block.position() <= end; block = block.next()) {
         if (IsFiller(block)) continue;
         const int level = TotalQuoteLevel(block);
         const QString prefix = level > 0 ? QString(level, u'>') + u' ' : QString();
         QString line = block.text().left(end - block.position()).remove(QChar::ObjectReplacementCharacter);
-        if (!std::exchange(isFirst, false)) text += u"\r\n";
-        text += prefix + ListMarker(block) + line.replace(QChar::LineSeparator, "\r\n" + prefix);
+
+        const CellPlace cell = CellAround(block);
+        const bool isNextCell = cell.table && cell.table == lastCell.table && cell.row == lastCell.row &&
+                                cell.column != lastCell.column;
+        if (isNextCell)
+            text += QString(cell.column - lastCell.column, u'\t');
+        else
+            text += (isFirst ? QString() : "\r\n") + prefix;
+        // Empty cells at the start of a row count, so that its columns stay below those of other rows.
+        if (cell.table && lastPosition < cell.rowStart) text += QString(cell.column, u'\t');
+        text += ListMarker(block) + line.replace(QChar::LineSeparator, "\r\n" + prefix);
+        isFirst = false;
+        lastCell = cell;
+        lastPosition = block.position();
     }
     return text.replace(QChar::Nbsp, u' ');
 }

@@ -51,8 +51,8 @@ public:
     std::vector<const Picture*> UsedPictures() const;
     void clear() override;
 
-    // Returns the text before a position, with CR LF between lines, ">" before quoted lines and markers
-    // before list items.
+    // Returns the text before a position, with CR LF between lines, ">" before quoted lines, markers before
+    // list items and tabs between the cells of a row.
     QString GetText(int end = std::numeric_limits<int>::max()) const;
     // Returns the position before which GetText has this length.
     int PositionOfOffset(qsizetype offset) const;
