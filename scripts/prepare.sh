@@ -60,13 +60,14 @@ show_progress() {
     [ "$step" -gt 1 ] || [ "$shown" -eq 0 ] || echo
 }
 
-# build PRESET [TARGET...]: configures and builds incrementally into build/PRESET.
+# build PRESET [TARGET...]: configures and builds incrementally into build/PRESET. MAILER_WERROR is passed on only if it
+# is set, because another value than before would compile everything again.
 build() {
     local preset=$1 log=build/$1/last-build.log
     shift
     [ -e "build/$preset/build.ninja" ] || echo "Building build/$preset; the first time takes some minutes"
     mkdir -p "build/$preset"
-    cmake --preset "$preset" -DMAILER_WERROR="${MAILER_WERROR:-OFF}" >"$log" 2>&1 ||
+    cmake --preset "$preset" ${MAILER_WERROR:+-DMAILER_WERROR="$MAILER_WERROR"} >"$log" 2>&1 ||
         { tail -n 30 "$log" >&2; fail "configuring the build failed; the lines above say why"; }
     cmake --build "build/$preset" --target "${@:-all}" 2>&1 | tee "$log" | show_progress
     [ "${PIPESTATUS[0]}" -eq 0 ] ||
