@@ -118,7 +118,7 @@ private:
     bool isInHeader_ = false;
     bool isOpen_; // A separator has been seen.
     bool wasEmpty_ = true, hadEnded_ = true, hasStrayText_ = false, isEudora_ = false;
-    bool holdsEmptyLine_ = false; // It is written once more of the message follows.
+    bool holdsEmptyLine_ = false; // It is only written if the message goes on after it.
     sys_seconds date_{};
 };
 

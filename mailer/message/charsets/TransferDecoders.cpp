@@ -322,8 +322,9 @@ private:
         return out;
     }
 
-    // Blanks at the end of a line are digits too, and get lost on the way: they are put back. But no line
-    // gives more bytes than it has characters, or a body of short lines would grow without limit.
+    // A space is a digit too, so those that a mail server has removed at the end of the line are restored.
+    // But no line decodes to more bytes than it has characters, or a body of short lines would grow without
+    // limit.
     static char* DecodeLine(std::string_view digits, std::size_t count, char* out) {
         count = std::min(count, digits.size() + 2);
         char padded[DigitsFor(63)];

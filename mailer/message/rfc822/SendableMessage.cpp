@@ -256,7 +256,7 @@ private:
     Status WriteBody() {
         Status status = output_.Write(wraps_ ? "\r\n--" + boundary_ + "\r\n" + innerHeader_ : "");
         if (status && !replacesBody_) status = output_.Write("\r\n");
-        // Behind the last part of a multipart that takes up files comes the first of them.
+        // If the files are added to an existing multipart, they follow its last part.
         TRFCMessagePart last;
         for (TRFCMessagePart part = root_.GetPart(0); part; part = part.NextPart()) last = part;
         const std::uint64_t end = files_.empty() || wraps_ ? message_.Size() : last.Offset() + last.Size();
