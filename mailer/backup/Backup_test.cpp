@@ -330,6 +330,7 @@ TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
 TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
     NewMessage message = NewMessage::FromBytes("Message-ID: <5>\r\nX-JOX-FILES: /etc/passwd\r\n\r\ntext");
     message.flags = MessageFlag::Parked;
+    message.extra = "options";
     message.withoutLocalFiles = false;
     message.isOurs = true;
     ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
@@ -342,6 +343,7 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
         const Ref<TMailMessage> restored = *base->FindMessage("<5>", 0);
         ASSERT_TRUE(restored) << folder;
         EXPECT_EQ(restored->Get(MessageField::IsOurs), "");
+        EXPECT_EQ(restored->Get(MessageField::Extra), "options");
     }
 }
 

@@ -422,6 +422,17 @@ TEST_P(Imap, APriorityOutlivesTheFirstFetchAndAnUpload) {
     EXPECT_EQ(priorityIn(box), 2);
 }
 
+TEST_P(Imap, AnUploadedDraftKeepsItsOptions) {
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    NewMessage draft = NewMessage::FromBytes(Text("a"));
+    draft.extra = "options";
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(draft));
+    ASSERT_TRUE(Move(local, box).AllDone());
+    EXPECT_EQ((*box.Handle()->OpenBase()->GetMessage(Find(box, "a").back()))->Get(MessageField::Extra),
+              "options");
+}
+
 TEST_P(Imap, TheNextStartFinishesAKilledReplacement) {
     Other("add('INBOX', 'a', 'b')");
     ASSERT_EQ(Synced(Inbox()), "a: b:");

@@ -337,6 +337,7 @@ TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
         {"\r\nHere are the files.", File("application/pdf", "Report 1/2.pdf", std::string(84'000, 'x')),
          File("image/png", "harbour.png", Png(1000, 500)), File("application/zip", "photos.zip", "PK")}));
     stored.memo = "keep";
+    stored.extra = "options";
     stored.flags = MessageFlag::Flagged;
     const MessageId original = Store(stored);
     Show(original);
@@ -373,6 +374,7 @@ TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
     const Ref<TMailMessage> replacement =
         *folder_->Handle()->OpenBase()->GetMessage(frame_->ShownMessage().number);
     EXPECT_EQ(replacement->Memo(), "keep");
+    EXPECT_EQ(replacement->Get(MessageField::Extra), "options");
     EXPECT_TRUE(replacement->record.Is(MessageFlag::Flagged) && replacement->record.HasAttachments());
 }
 

@@ -415,6 +415,7 @@ private:
                                .colour = copied.colour.value_or(record.colour),
                                .memo = copied.memo.value_or(message->Memo()),
                                .tags = copied.tags.value_or(std::string(message->Get(MessageField::Tags))),
+                               .extra = std::string(message->Get(MessageField::Extra)),
                                .received = TimeOf(record.received),
                                .isOurs = !message->Get(MessageField::IsOurs).empty()});
         }

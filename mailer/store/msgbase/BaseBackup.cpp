@@ -271,6 +271,7 @@ NewMessage ValuesForImport(const TMailMessage& message) {
             .colour = record.colour,
             .memo = message.Memo(),
             .tags = std::string(message.Get(MessageField::Tags)),
+            .extra = std::string(message.Get(MessageField::Extra)),
             .received = TimeOf(record.received)};
 }
 

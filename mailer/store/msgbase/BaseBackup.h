@@ -70,8 +70,8 @@ Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::
 // Copies messages in portions, so that a folder of gigabytes is never prepared at once.
 Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers);
 
-// Returns the user's flags, tags and memo for storing the message again. The text is not set, and the new
-// message does not count as written by this program.
+// Returns the user's flags, tags and memo, and the options of a draft, for storing the message again. The
+// text is not set, and the new message does not count as written by this program.
 NewMessage ValuesForImport(const TMailMessage& message);
 
 // The messages that had a memo or were protected before a restore, by their identity keys. When several

@@ -56,6 +56,7 @@ Result<std::shared_ptr<StoreAction>> CreateDeleteAttachmentsAction(const ActionR
         .colour = old.record.colour,
         .memo = old.Memo(),
         .tags = std::string(old.Get(MessageField::Tags)),
+        .extra = std::string(old.Get(MessageField::Extra)),
         .received = TimeOf(old.record.received),
         .withoutLocalFiles = false, // Those fields were checked when the message was first stored.
         .isOurs = content.isOurs,
