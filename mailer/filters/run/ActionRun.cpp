@@ -36,6 +36,9 @@ std::optional<SystemSound> SystemSoundOf(unsigned options) {
 namespace fs = std::filesystem;
 using Type = ActionType;
 
+// An extended flag, beside those in SecondDelivery.h: a rule has answered the message. The answer need not be
+// kept, and the user may not have replied.
+constexpr std::uint64_t kAnsweredByRule = 4;
 // Later, an automatic answer would only puzzle the sender.
 constexpr std::chrono::days kOldestAnswered(7);
 
@@ -346,7 +349,7 @@ bool ActionRun::IsOldOrAnswered() const {
     return record.Is(MessageFlag::Replied) ||
            (!mayBeOld &&
             TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
-           (isRefiltered && context_.HasAnswer(message_));
+           (isRefiltered && ((record.extendedFlags & kAnsweredByRule) != 0 || context_.HasAnswer(message_)));
 }
 
 Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
@@ -409,7 +412,9 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker->SetRequiredRecipients(mail.address, maker->storeMode);
     else if (!isAnswer)
         maker->to = mail.address;
-    return StatusOf(maker->Run(context_.stop));
+    const auto made = maker->Run(context_.stop);
+    if (made && isAnswer) message_.SetValues({.setExtendedFlags = kAnsweredByRule});
+    return StatusOf(made);
 }
 
 Status ActionRun::Export(const ExportSettings& settings) {

@@ -16,7 +16,7 @@ namespace {
 
 // The values that rules can change.
 auto KeyOf(const MessageValues& v) {
-    return std::tuple(v.setFlags, v.clearFlags, v.colour, v.priority, v.tags, v.memo);
+    return std::tuple(v.setFlags, v.clearFlags, v.setExtendedFlags, v.colour, v.priority, v.tags, v.memo);
 }
 
 bool IsEmpty(const MessageValues& values) { return KeyOf(values) == KeyOf({}); }
@@ -223,6 +223,8 @@ void TBaseMsgSource::SetValues(const MessageValues& values) {
     MessageRecord& record = message_->record;
     AddFlags(values_, values.setFlags, values.clearFlags);
     record.flags = (record.flags | values.setFlags) & ~values.clearFlags;
+    values_.setExtendedFlags |= values.setExtendedFlags;
+    record.extendedFlags |= values.setExtendedFlags;
     if (values.colour) values_.colour = record.colour = *values.colour;
     if (values.priority) values_.priority = record.priority = *values.priority;
     if (values.tags) {

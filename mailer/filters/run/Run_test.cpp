@@ -535,6 +535,12 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
         // Filtering it again repeats no answer.
         rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
         EXPECT_EQ(In("Outbox").size() - before, answers) << subject << Log();
+        // Nor if the first one is not kept.
+        FolderBase sent = tree.Outbox()->Handle()->OpenBase();
+        for (MessageNumber number = 1; sent->GetRecord(number); ++number)
+            ASSERT_TRUE(sent->DeleteMessages({&number, 1}, true));
+        rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
+        EXPECT_EQ(In("Outbox").size(), 0u) << subject << Log();
     }
 }
 
