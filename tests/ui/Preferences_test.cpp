@@ -307,7 +307,7 @@ TEST_F(PreferencesTest, AColourGroupKeepsTheEditsOfEachState) {
     expected.name = "Bills";
     expected.handle = "bill";
     expected.readStyle = FontStyle::Italic;
-    expected.SetBackColor(RowState::Selected, StoredColorOf(Qt::red));
+    expected.colors[int(RowState::Selected)].background = StoredColorOf(Qt::red);
     EXPECT_TRUE(GetServices().store.ColorGroups().ColorGroupFor(expected.GetKey()) == expected);
 }
 

@@ -259,7 +259,7 @@ TEST(ViewRecords, KeepTheFifteenMostImportantColumns) {
     SetLevel(mode, Threading::Sender, level);
     std::string record = ViewModeToRecord(mode);
     ASSERT_EQ(record.size(), kViewRecordSize);
-    EXPECT_EQ(ViewRecordToLegacy(record).size(), kLegacyViewRecordSize);
+    EXPECT_EQ(ViewRecordToLegacy(record).size(), 521u);
 
     const ViewLevel read = GetLevel(ViewModeFromRecord(record), Threading::Sender);
     EXPECT_EQ(read.columns.size(), 15u);

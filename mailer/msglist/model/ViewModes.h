@@ -62,7 +62,7 @@ struct ViewDifference {
 ViewDifference CompareWithViewMode(const ViewState& state, const TDataContainer& mode);
 void SaveViewMode(const ViewState& state, TDataContainer& mode);
 
-inline constexpr std::size_t kViewRecordSize = 602, kLegacyViewRecordSize = 521;
+inline constexpr std::size_t kViewRecordSize = 602;
 
 // A record holds 15 columns in a level; the least important ones are left out.
 std::string ViewModeToRecord(const TDataContainer& mode);

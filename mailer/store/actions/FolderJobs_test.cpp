@@ -3,7 +3,6 @@
 #include "core/Log.h"
 #include "store/actions/FolderJobs.h"
 #include "store/folders/PurgeGuard.h"
-#include "store/msgbase/PurgeOrder.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -42,7 +41,7 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
             << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
     const MessageNumber restored = file(60, MessageFlag::Read);
     EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2}, now), (Numbers{old, restored}));
-    EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2}, now, PurgeOrder::ByArrival),
+    EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2, .order = PurgeOrder::ByArrival}, now),
               (Numbers{old, recent}));
     (void)parked, (void)last;
 }

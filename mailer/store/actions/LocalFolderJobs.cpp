@@ -8,7 +8,6 @@
 #include "store/actions/MeantMessages.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/PurgeGuard.h"
-#include "store/msgbase/PurgeOrder.h"
 
 namespace mailer {
 
@@ -113,15 +112,13 @@ Result<bool> MayPurge(Job& job, FolderHandle& folder, std::size_t purged, bool c
 Job::Step Purge(MailActions& actions, TMailFolder& folder) {
     const auto action = CreatePurgeAction(actions, folder);
     const auto now = folder.Store().Context().clock.NowSeconds();
-    const PurgeOrder order =
-        folder.GetStandardFolder() == StandardFolder::Trash ? PurgeOrder::ByArrival : PurgeOrder::ByAge;
     return ChangingStep(
         action,
-        [action, now, order, limits = folder.GetPurgeLimits(), isFarAhead = IsClockFarAhead(folder.Store())](
+        [action, now, limits = folder.GetPurgeLimits(), isFarAhead = IsClockFarAhead(folder.Store())](
             Job& job, FolderHandle& handle) -> Status {
             job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
             FolderBase base = handle.OpenBase();
-            const auto chosen = SelectForPurge(base.base, limits, now, order);
+            const auto chosen = SelectForPurge(base.base, limits, now);
             if (!chosen) return chosen.error();
             const auto mayPurge = MayPurge(job, handle, chosen->size(), isFarAhead);
             if (!mayPurge) return mayPurge.error();

@@ -53,8 +53,6 @@ struct TColorGroup {
     // if neither has one.
     std::int32_t GetFontColor(RowState state) const;
     std::int32_t GetBackColor(RowState state) const;
-    void SetFontColor(RowState state, std::int32_t color) { colors[std::size_t(state)].text = color; }
-    void SetBackColor(RowState state, std::int32_t color) { colors[std::size_t(state)].background = color; }
     std::uint8_t GetFontStyle(RowState state) const;
     // Returns 100 if the group leaves the font size alone.
     int GetFontPercent() const;

@@ -124,7 +124,11 @@ DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
 }
 
 PurgeLimits TMailFolder::GetPurgeLimits() const {
-    PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread), .byUid = IsImap()};
+    PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread)};
+    if (IsImap())
+        limits.order = PurgeOrder::ByUid;
+    else if (GetStandardFolder() == StandardFolder::Trash)
+        limits.order = PurgeOrder::ByArrival; // What was deleted last stays longest, however old it is.
     // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);
     if (Get(KeepMessages) && Get(MaxMessages) > 0) limits.keepMessages = Get(MaxMessages);

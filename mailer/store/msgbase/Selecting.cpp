@@ -8,7 +8,6 @@
 #include "core/Unicode.h"
 #include "message/rfc822/HeaderFields.h"
 #include "store/msgbase/DataRecord.h"
-#include "store/msgbase/PurgeOrder.h"
 
 namespace mailer {
 
@@ -55,11 +54,6 @@ void SortByAge(std::vector<MessageRecord>& messages) {
 
 Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
                                                   std::chrono::sys_seconds now) {
-    return SelectForPurge(base, limits, now, PurgeOrder::ByAge);
-}
-
-Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
-                                                  std::chrono::sys_seconds now, PurgeOrder order) {
     std::vector<MessageRecord> messages;
     const auto walked = base.ForEach({}, [&](const MessageRow& row) {
         messages.push_back(row.Record());
@@ -67,8 +61,7 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     });
     if (!walked) return walked.error();
 
-    // A server folder is listed newest first, so there the UIDs tell the order of arrival.
-    if (limits.byUid) std::ranges::sort(messages, {}, &MessageRecord::imapUid);
+    if (limits.order == PurgeOrder::ByUid) std::ranges::sort(messages, {}, &MessageRecord::imapUid);
 
     std::vector<MessageNumber> chosen;
     const auto choose = [&](const MessageRecord& message) {
@@ -87,7 +80,7 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     }
     // Where one of the oldest is spared, no newer message goes in its place.
     if (limits.keepMessages > 0 && std::ssize(messages) > *limits.keepMessages) {
-        if (order == PurgeOrder::ByAge && !limits.byUid) SortByAge(messages);
+        if (limits.order == PurgeOrder::ByAge) SortByAge(messages);
         messages.resize(messages.size() - static_cast<std::size_t>(*limits.keepMessages));
         std::ranges::for_each(messages, choose);
     }

@@ -12,11 +12,18 @@
 // chosen.
 namespace mailer {
 
+// Which messages are the oldest if there are too many.
+enum class PurgeOrder {
+    ByAge,     // Those received first. Old mail may be stored after newer messages: it was restored or moved.
+    ByArrival, // Those that came into this folder first.
+    ByUid,     // Those with the lowest UIDs. A server folder is listed newest first.
+};
+
 struct PurgeLimits {
     std::optional<int> keepDays;     // Messages received earlier are purged.
-    std::optional<int> keepMessages; // If more remain after that, the first ones are purged.
+    std::optional<int> keepMessages; // If more remain after that, the oldest are purged.
     bool unreadToo = false;
-    bool byUid = false; // The first messages are those with the lowest UIDs.
+    PurgeOrder order = PurgeOrder::ByAge;
 };
 
 // Returns the numbers in the order the messages were stored.

@@ -136,8 +136,8 @@ TEST(TypeAhead, FallsBackToTheLastTextThatMatches) {
 
 TEST(ColorGroupLook, UsesTheColoursOfTheRowsState) {
     TColorGroup group;
-    group.SetFontColor(RowState::Normal, 0x0000FF);
-    group.SetBackColor(RowState::Inactive, 0xFF0000);
+    group.colors[int(RowState::Normal)].text = 0x0000FF;
+    group.colors[int(RowState::Inactive)].background = 0xFF0000;
     group.useCustomFontSize = true;
     group.customFontSize = 24; // too small to count
     const QFont base = QApplication::font();
