@@ -4,10 +4,8 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
-#include <condition_variable>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 #include <thread>
 
 #include <QAccessible>
@@ -38,6 +36,7 @@
 #include "core/Product.h"
 #include "core/platform/Memory.h"
 #include "core/platform/Thread.h"
+#include "core/platform/TimeLimit.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyMemory.h"
 #include "imap/folders/ImapFolder.h"
@@ -168,11 +167,7 @@ std::unique_ptr<QApplication> MakeWindowSystem(int& argc, char** argv) {
 platform::Thread LimitStopping(std::filesystem::path openedAttachments) {
     return {"exit limit", [openedAttachments = std::move(openedAttachments)](std::stop_token stopped) {
                 constexpr std::chrono::seconds kLongest{20};
-                std::mutex mutex;
-                std::unique_lock lock(mutex);
-                std::condition_variable_any wakeUp;
-                wakeUp.wait_for(lock, stopped, kLongest, [&] { return stopped.stop_requested(); });
-                if (stopped.stop_requested()) return;
+                if (!platform::PauseFor(kLongest, stopped)) return;
                 LogError("Exit", "A thread did not stop");
                 std::error_code ignored;
                 if (!openedAttachments.empty()) std::filesystem::remove_all(openedAttachments, ignored);

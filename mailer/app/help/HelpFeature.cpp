@@ -94,7 +94,6 @@ QString TopicOf(const QWidget& window) {
         {"MassMailer", "Contacts"},
         {"MasterPasswordDialog", "The master password"},
         {"MessageFinder", "Searching"},
-        {"MessageTicker", "Getting and reading mail"},
         {"MsgEditor", "Writing"},
         {"MsgHunter", "Looking after folders"},
         {"MsgListViewer", "Getting and reading mail"},

@@ -10,6 +10,7 @@
 #include "core/platform/ProgramEnvironment.h"
 #include "core/platform/RequestQueue.h"
 #include "core/platform/Thread.h"
+#include "core/platform/TimeLimit.h"
 #include "support/WaitUntil.h"
 
 namespace mailer::platform {
@@ -63,6 +64,17 @@ TEST(RequestQueue, NothingWaitsBehindARequestThatServesTheQueue) {
     woken = false;
     queue.Drain();
     EXPECT_EQ(course, "(next)");
+}
+
+TEST(TimeLimit, StopsWhenTheTimeIsOverOrTheCallerStops) {
+    const TimeLimit shortLimit(1ms);
+    EXPECT_TRUE(WaitUntil([&] { return shortLimit.Token().stop_requested(); }));
+    std::stop_source caller;
+    const TimeLimit longLimit(24h, caller.get_token());
+    EXPECT_FALSE(longLimit.Token().stop_requested());
+    caller.request_stop();
+    EXPECT_TRUE(longLimit.Token().stop_requested());
+    EXPECT_FALSE(PauseFor(24h, longLimit.Token()));
 }
 
 TEST(FileLock, KeepsTheSecondOneOut) {

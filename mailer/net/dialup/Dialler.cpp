@@ -1,12 +1,12 @@
 #include "net/dialup/Dialler.h"
 
 #include <algorithm>
-#include <condition_variable>
 
 #include "core/AccountEvents.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "core/platform/TimeLimit.h"
 #include "net/dialup/TextNames.h"
 #include "net/jobs/Resting.h"
 
@@ -252,9 +252,7 @@ void Dialler::DialFailed(const std::string& entry, const Error& error) {
     Drop(exhausted, reason);
     if (Unmet(entry).empty()) return;
     Start(Activity::Pausing, [pause](std::stop_token stop) {
-        std::mutex mutex;
-        std::unique_lock lock(mutex);
-        std::condition_variable_any().wait_for(lock, stop, pause, [] { return false; });
+        platform::PauseFor(pause, stop);
         return nullptr;
     });
 }

@@ -1,11 +1,8 @@
 #include "net/http/HttpClient.h"
 
-#include <condition_variable>
-#include <mutex>
-
 #include "core/Ascii.h"
 #include "core/Texts.h"
-#include "core/platform/Thread.h"
+#include "core/platform/TimeLimit.h"
 #include "net/Connection.h"
 #include "net/http/ProxyAuthentication.h"
 #include "net/http/TextNames.h"
@@ -245,16 +242,9 @@ Status RunHttpRequest(const THttpRequest& request, const NetworkAccess& access, 
     if (!url) return Error(ErrorKind::Invalid, FormatText(NamedText::HttpBadAddress, request.url));
 
     // A connection only limits silence, which a server that trickles bytes never reaches.
-    std::stop_source abort;
-    const std::stop_callback forward(stop, [&] { abort.request_stop(); });
-    const platform::Thread watchdog("HTTP limit", [&](std::stop_token ended) {
-        std::mutex mutex;
-        std::unique_lock lock(mutex);
-        std::condition_variable_any().wait_for(lock, ended, request.timeLimit, [] { return false; });
-        if (!ended.stop_requested()) abort.request_stop();
-    });
-    const Status status = Transfer(request, access, *url, abort.get_token()).Run(output);
-    if (!status && abort.stop_requested() && !stop.stop_requested())
+    const platform::TimeLimit limit(request.timeLimit, stop);
+    const Status status = Transfer(request, access, *url, limit.Token()).Run(output);
+    if (!status && limit.Token().stop_requested() && !stop.stop_requested())
         return Error(ErrorKind::TimedOut, FormatText(NamedText::HttpTooSlow, url->host));
     return status;
 }

@@ -1,13 +1,13 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
-#include <condition_variable>
 #include <map>
 #include <set>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "core/platform/TimeLimit.h"
 #include "message/rfc822/Tokens.h"
 #include "net/transfer/AwaitedMessage.h"
 #include "net/transfer/SendFailures.h"
@@ -49,25 +49,6 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
                                          .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
 }
-
-// Requests a stop once the time is over.
-class TimeLimit {
-public:
-    explicit TimeLimit(std::chrono::seconds limit)
-        : thread_("filing limit", [this, limit](std::stop_token ended) {
-              std::mutex mutex;
-              std::unique_lock lock(mutex);
-              std::condition_variable_any over;
-              over.wait_for(lock, ended, limit, [] { return false; });
-              if (!ended.stop_requested()) stop_.request_stop();
-          }) {}
-
-    std::stop_token Token() const { return stop_.get_token(); }
-
-private:
-    std::stop_source stop_;
-    const platform::Thread thread_;
-};
 
 // Tells the user that a queued message has become a draft, because it may have arrived.
 void NotifyOfDraft(FolderHandle& outbox, MessageNumber number) {
@@ -259,7 +240,7 @@ ActionResult OutboxFiler::MoveToSent(std::vector<MessageNumber> numbers, std::ch
             outbox_, sent_, numbers,
             {.move = true, .force = true, .unpark = true, .markRead = true, .asNew = true});
         if (!move) break;
-        const ActionResult& result = move->ExecuteAndWait(TimeLimit(limit).Token());
+        const ActionResult& result = move->ExecuteAndWait(platform::TimeLimit(limit).Token());
         NoteSent(context_.actions, outbox_, result.done);
         moved.done.insert(moved.done.end(), result.done.begin(), result.done.end());
         moved.copies.insert(moved.copies.end(), result.copies.begin(), result.copies.end());

@@ -5,15 +5,14 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <condition_variable>
 #include <csignal>
 #include <deque>
-#include <mutex>
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
 #include "core/platform/FileDescriptor.h"
+#include "core/platform/TimeLimit.h"
 #include "organizer/actions/TextNames.h"
 
 namespace mailer::organizer {
@@ -36,9 +35,7 @@ bool HasRested(const FoundFile& file) {
 void KeepComplete(std::vector<FoundFile>& files, std::stop_token stop) {
     std::erase_if(files, [](const FoundFile& file) { return IsOpenForWriting(file.path); });
     if (std::ranges::all_of(files, HasRested)) return;
-    std::mutex mutex;
-    std::unique_lock lock(mutex);
-    std::condition_variable_any().wait_for(lock, stop, TFileFinder::kRestTime, [] { return false; });
+    platform::PauseFor(TFileFinder::kRestTime, stop);
     std::erase_if(files, [&](const FoundFile& file) {
         return stop.stop_requested() || VersionOf(file.path) != file.version || IsOpenForWriting(file.path);
     });
