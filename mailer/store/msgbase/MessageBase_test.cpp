@@ -461,8 +461,10 @@ TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
     NewMessage noted = Mail{"d@x", "text\r\n"}.New(), copy = Mail{"d@x", "text\r\n\r\n"}.New();
     noted.memo = "call back";
     copy.flags = MessageFlag::Read;
-    ASSERT_TRUE(base.AddMessages(std::array{noted, copy}));
-    EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7, 9));
+    NewMessage other = copy;
+    other.memo = "has paid";
+    ASSERT_TRUE(base.AddMessages(std::array{noted, copy, noted, other}));
+    EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7, 9, 10));
 }
 
 TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {

@@ -104,6 +104,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         bool hasId;
         std::string key, subject, serverId;
         bool hasNotes; // The user has written a memo, or set tags, a colour or the flag.
+        std::string memo;
         bool readable = true;
     };
     std::vector<Candidate> candidates;
@@ -124,7 +125,8 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         candidates.push_back({record.number, record.flags, !id.empty(), std::move(key), subject,
                               std::string(rules.onServer ? row.Text(MessageField::ServerId) : ""),
                               record.Is(MessageFlag::Memo | MessageFlag::Flagged) || record.colour != 0 ||
-                                  !row.Text(MessageField::Tags).empty()});
+                                  !row.Text(MessageField::Tags).empty(),
+                              std::string(row.Text(MessageField::Memo))});
         return !updater || !updater->CheckStop();
     });
     if (!walked) return walked.error();
@@ -169,7 +171,8 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
                                     : !(listed.flags & (MessageFlag::Parked | MessageFlag::Read)) &&
                                           candidate.flags & MessageFlag::Read;
         const Candidate* duplicate = takesPlace ? std::exchange(place->second, &candidate) : &candidate;
-        if (duplicate->flags & MessageFlag::Parked) continue;
+        const bool losesMemo = !duplicate->memo.empty() && duplicate->memo != place->second->memo;
+        if (losesMemo || duplicate->flags & MessageFlag::Parked) continue;
         if (!rules.onServer ||
             (!duplicate->serverId.empty() && duplicate->serverId != place->second->serverId))
             duplicates.push_back(duplicate->number);
