@@ -27,11 +27,12 @@ fs::path NumberedFileName(const fs::path& file, int number) {
     return file.parent_path() / FormatPattern("%s%.4d%s", {file.stem().string(), number, extension});
 }
 
+// Mailboxes have local times, and an import reads them so.
 std::string MailboxDate(std::chrono::sys_seconds time) {
     const std::time_t seconds = time.time_since_epoch().count();
     std::tm parts{};
     char text[32] = "";
-    if (::gmtime_r(&seconds, &parts)) ::asctime_r(&parts, text);
+    if (::localtime_r(&seconds, &parts)) ::asctime_r(&parts, text);
     return std::string(Trim(text));
 }
 

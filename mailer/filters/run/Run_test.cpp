@@ -291,6 +291,8 @@ TEST_F(Rules, CaptureAndFindAddresses) {
 }
 
 TEST_F(Rules, ExportInEveryFormat) {
+    ::setenv("TZ", "JST-9", 1);
+    ::tzset();
     Use(Rule("r", "",
              "ExportMessage FmtUnix filename " + Path("box") + "|ExportMessage FmtRFC1866 filename " +
                  Path("t.csv") + "|ExportMessage FmtRFC822 IncrementExist filename " + Path("m.eml") +
@@ -300,11 +302,13 @@ TEST_F(Rules, ExportInEveryFormat) {
         Mail("2", date + "From here\r\n>From there\r\nfrom now on\r\nsum=-1+2\r\nname=B\r\n");
     rules.Receive({Mail("1", date + "name=Doe%2C+%22J%22&sum=%3D1\r\n"), second});
     EXPECT_THAT(ReadFile(Path("box")),
-                HasSubstr("%3D1\n\nFrom bob@x.org  Mon May  4 01:02:03 2026\nFrom: Bob <bob@x.org>\n"));
+                HasSubstr("%3D1\n\nFrom bob@x.org  Mon May  4 10:02:03 2026\nFrom: Bob <bob@x.org>\n"));
     EXPECT_THAT(ReadFile(Path("box")), HasSubstr("\n>From here\n>>From there\nfrom now on\n"));
     EXPECT_EQ(ReadFile(Path("t.csv")), "name,sum\r\n\"Doe, \"\"J\"\"\",'=1\r\nB,'-1+2\r\n");
     EXPECT_EQ(ReadFile(Path("m0001.eml")), second);
     EXPECT_EQ(Trim(ReadFile(Path("t.txt"))), "2");
+    ::unsetenv("TZ");
+    ::tzset();
 }
 
 TEST_F(Rules, WriteFilesOnlyBelowTheFixedPartOfAPath) {
