@@ -525,16 +525,18 @@ TEST_F(MessageList, AMessageFileIsShownButCannotBeDeleted) {
 TEST_F(MessageList, AnImportNamesTheFileThatFailed) {
     std::ofstream(home / "empty.eml");
     std::ofstream(home / "good.eml") << "Subject: good\r\n\r\n.";
+    std::ofstream(home / "outlook.msg") << "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1 and more";
     QString text;
     WhenOpen([&](QWidget& box) {
         for (const QLabel* label : box.findChildren<QLabel*>()) text += label->text();
         box.close();
     });
-    ImportMessageFiles(
-        *services, *inbox,
-        {QString::fromStdString(home / "empty.eml"), QString::fromStdString(home / "good.eml")});
+    ImportMessageFiles(*services, *inbox,
+                       {QString::fromStdString(home / "empty.eml"), QString::fromStdString(home / "good.eml"),
+                        QString::fromStdString(home / "outlook.msg")});
     ASSERT_TRUE(Soon([&] { return !text.isEmpty(); }));
-    EXPECT_THAT(text.toStdString(), testing::AllOf(HasSubstr("empty.eml"), Not(HasSubstr("good.eml"))));
+    EXPECT_THAT(text.toStdString(),
+                testing::AllOf(HasSubstr("empty.eml"), HasSubstr("outlook.msg"), Not(HasSubstr("good.eml"))));
 }
 
 TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
