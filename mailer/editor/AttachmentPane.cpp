@@ -271,6 +271,7 @@ std::string AttachmentPane::AttachVCard() {
     const Result<Ref<TAttach>> card = templates::MakeOwnCard(editor_.GetServices().files, editor_.Account());
     if (!card) TellUser(FormatText(Text::FailedToAttachFile, templates::kOwnCardName, card.error().text));
     if (!card || !*card) return {};
+    ownCard_ = (*card)->body;
     editor_.ChangeDraft([&](Draft& draft) { draft.Attach({*card}); });
     return (*card)->fileName;
 }

@@ -36,6 +36,7 @@ public:
     bool IsLoading() const { return loading_ > 0; }
     // Returns the name of the new attachment; empty if the account has no card or it is attached already.
     std::string AttachVCard();
+    bool IsOwnCard(const DraftAttachment& each) const { return ownCard_ && each.part->body == ownCard_; }
 
     // Makes the target attach files and dragged messages.
     void AcceptDrops(TDropTarget& target);
@@ -61,6 +62,7 @@ private:
     QListWidget* const list_;
     std::vector<DraftAttachment> shown_;
     int loading_ = 0;
+    BodyRef ownCard_; // attached by AttachVCard
     CommandRunner<AttachmentPane> runner_;
 };
 

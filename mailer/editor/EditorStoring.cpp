@@ -346,7 +346,8 @@ void EditorStoring::Stored() {
 }
 
 void EditorStoring::Failed() {
-    const bool wasStored = !std::exchange(storing_, {});
+    ForgetDeletedCopy();
+    const bool wasStored = !std::exchange(storing_, {}) && session_->StoredCopy().folder;
     const Error error = session_->GetError();
     if (waiting_ || closeWanted_) reportedFailure_.clear();
     waiting_.reset();

@@ -273,12 +273,13 @@ void TMsgEditor::SetAccount(TUser& account) {
         ApplySecurityDefaults(draft);
         ApplyCharsetDefault(draft);
     });
-    // The card names the sender.
+    // The card names the sender. Its file is gone if the account has been deleted.
     const auto isEarlierCard = [&](const DraftAttachment& each) {
-        return each.part->fileName == earlierCard->fileName &&
-               HaveSameContent(*each.part->body, *earlierCard->body).ValueOr(false);
+        return attachmentPane_->IsOwnCard(each) ||
+               (earlierCard && each.part->fileName == earlierCard->fileName &&
+                HaveSameContent(*each.part->body, *earlierCard->body).ValueOr(false));
     };
-    if (earlierCard && std::ranges::any_of(draft_.attachments, isEarlierCard)) {
+    if (std::ranges::any_of(draft_.attachments, isEarlierCard)) {
         ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isEarlierCard); });
         attachmentPane_->AttachVCard();
     }

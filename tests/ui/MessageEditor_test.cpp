@@ -42,6 +42,7 @@
 #include "support/WaitUntil.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
+#include "support/net/ScriptedServer.h"
 #include "templates/makers/AutoMaker.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -404,12 +405,46 @@ TEST_F(MessageEditor, AMessageBeingWrittenOutlivesItsAccount) {
     TMsgEditor& editor = Compose({.account = work->Number(), .fields = {{"To", "bob@mail.test"}}});
     editor.Focus({});
     Type(editor, "precious");
+    ASSERT_TRUE(
+        services->files.Replace(work->GetFile(DataFiles::AccountCard), "card", platform::Previous::Drop));
+    editor.Attachments().AttachVCard();
     Run(editor, "SaveMessage"_id);
     Settle(editor);
     ASSERT_TRUE(services->store.RemoveAccount(*work, AccountList::Files::Delete));
     EXPECT_TRUE(editor.Storing().IsModified());
+    EXPECT_THAT(editor.GetDraft().attachments, IsEmpty());
     ASSERT_TRUE(editor.Storing().SaveEditorForRestart());
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("precious"));
+}
+
+TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {
+    for (const bool isStored : {false, true}) {
+        const Ref<TUser> work = *services->store.AddAccount("Work");
+        const net::testing::ScriptedServer server("SILENCE");
+        work->Set(AccountProperty::FromAddress, "ann@work.test");
+        work->Set(AccountProperty::SmtpHost, "127.0.0.1");
+        work->Set(AccountProperty::SmtpPort, server.Port());
+        work->Set(AccountProperty::SendConnection, 0);
+        TMsgEditor& editor =
+            Compose({.account = work->Number(), .fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}});
+        editor.Focus({});
+        Type(editor, "precious");
+        std::string error;
+        AnswerNext("b1", &error);
+        Run(editor, "Send"_id);
+        if (isStored) {
+            ASSERT_TRUE(Soon([&] { return editor.isHidden() && !services->connections.Jobs().empty(); }));
+            for (const auto& job : std::vector(services->connections.Jobs()))
+                services->connections.Disconnect(*job, DisconnectKind::Abort);
+        }
+        ASSERT_TRUE(services->store.RemoveAccount(*work, AccountList::Files::Delete));
+        ASSERT_TRUE(Soon([&] { return !error.empty(); })) << isStored;
+        EXPECT_TRUE(editor.isVisible() && editor.isEnabled() && editor.Storing().IsModified());
+        Run(editor, "Draft"_id);
+        WaitForClose();
+        ASSERT_THAT(Outbox(), SizeIs(1 + isStored));
+        EXPECT_THAT(Outbox().back().raw, HasSubstr("precious"));
+    }
 }
 
 TEST_F(MessageEditor, ARefusedExitForgetsEarlierAnswers) {

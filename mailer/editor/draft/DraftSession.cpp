@@ -27,6 +27,10 @@ Ref<TMailMessage> FindCopy(const DraftSession::Copy& copy) {
     return copy.folder ? copy.folder->OpenBase()->GetMessage(copy.number).ValueOr({}) : Ref<TMailMessage>();
 }
 
+Error AccountDeleted(const TUser& account) {
+    return {ErrorKind::NotFound, FormatText(NamedText::EdAccountDeleted, account.GetName())};
+}
+
 Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const AssemblyRequest& request,
                                       StoreAction& action, const DraftSession::Copy& previous,
                                       std::stop_token stop) {
@@ -133,6 +137,10 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
                 return self->Fail(Error(
                     outcome.error().kind == ErrorKind::Cancelled ? ErrorKind::Cancelled : ErrorKind::Other,
                     FormatText(NamedText::EdNotStored, outcome.error().text), outcome.error().detail));
+            if (!self->services_.store.Accounts().FindByNumber(account->Number())) {
+                self->ForgetStoredCopy();
+                return self->Fail(AccountDeleted(*account));
+            }
             const MailActions& actions = self->services_.actions;
             for (const std::string& link : furtherLinks)
                 if (const auto origin = actions.FindOrigin(link))
@@ -165,6 +173,8 @@ void DraftSession::Stored(Copy copy, Goal goal) {
 }
 
 void DraftSession::SendingEnded(SendFailure failure) {
+    if (copy_.folder && !services_.store.Accounts().FindByNumber(copy_.folder->Account().Number()))
+        return Fail(AccountDeleted(copy_.folder->Account()));
     const Ref<TMailMessage> message = FindCopy(copy_);
     // One that was sent, but not filed, has its own notice.
     if (!message || !message->record.Live() || AwaitsFiling(message->record)) {
