@@ -39,13 +39,22 @@ ComposeCommands::ComposeCommands(Services& services, Responder& responder, Selec
       selection_(selection),
       commands_(commands),
       runner_(*this, commands, kCommands),
-      watcher_(selection.stateChanged.Watch([this] { runner_.UpdateEnabled(); })) {
+      watcher_(selection.stateChanged.Watch([this] { SelectionChanged(); })) {
     for (const auto& list : kLists) commands_.AddDynamicProvider(list.query, this);
-    runner_.UpdateEnabled();
+    SelectionChanged();
 }
 
 ComposeCommands::~ComposeCommands() {
     for (const auto& list : kLists) commands_.RemoveDynamicProvider(list.query);
+}
+
+// A menu entry is only a position in the list, so a menu must never show the templates of another account.
+void ComposeCommands::SelectionChanged() {
+    const Ref<TUser> account = Account();
+    const std::uint32_t number = account ? account->Number() : 0;
+    if (std::exchange(listedAccount_, number) != number)
+        for (const auto& list : kLists) commands_.RefreshDynamic(list.query);
+    runner_.UpdateEnabled();
 }
 
 void ComposeCommands::AddKeys(QWidget& window) {

@@ -31,6 +31,7 @@ private:
     bool HasMessages(NameId) const;
     std::vector<DynamicItem> Items(NameId query) override;
     Ref<TUser> Account() const;
+    void SelectionChanged();
     std::optional<std::string> ChosenTemplate(const TProperty& choice) const;
 
     Services& services_;
@@ -38,6 +39,7 @@ private:
     Responder& responder_;
     Selection& selection_;
     TPropertyCollection& commands_;
+    std::uint32_t listedAccount_ = 0; // the one whose templates the menus show
     CommandRunner<ComposeCommands> runner_;
     EventWatcher watcher_;
     std::optional<QuickTemplateKeys> newKeys_, replyKeys_;

@@ -19,6 +19,7 @@
 #include "net/ui/MailService.h"
 #include "store/folders/AccountChoice.h"
 #include "templates/HeaderValues.h"
+#include "ui/controls/GuiController.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -67,6 +68,13 @@ EditorFeature::EditorFeature(Services& services)
       offers_{services.interfaces.Provide(*this), services.interfaces.Provide(hooks_),
               services.interfaces.Provide<MessageEditors>(*responder_),
               services.interfaces.Provide<QuickReplies>(*responder_)} {
+    accountWatcher_ = services.store.Changes().Watch([&services](const FolderChange& change) {
+        // Accounts share their quick templates.
+        if (change.folder == 0)
+            for (const NameId query : {"EditorAccounts"_id, "Templates"_id, "NewMessageQTList"_id,
+                                       "ReplyMessageQTList"_id, "ForwardMessageQTList"_id})
+                services.controller.Manager().RefreshDynamic(query);
+    });
     deleteTimer_.setSingleShot(true);
     connect(&deleteTimer_, &QTimer::timeout, this, &EditorFeature::DeleteFinished);
     connect(qApp, &QGuiApplication::commitDataRequest, this, [this](QSessionManager& session) {

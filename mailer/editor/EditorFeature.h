@@ -66,7 +66,7 @@ private:
     ComposeCommands commands_;
     std::unique_ptr<QuickReplyPanes> quickReplies_; // null without a viewer
     std::vector<Interfaces::Offer> offers_;
-    EventWatcher listWatcher_;
+    EventWatcher listWatcher_, accountWatcher_;
 };
 
 }

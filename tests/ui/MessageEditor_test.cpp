@@ -783,6 +783,28 @@ TEST_F(MessageEditor, QuickTemplatesObeyTheirShortcuts) {
     EXPECT_TRUE(Soon([&] { return Open().back()->Body().GetText().contains("Dear all"); }));
 }
 
+TEST_F(MessageEditor, MenusFollowTheSelectedAccountAndTheListOfAccounts) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    for (const Ref<TUser>& owner : {account, work}) {
+        auto quick = std::make_unique<TQTemplate>();
+        quick->Set(TQTemplate::kHandle, "to " + owner->GetName());
+        quick->Set(TQTemplate::kText, "from " + owner->GetName());
+        quick->Set(TQTemplate::kForNew, true);
+        ASSERT_TRUE(services->store.QuickTemplates(*owner).Add(std::move(quick)));
+    }
+    services->interfaces.Find<QuickTemplateWindows>()->QuickTemplatesChanged();
+    for (const Ref<TUser>& selected : {account, work}) {
+        services->selection.SelectFolder(services->store.Folders(*selected).Inbox());
+        program->Choose("NewFromTemplate", ("to " + selected->GetName()).c_str());
+        EXPECT_EQ(Newest().Body().GetText().toStdString(), "from " + selected->GetName());
+    }
+    ASSERT_TRUE(services->store.AddAccount("Later"));
+    EXPECT_TRUE(Soon([&] {
+        return std::ranges::any_of(Newest().findChildren<QAction*>(),
+                                   [](const QAction* each) { return each->text() == u"Later"; });
+    }));
+}
+
 TEST_F(MessageEditor, TheTemplateChoosesWhatComesAlongOfTheOriginal) {
     const MessageId letter = Receive(
         "Subject: Files\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nText\r\n--b\r\n"

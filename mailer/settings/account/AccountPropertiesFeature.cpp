@@ -61,7 +61,8 @@ bool AccountPropertiesFeature::Run(TUser& account, QWidget* owner,
                        account, owner);
     prepare(dialog);
     if (dialog.exec() != QDialog::Accepted) return false;
-    services_.controller.Manager().RefreshDynamic("UserAccountNames"_id);
+    for (const NameId query : {"UserAccountNames"_id, "GetMessageDelays"_id})
+        services_.controller.Manager().RefreshDynamic(query);
     services_.selection.stateChanged.Notify();
     return true;
 }
