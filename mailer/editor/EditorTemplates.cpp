@@ -178,8 +178,35 @@ void EditorTemplates::DropFilesOfEarlierTemplate() {
         });
 }
 
+// The template of another recipient starts with the account and the options that the message had before.
+void EditorTemplates::UndoEarlierChoices() {
+    const Draft own = std::exchange(own_, {});
+    if (own.account && !isAccountChosen_ && !editedHeaders_.contains("From") &&
+        editor_.GetServices().store.Accounts().FindByNumber(own.account->Number())) {
+        const QScopedValueRollback expanding(isExpanding_, true);
+        editor_.SetAccount(*own.account);
+        editor_.ChangeDraft([&](Draft& draft) {
+            for (const char* name : {"From", "Reply-to", "Organization"}) draft.Set(name, own.Get(name));
+        });
+    }
+    const DraftOptions present = editor_.GetDraft().options;
+    DraftOptions options = present;
+    const auto undo = [&](auto... members) {
+        const auto undoOne = [&](auto member) {
+            if (present.*member == appliedOptions_.*member)
+                options.*member = appliedOptions_.*member = ownOptions_.*member;
+        };
+        (undoOne(members), ...);
+    };
+    undo(&DraftOptions::split, &DraftOptions::usePgp, &DraftOptions::useSmime, &DraftOptions::pgpMime,
+         &DraftOptions::readConfirm, &DraftOptions::receiptConfirm, &DraftOptions::priority,
+         &DraftOptions::delay, &DraftOptions::charset);
+    if (options != present) editor_.ChangeDraft([&](Draft& draft) { draft.options = options; });
+}
+
 std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     const QScopedValueRollback repeating(isRepeating_, !isFirst);
+    if (!isFirst) UndoEarlierChoices();
     asked_.clear();
     const templates::TEditorTemplate::Applied applied = Expand(ChooseTemplate(), isFirst);
     if (!isFirst) DropFilesOfEarlierTemplate();
@@ -203,7 +230,7 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
     setup_ = std::move(setup);
     if (setup_.text && html::IsHtmlDocumentText(*setup_.text) && !editor_.Body().IsHtml())
         editor_.ChangeEditorType(EditorKind::HtmlOnly);
-    appliedOptions_ = editor_.GetDraft().options;
+    appliedOptions_ = ownOptions_ = editor_.GetDraft().options;
     appliedLanguages_ = editor_.Spelling().GetLanguages();
     if (!setup_.quickReply.empty()) processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
@@ -223,8 +250,8 @@ void EditorTemplates::AccountChanged() {
     for (const char* name : {"From", "Reply-To", "Organization"}) editedHeaders_.erase(name);
     const DraftOptions options = editor_.GetDraft().options;
     for (const auto option : {&DraftOptions::usePgp, &DraftOptions::useSmime})
-        appliedOptions_.*option = options.*option;
-    appliedOptions_.charset = options.charset;
+        appliedOptions_.*option = ownOptions_.*option = options.*option;
+    appliedOptions_.charset = ownOptions_.charset = options.charset;
     if (isExpanding_) return;
     isAccountChosen_ = true;
     setup_.folder = {};
@@ -296,7 +323,11 @@ templates::TemplateEditor::Snapshot EditorTemplates::GetSnapshot() {
 }
 
 void EditorTemplates::SetHeader(std::string_view name, std::string_view value) {
-    if (isInserting_) editedHeaders_.emplace(name); // The user has chosen the quick template.
+    // The user has chosen a quick template, but no other one.
+    if (isInserting_)
+        editedHeaders_.emplace(name);
+    else if (const auto edited = editedHeaders_.find(name); edited != editedHeaders_.end())
+        editedHeaders_.erase(edited);
     const bool isAddresses = editor_.GetServices().config.IsAddressHeaderField(name);
     editor_.ChangeDraft([&](Draft& draft) { draft.Set(name, std::string(value), isAddresses); });
 }
@@ -365,7 +396,9 @@ void EditorTemplates::SetDelay(std::string_view delay) {
 }
 
 void EditorTemplates::SetAccount(TUser& account) {
-    if (!account.IsRoot() && account.IsAccessible()) editor_.SetAccount(account);
+    if (account.IsRoot() || !account.IsAccessible()) return;
+    if (!isInserting_ && !own_.account) own_ = editor_.GetDraft();
+    editor_.SetAccount(account);
 }
 
 void EditorTemplates::SetLanguage(std::string_view language) {

@@ -68,6 +68,7 @@ private:
     void FollowAskedKind();
     void TakeOriginalParts();
     void DropFilesOfEarlierTemplate();
+    void UndoEarlierChoices();
 
     template <class T>
     void ApplyOption(T DraftOptions::* option, T value);
@@ -99,10 +100,12 @@ private:
     std::map<std::filesystem::path, BodyRef> attached_;
     std::set<std::filesystem::path> asked_; // in this run
     std::set<std::string> takenParts_;
-    std::set<std::string, LessNoCase> editedHeaders_; // by the user
+    std::set<std::string, LessNoCase> editedHeaders_; // by the user, and not by a template since
     bool isAccountChosen_ = false;                    // by the user
+    Draft own_; // the account and the sender before a template has chosen others; else empty
     // What templates and the account have set. Where the draft differs, the user has chosen something else.
     DraftOptions appliedOptions_;
+    DraftOptions ownOptions_; // without what templates have set
     std::string appliedLanguages_;
     int askedKind_ = 0;
     bool isExpanding_ = false, isRepeating_ = false, isInserting_ = false;

@@ -1187,22 +1187,28 @@ TEST_F(MessageEditor, TheTemplateOfAnEarlierRecipientLeavesNothingBehind) {
     bob.AddAddress("bob@x.org");
     bob.SetFlag(addrbook::ContactFlag::OwnNewTemplate, true);
     bob.SetTemplate(TemplateKind::New,
-                    "%CC='boss@x.org'%SUBJECT='Prices'%ATTACHFILE='" + (home / "prices.txt").string() + "'");
+                    "%CC='boss@x.org'%SUBJECT='Prices'%PRIORITY='High'%ACCOUNT='Work'%ATTACHFILE='" +
+                        (home / "prices.txt").string() + "'");
     ASSERT_TRUE(
         services->interfaces.Find<addrbook::AddressBooks>()->ResolveAddressBook(nullptr)->AddItem(bob));
     account->Set(AccountProperty::NewMessageTemplate, "%SUBJECT='[A] %SUBJECT'");
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
 
-    TMsgEditor& editor = Compose({});
-    const auto retype = [&](const char* text) {
-        editor.Focus("To");
+    TMsgEditor& editor = Compose({.account = account->Number(), .fields = {{"From", "alias@mail.test"}}});
+    const auto retype = [&](const char* field, const char* text) {
+        editor.Focus(field);
         editor.Header().Editor()->ReplaceText(QLatin1String(text));
         editor.Focus({});
         const Draft draft = editor.GetDraft();
-        return draft.Get("CC") + "|" + draft.Get("Subject") + "|" + std::to_string(draft.attachments.size());
+        return draft.Get("CC") + "|" + draft.Get("Subject") + "|" + std::to_string(draft.attachments.size()) +
+               "|" + draft.account->GetName() + "|" + ExtractAddress(draft.Get("From")) + "|" +
+               std::to_string(draft.options.priority);
     };
-    EXPECT_EQ(retype("bob@x.org"), "boss@x.org|Prices|1");
-    EXPECT_EQ(retype("eve@x.org"), "|[A]|0");
-    EXPECT_EQ(retype("bob@x.org"), "boss@x.org|Prices|1");
+    retype("CC", "carl@x.org");
+    EXPECT_EQ(retype("To", "bob@x.org"), "carl@x.org, boss@x.org|Prices|1|Work|ann@work.test|1");
+    EXPECT_EQ(retype("To", "eve@x.org"), "carl@x.org|[A]|0|Ann|alias@mail.test|0");
+    EXPECT_EQ(retype("To", "bob@x.org"), "carl@x.org, boss@x.org|Prices|1|Work|ann@work.test|1");
 }
 
 TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {
