@@ -77,9 +77,10 @@ TEST_F(BackupWindows, ADeletedFolderComesBackFromAProtectedArchive) {
     const fs::path file = home / "mail.kvk";
     ASSERT_TRUE(
         Folder("Work").Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
+    services.settings.Set<"Last backup path">(file.parent_path().string());
     WhenOpen("BackupCentre", [&](QWidget& centre) {
         const WindowHand hand(centre);
-        hand.Type("eBackFile", file.c_str());
+        hand.Type("eBackFile", "mail"); // The working directory doesn't matter.
         hand.Click("bOK");
         centre.findChild<QCheckBox*>("cbPassword")->click();
         EXPECT_EQ(centre.focusWidget(), centre.findChild<QWidget*>("ePsw"));

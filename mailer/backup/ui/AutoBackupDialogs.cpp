@@ -32,7 +32,7 @@ void ShowPath(Services& services, QLineEdit& field, const std::string& stored) {
 }
 
 std::string StoredPath(Services& services, const QLineEdit& field) {
-    const std::string text = field.text().trimmed().toStdString();
+    const std::string text = ArchivePathIn(field, services.settings).toStdString();
     return text.empty() ? text : PathMacros(services.dataFolder).Compact(text);
 }
 

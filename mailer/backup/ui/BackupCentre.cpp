@@ -168,6 +168,8 @@ void TBackupCentre::LeaveBackupPage() {
         ShowMessage(this, text, PromptIcon::Error);
         field->setFocus();
     };
+    for (QLineEdit* field : {method_->file, method_->base})
+        field->setText(ArchivePathIn(*field, services_.settings));
     const bool isUpdate = method_->update->isChecked();
     const fs::path base = PathIn(*method_->base);
     if (std::error_code ignored; isUpdate && !base.empty() && !fs::exists(base, ignored))
@@ -316,6 +318,9 @@ void TBackupCentre::Finish(JobResult result) {
         Show(State::First);
         return ShowError(this, *result.error);
     }
+    if (mode_ == Mode::Backup)
+        result.notes.insert(result.notes.begin(),
+                            FormatText(NamedText::BackupArchivePlace, PathIn(*method_->file).string()));
     const bool whole = result.problems.empty();
     progress_->ShowResult(
         Lng(mode_ == Mode::Backup ? whole ? NamedText::BackupFinished : NamedText::BackupFinishedWithErrors

@@ -1,11 +1,13 @@
 #include "backup/ui/Controls.h"
 
 #include <QCheckBox>
+#include <QDir>
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
 #include <QStackedWidget>
+#include <QStandardPaths>
 
 #include "backup/ui/TextNames.h"
 #include "store/config/Settings.h"
@@ -89,6 +91,17 @@ bool BrowseForArchive(QLineEdit& field, ArchiveUse use, Settings& settings) {
     settings.Set<"Last backup path">(QFileInfo(dialog.fileName).path().toStdString());
     field.setText(dialog.fileName);
     return true;
+}
+
+QString ArchivePathIn(const QLineEdit& field, const Settings& settings) {
+    const QString path = field.text().trimmed();
+    const bool startsWithMacro = path.startsWith(u'%');
+    if (path.isEmpty() || startsWithMacro || QDir::isAbsolutePath(path)) return path;
+    if (path.startsWith(u"~/")) return QDir::homePath() + path.mid(1);
+    for (const QString& folder : {QString::fromStdString(settings.Get<"Last backup path">()),
+                                  QStandardPaths::writableLocation(QStandardPaths::DocumentsLocation)})
+        if (!folder.isEmpty() && QFileInfo(folder).isDir()) return QDir(folder).absoluteFilePath(path);
+    return QDir::home().absoluteFilePath(path);
 }
 
 PasswordBox::PasswordBox() {

@@ -41,6 +41,9 @@ void EnableWith(QAbstractButton* master, const std::vector<QWidget*>& dependents
 // Asks for an archive and puts its path into the field. Returns false if the user cancels.
 enum class ArchiveUse { Write, Update };
 bool BrowseForArchive(QLineEdit& field, ArchiveUse use, Settings& settings);
+// Returns the path in a field. A relative one is taken from the folder where BrowseForArchive starts, because
+// the user can't know the program's working directory.
+QString ArchivePathIn(const QLineEdit& field, const Settings& settings);
 
 // The check box and the two fields for an archive's password, with a note on what it protects.
 class PasswordBox final : public QWidget {
