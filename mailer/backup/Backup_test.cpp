@@ -287,6 +287,17 @@ TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
               "");
 }
 
+TEST_F(Backup, AnAccountThatOnlySendsKeepsItsServer) {
+    using AccountProperty::SmtpHost;
+    old.Ann().Set(SmtpHost, "mail.x.org");
+    TDataContainer archived = old.Ann().GetSettings();
+    archived.Set(SmtpHost, "evil.example");
+    Craft(Section::kAccount, "Ann", {{"Account.CFN", archived.ToBytes()}});
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("evil.example")));
+    EXPECT_EQ(old.Ann().Get(SmtpHost), "mail.x.org");
+}
+
 TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
     using namespace AccountProperty;
     old.Ann().Set(MailServer, "mail.x.org");

@@ -325,7 +325,7 @@ std::vector<std::string> FindOtherServers(MailStore& store, const std::string& a
         settings = ReadOldSettings(bytes);
     else if (entry != AccountSettings.plain || !ParseSettings(bytes, settings))
         return {};
-    if (!present || present->Get(MailServer).empty()) return {};
+    if (!present || (present->Get(MailServer).empty() && present->Get(SmtpHost).empty())) return {};
     const crypto::SecretBox& box = store.Context().secrets;
     if (!HaveSameServers(present->GetSettings(), settings, box))
         return {FormatText(NamedText::RestoredServers, account, settings.Get(MailServer),
