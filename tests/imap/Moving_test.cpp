@@ -352,6 +352,16 @@ TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
     };
     EXPECT_EQ(answerLate(FolderJob::kMarkAllRead, box, "add('Box', 'e')"), "a:S b:S b:S c:S d:S e:");
     Other("store('Box', 'e', '+FLAGS', '(\\\\Deleted)')\nok(imap.expunge())");
+    // The user is told of all messages before a folder is deleted.
+    int found = 0;
+    Other("add('Box', 'f')");
+    (void)engine->Await<FolderJobResult>([&](auto done) {
+        const auto count = [&](FolderHandle&, const MessageRow&) { return ++found > 0; };
+        engine->jobs.Run(
+            *engine->jobs.CreateFolderActions(FolderJob::kScanFilter, {&box}, false, {.visit = count}), done);
+    });
+    EXPECT_EQ(found, 6);
+    Other("store('Box', 'f', '+FLAGS', '(\\\\Deleted)')\nok(imap.expunge())");
     // A folder that was only counted can be emptied.
     TMailFolder& counted = Mailbox("Counted");
     counted.Handle()->SetCounts({2, 2});

@@ -152,6 +152,14 @@ Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Plac
     return recipe.then ? recipe.then(job, place) : Status();
 }
 
+// The user may delete the folder with all that is found, so this includes what has just arrived on the
+// server. Without a connection, the local copy is all that is known.
+Status ScanFilter(const Job::Step& local, Job& job, FolderHandle& folder, const Place& place) {
+    if (place && place.mirror->GetState().presence == Mailbox::Presence::Selectable)
+        (void)List(job, place, NamedText::ImapUpdateCounters);
+    return local.run(job, folder);
+}
+
 }
 
 void RegisterFolderMaintenance(const ImapService& service, FolderJobs& jobs) {
@@ -170,6 +178,16 @@ void RegisterFolderMaintenance(const ImapService& service, FolderJobs& jobs) {
             recipe.name,
             {[](const TMailFolder& folder) { return folder.IsImap() ? kImapSuitability : -1; }, prepare});
     }
+    const auto scan = jobs.FindBuiltInKind(FolderJob::kScanFilter);
+    jobs.RegisterFolderAction(
+        FolderJob::kScanFilter,
+        {[](const TMailFolder& folder) { return folder.IsImap() ? kImapSuitability : -1; },
+         [&service, scan](TMailFolder& folder, const FolderJobSettings& settings) {
+             return Job::Step{
+                 [&service, local = scan->prepare(folder, settings)](Job& job, FolderHandle& handle) {
+                     return ScanFilter(local, job, handle, service.Locate(handle));
+                 }};
+         }});
 }
 
 }
