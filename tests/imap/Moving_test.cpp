@@ -1,6 +1,7 @@
 #include "ImapFixture.h"
 #include "imap/folders/ImapFolder.h"
 #include "net/transfer/MailTransfer.h"
+#include "store/outbox/SecondDelivery.h"
 #include "support/net/MailServers.h"
 
 namespace mailer::imap {
@@ -146,6 +147,28 @@ TEST_P(Imap, WhatCannotBeDeletedStaysUnread) {
     EXPECT_EQ(moved.failed.size(), 2u);
     EXPECT_EQ(Synced(Inbox()), "a: b:");
     EXPECT_EQ(OnServer("INBOX"), "a: b:");
+}
+
+TEST_P(Imap, ASentMessageWhoseUploadWasNotConfirmedIsNotFiledTwice) {
+    TMailFolder& box = Mailbox("Box");
+    TMailFolder& local = *engine->Tree().Trash();
+    Other("add('Box', 'old')");
+    ASSERT_EQ(Synced(box), "old:");
+    GoOffline();
+    for (const char* subject : {"a", "b"}) {
+        NewMessage sent =
+            NewMessage::FromBytes(Other("print(text('" + std::string(subject) + "').decode(), end='')"));
+        sent.flags = MessageFlag::Parked;
+        sent.extendedFlags = kAwaitsFiling;
+        ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(sent));
+    }
+    Other("add('Box', 'a')");
+    EXPECT_TRUE(engine
+                    ->Run(engine->actions.CreateMsgCopyAction(local, box, Find(local),
+                                                              {.move = true, .force = true, .unpark = true}))
+                    .AllDone());
+    EXPECT_EQ(OnServer("Box"), "a: b: old:");
+    EXPECT_EQ(Synced(box), "a: b: old:");
 }
 
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {

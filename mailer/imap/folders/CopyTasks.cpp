@@ -317,10 +317,14 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
     }
 }
 
-void TImapStoreTask::OnlyFindCopies(const MailboxState& before) {
-    onlyFinds_ = true;
+void TImapStoreTask::FindCopiesFirst(const MailboxState& before) {
     target_.SetStateBefore(before);
     MarkSent(transfers_);
+}
+
+void TImapStoreTask::OnlyFindCopies(const MailboxState& before) {
+    onlyFinds_ = true;
+    FindCopiesFirst(before);
 }
 
 Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size_t> batch) {

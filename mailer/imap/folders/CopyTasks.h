@@ -92,6 +92,8 @@ public:
                    const std::function<bool(const std::string& question)>& askUser);
 
     Status Run(TImapThread& connection) override;
+    // Makes the task upload only what an earlier one has not uploaded since `before`.
+    void FindCopiesFirst(const MailboxState& before);
     // Makes the task upload nothing, but confirm the copies that an earlier run has uploaded since `before`.
     void OnlyFindCopies(const MailboxState& before);
     void ExpectTwins() { target_.ExpectTwins(); }

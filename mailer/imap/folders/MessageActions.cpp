@@ -8,6 +8,7 @@
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
 #include "imap/folders/UploadForm.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::imap {
 
@@ -401,6 +402,10 @@ private:
                                              MessageFlag::GoneFromServer | MessageFlag::MarkedCopy;
         Numbers numbers;
         std::vector<NewMessage> uploads;
+        bool isRetry = false;
+        MailboxState known;
+        known.uidValidity = target_.mirror->UidValidity();
+        known.uidNext = target_.mirror->GetState().uidNext;
         for (const auto& message : messages) {
             const MessageRecord& record = message->record;
             auto body = ReadForUpload(*Folder(), record.number, target_.account->Context().transfer);
@@ -409,6 +414,7 @@ private:
                 continue;
             }
             numbers.push_back(record.number);
+            isRetry |= AwaitsFiling(record);
             uploads.push_back({.raw = std::move(*body),
                                .flags = ((record.flags & ~kNotCopied) | copied.setFlags) & ~copied.clearFlags,
                                .extendedFlags = record.extendedFlags,
@@ -424,6 +430,8 @@ private:
                                                 : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
         const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
                                                            std::move(uploads), askUser);
+        // The connection may have broken just before the server's answer.
+        if (isRetry && known.uidNext != 0) task->FindCopiesFirst(known);
         RunTransfer(*target_.account, task, messages, numbers, result);
         // Another priority than the one in the header is kept here alone, and so are the members of address
         // lists who have received the message.
