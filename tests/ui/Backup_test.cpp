@@ -327,9 +327,10 @@ TEST_F(BackupWindows, NoOpenWindowHoldsUpAnAutomaticBackup) {
 
 TEST_F(BackupWindows, NothingIsExportedBeforeTheUserConfirmsThePartnersAccounts) {
     SyncSession partner = *SyncSession::Start(home / "shared", home.Path());
+    services.settings.Set<"Last backup path">(home.Path().string());
     WhenOpen("BackupCentre", [&](QWidget& centre) {
         const WindowHand hand(centre);
-        hand.Type("eSyncFolder", (home / "shared").c_str());
+        hand.Type("eSyncFolder", "shared"); // The working directory doesn't matter.
         hand.Click("bOK");
         EXPECT_TRUE(Soon([&] { return partner.FindPartner(); }));
         partner.own.accounts = {"Ann"};

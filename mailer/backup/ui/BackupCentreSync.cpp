@@ -36,11 +36,12 @@ QWidget* TBackupCentre::MakeSyncPage() {
 void TBackupCentre::StartSync() {
     if (exchangeFolder_->text().trimmed().isEmpty())
         exchangeFolder_->setText(BrowseForFolder(Lng(NamedText::SyncChooseFolder), {}, this));
-    const std::string folder = exchangeFolder_->text().trimmed().toStdString();
+    const std::string folder = ArchivePathIn(*exchangeFolder_, services_.settings).toStdString();
     if (folder.empty()) return;
     auto session = SyncSession::Start(folder, services_.dataFolder);
     if (!session) return ShowError(this, session.error());
     session_ = std::move(*session);
+    exchangeFolder_->setText(QString::fromStdString(folder));
     services_.settings.Set<"Last sync path">(folder);
     shownPartnerAccounts_.clear();
     earlierProblems_.clear();
