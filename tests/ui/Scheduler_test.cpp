@@ -763,6 +763,11 @@ TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
 TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {
     TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(1));
     event.Set(E::Description, "Water the plants");
+    NewMessage postponed = NewMessage::FromBytes(kLetter);
+    postponed.flags = MessageFlag::Parked | MessageFlag::Delayed;
+    FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    const MessageNumber number = *outbox->AddMessage(postponed);
+    event.Set(E::Links, msglist::MakeMessageLink(**outbox->GetMessage(number), *Folders().Outbox()).GetURL());
     const auto touch = Make<TAppStartAction>(ActionKind::AppStart);
     touch->SetCommandLine("touch " + (home_ / "ran").string());
     event.AddAction(*touch, ActionTime::End);
@@ -781,9 +786,11 @@ TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {
     SavePicture(window, "tasks");
     services_->controller.Manager().InstancesOf("SmartPad"_id).front()->FindProperty("RunTask"_id)->Fire();
     EXPECT_TRUE(Soon([&] { return exists(home_ / "ran"); }));
+    SetNoticeWakeUp({});
     WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
     QTest::keyClick(&tasks, Qt::Key_Delete);
     EXPECT_TRUE(Soon([&] { return tasks.model()->rowCount() == 0; }));
+    EXPECT_TRUE(Soon([&] { return GetOutgoingState(*outbox->GetRecord(number)) == OutgoingState::Draft; }));
 }
 
 }

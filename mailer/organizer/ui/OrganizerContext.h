@@ -17,7 +17,7 @@ struct OrganizerContext {
     TEventList& events;
     TTaskWatcher& watcher;
     const ActionClasses& classes;
-    Notifier<TEventList::Id>& eventDeleted; // by the user
+    Notifier<EventPtr>& eventDeleted; // by the user
 
     WeekSettings week = {};
     EventUser user = {};

@@ -31,8 +31,8 @@ public:
     // If this is still true after Feature::StopThreads, an action is blocked and nothing may be freed.
     virtual bool HasRunningActions() const = 0;
 
-    // The user has deleted the event with this id in the task list.
-    Notifier<TEventList::Id> eventDeleted;
+    // The user has deleted this event in the task list.
+    Notifier<EventPtr> eventDeleted;
 
 protected:
     ~Scheduler() = default;

@@ -184,8 +184,8 @@ TEventEdit::TEventEdit(OrganizerContext& context, TTimeTemplate event, QWidget* 
     canAccept = [this, isPrototype] { return Check() && (isPrototype || Apply()); };
     for (const SettingsPage* page : {general_, &recurrence_.page})
         connect(page, &SettingsPage::Changed, this, &TEventEdit::Update);
-    deletion_ = context.eventDeleted.Watch([this](TEventList::Id id) {
-        if (id == EventId()) reject();
+    deletion_ = context.eventDeleted.Watch([this](const EventPtr& event) {
+        if (event->StorageId() == EventId()) reject();
     });
     Update();
     preferences::SetTabOrderByLayout(*this);

@@ -83,8 +83,8 @@ TEventReminder::TEventReminder(OrganizerContext& context, DueReminder reminder)
     refresh_.setTimerType(Qt::PreciseTimer);
     connect(&refresh_, &QTimer::timeout, this, &TEventReminder::Refresh);
     connect(&signal_, &QTimer::timeout, this, &TEventReminder::Signal);
-    deletion_ = context.eventDeleted.Watch([this](TEventList::Id id) {
-        if (id == reminder_.event->StorageId()) reject();
+    deletion_ = context.eventDeleted.Watch([this](const EventPtr& event) {
+        if (event->StorageId() == reminder_.event->StorageId()) reject();
     });
     resize(520, 240);
     Refresh();

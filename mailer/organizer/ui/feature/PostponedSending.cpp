@@ -18,6 +18,19 @@ namespace mailer::organizer {
 using namespace std::chrono;
 namespace E = EventProperty;
 
+namespace {
+
+using MessageIds = std::set<std::string, std::less<>>;
+
+void AddLinkedMessages(const TTimeTemplate& event, MessageIds& ids) {
+    const std::string links = event.Get(E::Links);
+    for (const std::string_view line : SplitLines(links))
+        if (const auto url = ParseURL(line); const auto* link = dynamic_cast<const TURLMsgID*>(url.get()))
+            ids.insert(link->messageId);
+}
+
+}
+
 PostponedSending::PostponedSending(TEventList& events, MailStore& store, const platform::Clock& clock)
     : events_(events), store_(store), clock_(clock) {}
 
@@ -70,20 +83,32 @@ void PostponedSending::Remove(std::int32_t number) {
 
 void PostponedSending::ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes,
                                      const MailActions& actions, std::chrono::sys_seconds start) {
-    std::set<std::string, std::less<>> served;
+    Park(outboxes, actions, [start](const MessageRow& row) {
+        return row.Record().received < static_cast<std::uint32_t>(start.time_since_epoch().count());
+    });
+}
+
+void PostponedSending::ParkMessagesOf(const TTimeTemplate& deleted,
+                                      const std::vector<Ref<FolderHandle>>& outboxes,
+                                      const MailActions& actions) {
+    MessageIds ids;
+    AddLinkedMessages(deleted, ids);
+    if (ids.empty()) return;
+    Park(outboxes, actions, [&ids](const MessageRow& row) {
+        return ids.contains(msglist::BareMessageId(row.Text(MessageField::MessageId)));
+    });
+}
+
+void PostponedSending::Park(const std::vector<Ref<FolderHandle>>& outboxes, const MailActions& actions,
+                            const std::function<bool(const MessageRow&)>& mayBeForgotten) {
+    MessageIds served;
     if (!events_.Open()) return;
-    for (const EventPtr& event : events_.Events()) {
-        const std::string links = event->Get(E::Links);
-        for (const std::string_view line : SplitLines(links))
-            if (const auto url = ParseURL(line); const auto* link = dynamic_cast<const TURLMsgID*>(url.get()))
-                served.insert(link->messageId);
-    }
+    for (const EventPtr& event : events_.Events()) AddLinkedMessages(*event, served);
     for (const Ref<FolderHandle>& outbox : outboxes) {
         std::vector<MessageNumber> forgotten;
         const Status walked = outbox->OpenBase()->ForEach(
             {.require = MessageFlag::Parked | MessageFlag::Delayed}, [&](const MessageRow& row) {
-                if (row.Record().received >= static_cast<std::uint32_t>(start.time_since_epoch().count()))
-                    return true;
+                if (!mayBeForgotten(row)) return true;
                 if (served.contains(msglist::BareMessageId(row.Text(MessageField::MessageId)))) return true;
                 forgotten.push_back(row.Record().number);
                 TellUser(FormatText(NamedText::SchDelayLost, row.Display(MessageField::RawSubject)));

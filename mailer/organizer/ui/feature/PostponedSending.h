@@ -1,5 +1,7 @@
 #pragma once
 
+#include <functional>
+
 #include "editor/draft/Assembly.h"
 #include "message/maker/MessageMaker.h"
 #include "organizer/EventList.h"
@@ -26,8 +28,13 @@ public:
     // not have been created yet. Not for the main thread.
     void ParkForgotten(const std::vector<Ref<FolderHandle>>& outboxes, const MailActions& actions,
                        std::chrono::sys_seconds start);
+    // Does the same at once for the messages of an event that the user has deleted.
+    void ParkMessagesOf(const TTimeTemplate& deleted, const std::vector<Ref<FolderHandle>>& outboxes,
+                        const MailActions& actions);
 
 private:
+    void Park(const std::vector<Ref<FolderHandle>>& outboxes, const MailActions& actions,
+              const std::function<bool(const MessageRow&)>& mayBeForgotten);
     Status Store(std::int32_t event, const TUser& account, std::string_view messageId, std::string_view delay,
                  std::string_view caption, std::chrono::seconds earliest);
 

@@ -131,18 +131,22 @@ void SchedulerFeature::Begin() {
     ReadUser();
     watcher_.Configure(context_.week, context_.user);
     watcher_.Start();
-    std::vector<Ref<FolderHandle>> outboxes;
-    for (const Ref<TUser>& account : services_.store.Accounts().All())
-        if (TMailFolder* outbox =
-                account->IsAccessible() ? services_.store.Folders(*account).Outbox() : nullptr)
-            outboxes.push_back(outbox->Handle());
     editor::RunInBackground(
         services_.executor,
-        [this, outboxes, start = services_.clock.NowSeconds()](std::stop_token) -> Status {
+        [this, outboxes = Outboxes(), start = services_.clock.NowSeconds()](std::stop_token) -> Status {
             postponed_.ParkForgotten(outboxes, services_.actions, start);
             return {};
         },
         [](const Status&) {});
+    watchers_.push_back(eventDeleted.Watch([this](const EventPtr& event) {
+        editor::RunInBackground(
+            services_.executor,
+            [this, event, outboxes = Outboxes()](std::stop_token) -> Status {
+                postponed_.ParkMessagesOf(*event, outboxes, services_.actions);
+                return {};
+            },
+            [](const Status&) {});
+    }));
     watchers_.push_back(services_.settingsChanged.Watch([this] {
         const WeekSettings week = ReadWeek();
         if (std::exchange(context_.week, week) == week) return;
@@ -154,6 +158,15 @@ void SchedulerFeature::Begin() {
             window.attached.push_back(
                 reminders_.Attach(window.listCommands, window.selection, window.widget));
         }));
+}
+
+std::vector<Ref<FolderHandle>> SchedulerFeature::Outboxes() const {
+    std::vector<Ref<FolderHandle>> outboxes;
+    for (const Ref<TUser>& account : services_.store.Accounts().All())
+        if (TMailFolder* outbox =
+                account->IsAccessible() ? services_.store.Folders(*account).Outbox() : nullptr)
+            outboxes.push_back(outbox->Handle());
+    return outboxes;
 }
 
 bool SchedulerFeature::PrepareExit(bool mayAsk) {

@@ -36,6 +36,8 @@ private:
     void OpenLink(const std::string& link) override;
     void OpenMessages(const std::vector<MessageRef>& messages) override;
 
+    // The Outboxes of the accounts that are open.
+    std::vector<Ref<FolderHandle>> Outboxes() const;
     void ReadUser();
     std::vector<AccessEntry> ListUsers() const;
     WeekSettings ReadWeek() const;

@@ -345,7 +345,7 @@ void TaskPage::AskAndDelete(TEventList::Id id) {
         options.Remove(TMiscOptions::kBackupEvent.number);
         Succeeded(this, context_.services.config.Write(options));
     }
-    context_.eventDeleted.Notify(id);
+    context_.eventDeleted.Notify(event);
 }
 
 void TaskPage::RunTask(TProperty& command) {
