@@ -423,7 +423,7 @@ Status AccountRestorer::AddRetrieved(TUser& account, const std::string& archived
             net::RetrievalHistory::ParseLines(Join(retrieved, "\n"));
         retrieved.clear();
         for (net::RetrievalHistory::Entry& entry : added) {
-            entry.day = today;
+            if (entry.day != 0) entry.day = today; // Without a day, it is never deleted because of its age.
             if (known.insert(entry.uidl).second) retrieved.push_back(net::RetrievalHistory::LineOf(entry));
         }
     }

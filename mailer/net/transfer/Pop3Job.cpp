@@ -141,10 +141,12 @@ public:
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
-        arrived.historyLine = net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
+        // Without a day, the whole message stays on the server until it has been fetched.
+        arrived.historyLine = net::RetrievalHistory::LineOf(
+            request.lines ? net::RetrievalHistory::Entry{.uidl = record.uidl} : record.HistoryEntry(today_));
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
         if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
             arrived.wasStored =

@@ -425,6 +425,12 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     const std::size_t link = text.find("pop://");
     ASSERT_NE(link, text.npos) << text;
 
+    // Its age counts only once it has been fetched.
+    office.account->Set(AccountProperty::LeaveForDays, true);
+    office.account->Set(AccountProperty::LeaveDays, 14);
+    test.clock.Advance(std::chrono::days(15));
+    EXPECT_EQ(office.Fetch(listing + "C: QUIT\nS: +OK\n"), "");
+
     const std::string url = text.substr(link, text.find("\r\n", link) - link);
     net::testing::ScriptedServer server(listing +
                                         "C: RETR 1\nS: +OK\nS: Subject: huge\nS: .\nC: QUIT\nS: +OK\n");
@@ -434,6 +440,8 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     office.Finish();
     EXPECT_EQ(server.Problem(), "");
     EXPECT_EQ(office.Inbox().count("huge"), 1u);
+    test.clock.Advance(std::chrono::days(15));
+    EXPECT_EQ(office.Fetch(listing + "C: DELE 1\nS: +OK\nC: QUIT\nS: +OK\n"), "");
 }
 
 TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
