@@ -69,13 +69,19 @@ private:
     }
 
     void Follow() {
-        const Draft before = std::exchange(identity_, Present());
-        if (editor_.IsFinished() || before.fields == identity_.fields) return;
+        Draft present = Present();
+        if (editor_.IsFinished() || present.fields == identity_.fields) return;
+        EditorStoring& storing = editor_.Storing();
+        const bool wasModified = storing.IsModified();
+        // A queued message that the user only looks at would become a draft.
+        if (!wasModified && storing.Session().IsWaiting()) return;
+        const Draft before = std::exchange(identity_, std::move(present));
         editor_.ChangeDraft([&](Draft& draft) {
             for (const DraftField& field : before.fields)
                 if (draft.Get(field.name) == field.text)
                     draft.Set(field.name, identity_.Get(field.name), field.isAddresses);
         });
+        if (!wasModified && !storing.Session().StoredCopy().folder) storing.TakeSavedState();
     }
 
     TMsgEditor& editor_;

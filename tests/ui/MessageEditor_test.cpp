@@ -1155,10 +1155,18 @@ TEST_F(MessageEditor, ACorrectedSenderOfTheAccountIsTheSenderOfOpenMessages) {
     };
     TMsgEditor& special = Compose({.fields = {{"From", "alias@mail.test"}}});
     TMsgEditor& usual = Compose();
+    NewMessage queued =
+        NewMessage::FromBytes("From: Ann Lee <ann@mail.test>\r\nTo: bob@mail.test\r\n\r\ntext\r\n");
+    queued.isOurs = true;
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{queued}));
+    const TMsgEditor& waiting = Respond(Response::Edit, {OnlyOutgoing().id});
     account->Set(AccountProperty::FromAddress, "new@mail.test");
     services->store.Changes().Notify({.folder = Folders().Root().Handle()->FolderNumber(), .settings = true});
     EXPECT_TRUE(Soon([&] { return senderOf(usual) == "new@mail.test"; }));
     EXPECT_EQ(senderOf(special), "alias@mail.test");
+    // The user has changed neither, so nothing is saved. A queued message would become a draft.
+    EXPECT_FALSE(usual.Storing().IsModified());
+    EXPECT_FALSE(waiting.Storing().IsModified());
 }
 
 TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheAccountAndOptionsThatTheUserHasChosen) {
