@@ -174,6 +174,13 @@ void TProgressForm::ShowLater(std::chrono::milliseconds delay) {
             winId(); // creates the handle
             windowHandle()->setTransientParent(active->windowHandle());
         }
+        // Wayland gives the focus to this window all the same. What the user is typing must not press Cancel.
+        if (testAttribute(Qt::WA_ShowWithoutActivating) && cancel_) {
+            cancel_->setDefault(false);
+            cancel_->setAutoDefault(false);
+            setFocusPolicy(Qt::StrongFocus);
+            setFocus();
+        }
         show();
     });
 }

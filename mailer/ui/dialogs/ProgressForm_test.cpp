@@ -45,6 +45,17 @@ TEST(ProgressForm, WorkStopsWhenTheOwnerIsDestroyed) {
     EXPECT_TRUE(updater->CheckStop());
 }
 
+TEST(ProgressForm, WhatTheUserIsTypingDoesNotPressCancel) {
+    TProgressForm* form = CreateProgressForm(nullptr, {}, {}, 0, TProgressForm::Cancel::Allowed);
+    form->setAttribute(Qt::WA_ShowWithoutActivating);
+    form->ShowLater(std::chrono::milliseconds(0));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return form->isVisible(); }, 60'000));
+    ASSERT_TRUE(form->focusWidget());
+    for (const Qt::Key key : {Qt::Key_Space, Qt::Key_Return}) QTest::keyClick(form->focusWidget(), key);
+    EXPECT_FALSE(form->IsCancelled());
+    form->Finish();
+}
+
 // Its progress window stays on top, so it would cover the question.
 TEST(OneByOne, HidesItsProgressWhileAQuestionIsOpen) {
     QWidget owner;
