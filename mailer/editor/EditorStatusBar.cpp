@@ -126,7 +126,7 @@ void EditorStatusBar::AddSwitch(const char* command) {
         // Signing and encrypting are disabled until a method is chosen.
         const bool needsMethod = !property.IsEnabled();
         property.SetBool(!property.GetBool());
-        ShowSwitches();
+        FitCaptions(); // This shows the state of the switches, too.
         if (needsMethod) ShowPopup(*button, "SecuritySBPopup"_id);
     });
 }

@@ -11,6 +11,7 @@
 #include <QMimeData>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QToolButton>
 #include <csignal>
 #include <fstream>
 
@@ -221,6 +222,12 @@ TEST_F(MessageEditor, ANarrowWindowCutsOffNoButtonOfTheStatusBar) {
         editor.resize(width, 500);
         EXPECT_TRUE(Soon([&] { return last->mapTo(&editor, last->rect().topRight()).x() < width; })) << width;
     }
+    // Those that a very narrow window hides stay hidden when another one is used.
+    editor.resize(500, 500);
+    const auto* hidden = editor.findChild<QToolButton*>("AutoWrap");
+    ASSERT_TRUE(Soon([&] { return hidden->isHidden(); }));
+    editor.findChild<QToolButton*>("ReadConfirm")->click();
+    EXPECT_TRUE(hidden->isHidden());
 }
 
 TEST_F(MessageEditor, AnotherReaderFindsWhatWentThroughARealServer) {
