@@ -736,7 +736,8 @@ TEST(SmtpJob, AMessageThatIsSentOnceMoreStaysIfThatFails) {
     message.extendedFlags = kMayHaveArrived | kAwaitsFiling; // As of a copy from another folder.
     ASSERT_TRUE(tree.Outbox()->Handle()->OpenBase()->AddMessage(message));
     office.Send(kHello + Delivery("CUT\n"));
-    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u) << "it may have arrived";
+    EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"out"});
+    EXPECT_EQ(office.Subjects(tree.Sent()), Subjects());
     EXPECT_FALSE(office.transfer.FileSent(*office.account));
 }
 
