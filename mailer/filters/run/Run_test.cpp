@@ -619,6 +619,13 @@ TEST_F(Rules, DecideWhatIsDownloaded) {
               "");
     EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") + end), "");
     EXPECT_EQ(In("Inbox"), Subjects{"4"});
+    // What a rule has left on the server stays there.
+    office.account->Set(AccountProperty::LeaveForDays, true);
+    office.account->Set(AccountProperty::LeaveDays, 14);
+    test.clock.Advance(std::chrono::days(15));
+    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") +
+                           "C: DELE 1\nS: +OK\nC: DELE 4\nS: +OK\nC: QUIT\nS: +OK\n"),
+              "");
     EXPECT_THAT(Log(), HasSubstr("is marked for DELETION by the filter \"kill\""));
     EXPECT_THAT(Log(), HasSubstr("filter \"broken\". Cannot load signal strings"));
 }

@@ -57,6 +57,12 @@ std::string UidlOfLine(std::string_view line) {
     return entries.empty() ? std::string() : std::move(entries.front().uidl);
 }
 
+// Returns the line of a message that has not been received whole. Without a day, it stays on the server until
+// it is.
+std::string LineOfUnreceived(const TPopMsgRecord& record) {
+    return net::RetrievalHistory::LineOf({.uidl = record.uidl});
+}
+
 std::int64_t Today(const platform::Clock& clock) {
     return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
 }
@@ -144,9 +150,8 @@ public:
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
-        // Without a day, the whole message stays on the server until it has been fetched.
-        arrived.historyLine = net::RetrievalHistory::LineOf(
-            request.lines ? net::RetrievalHistory::Entry{.uidl = record.uidl} : record.HistoryEntry(today_));
+        arrived.historyLine = request.lines ? LineOfUnreceived(record)
+                                            : net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
         if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
             arrived.wasStored =
@@ -506,8 +511,7 @@ void Pop3Job::NoteHandled(int number) {
     for (const TPopMsgRecord& record : list.records) {
         if (!record.Has(TPopMsgRecord::FilterMatched)) continue;
         const bool deletes = record.Has(TPopMsgRecord::Delete);
-        if (!deletes && record.Has(TPopMsgRecord::Present))
-            seen.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
+        if (!deletes && record.Has(TPopMsgRecord::Present)) seen.push_back(LineOfUnreceived(record));
         header.Read(record.header);
         const HeaderFields fields = header.Fields();
         Log(LogLevel::Information,
@@ -569,7 +573,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
         if (!record.Has(TPopMsgRecord::Present) || record.Has(TPopMsgRecord::Retrieve) ||
             record.Has(TPopMsgRecord::InHistory) || record.uidl.empty())
             continue;
-        seen.push_back(net::RetrievalHistory::LineOf(record.HistoryEntry(Today(context_.clock))));
+        seen.push_back(LineOfUnreceived(record));
         // An unconfirmed deletion would override the history and have the message fetched after all.
         if (const auto old = unconfirmed_.find(record.uidl); old != unconfirmed_.end())
             settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));

@@ -134,6 +134,12 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     EXPECT_EQ(office.Fetch(three + header(1) + header(2) + header(3) + kQuit), "");
     office.account->Set(AccountProperty::AutoDispatch, false);
     EXPECT_EQ(office.Fetch(three + Message(2) + kQuit), "");
+
+    // The age deletes only what has been received.
+    office.account->Set(AccountProperty::LeaveForDays, true);
+    office.account->Set(AccountProperty::LeaveDays, 14);
+    test.clock.Advance(std::chrono::days(15));
+    EXPECT_EQ(office.Fetch(three + "C: DELE 1\nS: +OK\nC: DELE 2\nS: +OK\n" + kQuit), "");
 }
 
 TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
