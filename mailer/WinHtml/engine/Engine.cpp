@@ -1,3 +1,4 @@
+#include <QAccessible>
 #include <QBuffer>
 #include <QFont>
 #include <QGuiApplication>
@@ -15,6 +16,7 @@ namespace mailer::winhtml {
 namespace {
 
 constexpr char kFlagsVariable[] = "QTWEBENGINE_CHROMIUM_FLAGS";
+constexpr char kReaderVariable[] = "QTWEBENGINE_ENABLE_LINUX_ACCESSIBILITY";
 
 // The order matters, and all of it must precede the first profile.
 void PrepareProcess() {
@@ -22,6 +24,8 @@ void PrepareProcess() {
     QQuickWindow::setGraphicsApi(QSGRendererInterface::Software);  // Otherwise the main window is recreated.
     // A document can switch name prefetching back on; only the resolver rule stops every look-up.
     qputenv(kFlagsVariable, "--disable-gpu --no-proxy-server --host-resolver-rules=\"MAP * ~NOTFOUND\"");
+    // Without this, a screen reader finds an empty document.
+    if (QAccessible::isActive()) qputenv(kReaderVariable, "1");
     for (const auto& [name, syntax] :
          {std::pair("lsp", QWebEngineUrlScheme::Syntax::Host), {"cid", QWebEngineUrlScheme::Syntax::Path}}) {
         QWebEngineUrlScheme scheme(name);
@@ -33,7 +37,8 @@ void PrepareProcess() {
 class WebEngine final : public BrowserEngine {
     std::unique_ptr<Browser> CreateBrowser(BrowserEvents& events) override {
         auto browser = CreateWebBrowser(session_, events);
-        qunsetenv(kFlagsVariable); // Programs that are started later must not inherit it.
+        // Programs that are started later must not inherit them.
+        for (const char* name : {kFlagsVariable, kReaderVariable}) qunsetenv(name);
         return browser;
     }
 
