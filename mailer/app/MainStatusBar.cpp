@@ -117,6 +117,7 @@ void MainStatusBar::ShowText() {
     const bool isResult = resultTimer_.isActive() || (!isProblem && activity_.isEmpty());
     const QString& text = isProblem ? problem_ : isResult ? result_ : activity_;
     log_->setIcon(isProblem ? Glyph("logError") : isResult ? Glyph("logInfo") : icon_);
+    log_->setAccessibleDescription(text);
     // It can contain text from servers, so it is shown as plain text.
     log_->setToolTip(
         text.isEmpty() ? text

@@ -25,6 +25,7 @@ constexpr int kIconSize = 16, kShortestCaption = 24;
 
 void SetHint(QWidget& widget, QString hint) {
     widget.setAccessibleName(hint.replace(u'\r', u'\n'));
+    widget.setAccessibleDescription(hint); // Otherwise a screen reader reads the tooltip's HTML.
     widget.setToolTip(LiteralToolTip(hint));
 }
 
@@ -208,6 +209,7 @@ void EditorStatusBar::FitCaptions() {
     for (const auto& [button, text] : captions_) {
         button->setText(LiteralCaption(text));
         button->setToolTip(LiteralToolTip(button->accessibleName()));
+        button->setAccessibleDescription(text.isEmpty() ? button->accessibleName() : text);
         widths.push_back(button->fontMetrics().horizontalAdvance(text));
     }
     layout()->activate(); // Otherwise the size hint may be that of the earlier captions.

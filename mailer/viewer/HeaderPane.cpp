@@ -377,7 +377,9 @@ void HeaderPane::BuildSecurityPane() {
     if (!items.empty()) {
         security_->setIcon(SecurityIconOf(objects));
         const QString caption = items[0]->text().replace(QRegularExpression("&(.)"), "\\1");
-        security_->setToolTip(LiteralToolTip(items.size() == 1 ? caption : Lng(NamedText::ViewerSecurity)));
+        const QString hint = items.size() == 1 ? caption : Lng(NamedText::ViewerSecurity);
+        security_->setToolTip(LiteralToolTip(hint));
+        security_->setAccessibleDescription(hint);
         const QAction* decrypts = securityMenu_->defaultAction();
         security_->setText(decrypts ? decrypts->text() : Lng(NamedText::ViewerSecurity));
         security_->setToolButtonStyle(decrypts ? Qt::ToolButtonTextBesideIcon : Qt::ToolButtonIconOnly);

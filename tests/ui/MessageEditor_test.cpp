@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <QAccessible>
 #include <QComboBox>
 #include <QDropEvent>
 #include <QFileDialog>
@@ -228,6 +229,21 @@ TEST_F(MessageEditor, ANarrowWindowCutsOffNoButtonOfTheStatusBar) {
     ASSERT_TRUE(Soon([&] { return hidden->isHidden(); }));
     editor.findChild<QToolButton*>("ReadConfirm")->click();
     EXPECT_TRUE(hidden->isHidden());
+}
+
+TEST_F(MessageEditor, AScreenReaderReadsWhatTheWindowsShow) {
+    TMsgEditor& editor = Compose();
+    const auto read = [](QWidget& widget, QAccessible::Text kind) {
+        return QAccessible::queryAccessibleInterface(&widget)->text(kind);
+    };
+    auto& sender = *editor.findChild<QToolButton*>("sbAccount");
+    EXPECT_TRUE(
+        Soon([&] { return read(sender, QAccessible::Description).toStdString() == account->GetName(); }));
+    for (QWidget* window : {static_cast<QWidget*>(&editor), static_cast<QWidget*>(&program->Window())})
+        for (QToolButton* button : window->findChildren<QToolButton*>())
+            EXPECT_FALSE(read(*button, QAccessible::Description).startsWith(u'<'))
+                << button->objectName().toStdString();
+    EXPECT_EQ(read(*program->Window().findChild<QWidget*>("LFrame"), QAccessible::Name), QString());
 }
 
 TEST_F(MessageEditor, AnotherReaderFindsWhatWentThroughARealServer) {

@@ -54,12 +54,13 @@ void EmptyPane::SetText(const QString& text) {
     label_->setText(text);
     label_->updateGeometry();
     label_->parentWidget()->layout()->activate(); // another number of lines needs another height
-    setAccessibleName(text);
+    if (!content_) setAccessibleName(text);
 }
 
 void EmptyPane::SetContent(QWidget* content) {
     delete content_;
     content_ = content;
+    setAccessibleName(content ? QString() : label_->text());
     if (!content) return;
     layout_->setCurrentIndex(layout_->addWidget(content));
     setFocusProxy(content);
