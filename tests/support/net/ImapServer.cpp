@@ -146,10 +146,11 @@ void ImapServer::Write(const std::string& name, std::string text) const {
 }
 
 std::string ImapServer::Python(const std::string& script) const {
-    const auto run = platform::RunProcess("/usr/bin/env",
-                                          {"python3", SourceFolder() / "tests/support/net/imap_client.py",
-                                           std::to_string(port_), kUser, kPassword},
-                                          {.input = script, .limit = std::chrono::minutes(3)});
+    // A "python3" from PATH may be a slow wrapper.
+    const auto run = platform::RunProcess(
+        "/usr/bin/python3",
+        {SourceFolder() / "tests/support/net/imap_client.py", std::to_string(port_), kUser, kPassword},
+        {.input = script, .limit = std::chrono::minutes(3)});
     if (!run || run->exitCode != 0) throw std::runtime_error(run ? run->errors : run.error().text);
     return run->output;
 }
