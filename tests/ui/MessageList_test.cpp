@@ -265,6 +265,14 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     services->window.Commands().FindProperty("FolderReset"_id)->Fire();
     EXPECT_NE(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
 
+    // A failed search says nothing about another folder.
+    const QColor background = box.palette().color(QPalette::Base);
+    QTest::keyClicks(&box, "nowhere");
+    ASSERT_TRUE(Soon([&] { return box.palette().color(QPalette::Base) != background; }));
+    services->selection.SelectFolder(services->store.Folders(*account).Outbox());
+    EXPECT_EQ(box.palette().color(QPalette::Base), background);
+    services->selection.SelectFolder(inbox);
+
     // A search that is kept as a tab shows the same messages.
     frame->Tabs().SelectSearch("-1 2");
     ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 10u; }));

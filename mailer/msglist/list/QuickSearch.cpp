@@ -62,7 +62,11 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
         if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().CloseTab();
     });
     listWatcher_ = frame.stateChanged.Watch([this] { ShowFirstHit(); });
-    folderWatcher_ = frame.GetSelection().folderChanged.Watch([this] { OfferHistory(); });
+    folderWatcher_ = frame.GetSelection().folderChanged.Watch([this] {
+        search_.request_stop(); // Its result, and the colour of a failure, are about the folder before.
+        ShowOutcome(true);
+        OfferHistory();
+    });
     modelWatcher_ = frame.Model().changed.Watch([this] { hits_.reset(); });
     OfferHistory();
 }
