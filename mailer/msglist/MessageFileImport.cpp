@@ -2,6 +2,7 @@
 
 #include <QFileInfo>
 
+#include "message/rfc822/MessageFile.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/TextNames.h"
 #include "store/actions/MailActions.h"
@@ -28,12 +29,6 @@ bool HasExtension(const QString& file, const char* extension) {
     return file.endsWith(QLatin1String(extension), Qt::CaseInsensitive);
 }
 
-// Outlook gives its own format the extension of message files. It would become a message without a header.
-bool IsCompoundDocument(const ByteFile& file) {
-    constexpr std::string_view kSignature = "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1";
-    return file.ReadExactly(0, kSignature.size()).ValueOr({}) == kSignature;
-}
-
 // One import. The action of the batch in progress keeps it alive.
 class Import : public std::enable_shared_from_this<Import> {
 public:
@@ -55,8 +50,8 @@ public:
                 Fail(name, file.error().text);
                 continue;
             }
-            if (IsCompoundDocument(**file)) {
-                Fail(name, GetLng(NamedText::MessageFileOfOutlook));
+            if (const Status checked = CheckMessageFile(**file); !checked) {
+                Fail(name, checked.error().text);
                 continue;
             }
             action->messages.push_back({.raw = std::move(*file), .withoutLocalFiles = true});

@@ -69,6 +69,10 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/IMPORTU=Work;X;IN=box;DEL", "/EXIT"});
     EXPECT_EQ(run.code, 1);
     EXPECT_TRUE(exists(home / "box")) << run.output;
+    std::ofstream(home / "outlook.msg") << "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1 and more";
+    run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/IMPORTU=Work;IN=*.msg;DEL", "/EXIT"});
+    EXPECT_EQ(run.code, 1);
+    EXPECT_TRUE(exists(home / "outlook.msg")) << run.output;
 
     run = RunIn(home, ProgramPath(),
                 {"/PASSWORD_FD:0", "/EXPORTU=Work;F=Typo;O=none;DEL", "/EXPORTU=Work;O=after", "/EXIT"});

@@ -528,6 +528,14 @@ TEST_F(MessageList, AMessageFileIsShownButCannotBeDeleted) {
     EXPECT_TRUE(window->Frame().Commands().FindProperty("MessageMove"_id)->IsEnabled());
     EXPECT_FALSE(window->Frame().Commands().FindProperty("MessageDelete"_id)->IsEnabled());
     EXPECT_TRUE(services->store.Folders(services->store.Root()).All().empty()); // no new Trash either
+
+    // If there is nothing to show, the window says why.
+    window->close();
+    ASSERT_TRUE(Soon([] { return !FindWindow<TMsgListViewer>("MsgListViewer"); }));
+    std::ofstream(home / "outlook.msg") << "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1 and more";
+    frame->Lists().OpenMessageFile(home / "outlook.msg");
+    window = FindWindow<TMsgListViewer>("MsgListViewer");
+    EXPECT_TRUE(Soon([&] { return window->findChild<QWidget*>("pnLoadError")->isVisible(); }));
 }
 
 TEST_F(MessageList, AnImportNamesTheFileThatFailed) {

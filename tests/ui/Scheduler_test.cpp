@@ -315,6 +315,11 @@ TEST_F(SchedulerTest, AMailboxThatIsReadAgainYieldsOnlyItsOtherMessages) {
     EXPECT_THAT(Texts(*inbox_),
                 ElementsAre(HasSubstr("One"), HasSubstr("One"), HasSubstr("One"), HasSubstr("Two")));
     EXPECT_FALSE(exists(watched / "box"));
+
+    std::ofstream(watched / "outlook.msg") << "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1 and more";
+    EXPECT_FALSE(Execute(*action));
+    EXPECT_TRUE(exists(watched / "outlook.msg"));
+    EXPECT_THAT(Texts(*inbox_), SizeIs(4));
 }
 
 // Other users may write to a watched directory, but not read everything that this one may.

@@ -7,6 +7,7 @@
 #include "backup/import/UnixMailbox.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "message/rfc822/MessageFile.h"
 #include "organizer/actions/FileFinder.h"
 #include "store/actions/MailActions.h"
 #include "ui/shell/Services.h"
@@ -91,6 +92,10 @@ struct Import {
             auto file = platform::File::Open(path, platform::OpenMode::Read);
             if (!file) {
                 Note(file.error().text);
+                continue;
+            }
+            if (const Status checked = CheckMessageFile(**file); !checked) {
+                Note(path.string() + ": " + checked.error().text);
                 continue;
             }
             action->messages.push_back({.raw = std::move(*file), .flags = flags});

@@ -117,6 +117,10 @@ TMsgListViewer::TMsgListViewer(MessageLists& lists)
                                                {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     watcher_ = frame_->stateChanged.Watch([this] {
         CloseIfFinished();
+        // The list says why there is no message.
+        const TMLHolders::Holder& holder = frame_->Model().Holder();
+        if (listPane_->isHidden() && holder && holder->LoadError() && !frame_->CurrentMessage())
+            ShowList(true);
         ShowState();
     });
 }

@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "core/platform/SmallFile.h"
+#include "message/rfc822/MessageFile.h"
 #include "msglist/model/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/TemporaryFolder.h"
@@ -273,7 +274,9 @@ private:
                 }
             }
             auto opened = platform::OpenToRead(file);
-            if (opened && (*opened)->Size().ValueOr(0) > 0) {
+            const bool isEmpty = !opened || (*opened)->Size().ValueOr(0) == 0;
+            const Status checked = isEmpty ? Status() : CheckMessageFile(**opened);
+            if (!isEmpty && checked) {
                 NewMessage& message = batch.emplace_back();
                 message.raw = std::move(*opened);
                 message.flags = MessageFlag::Read;
@@ -281,7 +284,8 @@ private:
                 added.emplace_back(file, now);
             } else {
                 work.error = Error((work.error ? work.error->text + "\n" : "") +
-                                   FormatText(NamedText::ListFileUnreadable, file.string()));
+                                   (isEmpty ? FormatText(NamedText::ListFileUnreadable, file.string())
+                                            : file.string() + ": " + checked.error().text));
             }
             if (batch.size() == kBatch) done = store();
         }

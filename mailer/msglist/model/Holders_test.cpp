@@ -129,8 +129,11 @@ TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {
     std::filesystem::remove(files / "gone.EML");
     for (const char* name : {"new.eml", "other.msg"})
         std::ofstream(files / name) << "Subject: " << name << "\r\n\r\n.";
+    std::ofstream(files / "outlook.msg") << "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1 and more";
     holder->Refresh();
     ASSERT_TRUE(Holds(holder, 3));
+    ASSERT_TRUE(holder->LoadError());
+    EXPECT_THAT(holder->LoadError()->text, testing::HasSubstr("outlook.msg"));
     EXPECT_EQ(keyOf("kept.eml"), kept);
     EXPECT_EQ(keyOf("gone.EML"), MessageKey());
 }

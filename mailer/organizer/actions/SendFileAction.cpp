@@ -7,6 +7,7 @@
 #include "core/DataFiles.h"
 #include "core/FileNames.h"
 #include "core/platform/File.h"
+#include "message/rfc822/MessageFile.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/TextNames.h"
 #include "store/actions/MailActions.h"
@@ -241,6 +242,8 @@ Status TSendFileAction::ImportFile(const FoundFile& file, HandledFiles& handled,
     constexpr std::size_t kShortestMailbox = 31;
     if ((*opened)->ReadExactly(0, kShortestMailbox).ValueOr("").starts_with("From "))
         return ImportMailbox(file, folder, handled, run);
+    if (const Status checked = CheckMessageFile(**opened); !checked)
+        return Error(ErrorKind::Invalid, file.path.string() + ": " + checked.error().text);
     store->messages.emplace_back().raw = std::move(*opened);
     const ActionResult& result = store->ExecuteAndWait(run.stop);
     if (result.AllDone()) return {};
