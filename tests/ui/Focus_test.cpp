@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QMenu>
+#include <QTimer>
 #include <fstream>
 
 #include "editor/EditorFeature.h"
@@ -73,10 +74,14 @@ TEST_F(Focus, TheRedirectDialogOnlyShowsTheMessage) {
     ASSERT_NO_FATAL_FAILURE(Enter(*files));
     files->selectAll();
     bool isAsked = false;
-    WhenOpen([&](QWidget& question) {
+    QTimer watch; // Unlike WhenOpen, it ends with this test.
+    watch.callOnTimeout([&] {
+        QWidget* question = QApplication::activeModalWidget();
+        if (!question || question == dialog) return;
         isAsked = true;
-        question.close();
+        question->close();
     });
+    watch.start(0);
     Press(*dialog, Qt::Key_Delete);
     QCoreApplication::processEvents();
     EXPECT_FALSE(isAsked);
