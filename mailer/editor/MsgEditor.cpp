@@ -58,6 +58,9 @@ public:
         connect(&editor, &TMsgEditor::DraftChanged, this, [this] {
             if (identity_.account.get() != &editor_.Account()) identity_ = Present();
         });
+        connect(&editor, &TMsgEditor::Edited, this, [this] {
+            if (isBehind_) Follow();
+        });
         identity_ = Present();
     }
 
@@ -73,8 +76,9 @@ private:
         if (editor_.IsFinished() || present.fields == identity_.fields) return;
         EditorStoring& storing = editor_.Storing();
         const bool wasModified = storing.IsModified();
-        // A queued message that the user only looks at would become a draft.
-        if (!wasModified && storing.Session().IsWaiting()) return;
+        // A queued message that the user only looks at would become a draft. It follows with the first edit.
+        isBehind_ = !wasModified && storing.Session().IsWaiting();
+        if (isBehind_) return;
         const Draft before = std::exchange(identity_, std::move(present));
         editor_.ChangeDraft([&](Draft& draft) {
             for (const DraftField& field : before.fields)
@@ -86,6 +90,7 @@ private:
 
     TMsgEditor& editor_;
     Draft identity_;
+    bool isBehind_ = false;
     EventWatcher watcher_;
 };
 

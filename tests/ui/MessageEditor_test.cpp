@@ -1182,7 +1182,7 @@ TEST_F(MessageEditor, ACorrectedSenderOfTheAccountIsTheSenderOfOpenMessages) {
         NewMessage::FromBytes("From: Ann Lee <ann@mail.test>\r\nTo: bob@mail.test\r\n\r\ntext\r\n");
     queued.isOurs = true;
     ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{queued}));
-    const TMsgEditor& waiting = Respond(Response::Edit, {OnlyOutgoing().id});
+    TMsgEditor& waiting = Respond(Response::Edit, {OnlyOutgoing().id});
     account->Set(AccountProperty::FromAddress, "new@mail.test");
     services->store.Changes().Notify({.folder = Folders().Root().Handle()->FolderNumber(), .settings = true});
     EXPECT_TRUE(Soon([&] { return senderOf(usual) == "new@mail.test"; }));
@@ -1190,6 +1190,9 @@ TEST_F(MessageEditor, ACorrectedSenderOfTheAccountIsTheSenderOfOpenMessages) {
     // The user has changed neither, so nothing is saved. A queued message would become a draft.
     EXPECT_FALSE(usual.Storing().IsModified());
     EXPECT_FALSE(waiting.Storing().IsModified());
+    waiting.Focus({});
+    Type(waiting, "x");
+    EXPECT_EQ(senderOf(waiting), "new@mail.test");
 }
 
 TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheAccountAndOptionsThatTheUserHasChosen) {
