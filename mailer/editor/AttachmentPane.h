@@ -36,6 +36,10 @@ public:
     bool IsLoading() const { return loading_ > 0; }
     // Returns the name of the new attachment; empty if the account has no card or it is attached already.
     std::string AttachVCard();
+    // Follows a change of the account. The card also comes back if an account in between had none.
+    void ReplaceVCard(bool hadCard) {
+        if (hadCard || lacksCard_) lacksCard_ = AttachVCard().empty();
+    }
     bool IsOwnCard(const DraftAttachment& each) const { return ownCard_ && each.part->body == ownCard_; }
 
     // Makes the target attach files and dragged messages.
@@ -62,7 +66,8 @@ private:
     QListWidget* const list_;
     std::vector<DraftAttachment> shown_;
     int loading_ = 0;
-    BodyRef ownCard_; // attached by AttachVCard
+    BodyRef ownCard_;        // attached by AttachVCard
+    bool lacksCard_ = false; // The message had a card, but its account has none.
     CommandRunner<AttachmentPane> runner_;
 };
 

@@ -181,7 +181,9 @@ void EditorTemplates::DropFilesOfEarlierTemplate() {
 // The template of another recipient starts with the account and the options that the message had before.
 void EditorTemplates::UndoEarlierChoices() {
     const Draft own = std::exchange(own_, {});
-    if (own.account && !isAccountChosen_ && !editedHeaders_.contains("From") &&
+    const bool hasEditedSender = editedHeaders_.contains("From") || editedHeaders_.contains("Reply-To") ||
+                                 editedHeaders_.contains("Organization");
+    if (own.account && !isAccountChosen_ && !hasEditedSender &&
         editor_.GetServices().store.Accounts().FindByNumber(own.account->Number())) {
         const QScopedValueRollback expanding(isExpanding_, true);
         editor_.SetAccount(*own.account);

@@ -290,10 +290,9 @@ void TMsgEditor::SetAccount(TUser& account) {
                (earlierCard && each.part->fileName == earlierCard->fileName &&
                 HaveSameContent(*each.part->body, *earlierCard->body).ValueOr(false));
     };
-    if (std::ranges::any_of(draft_.attachments, isEarlierCard)) {
-        ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isEarlierCard); });
-        attachmentPane_->AttachVCard();
-    }
+    const bool hadCard = std::ranges::any_of(draft_.attachments, isEarlierCard);
+    if (hadCard) ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isEarlierCard); });
+    attachmentPane_->ReplaceVCard(hadCard);
     templates_->AccountChanged();
 }
 

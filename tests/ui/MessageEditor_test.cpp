@@ -1243,6 +1243,32 @@ TEST_F(MessageEditor, TheTemplateOfAnEarlierRecipientLeavesNothingBehind) {
     EXPECT_EQ(retype("To", "bob@x.org"), "carl@x.org, boss@x.org|Prices|1|Work|ann@work.test|1");
     EXPECT_EQ(retype("To", "eve@x.org"), "carl@x.org|[A]|0|Ann|alias@mail.test|0");
     EXPECT_EQ(retype("To", "bob@x.org"), "carl@x.org, boss@x.org|Prices|1|Work|ann@work.test|1");
+    // The user has gone on with the sender that the template has chosen.
+    retype("Reply-to", "desk@work.test");
+    EXPECT_EQ(retype("To", "eve@x.org"), "carl@x.org|[A]|0|Work|ann@work.test|0");
+    EXPECT_EQ(editor.GetDraft().Get("Reply-to"), "desk@work.test");
+}
+
+TEST_F(MessageEditor, ACardOutlivesAnAccountThatHasNone) {
+    addrbook::TAddressItem bob;
+    bob.AddAddress("bob@x.org");
+    bob.SetFlag(addrbook::ContactFlag::OwnNewTemplate, true);
+    bob.SetTemplate(addrbook::TemplateKind::New, "%ACCOUNT='Work'%ATTACHVCARD");
+    ASSERT_TRUE(
+        services->interfaces.Find<addrbook::AddressBooks>()->ResolveAddressBook(nullptr)->AddItem(bob));
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    ASSERT_TRUE(
+        services->files.Replace(work->GetFile(DataFiles::AccountCard), "card", platform::Previous::Drop));
+
+    TMsgEditor& editor = Compose({.account = account->Number()});
+    const std::pair<const char*, std::size_t> cases[] = {
+        {"bob@x.org", 1}, {"bob@x.org, eve@x.org", 1}, {"eve@x.org", 0}};
+    for (const auto& [recipients, cards] : cases) {
+        editor.Focus("To");
+        editor.Header().Editor()->ReplaceText(QLatin1String(recipients));
+        editor.Focus({});
+        EXPECT_THAT(editor.GetDraft().attachments, SizeIs(cards)) << recipients;
+    }
 }
 
 TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {
