@@ -526,6 +526,11 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
         {"new", std::chrono::days(1), 0, 1},
         {"old", std::chrono::days(10), 0, 0},
         {"answered", std::chrono::days(0), MessageFlag::Replied, 0}};
+    const auto discardAnswers = [&] {
+        FolderBase outbox = tree.Outbox()->Handle()->OpenBase();
+        for (MessageNumber number = 1; outbox->GetRecord(number); ++number)
+            ASSERT_TRUE(outbox->DeleteMessages({&number, 1}, true));
+    };
     const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
     for (const auto& [subject, age, flags, answers] : cases) {
         const std::size_t before = In("Outbox").size();
@@ -540,12 +545,20 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
         rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
         EXPECT_EQ(In("Outbox").size() - before, answers) << subject << Log();
         // Nor if the first one is not kept.
-        FolderBase sent = tree.Outbox()->Handle()->OpenBase();
-        for (MessageNumber number = 1; sent->GetRecord(number); ++number)
-            ASSERT_TRUE(sent->DeleteMessages({&number, 1}, true));
+        discardAnswers();
         rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
         EXPECT_EQ(In("Outbox").size(), 0u) << subject << Log();
     }
+
+    // Nor in the folder to which the rule has moved the message.
+    Use(Rule("r", "", "Reply template Thanks|IsSendQueue|MoveMessage AutoFolder folder Done"));
+    rules.Receive({Mail("moved", "Message-ID: <moved@x.org>\r\n\r\nHello\r\n")});
+    ASSERT_EQ(In("Outbox").size(), 1u) << Log();
+    ASSERT_EQ(In("Done"), Subjects{"moved"});
+    discardAnswers();
+    ArrivedMessage moved{Folder("Done").Handle(), MessagesIn(&Folder("Done")).at(0)->record.number};
+    rules.runner.FilterMessages({&moved, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
+    EXPECT_EQ(In("Outbox").size(), 0u) << Log();
 }
 
 TEST_F(Rules, GoOnAfterARestartWithWhatTheExitCutOff) {

@@ -379,6 +379,8 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
     if (options.unpark) flags &= ~MessageFlag::Parked;
     const MessageValues& values = options.values;
     flags = (flags | values.setFlags) & ~values.clearFlags;
+    copy.record.extendedFlags =
+        (copy.record.extendedFlags | values.setExtendedFlags) & ~values.clearExtendedFlags;
     copy.record.colour = values.colour.value_or(copy.record.colour);
     if (values.priority && IsPlausiblePriority(*values.priority)) copy.record.priority = *values.priority;
     if (values.tags) {
