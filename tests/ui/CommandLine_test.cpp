@@ -66,9 +66,10 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     // Another program is still delivering mail to this mailbox.
     std::ofstream box(home / "box");
     box << "From a@b.test Mon May  4 01:02:03 2026\nSubject: one\n\ntext\n" << std::flush;
-    run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/IMPORTU=Work;X;IN=box;DEL", "/EXIT"});
+    std::ofstream(home / "other box") << "From a@b.test Mon May  4 01:02:03 2026\nSubject: two\n\ntext\n";
+    run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/IMPORTU=Work;X;IN=box;IN=other box;DEL", "/EXIT"});
     EXPECT_EQ(run.code, 1);
-    EXPECT_TRUE(exists(home / "box")) << run.output;
+    EXPECT_TRUE(exists(home / "box") && !exists(home / "other box")) << run.output;
     std::ofstream(home / "outlook.msg") << "\xD0\xCF\x11\xE0\xA1\xB1\x1A\xE1 and more";
     run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/IMPORTU=Work;IN=*.msg;DEL", "/EXIT"});
     EXPECT_EQ(run.code, 1);

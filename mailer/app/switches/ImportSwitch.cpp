@@ -56,9 +56,10 @@ struct Import {
         return firstProblem.empty() ? Status() : Error(firstProblem);
     }
 
-    // After the first problem no mailbox is deleted.
+    // After the first problem of an import, no mailbox is deleted.
     Status ReadMailboxes(const std::vector<fs::path>& files, std::stop_token stop) {
         backup::ImportReport report;
+        std::vector<std::string> notDeleted;
         for (const fs::path& file : files) {
             const std::size_t stored = report.stored.size();
             const std::string version = organizer::VersionOf(file);
@@ -69,8 +70,9 @@ struct Import {
             const bool isWhole = report.stored.size() > stored && report.problems.empty();
             if (const Status deleted = deletesFiles && isWhole ? DeleteImported(file, version) : Status();
                 !deleted)
-                report.AddProblem(deleted.error().text);
+                notDeleted.push_back(deleted.error().text);
         }
+        for (std::string& problem : notDeleted) report.AddProblem(std::move(problem));
         return report.problems.empty() ? Status() : Error(report.ToText());
     }
 
