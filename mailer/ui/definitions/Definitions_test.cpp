@@ -249,6 +249,14 @@ TEST(UserChanges, OnlyMovedBarsAreWritten) {
     EXPECT_EQ(WriteUserChanges(*manager).find("layout collection"), std::string::npos);
 }
 
+TEST(UserChanges, ATextThatWouldTakeTooLongIsRefused) {
+    std::string includes;
+    for (int i = 0; i < 150; ++i) includes += "include \"self\"\n";
+    for (const std::string& text : {includes, std::string(2000, '+')})
+        EXPECT_FALSE(Compiled()->CompileUser(text, [&](std::string_view) { return std::optional(text); }))
+            << text.substr(0, 20);
+}
+
 TEST(UserChanges, ABrokenFileIsPutAsideAndTheUserTold) {
     const TestFolder folder;
     PlainFiles files;

@@ -11,6 +11,9 @@ using Kind = DefinitionToken::Kind;
 
 // Nested containers. Real menus are never as deep as this.
 constexpr int kMaxDepth = 100;
+// The user's file may come from somebody else's backup. These limits keep it from blocking every start.
+constexpr int kMaxIncludes = 100;
+constexpr std::size_t kMaxMessages = 1000;
 
 struct SyntaxError {};
 
@@ -21,9 +24,11 @@ struct Parse {
     std::vector<std::string>& messages;
     std::vector<std::string> open; // the sources being read, outermost first
     std::vector<DefinitionStatement> statements;
+    int includes = 0;
 
     void Complain(int line, std::string_view what) {
         messages.push_back(open.back() + "(" + std::to_string(line) + "): " + std::string(what));
+        if (messages.size() > kMaxMessages) throw SyntaxError();
     }
 };
 
@@ -485,7 +490,7 @@ private:
     }
 
     void Include() {
-        if (token_.kind != Kind::String) Fail();
+        if (token_.kind != Kind::String || ++parse_.includes > kMaxIncludes) Fail();
         const std::string name = token_.text;
         if (!name.empty()) parse_.statements.push_back(SourceInclude{name});
         if (std::find(parse_.open.begin(), parse_.open.end(), name) != parse_.open.end()) {
