@@ -149,6 +149,7 @@ net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     // Answered for another job meanwhile, such as that of another account on this server.
     if (IsAccepted(question.host, own)) return net::TrustAnswer::Once;
     if (refused_ == line && refusedAt_ > asked) return net::TrustAnswer::No;
+    if (rootAddedAt_ > asked) return net::TrustAnswer::CheckAgain;
     const TrustChoice choice = mainQueue_.Call([this, question] { return ShowTlsTrust(question, *this); })
                                    .value_or(TrustChoice::Refuse);
     if (choice == TrustChoice::Refuse) {
@@ -156,7 +157,10 @@ net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
         refusedAt_ = std::chrono::steady_clock::now();
         return net::TrustAnswer::No;
     }
-    if (choice == TrustChoice::RootAdded) return net::TrustAnswer::CheckAgain;
+    if (choice == TrustChoice::RootAdded) {
+        rootAddedAt_ = std::chrono::steady_clock::now();
+        return net::TrustAnswer::CheckAgain;
+    }
     {
         const std::lock_guard guard(mutex_);
         now_.insert(line);

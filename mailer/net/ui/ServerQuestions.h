@@ -59,9 +59,9 @@ private:
 
     platform::RequestQueue& mainQueue_;
     StoredFiles& files_;
-    std::mutex asking_;   // Held while a question is open; guards refused_ too. Taken before mutex_.
+    std::mutex asking_;   // Held while a question is open; guards the next two lines. Taken before mutex_.
     std::string refused_; // the acceptance that the user refused last
-    std::chrono::steady_clock::time_point refusedAt_;
+    std::chrono::steady_clock::time_point refusedAt_, rootAddedAt_;
     IdList kept_;               // Each line is a host or kAnyHost, a space and a certificate in Base64.
     mutable std::mutex mutex_;  // Guards now_.
     std::set<std::string> now_; // Such lines for this run only.

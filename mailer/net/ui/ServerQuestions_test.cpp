@@ -112,6 +112,22 @@ TEST_F(TrustQuestions, ABackupBringsNoTrustUnasked) {
     EXPECT_THAT(*test.files.Read(file), testing::StartsWith("a.example"));
 }
 
+TEST_F(TrustQuestions, ATrustedCertificateWithAnotherNameIsNotCalledUntrusted) {
+    for (const bool isTrusted : {false, true}) {
+        if (isTrusted) {
+            ASSERT_TRUE(trust->AddTrustedRoot(unknown.Der()));
+        }
+        QString caption;
+        WhenOpen([&](QWidget& window) {
+            caption = window.findChild<QLabel*>("lCaption")->text();
+            WindowHand(window).Click("bCancel");
+        });
+        ShowTlsTrust({.host = "a.example", .isForOtherHost = true, .certificates = {unknown.Der()}}, *trust);
+        EXPECT_TRUE(caption.contains("not made for this server name"));
+        EXPECT_EQ(caption.contains("not trusted"), !isTrusted);
+    }
+}
+
 TEST_F(TrustQuestions, AnUnansweredQuestionRefuses) {
     EXPECT_EQ(ShowTlsTrust({.host = "a.example", .certificates = {unknown.Der()}}, *trust,
                            std::chrono::milliseconds(1)),

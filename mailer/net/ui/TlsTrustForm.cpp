@@ -8,6 +8,7 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QTimer>
+#include <algorithm>
 
 #include "net/ui/CertificateChain.h"
 #include "net/ui/TextNames.h"
@@ -33,13 +34,17 @@ public:
         picture->setPixmap(Glyph("dialog_warning").pixmap(kPictureSize, kPictureSize));
         const TextId reason = question.verdict == net::Verdict::RootNotTrusted ? NamedText::TrustRootUnknown
                                                                                : NamedText::TrustRootMissing;
-        const QString otherHost =
-            question.isForOtherHost ? "\n\n" + Lng(NamedText::TrustOtherHost) : QString();
+        // Such a certificate is only asked about because of its name.
+        const bool isTrusted =
+            std::ranges::count(roots.TrustedAuthorities(), question.certificates.front()) > 0;
+        QStringList reasons;
+        if (!isTrusted) reasons << Lng(reason);
+        if (question.isForOtherHost) reasons << Lng(NamedText::TrustOtherHost);
         const QString fingerprint =
             Fingerprint(question.certificates.front()).insert(kHalfFingerprint, u'\n');
         QLabel* caption =
             MakeLiteralLabel(isFromPlugin ? Lng(NamedText::TrustPluginText) + "\n\n" + fingerprint
-                                          : Lng(reason) + otherHost + "\n\n" +
+                                          : reasons.join("\n\n") + "\n\n" +
                                                 Lng(NamedText::TrustText, question.host, fingerprint));
         caption->setObjectName("lCaption");
         caption->setWordWrap(true);
