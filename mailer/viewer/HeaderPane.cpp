@@ -40,6 +40,7 @@ namespace {
 
 // Limits for hostile headers. The source window shows the rest.
 constexpr std::size_t kMaxRowsOfName = 8, kMaxFirstValue = 32 * 1024, kMaxFurtherValue = 2048, kMaxSites = 20;
+constexpr int kLeastFieldWidth = 200; // beside the date
 constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
 
 // Dates look as in the message lists, but are always complete.
@@ -313,7 +314,13 @@ void HeaderPane::ShowDate() {
                         : QString());
     date_->setFont(grid_->font());
     ColorDate();
-    date_->setVisible(date.has_value());
+    FitDate();
+}
+
+// In a narrow pane, the header fields need the whole width.
+void HeaderPane::FitDate() {
+    const bool fits = width() - date_->sizeHint().width() >= kLeastFieldWidth;
+    date_->setVisible(fits && !date_->text().isEmpty());
 }
 
 void HeaderPane::ColorDate() {
@@ -455,6 +462,11 @@ void HeaderPane::changeEvent(QEvent* event) {
     QWidget::changeEvent(event);
     // The grid, which supplies the colour, gets its new palette after this event.
     if (event->type() == QEvent::PaletteChange) QTimer::singleShot(0, this, &HeaderPane::ColorDate);
+}
+
+void HeaderPane::resizeEvent(QResizeEvent* event) {
+    QWidget::resizeEvent(event);
+    FitDate();
 }
 
 void HeaderPane::paintEvent(QPaintEvent*) {

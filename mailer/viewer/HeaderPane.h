@@ -40,12 +40,14 @@ public:
 
 protected:
     void changeEvent(QEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
     void paintEvent(QPaintEvent* event) override;
 
 private:
     void UpdateVisible();
     void FillHeaderGrid();
     void ShowDate();
+    void FitDate();
     void ColorDate();
     void FindSenderPicture();
     void ShowSenderPicture(const QImage& picture);

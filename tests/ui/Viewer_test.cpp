@@ -168,6 +168,16 @@ TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
     EXPECT_THAT(services_->store.History(*account_)->GetHistory("SearchText"), ElementsAre("SATUR"));
 }
 
+TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
+    Show(std::string(kHeader) + "Date: Mon, 28 Dec 2026 10:00:00 +0000\r\n\r\ntext");
+    const auto& sender = Find<QWidget>("From");
+    const auto* label = sender.parentWidget()->findChild<QLabel*>();
+    EXPECT_TRUE(Find<QWidget>("lDate").isVisible());
+    frame_->setFixedWidth(180);
+    ASSERT_TRUE(Eventually([&] { return frame_->Header().width() == 180 && sender.width() < 180; }));
+    EXPECT_LT(label->geometry().right(), sender.x());
+}
+
 TEST(ReadingPosition, SurvivesARestart) {
     const TestFolder home;
     int position = 0;
