@@ -174,7 +174,7 @@ TEST_P(ImapOldMail, ChangesFollowAFolderThatAnotherProgramRenames) {
     ASSERT_TRUE(Set(box, "a", {.setFlags = MessageFlag::Flagged | MessageFlag::Read}).AllDone());
     Other("ok(imap.rename('Box', 'Box2')); ok(imap.subscribe('Box2'))");
     EXPECT_FALSE(engine->Sync(box));
-    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_TRUE(Eventually([&] { return FindImapFolder(engine->Tree(), "Box2") != nullptr; }));
     EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Box2")), "a:FS b:");
     EXPECT_TRUE(Eventually([&] { return OnServer("Box2") == "a:FS b:"; }));
 }

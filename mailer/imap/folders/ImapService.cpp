@@ -161,6 +161,8 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
         folder->Get(ImapProperty::ServerKey) != state.server ||
         static_cast<std::uint32_t>(folder->Get(ImapProperty::UidValidity)) != state.uidValidity ||
         GetPresence(*folder) != state.presence;
+    const bool isLost =
+        GetPresence(*folder) == Mailbox::Presence::Selectable && state.presence == Mailbox::Presence::Missing;
     SetPresence(*folder, state.presence);
     if (folder->Get(ImapProperty::ServerKey) != state.server)
         folder->Set(ImapProperty::ServerKey, state.server);
@@ -171,6 +173,12 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
     SetIfChanged(*folder, ImapProperty::FilteredUntil, state.filteredUntil);
     if (isUrgent)
         if (auto saved = folder->Save(); !saved) TellUser(saved.error().text);
+    // Another program may have renamed the folder. Marks that the server has not got are kept only in memory
+    // until its messages are listed under the new name.
+    const TUser& user = folder->Account();
+    if (const auto account = isLost ? FindAccount(user) : nullptr;
+        account && account->GetSession() && user.Get(AccountProperty::ImapUpdateSubscription))
+        Run(user, MakeUpdateSubscriptionTask());
 }
 
 Mirror ImapService::MakeMirror(const TMailFolder& folder) {
