@@ -155,20 +155,45 @@ TEST_P(Imap, ASentMessageWhoseUploadWasNotConfirmedIsNotFiledTwice) {
     Other("add('Box', 'old')");
     ASSERT_EQ(Synced(box), "old:");
     GoOffline();
-    for (const char* subject : {"a", "b"}) {
-        NewMessage sent =
-            NewMessage::FromBytes(Other("print(text('" + std::string(subject) + "').decode(), end='')"));
+    const auto file = [&](const std::string& subject) {
+        NewMessage sent = NewMessage::FromBytes(Other("print(text('" + subject + "').decode(), end='')"));
         sent.flags = MessageFlag::Parked;
         sent.extendedFlags = kAwaitsFiling;
-        ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(sent));
-    }
+        EXPECT_TRUE(local.Handle()->OpenBase()->AddMessage(sent));
+        return engine
+            ->Run(engine->actions.CreateMsgCopyAction(local, box, Find(local),
+                                                      {.move = true, .force = true, .unpark = true}))
+            .AllDone();
+    };
     Other("add('Box', 'a')");
-    EXPECT_TRUE(engine
-                    ->Run(engine->actions.CreateMsgCopyAction(local, box, Find(local),
-                                                              {.move = true, .force = true, .unpark = true}))
-                    .AllDone());
-    EXPECT_EQ(OnServer("Box"), "a: b: old:");
-    EXPECT_EQ(Synced(box), "a: b: old:");
+    EXPECT_TRUE(file("a"));
+    EXPECT_TRUE(file("b"));
+    GoOffline();
+    engine->Run(kClearCacheJob, box); // As if the folder had never been listed.
+    Other("add('Box', 'c')");
+    EXPECT_TRUE(file("c"));
+    EXPECT_EQ(OnServer("Box"), "a: b: c: old:");
+    EXPECT_EQ(Synced(box), "a: b: c: old:");
+}
+
+TEST_P(Imap, FilingGoesOnAfterAnUploadThatWasNotConfirmed) {
+    TMailFolder &box = Mailbox("Box"), &outbox = *engine->Tree().Outbox();
+    ASSERT_EQ(Synced(box), "");
+    for (const char* subject : {"a", "b"})
+        ASSERT_TRUE(outbox.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Text(subject))));
+    const auto file = [&] {
+        return engine
+            ->Run(engine->actions.CreateMsgCopyAction(outbox, box, Find(outbox),
+                                                      {.move = true, .force = true, .unpark = true}))
+            .AllDone();
+    };
+    link->Garble("* OK [CAPABILITY"); // No other connection succeeds.
+    link->CutWhenServerSends("APPENDUID");
+    EXPECT_FALSE(file());
+    GoOffline();
+    link->Garble("no such word");
+    EXPECT_TRUE(file());
+    EXPECT_EQ(OnServer("Box"), "a: b:");
 }
 
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {
@@ -204,6 +229,20 @@ TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
     const auto copy = sent.Handle()->OpenBase()->GetMessage(Find(sent, "old").front());
     ASSERT_TRUE(copy);
     EXPECT_EQ((*copy)->Get(MessageField::RecipientAddresses), members);
+
+    // If another program deletes the folder, it is made again for a message that is filed later.
+    NewMessage late = NewMessage::FromBytes(Text("late"));
+    late.flags = MessageFlag::Parked;
+    late.extendedFlags = kAwaitsFiling;
+    ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(late));
+    GoOffline();
+    Other("ok(imap.delete('Gesendet'))");
+    const CopyOptions filing{.move = true, .force = true, .unpark = true};
+    EXPECT_TRUE(Eventually([&] {
+        return engine->Run(engine->actions.CreateMsgCopyAction(local, sent, Find(local, "late"), filing))
+            .AllDone();
+    }));
+    EXPECT_THAT(OnServer("Gesendet"), HasSubstr("late"));
 }
 
 TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {

@@ -317,6 +317,12 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
     }
 }
 
+bool TImapStoreTask::MayBeRepeated() const {
+    return std::ranges::any_of(transfers_, [this](const Transfer& each) {
+        return account_.Known().Contains(KnownMessages::KeyOf(each.messageId, each.size, each.received));
+    });
+}
+
 void TImapStoreTask::FindCopiesFirst(const MailboxState& before) {
     target_.SetStateBefore(before);
     MarkSent(transfers_);

@@ -92,6 +92,8 @@ public:
                    const std::function<bool(const std::string& question)>& askUser);
 
     Status Run(TImapThread& connection) override;
+    // Returns whether an earlier task may have uploaded some of the messages.
+    bool MayBeRepeated() const;
     // Makes the task upload only what an earlier one has not uploaded since `before`.
     void FindCopiesFirst(const MailboxState& before);
     // Makes the task upload nothing, but confirm the copies that an earlier run has uploaded since `before`.

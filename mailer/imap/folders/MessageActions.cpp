@@ -403,9 +403,7 @@ private:
         Numbers numbers;
         std::vector<NewMessage> uploads;
         bool isRetry = false;
-        MailboxState known;
-        known.uidValidity = target_.mirror->UidValidity();
-        known.uidNext = target_.mirror->GetState().uidNext;
+        const TImapFolderWatcher::State state = target_.mirror->GetState();
         for (const auto& message : messages) {
             const MessageRecord& record = message->record;
             auto body = ReadForUpload(*Folder(), record.number, target_.account->Context().transfer);
@@ -430,8 +428,15 @@ private:
                                                 : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
         const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
                                                            std::move(uploads), askUser);
-        // The connection may have broken just before the server's answer.
-        if (isRetry && known.uidNext != 0) task->FindCopiesFirst(known);
+        // The connection may have broken just before the server's answer. A folder that is missing on the
+        // server is created by the upload.
+        isRetry |= Folder()->IsOutbox() && options.move && task->MayBeRepeated();
+        if (isRetry && state.uidValidity != 0 && state.presence == Mailbox::Presence::Selectable) {
+            MailboxState known;
+            known.uidValidity = state.uidValidity;
+            known.uidNext = state.uidNext;
+            task->FindCopiesFirst(known);
+        }
         RunTransfer(*target_.account, task, messages, numbers, result);
         // Another priority than the one in the header is kept here alone, and so are the members of address
         // lists who have received the message.
