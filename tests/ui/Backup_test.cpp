@@ -78,10 +78,19 @@ TEST_F(BackupWindows, ADeletedFolderComesBackFromAProtectedArchive) {
     ASSERT_TRUE(
         Folder("Work").Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
     services.settings.Set<"Last backup path">(file.parent_path().string());
+    std::ofstream(file) << "an older archive";
     WhenOpen("BackupCentre", [&](QWidget& centre) {
         const WindowHand hand(centre);
         hand.Type("eBackFile", "mail"); // The working directory doesn't matter.
-        hand.Click("bOK");
+        for (const auto answer : {QMessageBox::NoRole, QMessageBox::YesRole}) {
+            EXPECT_EQ(centre.findChild<QLineEdit*>("eBackFile")->text(), "mail");
+            WhenOpen([answer](QWidget& box) {
+                const auto& question = static_cast<QMessageBox&>(box);
+                for (QAbstractButton* button : question.buttons())
+                    if (question.buttonRole(button) == answer) return button->click();
+            });
+            hand.Click("bOK");
+        }
         centre.findChild<QCheckBox*>("cbPassword")->click();
         EXPECT_EQ(centre.focusWidget(), centre.findChild<QWidget*>("ePsw"));
         hand.Type("ePsw", "pw");

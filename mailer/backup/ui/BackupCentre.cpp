@@ -168,6 +168,7 @@ void TBackupCentre::LeaveBackupPage() {
         ShowMessage(this, text, PromptIcon::Error);
         field->setFocus();
     };
+    const QString entered = method_->file->text().trimmed();
     for (QLineEdit* field : {method_->file, method_->base})
         field->setText(ArchivePathIn(*field, services_.settings));
     const bool isUpdate = method_->update->isChecked();
@@ -184,6 +185,15 @@ void TBackupCentre::LeaveBackupPage() {
         !checked) {
         method_->file->setText(QString::fromStdString(NextNumberedFileName(base).string()));
         return refuse(method_->file, QString::fromStdString(checked.error().text));
+    }
+    // A short name may stand for an archive that the user does not think of. The file dialog asks by itself.
+    const fs::path target = PathIn(*method_->file);
+    if (std::error_code ignored;
+        !entered.isEmpty() && entered != method_->file->text() && fs::exists(target, ignored) &&
+        !AskToConfirm(this, FormatText(Text::TheFileAlreadyExistsDo, target.string()), Buttons::YesNo,
+                      Answer::No)) {
+        method_->file->setText(entered);
+        return method_->file->setFocus();
     }
     const Ref<TUser> current = services_.selection.Account();
     selection_->Fill(OfferedAccounts(),
