@@ -439,6 +439,25 @@ TEST_F(Backup, AnUpdateTakesBackWhatOnlyItsBaseBrings) {
     EXPECT_EQ(fresh.books.DefaultBook()->Contents()->Groups().at(0)->Members().size(), 1u);
 }
 
+// A message to the user and to a mailing list arrives twice.
+TEST_F(Backup, AnUpdateKeepsTheMemoOfEachCopy) {
+    for (const char* memo : {"", "call", "paid"}) {
+        old.Add("Twice", "5");
+        FolderBase base = old.Base("Twice");
+        ASSERT_TRUE(base->Change(std::array{*base->NumberAt(*base->Count() - 1)}, {.memo = memo}));
+    }
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    old.clock.Advance(std::chrono::hours(1));
+    ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
+    ASSERT_THAT(fresh.Restore({Open(file), Open(disk / "update")}), Succeeded());
+    std::vector<std::string> memos;
+    ASSERT_TRUE(fresh.Base("Twice")->ForEach({}, [&](const MessageRow& row) {
+        memos.push_back(row.Message()->Memo());
+        return true;
+    }));
+    EXPECT_THAT(memos, ElementsAre("", "call", "paid"));
+}
+
 TEST_F(Backup, AnUpdateHoldsTextsThatWereDownloadedSince) {
     NewMessage summary = NewMessage::FromBytes("Message-ID: <5>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
     summary.summarySize = 999;

@@ -295,7 +295,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         if (!stored) return stored.error();
         lines = std::move(*stored);
     }
-    std::map<std::string, State, std::less<>> wanted;
+    std::multimap<std::string, State, std::less<>> wanted; // Copies of a message have the same key.
     std::map<std::string, Labels, std::less<>> wantedLabels;
     for (std::string_view line : lines) {
         if (State state; TakeState(line, state))
@@ -307,15 +307,16 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     std::multimap<std::string, MessageRecord> present;
     std::vector<std::pair<MessageNumber, MessageValues>> changes;
     const auto walked = ForEachKey(base, {}, [&](const TMailMessage& message, std::string key) {
-        const auto found = wanted.find(key);
+        const auto [found, last] = wanted.equal_range(key);
         const auto labels = wantedLabels.find(key);
         constexpr std::uint32_t kMarks = MessageFlag::Memo | MessageFlag::Parked;
         if (isFirst && message.record.Is(kMarks)) before.flags[key] |= message.record.flags & kMarks;
         const auto marked = before.flags.find(key);
         const std::uint32_t marks = marked == before.flags.end() ? 0 : marked->second & message.record.flags;
         present.emplace(std::move(key), message.record);
-        if (found == wanted.end()) return;
-        const State& state = found->second;
+        if (found == last) return;
+        const State state = found->second;
+        if (std::next(found) != last) wanted.erase(found); // The next copy has a state of its own.
         // These flags describe the stored text, which differs from base to base.
         constexpr std::uint32_t kOwn =
             MessageFlag::Incomplete | MessageFlag::Damaged | MessageFlag::AwaitsRules;
