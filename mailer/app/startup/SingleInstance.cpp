@@ -7,6 +7,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <fstream>
 #include <thread>
 
 #include "app/startup/TextNames.h"
@@ -76,7 +77,11 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
 bool SingleInstance::HandOver(const std::vector<std::string>& lines) {
     sockaddr_un address;
     const std::string message = Pack(lines);
-    if (message.empty() || !MakeAddress(socketFile_, address)) return false;
+    // Programs started by cron or su lack XDG_RUNTIME_DIR, so they would expect the socket elsewhere.
+    std::string socketFile;
+    std::getline(std::ifstream(lockFile_), socketFile);
+    if (socketFile.empty()) socketFile = socketFile_.string();
+    if (message.empty() || !MakeAddress(socketFile, address)) return false;
     const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (socket < 0) return false;
     LimitWaiting(socket);
@@ -101,6 +106,7 @@ Status SingleInstance::Listen(std::function<void(std::vector<std::string>)> rece
         Close();
         return platform::SystemError("Cannot listen on " + socketFile_.string(), reason);
     }
+    std::ofstream(lockFile_) << socketFile_.string();
     receiver_ = std::move(receiver);
     thread_ = platform::Thread("command line", [this](std::stop_token stop) { Serve(stop); });
     return {};

@@ -128,7 +128,9 @@ TEST(SingleInstance, TheSecondHandsOverAndALaterOneIsFirst) {
         ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
         std::promise<std::vector<std::string>> received;
         ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+        ::setenv("XDG_RUNTIME_DIR", "/elsewhere", 1);
         SingleInstance second(folder.Path());
+        ::unsetenv("XDG_RUNTIME_DIR");
         EXPECT_EQ(*second.Enter(lines), SingleInstance::Outcome::HandedOver);
         EXPECT_EQ(received.get_future().get(), lines);
 
