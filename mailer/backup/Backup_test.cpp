@@ -479,7 +479,7 @@ struct WatchedFiles : StoredFiles {
 
     bool Enciphered() const override { return files.Enciphered(); }
     Result<std::unique_ptr<ByteFile>> Open(const fs::path& path, platform::OpenMode mode) override {
-        if (opening) opening(path);
+        if (const auto call = opening) call(path); // It may replace itself.
         return files.Open(path, mode);
     }
 };
