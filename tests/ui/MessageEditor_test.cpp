@@ -1134,10 +1134,11 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     editor.Focus({});
     EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
 
-    // The quote of a proposal goes when the proposal no longer fits.
+    // The quote and the capitals of a proposal go when the proposal no longer fits.
     editor.Focus("To");
-    Type(editor, ", dutch@y.org");
-    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, Dutch@y.org");
+    Type(editor, ", dutch@y.org, bo");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Backspace);
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, dutch@y.org, bo");
 }
 
 TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheHeaderThatTheUserHasChanged) {

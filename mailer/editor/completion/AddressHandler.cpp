@@ -125,6 +125,7 @@ bool TWAGAddrListHandler::CompleteFromHistory(TXTRichTextEditor& edit, const Add
     for (const DropDownEntry& entry : GetHistory())
         if (entry.text.startsWith(prefix, Qt::CaseInsensitive)) {
             Put(edit, {}, entry.text.left(prefix.size()), entry.text.mid(prefix.size()));
+            typed_ = prefix;
             return true;
         }
     return false;
@@ -138,6 +139,7 @@ void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const Addre
                                                     ScopeOf(onlyOwnBook), step, bookPosition_)) {
         if (!typed.token.startsWith(u'"')) edit.setProperty(kAddedQuote, found->matched.starts_with('"'));
         Put(edit, typed, QString::fromStdString(found->matched), QString::fromStdString(found->remainder));
+        typed_ = typed.token;
     } else if (edit.property(kAddedQuote).toBool() && typed.token.startsWith(u'"')) {
         // The user has typed on, and the proposal no longer fits.
         edit.setProperty(kAddedQuote, false);
@@ -183,16 +185,16 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
 }
 
 bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key) {
-    TWAGBaseHandler::KeyDown(edit, key);
-    if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {
-        RunCommand(HeaderButton::AddressBook);
-        return true;
-    }
     // A separator accepts the proposed address instead of replacing its selected end.
     if (const TextSpan proposed = edit.Selection();
         bookPosition_ >= 0 && (key.key() == Qt::Key_Comma || key.key() == Qt::Key_Semicolon) &&
         edit.SelectedText().endsWith(u'>') && !TokenOf(edit).token.startsWith(u'"'))
         edit.SetSelection(proposed.end, proposed.end);
+    TWAGBaseHandler::KeyDown(edit, key);
+    if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {
+        RunCommand(HeaderButton::AddressBook);
+        return true;
+    }
     // A chosen address brings its separator along.
     if (key.text() == u"," || key.text() == u";" || key.text() == u" ")
         if (const AddressToken typed = TokenOf(edit); edit.SelectedText().isEmpty() &&

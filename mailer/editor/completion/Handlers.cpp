@@ -52,9 +52,24 @@ bool TWAGBaseHandler::AsksForPicker(const TXTRichTextEditor& edit, const QKeyEve
            (!modifiers && edit.SelectedText().trimmed() == edit.Text().trimmed());
 }
 
-bool TWAGBaseHandler::KeyDown(TXTRichTextEditor&, const QKeyEvent& key) {
+void TWAGBaseHandler::RestoreTyped(TXTRichTextEditor& edit, const QKeyEvent& key) {
+    const TextSpan end = edit.Selection();
+    if (end.IsEmpty()) return typed_.clear(); // The user has accepted the completion.
+    const bool isText =
+        !(key.modifiers() & Qt::ControlModifier) && !key.text().isEmpty() && key.text().front().isPrint();
+    if (!isText && key.key() != Qt::Key_Backspace && key.key() != Qt::Key_Delete) return;
+    const QString text = edit.Text();
+    const qsizetype start = end.start - typed_.size();
+    const QString shown = text.mid(std::max<qsizetype>(start, 0), typed_.size());
+    if (start < 0 || shown == typed_ || shown.compare(typed_, Qt::CaseInsensitive) != 0) return;
+    edit.ReplaceText(text.left(start) + typed_ + text.mid(end.start));
+    edit.SetSelection(end.start, end.end);
+}
+
+bool TWAGBaseHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key) {
     isDeleting_ = key.key() == Qt::Key_Backspace || key.key() == Qt::Key_Delete ||
                   key.matches(QKeySequence::Cut) || key.matches(QKeySequence::Undo);
+    RestoreTyped(edit, key);
     return false;
 }
 
@@ -72,6 +87,7 @@ void TWAGBaseHandler::TextChanged(TXTRichTextEditor& edit) {
         if (completes && entry.text.startsWith(typed, Qt::CaseInsensitive)) {
             edit.ReplaceText(entry.text);
             edit.SetSelection(length, static_cast<int>(entry.text.size()));
+            typed_ = typed;
             completes = false;
         }
         if (length > 0 && entry.text.contains(typed, Qt::CaseInsensitive)) matches.append(entry.text);

@@ -35,8 +35,12 @@ protected:
     TInputHistory& History() const;
     // Enter in an empty or wholly selected field, and Shift+Enter, ask for the field's picker.
     static bool AsksForPicker(const TXTRichTextEditor& edit, const QKeyEvent& key);
+    // A completion brings its own capitals. If the key replaces its selected end, the start becomes what the
+    // user has typed.
+    void RestoreTyped(TXTRichTextEditor& edit, const QKeyEvent& key);
 
     TWAGHandlerBase& owner_;
+    QString typed_; // The start of the last completion.
     bool openedByTyping_ = false;
     bool isDeleting_ = false; // The last key removed text, which completion must not bring back.
 };
