@@ -47,6 +47,11 @@ std::string FolderKey(std::string_view account, std::string_view path) {
     return FoldCase("\\\\" + std::string(Trim(account)) + "\\" + std::string(path));
 }
 
+bool MayHoldReceivedMail(std::string_view path) {
+    const StandardFolder kind = StandardFolderOf(path);
+    return kind != StandardFolder::Outbox && kind != StandardFolder::Sent && kind != StandardFolder::Trash;
+}
+
 fs::path NextNumberedFileName(const fs::path& file) {
     const std::string stem = file.stem().string();
     const std::size_t digits =
@@ -141,7 +146,12 @@ void TBackupThread::CollectFolders() {
             // Both systems get the messages of a server folder from the server.
             if (folder->IsImap() && request_.kind != ArchiveKind::Backup) continue;
             if (folder->IsVirtual() || !folder->HasMessageBase()) continue;
-            if (request_.folders && !request_.folders->Contains(*folder)) continue;
+            if (request_.folders && !request_.folders->Contains(*folder)) {
+                const bool isEmpty = folder->Handle()->CountsKnown() && folder->GetCounts().total == 0;
+                if (!isEmpty && MayHoldReceivedMail(folder->GetRelativePath()))
+                    partAccounts_.insert(account->Number());
+                continue;
+            }
             if (!collected_.insert(folder->Number()).second) continue;
             folders_[account->Number()].push_back({folder->Handle(), folder->GetRelativePath()});
             ++folderCount_;
@@ -241,6 +251,10 @@ Status TBackupThread::WriteAccount(const TUser& account) {
         for (const BackupEntry& entry : bringsKey ? MasterKeyEntries(account) : std::vector<BackupEntry>())
             if (auto written = writer_->WriteEntry(entry.name, entry.bytes, now_); !written) return written;
         for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
+            // Elsewhere, mail in the other folders would count as received, although it is not there.
+            if (file.plain == DataFiles::AccountRetrievedList.plain &&
+                partAccounts_.contains(account.Number()))
+                continue;
             const Status written = Attempt(account.GetFile(file).string(), [&]() -> Status {
                 auto bytes = file.plain == DataFiles::AccountFolders.plain
                                  ? snapshots_.at(account.Number()).tree

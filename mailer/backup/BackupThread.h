@@ -74,6 +74,7 @@ private:
     std::vector<std::string> allKeys_;                     // of all accounts, in their order
     std::map<std::uint32_t, std::vector<Folder>> folders_; // by account number
     std::set<std::uint32_t> collected_;                    // their numbers
+    std::set<std::uint32_t> partAccounts_; // the numbers of those whose mail is only partly chosen
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
     std::vector<BackupEntry> entries_;          // of the sources
@@ -84,6 +85,9 @@ private:
 
 // Returns "\\Account\Path" in folded case.
 std::string FolderKey(std::string_view account, std::string_view path);
+
+// Returns whether mail that an account has received, and still needs, may be in the folder with this path.
+bool MayHoldReceivedMail(std::string_view path);
 
 // Returns the first unused name with a higher number: "mail001.kvk" after "mail000.kvk" or "mail.kvk".
 std::filesystem::path NextNumberedFileName(const std::filesystem::path& file);

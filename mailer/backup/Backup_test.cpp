@@ -936,6 +936,27 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     EXPECT_EQ(restore(fresh, Option::All), 1u);
     System another;
     EXPECT_EQ(restore(another, Option::All), 1u);
+
+    // Only some folders are restored, or were backed up.
+    const auto restoreSome = [](const Archive& from, std::set<std::string> folders) {
+        System system;
+        EXPECT_THAT(system.Run<TRestoreThread>(RestoreRequest{
+                        .archives = {from}, .accounts = {"Ann"}, .folders = std::move(folders)}),
+                    Succeeded());
+        EXPECT_EQ(system.List("Inbox").size(), 2u);
+        return system.Ann().Retrieved().All().size();
+    };
+    const std::string inbox = FolderKey("Ann", "Inbox"), moon = FolderKey("Ann", "Projects\\Moon");
+    EXPECT_EQ(restoreSome(archive, {inbox}), 0u);
+    EXPECT_EQ(restoreSome(archive, {inbox, moon}), 1u);
+    const auto backUpSome = [&](std::vector<std::string_view> paths) {
+        TFolderIDList chosen;
+        for (const std::string_view path : paths) chosen.Add(**old.store.MakeFolder(path, old.Ann()));
+        EXPECT_THAT(old.BackUp({.target = disk / "some", .folders = chosen}), Succeeded());
+        return Open(disk / "some");
+    };
+    EXPECT_EQ(restoreSome(backUpSome({"Inbox"}), {inbox}), 0u);
+    EXPECT_EQ(restoreSome(backUpSome({"Inbox", "Projects\\Moon"}), {inbox, moon}), 1u);
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {

@@ -355,9 +355,11 @@ Status TRestoreThread::RestoreAll() {
 }
 
 Status TRestoreThread::AddReceivedLists() {
+    // Mail that could not be restored may still be on the server.
+    if (!result_.problems.empty()) return {};
     for (const ReceivedList& list : receivedLists_)
         if (const Ref<TUser> account = store_.Accounts().FindByNumber(list.number);
-            account && restoredInboxes_.contains(list.account))
+            account && restoredInboxes_.contains(list.account) && !partAccounts_.contains(list.account))
             if (auto added = NoteProblem(account->GetName(), accounts_.AddRetrieved(*account, list.bytes));
                 !added)
                 return added;
@@ -429,7 +431,11 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     const std::vector<Node> children = archive.Children(section).nodes;
     for (std::size_t i = 0; i < children.size(); ++i) {
         const Node& child = children[i];
-        if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
+        if (HoldsFolders(section) && !IsWantedFolder(section, child)) {
+            if (!child.Flag(Key::NothingNew) && MayHoldReceivedMail(child.Text(Key::Type)))
+                partAccounts_.insert(FoldCase(section.Text(Key::Account)));
+            continue;
+        }
         if (damaged_.contains({&archive, child.offset})) continue; // It has been reported.
         const std::string subject = SubjectOf(section, child);
         ShowProgress({HoldsFolders(section) ? FormatText(NamedText::RestoringFolder, subject)

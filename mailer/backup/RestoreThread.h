@@ -80,6 +80,7 @@ private:
     };
     std::vector<ReceivedList> receivedLists_;
     std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
+    std::set<std::string> partAccounts_;    // the archived accounts with mail that was not chosen
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
