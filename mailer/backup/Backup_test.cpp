@@ -294,7 +294,7 @@ TEST_F(Backup, AnAccountThatOnlySendsKeepsItsServer) {
     archived.Set(SmtpHost, "evil.example");
     Craft(Section::kAccount, "Ann", {{"Account.CFN", archived.ToBytes()}});
     ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("evil.example")));
+    EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("than now, to evil.example")));
     EXPECT_EQ(old.Ann().Get(SmtpHost), "mail.x.org");
 }
 

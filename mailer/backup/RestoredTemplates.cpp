@@ -327,9 +327,11 @@ std::vector<std::string> FindOtherServers(MailStore& store, const std::string& a
         return {};
     if (!present || (present->Get(MailServer).empty() && present->Get(SmtpHost).empty())) return {};
     const crypto::SecretBox& box = store.Context().secrets;
-    if (!HaveSameServers(present->GetSettings(), settings, box))
-        return {FormatText(NamedText::RestoredServers, account, settings.Get(MailServer),
-                           settings.Get(SmtpHost))};
+    if (!HaveSameServers(present->GetSettings(), settings, box)) {
+        std::vector<std::string> servers{settings.Get(MailServer), settings.Get(SmtpHost)};
+        std::erase(servers, "");
+        return {FormatText(NamedText::RestoredServers, account, Join(servers, ", "))};
+    }
     const std::string login = FindOtherLogin(present->GetSettings(), settings, box);
     if (login.empty()) return {};
     return {FormatText(NamedText::RestoredLogin, account, login)};
