@@ -252,7 +252,7 @@ TEST(UserChanges, OnlyMovedBarsAreWritten) {
 TEST(UserChanges, ATextThatWouldTakeTooLongIsRefused) {
     std::string includes;
     for (int i = 0; i < 150; ++i) includes += "include \"self\"\n";
-    for (const std::string& text : {includes, std::string(2000, '+')})
+    for (const std::string& text : {includes, std::string(2000, '+'), std::string(600'000, ' ')})
         EXPECT_FALSE(Compiled()->CompileUser(text, [&](std::string_view) { return std::optional(text); }))
             << text.substr(0, 20);
 }

@@ -12,6 +12,7 @@ using Kind = DefinitionToken::Kind;
 // Nested containers. Real menus are never as deep as this.
 constexpr int kMaxDepth = 100;
 // The user's file may come from somebody else's backup. These limits keep it from blocking every start.
+constexpr std::size_t kMaxText = 500'000;
 constexpr int kMaxIncludes = 100;
 constexpr std::size_t kMaxMessages = 1000;
 
@@ -38,6 +39,7 @@ public:
     Parser(Parse& parse, std::string_view text)
         : parse_(parse),
           scanner_(text, [&parse](int line, std::string_view what) { parse.Complain(line, what); }) {
+        if (text.size() > kMaxText) Fail();
         Advance();
     }
 
