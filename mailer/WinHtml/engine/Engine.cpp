@@ -35,10 +35,14 @@ void PrepareProcess() {
 }
 
 class WebEngine final : public BrowserEngine {
+public:
+    // The session's profile has read the flags. A browser that a link opens must not inherit them.
+    WebEngine() { qunsetenv(kFlagsVariable); }
+
+private:
     std::unique_ptr<Browser> CreateBrowser(BrowserEvents& events) override {
         auto browser = CreateWebBrowser(session_, events);
-        // Programs that are started later must not inherit them.
-        for (const char* name : {kFlagsVariable, kReaderVariable}) qunsetenv(name);
+        qunsetenv(kReaderVariable);
         return browser;
     }
 
