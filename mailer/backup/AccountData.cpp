@@ -269,7 +269,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     TDataContainer archived;
     if (!ParseSettings(file->second, archived)) return ArchiveDamaged();
     if (present && archived.Get(AccountProperty::Protocol) != present->Get(AccountProperty::Protocol)) {
-        for (const DataFile& other : {AccountSettings, AccountDeleteList}) files.erase(NameOf(other));
+        files.erase(file);
         keptProtocols_.push_back(name);
         return {};
     }
@@ -397,7 +397,6 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
 
     done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
     if (done && !isSync_) done = MergeTemplates(account, *staged);
-    if (done && !isSync_) done = account.DeleteFromServer().Add(ReadList(*staged, AccountDeleteList));
     if (!done || isSync_ || !account.IsRoot()) return done;
     const auto lines = SplitLines(merged[NameOf(AccountOrder)]);
     return RestoreOrder(store_, {lines.begin(), lines.end()});
@@ -428,6 +427,13 @@ Status AccountRestorer::AddRetrieved(TUser& account, const std::string& archived
         }
     }
     return account.Retrieved().Add(retrieved);
+}
+
+Status AccountRestorer::AddDeletions(TUser& account, const std::string& archived) {
+    if (isSync_ || std::ranges::count(keptProtocols_, account.GetName()) > 0) return {};
+    const auto staged = Stage({{NameOf(AccountDeleteList), archived}});
+    if (!staged) return staged.error();
+    return account.DeleteFromServer().Add(ReadList(*staged, AccountDeleteList));
 }
 
 Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew) {

@@ -61,6 +61,9 @@ public:
     // Adds the archived list of messages on the server that have been received. Call this only if the archive
     // has brought them: those in the list are never fetched, and deleted from the server after some days.
     Status AddRetrieved(TUser& account, const std::string& archived);
+    // Adds the archived list of messages that are still to be deleted from the server. The same applies: what
+    // has been fetched for a deletion that the server did not confirm is not stored again.
+    Status AddDeletions(TUser& account, const std::string& archived);
 
     // Returns the folder that had this path when the archive was made; null if there is none.
     TMailFolder* FindFolder(const TUser& account, const std::string& archivedPath) const;

@@ -924,13 +924,19 @@ TEST_F(Backup, AThirdSystemIsNotToldThatItHasSynchronised) {
 // Of the messages on the server, those in the list are never fetched, and deleted after some days.
 TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
+    ASSERT_TRUE(old.Ann().DeleteFromServer().Add({"uidl"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     const Archive archive = Open(file);
+    const auto countReceived = [](System& system) {
+        const std::size_t count = system.Ann().Retrieved().All().size();
+        EXPECT_EQ(system.Ann().DeleteFromServer().All().size(), count);
+        return count;
+    };
     const auto restore = [&](System& system, unsigned options) {
         EXPECT_THAT(system.Run<TRestoreThread>(
                         RestoreRequest{.archives = {archive}, .options = options, .accounts = {"Ann"}}),
                     Succeeded());
-        return system.Ann().Retrieved().All().size();
+        return countReceived(system);
     };
     EXPECT_EQ(restore(fresh, Option::Accounts), 0u);
     EXPECT_EQ(restore(fresh, Option::All), 1u);
@@ -938,13 +944,13 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     EXPECT_EQ(restore(another, Option::All), 1u);
 
     // Only some folders are restored, or were backed up.
-    const auto restoreSome = [](const Archive& from, std::set<std::string> folders) {
+    const auto restoreSome = [&](const Archive& from, std::set<std::string> folders) {
         System system;
         EXPECT_THAT(system.Run<TRestoreThread>(RestoreRequest{
                         .archives = {from}, .accounts = {"Ann"}, .folders = std::move(folders)}),
                     Succeeded());
         EXPECT_EQ(system.List("Inbox").size(), 2u);
-        return system.Ann().Retrieved().All().size();
+        return countReceived(system);
     };
     const std::string inbox = FolderKey("Ann", "Inbox"), moon = FolderKey("Ann", "Projects\\Moon");
     EXPECT_EQ(restoreSome(archive, {inbox}), 0u);

@@ -360,9 +360,9 @@ Status TRestoreThread::AddReceivedLists() {
     for (const ReceivedList& list : receivedLists_)
         if (const Ref<TUser> account = store_.Accounts().FindByNumber(list.number);
             account && restoredInboxes_.contains(list.account) && !partAccounts_.contains(list.account))
-            if (auto added = NoteProblem(account->GetName(), accounts_.AddRetrieved(*account, list.bytes));
-                !added)
-                return added;
+            for (const Status& added : {accounts_.AddRetrieved(*account, list.bytes),
+                                        accounts_.AddDeletions(*account, list.deletions)})
+                if (auto noted = NoteProblem(account->GetName(), added); !noted) return noted;
     return {};
 }
 
@@ -494,13 +494,14 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
             files[std::string(file->plain)] = std::move(*bytes);
     }
     const auto received = files.extract(std::string(DataFiles::AccountRetrievedList.plain));
+    const auto deletions = files.extract(std::string(DataFiles::AccountDeleteList.plain));
     return OnMainThread([&]() -> Status {
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(section, files, usedFiles);
         if (!account) return account.error();
         if (received)
-            receivedLists_.push_back(
-                {FoldCase(section.Text(Key::Account)), (*account)->Number(), received.mapped()});
+            receivedLists_.push_back({FoldCase(section.Text(Key::Account)), (*account)->Number(),
+                                      received.mapped(), deletions ? deletions.mapped() : ""});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
         for (const BackupSource& source : context_.sources)

@@ -76,7 +76,7 @@ private:
     struct ReceivedList {
         std::string account; // in the archive, without regard to case
         std::uint32_t number = 0;
-        std::string bytes;
+        std::string bytes, deletions;
     };
     std::vector<ReceivedList> receivedLists_;
     std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
