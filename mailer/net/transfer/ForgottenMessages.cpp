@@ -31,7 +31,9 @@ ForgottenMessages::ForgottenMessages(Ref<FolderHandle> folder, const net::TPopMs
     if (wanted.empty()) return;
     FolderBase base = folder_->OpenBase();
     RowSelection recent = RowSelection::All();
-    recent.first = std::max(0, base->Count().ValueOr(0) - kRecentMessages);
+    // After a restore without the history, everything on the server is fetched again.
+    const int count = kRecentMessages + static_cast<int>(wanted.size());
+    recent.first = std::max(0, base->Count().ValueOr(0) - count);
     const Status walked = base->ForEach(recent, [&](const MessageRow& row) {
         const std::string_view uidl = net::UnqualifiedId(row.Text(MessageField::ServerId));
         const MessageRecord& record = row.Record();

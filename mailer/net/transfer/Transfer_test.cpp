@@ -93,6 +93,19 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3", "m3"}));
 }
 
+TEST(Pop3Job, RecognisesOldMailThatIsFetchedAgain) {
+    TestContext test;
+    Office office(test);
+    const std::string check = kLogin + Listing("S: 1 a\nS: 2 b\n", 2) + Message(1) + Message(2) + kQuit;
+    EXPECT_EQ(office.Fetch(check), "");
+    FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
+    std::vector<NewMessage> later(5000, NewMessage::FromBytes("Subject: later\r\n\r\ntext\r\n"));
+    ASSERT_TRUE(inbox->AddMessages(std::move(later)));
+    EXPECT_TRUE(office.account->Retrieved().Keep([](const std::string&) { return false; }));
+    EXPECT_EQ(office.Fetch(check), "");
+    EXPECT_EQ(inbox->Count().ValueOr(0), 5002);
+}
+
 // Plays the user of the dispatcher. `choices` has one hexadecimal digit of flags for each message.
 void Choose(Office& office, std::string choices, int viewed = 0) {
     office.context.dispatch = [choices, viewed](std::shared_ptr<DispatchRound> round) {
