@@ -12,6 +12,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "net/pop3/MessageList.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/actions/FolderTurn.h"
 #include "store/msgbase/BaseBackup.h"
@@ -149,7 +150,7 @@ void TBackupThread::CollectFolders() {
             if (request_.folders && !request_.folders->Contains(*folder)) {
                 const bool isEmpty = folder->Handle()->CountsKnown() && folder->GetCounts().total == 0;
                 if (!isEmpty && MayHoldReceivedMail(folder->GetRelativePath()))
-                    partAccounts_.insert(account->Number());
+                    leftOut_[account->Number()].push_back(folder->Handle());
                 continue;
             }
             if (!collected_.insert(folder->Number()).second) continue;
@@ -243,7 +244,7 @@ Status TBackupThread::WriteBook(const addrbook::BookPtr& book) {
                               [&] { return writer_->WriteEntry("BOOK.LDIF", *text, now_); });
 }
 
-Status TBackupThread::WriteAccount(const TUser& account) {
+Status TBackupThread::WriteAccount(TUser& account) {
     ShowProgress({FormatText(NamedText::BackupStoringAccount, DisplayNameOf(KeyOf(account))), foldersDone_,
                   folderCount_});
     const bool bringsKey = request_.password.empty() && request_.kind == ArchiveKind::Backup;
@@ -251,10 +252,16 @@ Status TBackupThread::WriteAccount(const TUser& account) {
         for (const BackupEntry& entry : bringsKey ? MasterKeyEntries(account) : std::vector<BackupEntry>())
             if (auto written = writer_->WriteEntry(entry.name, entry.bytes, now_); !written) return written;
         for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
-            // Elsewhere, mail in the other folders would count as received, although it is not there.
-            if (file.plain == DataFiles::AccountRetrievedList.plain &&
-                partAccounts_.contains(account.Number()))
+            // Mail that waits for its deletion from the server may be in the other folders, too.
+            if (file.plain == DataFiles::AccountDeleteList.plain && leftOut_.contains(account.Number()))
                 continue;
+            if (file.plain == DataFiles::AccountRetrievedList.plain && leftOut_.contains(account.Number())) {
+                const std::string list = ReceivedList(account);
+                if (auto written = list.empty() ? Status() : writer_->WriteEntry(file.plain, list, now_);
+                    !written)
+                    return written;
+                continue;
+            }
             const Status written = Attempt(account.GetFile(file).string(), [&]() -> Status {
                 auto bytes = file.plain == DataFiles::AccountFolders.plain
                                  ? snapshots_.at(account.Number()).tree
@@ -268,6 +275,26 @@ Status TBackupThread::WriteAccount(const TUser& account) {
         }
         return {};
     });
+}
+
+std::string TBackupThread::ReceivedList(TUser& account) const {
+    const auto received = net::RetrievalHistory::ParseLines(account.Retrieved().Text().ValueOr({}));
+    std::set<std::string, std::less<>> elsewhere;
+    bool isKnown = true;
+    for (const Ref<FolderHandle>& folder : leftOut_.at(account.Number())) {
+        const Status walked = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            const std::string_view id = net::UnqualifiedId(row.Text(MessageField::ServerId));
+            isKnown = !id.empty();
+            elsewhere.emplace(id);
+            return isKnown;
+        });
+        if (!walked || !isKnown) return {};
+    }
+    std::string list;
+    for (const auto& entry : received)
+        if (!elsewhere.contains(net::UnqualifiedId(entry.uidl)))
+            list += net::RetrievalHistory::LineOf(entry) + "\r\n";
+    return list;
 }
 
 Record TBackupThread::RecordOf(std::string_view type, const TUser& account) const {

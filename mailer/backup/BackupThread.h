@@ -56,7 +56,10 @@ private:
     // Lists a failure of `write` and discards what it wrote, unless the archive itself has failed.
     Status Attempt(const std::string& subject, const std::function<Status()>& write);
     Status WriteBook(const addrbook::BookPtr& book);
-    Status WriteAccount(const TUser& account);
+    Status WriteAccount(TUser& account);
+    // Returns the list of received messages without those in folders that are left out. Elsewhere, they would
+    // count as received, although they are not there. Returns an empty list if these cannot be told.
+    std::string ReceivedList(TUser& account) const;
     // Returns the account's key at the start of the backup.
     const std::string& KeyOf(const TUser& account) const { return snapshots_.at(account.Number()).key; }
     Record RecordOf(std::string_view type, const TUser& account) const;
@@ -70,11 +73,11 @@ private:
 
     BackupRequest request_;
     const std::chrono::sys_seconds now_;
-    std::map<std::uint32_t, Snapshot> snapshots_;          // by account number
-    std::vector<std::string> allKeys_;                     // of all accounts, in their order
-    std::map<std::uint32_t, std::vector<Folder>> folders_; // by account number
-    std::set<std::uint32_t> collected_;                    // their numbers
-    std::set<std::uint32_t> partAccounts_; // the numbers of those whose mail is only partly chosen
+    std::map<std::uint32_t, Snapshot> snapshots_;                     // by account number
+    std::vector<std::string> allKeys_;                                // of all accounts, in their order
+    std::map<std::uint32_t, std::vector<Folder>> folders_;            // by account number
+    std::set<std::uint32_t> collected_;                               // their numbers
+    std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> leftOut_; // those with received mail
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
     std::vector<BackupEntry> entries_;          // of the sources

@@ -929,7 +929,7 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     const Archive archive = Open(file);
     const auto countReceived = [](System& system) {
         const std::size_t count = system.Ann().Retrieved().All().size();
-        EXPECT_EQ(system.Ann().DeleteFromServer().All().size(), count);
+        EXPECT_LE(system.Ann().DeleteFromServer().All().size(), count);
         return count;
     };
     const auto restore = [&](System& system, unsigned options) {
@@ -942,6 +942,7 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     EXPECT_EQ(restore(fresh, Option::All), 1u);
     System another;
     EXPECT_EQ(restore(another, Option::All), 1u);
+    EXPECT_EQ(another.Ann().DeleteFromServer().All().size(), 1u);
 
     // Only some folders are restored, or were backed up.
     const auto restoreSome = [&](const Archive& from, std::set<std::string> folders) {
@@ -963,6 +964,12 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     };
     EXPECT_EQ(restoreSome(backUpSome({"Inbox"}), {inbox}), 0u);
     EXPECT_EQ(restoreSome(backUpSome({"Inbox", "Projects\\Moon"}), {inbox, moon}), 1u);
+
+    // If the mail in the other folders can be told by its ids, the rest counts as received.
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 moon"}));
+    const MessageNumber number = *old.Base("Projects\\Moon")->NumberAt(0);
+    ASSERT_TRUE(old.Base("Projects\\Moon")->Change({&number, 1}, {.serverId = "moon"}));
+    EXPECT_EQ(restoreSome(backUpSome({"Inbox"}), {inbox}), 1u);
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {
