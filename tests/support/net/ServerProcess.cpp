@@ -124,6 +124,16 @@ ServerProcess::ServerProcess(std::string_view server, std::vector<std::string> c
     if (!IsServerAvailable(server))
         throw std::runtime_error(std::string(server) + " is not unpacked; run scripts/servers.sh");
     command.insert(command.begin(), {SourceFolder() / "scripts/with-server.sh", UnpackedServer(server)});
+    Start(std::move(command));
+}
+
+ServerProcess::ServerProcess(std::vector<std::string> script, const fs::path& log) : log_(log) {
+    // A "python3" from PATH may be a slow wrapper.
+    script.insert(script.begin(), {"/usr/bin/setpriv", "--pdeathsig", "TERM", "/usr/bin/python3"});
+    Start(std::move(script));
+}
+
+void ServerProcess::Start(std::vector<std::string> command) {
     std::vector<char*> words;
     for (std::string& word : command) words.push_back(word.data());
     words.push_back(nullptr);
@@ -131,7 +141,7 @@ ServerProcess::ServerProcess(std::string_view server, std::vector<std::string> c
     posix_spawn_file_actions_t actions;
     ::posix_spawn_file_actions_init(&actions);
     ::posix_spawn_file_actions_addopen(&actions, 0, "/dev/null", O_RDONLY, 0);
-    ::posix_spawn_file_actions_addopen(&actions, 1, log.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0644);
+    ::posix_spawn_file_actions_addopen(&actions, 1, log_.c_str(), O_WRONLY | O_CREAT | O_APPEND, 0644);
     ::posix_spawn_file_actions_adddup2(&actions, 1, 2);
     const int error = ::posix_spawn(&process_, words[0], &actions, nullptr, words.data(), environ);
     ::posix_spawn_file_actions_destroy(&actions);

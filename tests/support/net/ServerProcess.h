@@ -42,14 +42,16 @@ std::filesystem::path MakeServerFolder();
 // Replaces @FOLDER@, and @USER@, @GROUP@, @UID@ and @GID@ with those of the servers' account.
 std::string FillServerConfiguration(std::string text, const std::filesystem::path& folder);
 
-// One running program of an unpacked server. It is terminated by the destructor, or when the thread that
-// started it ends. The constructor and WaitForPort throw std::runtime_error.
+// One running server program. It is terminated by the destructor, or when the thread that started it ends.
+// The constructors and WaitForPort throw std::runtime_error.
 class ServerProcess {
 public:
-    // `command` uses the paths of the installed package, such as /usr/sbin/dovecot, and must stay in the
-    // foreground. Its output is appended to `log`.
+    // Starts a program of an unpacked server. `command` uses the paths of the installed package, such as
+    // /usr/sbin/dovecot, and must stay in the foreground. Its output is appended to `log`.
     ServerProcess(std::string_view server, std::vector<std::string> command,
                   const std::filesystem::path& log);
+    // Starts a server that is a Python script, with its arguments.
+    ServerProcess(std::vector<std::string> script, const std::filesystem::path& log);
     ServerProcess(const ServerProcess&) = delete;
     ~ServerProcess();
 
@@ -59,6 +61,8 @@ public:
     int Wait();
 
 private:
+    void Start(std::vector<std::string> command);
+
     int process_ = 0;
     std::filesystem::path log_;
 };
