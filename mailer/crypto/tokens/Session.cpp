@@ -1,0 +1,134 @@
+#include "crypto/tokens/Session.h"
+
+#include <algorithm>
+
+#include "core/Ascii.h"
+#include "core/Texts.h"
+#include "crypto/tokens/Slot.h"
+#include "crypto/tokens/TextNames.h"
+
+namespace mailer::tokens {
+
+namespace {
+
+bool IsLoss(CK_RV result) {
+    constexpr CK_RV kLosses[] = {CKR_DEVICE_ERROR,      CKR_DEVICE_REMOVED,    CKR_SESSION_CLOSED,
+                                 CKR_SLOT_ID_INVALID,   CKR_TOKEN_NOT_PRESENT, CKR_SESSION_HANDLE_INVALID,
+                                 CKR_USER_NOT_LOGGED_IN};
+    return std::ranges::count(kLosses, result) > 0;
+}
+
+bool IsRefusedPin(CK_RV result) {
+    return result == CKR_PIN_INCORRECT || result == CKR_PIN_INVALID || result == CKR_PIN_LEN_RANGE;
+}
+
+Error Cancelled() { return {ErrorKind::Cancelled, {}}; }
+
+Error ErrorOf(CK_RV result, const Token& token) {
+    if (result == CKR_PIN_LOCKED) return Error(FormatText(NamedText::TokenPinLocked, token.label));
+    if (result == CKR_KEY_HANDLE_INVALID) return Error(FormatText(NamedText::TokenKeyMissing, token.label));
+    const bool isDamaged = result == CKR_ENCRYPTED_DATA_INVALID || result == CKR_ENCRYPTED_DATA_LEN_RANGE;
+    return {isDamaged ? ErrorKind::Damaged : ErrorKind::Other,
+            FormatText(isDamaged ? NamedText::TokenCannotDecrypt : NamedText::TokenFailed, token.label),
+            p11_kit_strerror(result)};
+}
+
+}
+
+thread_local int NoTokenQuestions::count = 0;
+
+TokenUse::~TokenUse() {
+    for (const std::shared_ptr<Slot>& slot : slots_) slot->Release();
+}
+
+CK_RV Session::Find(std::vector<CK_ATTRIBUTE> wanted, std::vector<CK_OBJECT_HANDLE>& found) const {
+    constexpr CK_ULONG kMaxObjects = 256;
+    found.resize(kMaxObjects);
+    CK_ULONG count = 0;
+    CK_RV result = driver.C_FindObjectsInit(handle, wanted.data(), wanted.size());
+    if (result == CKR_OK) {
+        result = driver.C_FindObjects(handle, found.data(), kMaxObjects, &count);
+        driver.C_FindObjectsFinal(handle);
+    }
+    found.resize(count);
+    return result;
+}
+
+CK_RV Session::Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string& value) const {
+    CK_ATTRIBUTE attribute{type, nullptr, 0};
+    CK_RV result = driver.C_GetAttributeValue(handle, object, &attribute, 1);
+    if (result != CKR_OK || attribute.ulValueLen == CK_UNAVAILABLE_INFORMATION)
+        return result == CKR_OK ? CKR_ATTRIBUTE_TYPE_INVALID : result;
+    value.resize(attribute.ulValueLen);
+    attribute.pValue = value.data();
+    result = driver.C_GetAttributeValue(handle, object, &attribute, 1);
+    if (result == CKR_OK) value.resize(attribute.ulValueLen);
+    return result;
+}
+
+Status Work::Run(const Token& token, TokenUse& use, const Operation& operation, bool writes) {
+    std::optional<Pin> pin;
+    for (int losses = 0;;) {
+        if (use.stop_.stop_requested()) return Cancelled();
+        const std::shared_ptr<Slot> slot = FindSlot(token);
+        if (!slot) {
+            if (!use.mayAsk_ || !Prompts())
+                return Error(FormatText(NamedText::TokenAbsent, token.label, token.serial));
+            if (!Prompts()->AskToPlugIn(FormatText(NamedText::TokenPlugIn, token.label, token.serial),
+                                        use.stop_))
+                return Cancelled();
+            losses = 0;
+            continue;
+        }
+        const bool wasUser = std::ranges::count(use.slots_, slot) > 0;
+        bool isUser = wasUser;
+        CK_FLAGS flags = 0;
+        const CK_RV result = slot->Run(operation, pin, writes, isUser, flags);
+        if (isUser && !wasUser) use.slots_.push_back(slot);
+        if (result == CKR_OK) return {};
+        // The PIN of a token that was unplugged, or that refused it, is forgotten at once.
+        pin.reset();
+        if (IsLoss(result) && losses++ == 0) continue;
+        if (result != kNeedsPin && !IsRefusedPin(result)) return ErrorOf(result, token);
+        if (Status asked = AskPin(token, use, *slot, flags, IsRefusedPin(result), pin); !asked) return asked;
+    }
+}
+
+Status Work::AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flags, bool wasRefused,
+                    std::optional<Pin>& pin) {
+    if (flags & CKF_USER_PIN_LOCKED) return ErrorOf(CKR_PIN_LOCKED, token);
+    if (!use.mayAsk_ || !Prompts()) return Error(FormatText(NamedText::TokenNotLoggedIn, token.label));
+    PinQuestion question{.text = {},
+                         .isLastTry = (flags & CKF_USER_PIN_FINAL_TRY) != 0,
+                         .isOnReader = (flags & CKF_PROTECTED_AUTHENTICATION_PATH) != 0};
+    if (wasRefused) question.text = GetLng(NamedText::TokenPinRefused) + "\n\n";
+    question.text += FormatText(question.isOnReader ? NamedText::TokenAskPinOnReader : NamedText::TokenAskPin,
+                                token.label, token.serial);
+    if (question.isLastTry || flags & CKF_USER_PIN_COUNT_LOW)
+        question.text +=
+            "\n\n" + GetLng(question.isLastTry ? NamedText::TokenPinFinal : NamedText::TokenPinLow);
+
+    std::optional<std::string> answer;
+    if (!slot.AskOnce(use.stop_, [&] { answer = Prompts()->AskPin(question, use.stop_); })) return {};
+    if (!answer || (answer->empty() && !question.isOnReader)) return Cancelled();
+    const std::optional<int> minutes = Prompts()->MinutesLoggedIn();
+    pin.emplace(*answer, !minutes       ? platform::SystemTime()
+                         : *minutes > 0 ? Now() + std::chrono::minutes(*minutes)
+                                        : platform::SystemTime::max());
+    Wipe(*answer);
+    return {};
+}
+
+bool Work::RunForKey(const Token& token, TokenUse& use, const Operation& operation) {
+    Status status;
+    // OpenSSL, which is the caller, cannot pass on an exception.
+    try {
+        status = Run(token, use, operation);
+    } catch (const std::exception& exception) {
+        status = Error(ErrorKind::Other, FormatText(NamedText::TokenFailed, token.label), exception.what());
+    }
+    if (!status) use.failure_ = status.error();
+    return bool(status);
+}
+
+}

@@ -1,0 +1,52 @@
+#pragma once
+
+#include <condition_variable>
+#include <mutex>
+
+#include "crypto/tokens/Session.h"
+
+namespace mailer::tokens {
+
+// The place of one token, and the session that keeps the user logged in to it.
+class Slot {
+public:
+    Slot(CK_FUNCTION_LIST& driver, CK_SLOT_ID id) : driver_(driver), id_(id) {}
+
+    // Logs in with the PIN if that is necessary, runs the operation and reports the token's flags afterwards.
+    // Returns kNeedsPin without a PIN. `isUser` is whether the caller's TokenUse is a user of this slot
+    // already, and is set when it becomes one.
+    CK_RV Run(const Work::Operation& operation, const std::optional<Pin>& pin, bool writes, bool& isUser,
+              CK_FLAGS& flags);
+    // Ends the use of one TokenUse.
+    void Release();
+    void LogOut();
+
+    // Asks a question about this token. If another thread is asking one, waits for its end instead, because
+    // the answer may have logged the user in; returns false then.
+    bool AskOnce(const std::stop_token& stop, const std::function<void()>& question);
+
+private:
+    CK_RV LogIn(const std::optional<Pin>& pin);
+    void Close();
+
+    CK_FUNCTION_LIST& driver_;
+    const CK_SLOT_ID id_;
+    std::mutex mutex_; // guards what follows, and is held during every operation of the token
+    CK_SESSION_HANDLE login_ = CK_INVALID_HANDLE;
+    int users_ = 0;
+    platform::SystemTime loggedInUntil_{};
+
+    std::mutex questionMutex_; // guards isAsking_
+    std::condition_variable_any answered_;
+    bool isAsking_ = false;
+};
+
+// Returns null if the token is not plugged in.
+std::shared_ptr<Slot> FindSlot(const Token& token);
+// Returns all slots that were used.
+std::vector<std::shared_ptr<Slot>> UsedSlots();
+
+TokenPrompts* Prompts(); // may be null
+platform::SystemTime Now();
+
+}

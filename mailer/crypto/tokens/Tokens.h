@@ -1,0 +1,116 @@
+#pragma once
+
+#include <chrono>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <stop_token>
+#include <string>
+#include <vector>
+
+#include "core/base/Result.h"
+#include "core/platform/Clock.h"
+
+// Smart cards and USB keys. Their drivers may be slow or hang, so call everything here, and every operation
+// with a key on a token, on worker threads only. Thread-safe.
+namespace mailer::tokens {
+
+struct Token {
+    std::string serial; // Identifies the token, but a card with several PINs appears as several tokens.
+    std::string label;  // May be left empty to find a token by its serial number alone.
+    bool isReadOnly = false;
+};
+
+struct PinQuestion {
+    std::string text;        // the whole question, with any warning
+    bool isLastTry = false;  // One more mistake locks the token, so the preset button must be Cancel.
+    bool isOnReader = false; // The PIN is typed on the reader after the question, whose answer is empty.
+};
+
+// The questions about tokens. Any thread may ask and waits for the answer. The base class declines
+// everything.
+class TokenPrompts {
+public:
+    virtual ~TokenPrompts() = default;
+    virtual std::optional<std::string> AskPin(const PinQuestion&, std::stop_token) { return {}; }
+    // Asks the user to plug in a token. Returns true to look for it again, and false after a cancel.
+    virtual bool AskToPlugIn(const std::string& /*text*/, std::stop_token) { return false; }
+    // For how many minutes a token stays logged in after its PIN was entered. Zero is until the program ends;
+    // nothing ends the login with each piece of work.
+    virtual std::optional<int> MinutesLoggedIn() { return {}; }
+};
+// The prompts outlive every later use of a token, or are removed with null.
+void InstallPrompts(TokenPrompts* prompts, const platform::Clock& clock = platform::SystemClock());
+
+// While it exists, its thread asks nothing about tokens. For work without the user, such as rules and
+// searches.
+class NoTokenQuestions {
+public:
+    NoTokenQuestions() { ++count; }
+    NoTokenQuestions(const NoTokenQuestions&) = delete;
+    ~NoTokenQuestions() { --count; }
+
+    static bool Exists() { return count > 0; }
+
+private:
+    static thread_local int count;
+};
+
+class Slot;
+struct KeyAtWork;
+
+// One piece of work with tokens, such as sending a message. A login lasts until its end, so that the user
+// enters a PIN only once for it. Used by one thread at a time.
+class TokenUse {
+public:
+    // Never asks: a token is used only while the user is logged in to it.
+    TokenUse() = default;
+    // Asks for PINs and missing tokens through the installed prompts.
+    explicit TokenUse(std::stop_token stop) : mayAsk_(!NoTokenQuestions::Exists()), stop_(std::move(stop)) {}
+    TokenUse(const TokenUse&) = delete;
+    ~TokenUse();
+
+    // Why a key on a token could not be used. OpenSSL hides such errors, and may even report success, so
+    // check this after every operation with a key that might be on a token (see Keys.h).
+    const std::optional<Error>& Failure() const { return failure_; }
+
+    // Keeps what a key refers to while it works.
+    KeyAtWork& Keep(KeyAtWork key);
+
+private:
+    friend class Work;
+    bool mayAsk_ = false;
+    std::stop_token stop_;
+    std::optional<Error> failure_;
+    std::vector<std::shared_ptr<Slot>> slots_; // those that stay logged in for this use
+    std::vector<std::shared_ptr<KeyAtWork>> keys_;
+};
+
+// Returns the tokens that are plugged in and have a PIN. The first call loads the drivers.
+std::vector<Token> ListTokens();
+bool IsPresent(const std::string& serial);
+// Logs out of all tokens.
+void LogOut();
+
+// ---- Certificates with private keys
+
+struct TokenKey {
+    std::string certificate; // DER
+    std::string reference;   // stands for the private key; see Keys.h
+};
+Result<std::vector<TokenKey>> ListKeys(const Token& token, TokenUse& use);
+// Removes the private key from the token for good.
+Status DeleteKey(const std::string& reference, TokenUse& use);
+
+// ---- Secrets, which can be read only with the PIN
+
+// The error is NotFound if there is none of this name.
+Result<std::string> ReadSecret(const Token& token, const std::string& name, TokenUse& use);
+// Replaces the secret of this name.
+Status StoreSecret(const Token& token, const std::string& name, const std::string& secret, TokenUse& use);
+Status RemoveSecret(const Token& token, const std::string& name, TokenUse& use);
+
+// Uses this driver in place of those that the system lists. For tests.
+Status UseDriver(const std::filesystem::path& file);
+
+}

@@ -1,0 +1,222 @@
+#include "crypto/tokens/Tokens.h"
+
+#include <openssl/rsa.h>
+#include <openssl/x509.h>
+#include <p11-kit/pkcs11.h>
+
+#include "core/Texts.h"
+#include "crypto/Hash.h"
+#include "crypto/tokens/Keys.h"
+#include "crypto/tokens/TextNames.h"
+#include "support/tokens/TestToken.h"
+
+namespace mailer::tokens {
+namespace {
+
+using crypto::Encode;
+using crypto::Owned;
+using testing::HasSubstr;
+using testing::SizeIs;
+
+using PKey = Owned<EVP_PKEY>;
+
+struct TokenTest : testing::Test {
+    void SetUp() override {
+        MAILER_NEEDS_SERVER("softhsm");
+        token.emplace();
+        faults = &token->Faults();
+    }
+
+    // Puts a new key on the token and returns its reference.
+    std::string AddKey(const PKey& key, bool asksAlways = false) {
+        const Owned<X509> certificate(X509_new(), X509_free);
+        X509_set_pubkey(certificate.get(), key.get());
+        X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0);
+        X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 1000);
+        X509_sign(certificate.get(), key.get(), EVP_sha256());
+        token->Add(Encode<X509>(certificate.get(), i2d_X509), Encode<EVP_PKEY>(key.get(), i2d_PrivateKey),
+                   asksAlways);
+        std::string reference;
+        {
+            TestPrompts prompts({"1234"});
+            TokenUse use{std::stop_token()};
+            const auto keys = ListKeys(token->Get(), use);
+            EXPECT_TRUE(keys) << keys.error().text;
+            reference = keys->back().reference;
+        }
+        faults->logins = faults->logouts = 0;
+        return reference;
+    }
+    std::string AddRsa(bool asksAlways = false) {
+        return AddKey({EVP_RSA_gen(2048), EVP_PKEY_free}, asksAlways);
+    }
+
+    // Returns the signature, or an empty text.
+    static std::string Sign(const std::string& reference, TokenUse& use) {
+        const PKey key = ReadPrivateKey(reference, &use);
+        const Owned<EVP_MD_CTX> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+        std::string signature(512, '\0');
+        std::size_t size = signature.size();
+        EVP_DigestSignInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get());
+        const int result = EVP_DigestSign(context.get(), reinterpret_cast<unsigned char*>(signature.data()),
+                                          &size, reinterpret_cast<const unsigned char*>("text"), 4);
+        signature.resize(result == 1 ? size : 0);
+        return signature;
+    }
+    static bool Verifies(const std::string& reference, const std::string& signature) {
+        const PKey key = ReadPrivateKey(reference);
+        const Owned<EVP_MD_CTX> context(EVP_MD_CTX_new(), EVP_MD_CTX_free);
+        EVP_DigestVerifyInit(context.get(), nullptr, EVP_sha256(), nullptr, key.get());
+        return EVP_DigestVerify(context.get(), reinterpret_cast<const unsigned char*>(signature.data()),
+                                signature.size(), reinterpret_cast<const unsigned char*>("text"), 4) == 1;
+    }
+
+    std::optional<TestToken> token;
+    DriverFaults* faults = nullptr;
+};
+
+TEST_F(TokenTest, KeysSignWithoutLeavingTheToken) {
+    const std::string references[] = {AddRsa(), AddKey({EVP_EC_gen("P-256"), EVP_PKEY_free}),
+                                      AddKey({EVP_EC_gen("P-521"), EVP_PKEY_free})};
+    TestPrompts prompts({"1234"});
+    TokenUse use{std::stop_token()};
+    for (const std::string& reference : references) {
+        EXPECT_TRUE(Verifies(reference, Sign(reference, use)));
+        EXPECT_FALSE(use.Failure());
+        EXPECT_EQ(KeyReference::Read(reference)->Write(), reference);
+        EXPECT_EQ(KeyReference::Read(reference)->token.serial, token->Get().serial);
+    }
+    EXPECT_FALSE(KeyReference::Read("not a reference"));
+}
+
+TEST_F(TokenTest, AsksForThePinOnceForEachPieceOfWork) {
+    const std::string reference = AddRsa();
+    platform::FakeClock clock(platform::SystemTime(std::chrono::hours(1'000'000)));
+    TestPrompts prompts({"1234", "1234", "1234"}, clock);
+    const auto signTwice = [&] {
+        TokenUse use{std::stop_token()};
+        EXPECT_FALSE(Sign(reference, use).empty());
+        EXPECT_FALSE(Sign(reference, use).empty());
+    };
+    const auto signsUnasked = [&] {
+        TokenUse use;
+        return !Sign(reference, use).empty();
+    };
+    EXPECT_FALSE(signsUnasked());
+    {
+        const NoTokenQuestions quiet;
+        TokenUse use{std::stop_token()};
+        EXPECT_TRUE(Sign(reference, use).empty());
+    }
+    EXPECT_THAT(prompts.questions, SizeIs(0));
+    EXPECT_EQ(faults->logins, 0);
+    signTwice();
+    EXPECT_THAT(prompts.questions, SizeIs(1));
+    EXPECT_EQ(faults->logouts, 1);
+    EXPECT_FALSE(signsUnasked());
+
+    prompts.minutes = 5;
+    signTwice();
+    clock.Advance(std::chrono::minutes(4));
+    EXPECT_TRUE(signsUnasked());
+    clock.Advance(std::chrono::minutes(1));
+    EXPECT_FALSE(signsUnasked());
+    EXPECT_EQ(faults->logins, 2);
+
+    prompts.minutes = 0; // until the end of the program
+    signTwice();
+    clock.Advance(std::chrono::hours(1000));
+    EXPECT_TRUE(signsUnasked());
+    LogOut();
+    EXPECT_FALSE(signsUnasked());
+    EXPECT_EQ(faults->logins, 3);
+}
+
+TEST_F(TokenTest, AKeyMayWantThePinForEachOperation) {
+    const std::string reference = AddRsa(true);
+    TestPrompts prompts({"1234", "1234"});
+    TokenUse use{std::stop_token()};
+    EXPECT_FALSE(Sign(reference, use).empty());
+    EXPECT_THAT(prompts.questions, SizeIs(1));
+    EXPECT_FALSE(Sign(reference, use).empty());
+    EXPECT_THAT(prompts.questions, SizeIs(2));
+}
+
+TEST_F(TokenTest, ARefusedPinIsNeverTriedAgain) {
+    const std::string reference = AddRsa();
+    TestPrompts prompts({"1", "4321"});
+    {
+        TokenUse use{std::stop_token()};
+        EXPECT_EQ(Sign(reference, use), "");
+        ASSERT_TRUE(use.Failure());
+        EXPECT_EQ(use.Failure()->kind, ErrorKind::Cancelled);
+    }
+    EXPECT_EQ(faults->logins, 2); // One for each PIN that was typed.
+    ASSERT_THAT(prompts.questions, SizeIs(3));
+    EXPECT_THAT(prompts.questions[1].text, HasSubstr(GetLng(NamedText::TokenPinRefused)));
+    EXPECT_THAT(prompts.questions[1].text, HasSubstr(GetLng(NamedText::TokenPinLow)));
+
+    const auto fail = [&](unsigned long flags) {
+        faults->flags = flags;
+        TokenUse use{std::stop_token()};
+        Sign(reference, use);
+        return use.Failure().value_or(Error(""));
+    };
+    fail(CKF_USER_PIN_FINAL_TRY);
+    EXPECT_TRUE(prompts.questions.back().isLastTry);
+    EXPECT_THAT(prompts.questions.back().text, HasSubstr(GetLng(NamedText::TokenPinFinal)));
+    const std::size_t asked = prompts.questions.size();
+    EXPECT_EQ(fail(CKF_USER_PIN_LOCKED).text, FormatText(NamedText::TokenPinLocked, "card"));
+    EXPECT_THAT(prompts.questions, SizeIs(asked));
+    EXPECT_EQ(faults->logins, 2);
+}
+
+TEST_F(TokenTest, AReaderTakesThePinItself) {
+    const std::string reference = AddRsa();
+    faults->flags = CKF_PROTECTED_AUTHENTICATION_PATH;
+    TestPrompts prompts({""});
+    TokenUse use{std::stop_token()};
+    EXPECT_FALSE(Sign(reference, use).empty());
+    EXPECT_TRUE(prompts.questions.at(0).isOnReader);
+}
+
+TEST_F(TokenTest, AnUnpluggedTokenIsAskedFor) {
+    const std::string reference = AddRsa();
+    TestPrompts prompts({"1234", "1234"});
+    faults->unplugsAtOperation = true;
+    {
+        TokenUse use{std::stop_token()};
+        EXPECT_EQ(Sign(reference, use), "");
+        EXPECT_EQ(use.Failure()->kind, ErrorKind::Cancelled);
+    }
+    EXPECT_FALSE(IsPresent(token->Get().serial));
+    prompts.plugIn = [&] {
+        faults->isUnplugged = false;
+        return true;
+    };
+    TokenUse use{std::stop_token()};
+    EXPECT_FALSE(Sign(reference, use).empty());
+    EXPECT_THAT(prompts.pleas, SizeIs(2));
+    EXPECT_TRUE(IsPresent(token->Get().serial));
+}
+
+TEST_F(TokenTest, SecretsAreReadOnlyWithThePin) {
+    TestPrompts prompts({"1234"});
+    {
+        TokenUse use{std::stop_token()};
+        EXPECT_EQ(ReadSecret(token->Get(), "POP3 Ann", use).error().kind, ErrorKind::NotFound);
+        for (const char* secret : {"first", "second"}) {
+            ASSERT_TRUE(StoreSecret(token->Get(), "POP3 Ann", secret, use));
+            EXPECT_EQ(ReadSecret(token->Get(), "POP3 Ann", use).ValueOr({}), secret);
+        }
+        EXPECT_FALSE(ReadSecret(token->Get(), "POP3", use));
+    }
+    TokenUse unasked, use{std::stop_token()};
+    EXPECT_FALSE(ReadSecret(token->Get(), "POP3 Ann", unasked));
+    prompts.pins = {"1234"};
+    EXPECT_TRUE(RemoveSecret(token->Get(), "POP3 Ann", use));
+    EXPECT_FALSE(ReadSecret(token->Get(), "POP3 Ann", use));
+}
+
+}
+}

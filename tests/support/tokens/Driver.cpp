@@ -1,0 +1,76 @@
+// A PKCS#11 driver that passes everything on to SoftHSM, whose tokens can't be unplugged or locked.
+
+#include "support/tokens/Driver.h"
+
+#include <dlfcn.h>
+#include <p11-kit/pkcs11.h>
+
+#include <cstdlib>
+#include <cstring>
+
+extern "C" mailer::DriverFaults driverFaults;
+mailer::DriverFaults driverFaults;
+
+namespace {
+
+CK_FUNCTION_LIST* real;
+
+// The PIN that is typed on the reader.
+constexpr char kReaderPin[] = "1234";
+
+CK_RV StartOperation() {
+    if (driverFaults.unplugsAtOperation.exchange(false)) driverFaults.isUnplugged = true;
+    return driverFaults.isUnplugged ? CKR_DEVICE_REMOVED : CKR_OK;
+}
+
+CK_FUNCTION_LIST Wrap() {
+    CK_FUNCTION_LIST list = *real;
+    list.C_GetSlotList = [](CK_BBOOL present, CK_SLOT_ID* slots, CK_ULONG* count) -> CK_RV {
+        if (!driverFaults.isUnplugged) return real->C_GetSlotList(present, slots, count);
+        *count = 0;
+        return CKR_OK;
+    };
+    list.C_GetTokenInfo = [](CK_SLOT_ID slot, CK_TOKEN_INFO* info) -> CK_RV {
+        if (driverFaults.isUnplugged) return CKR_TOKEN_NOT_PRESENT;
+        const CK_RV result = real->C_GetTokenInfo(slot, info);
+        info->flags |= driverFaults.flags;
+        return result;
+    };
+    list.C_GetSessionInfo = [](CK_SESSION_HANDLE session, CK_SESSION_INFO* info) -> CK_RV {
+        return driverFaults.isUnplugged ? CKR_SESSION_HANDLE_INVALID : real->C_GetSessionInfo(session, info);
+    };
+    list.C_Login = [](CK_SESSION_HANDLE session, CK_USER_TYPE user, CK_UTF8CHAR* pin,
+                      CK_ULONG size) -> CK_RV {
+        ++driverFaults.logins;
+        if (driverFaults.flags & CKF_USER_PIN_LOCKED) return CKR_PIN_LOCKED;
+        if (pin) return real->C_Login(session, user, pin, size);
+        return real->C_Login(session, user, reinterpret_cast<CK_UTF8CHAR*>(const_cast<char*>(kReaderPin)),
+                             std::strlen(kReaderPin));
+    };
+    list.C_Logout = [](CK_SESSION_HANDLE session) -> CK_RV {
+        ++driverFaults.logouts;
+        return real->C_Logout(session);
+    };
+    list.C_SignInit = [](CK_SESSION_HANDLE session, CK_MECHANISM* mechanism, CK_OBJECT_HANDLE key) -> CK_RV {
+        const CK_RV result = StartOperation();
+        return result == CKR_OK ? real->C_SignInit(session, mechanism, key) : result;
+    };
+    list.C_DecryptInit = [](CK_SESSION_HANDLE session, CK_MECHANISM* mechanism,
+                            CK_OBJECT_HANDLE key) -> CK_RV {
+        const CK_RV result = StartOperation();
+        return result == CKR_OK ? real->C_DecryptInit(session, mechanism, key) : result;
+    };
+    return list;
+}
+
+}
+
+extern "C" __attribute__((visibility("default"))) CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
+    void* library = dlopen(std::getenv("SOFTHSM_LIBRARY"), RTLD_NOW);
+    auto* get =
+        library ? reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList")) : nullptr;
+    if (!get || get(&real) != CKR_OK) return CKR_GENERAL_ERROR;
+    static CK_FUNCTION_LIST wrapped = Wrap();
+    *list = &wrapped;
+    return CKR_OK;
+}
