@@ -106,11 +106,16 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
         return std::make_unique<TUserIMAPMailChecker>(std::move(account), *this);
     });
     SetServerMoves([self = std::weak_ptr(self_), changed = std::make_shared<ChangedFolders>()](
-                       const TUser& user, std::stop_token stop) {
+                       const TUser& user, const FolderHandle* folder, std::stop_token stop) {
         const auto service = self.lock();
         const auto account = service ? (*service)->FindAccount(user) : nullptr;
-        return !account || (std::this_thread::get_id() != (*service)->mainThread_ &&
-                            changed->List(*account, std::move(stop)));
+        if (!account) return true;
+        if (std::this_thread::get_id() == (*service)->mainThread_) return false;
+        if (!folder) return changed->List(*account, std::move(stop));
+        const Mirror mirror = account->FindMirror(folder->FolderNumber());
+        return !mirror ||
+               account->Run(std::make_shared<Listing>(*account, mirror, Listing::Reason::Maintenance),
+                            Trigger::MessageContent, [&] { return stop.stop_requested(); });
     });
     Update();
     watcher_ = store.Changes().Watch([this](const FolderChange& change) {

@@ -76,6 +76,10 @@ struct TransferContext {
     std::function<std::vector<std::string>(const TUser&, std::string_view name)> expandList = {};
     // Called on a job's thread when the server has taken a message for these recipients.
     std::function<void(const TUser&, const std::vector<NameAndAddress>& recipients)> delivered = {};
+    // Returns whether the provider of both servers puts a copy of what is sent into Sent by itself. Called on
+    // a job's thread.
+    std::function<bool(std::string_view smtpServer, std::string_view mailServer)> filesSentMail = {};
+    std::chrono::seconds serverCopyLimit{60}; // After this, the program files its own copy.
     // Returns the bits of SecurityDemand for a recipient. Called on a job's thread.
     std::function<unsigned(std::string_view address)> getSecurityDemands = {};
     // Called on a job's thread for a queued message that lacks the protection which they demand.

@@ -1,6 +1,7 @@
 #include "net/transfer/OutboxFiler.h"
 
 #include <algorithm>
+#include <condition_variable>
 #include <map>
 #include <set>
 
@@ -8,12 +9,15 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/TimeLimit.h"
+#include "message/rfc822/Message.h"
 #include "message/rfc822/Tokens.h"
 #include "net/transfer/AwaitedMessage.h"
 #include "net/transfer/SendFailures.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
 #include "store/outbox/SecondDelivery.h"
+#include "store/tracking/MessageTracker.h"
+#include "store/tracking/ServerMoves.h"
 
 namespace mailer {
 
@@ -22,6 +26,8 @@ namespace {
 constexpr std::size_t kFiledTogether = 100;
 // The next messages must not wait long for a server that holds the Sent folder and does not answer.
 constexpr std::chrono::seconds kFilingLimit(60), kLaterFilingLimit(10);
+// Between two looks for the server's own copies.
+constexpr std::chrono::seconds kLongestPause(10);
 
 using State = SendingJournal::State;
 
@@ -207,10 +213,75 @@ void OutboxFiler::CompleteNotes(const Delivered& message) {
     Change(message.number, std::move(values));
 }
 
+void OutboxFiler::ExpectServerCopies() {
+    FolderBase sent = sent_->OpenBase();
+    const int count = sent->Count().ValueOr(0);
+    newestSent_ = count == 0 ? 0 : sent->NumberAt(count - 1).ValueOr(0);
+}
+
+void OutboxFiler::TakeServerCopies() {
+    const auto isComplete = [this](const Delivered& message) {
+        const auto text = outbox_->OpenBase()->FindBody(message.number);
+        const auto parsed = text ? ParseRFCMessage(text->file, text->offset, text->size) : text.error();
+        return parsed && parsed->Headers().Raw("Bcc").empty();
+    };
+    // Only the copy in the Outbox names the blind recipients.
+    std::vector<Delivered> own;
+    const auto kept = std::ranges::stable_partition(toFile_, isComplete);
+    std::ranges::move(kept, std::back_inserter(own));
+    toFile_.erase(kept.begin(), kept.end());
+
+    using std::chrono::steady_clock;
+    const auto end = steady_clock::now() + context_.serverCopyLimit;
+    std::mutex mutex;
+    std::condition_variable_any never;
+    for (std::chrono::seconds pause(1); !toFile_.empty(); pause = std::min(pause * 2, kLongestPause)) {
+        (void)ListServerMoves(sent_->Account(), stop_, sent_.get());
+        std::erase_if(toFile_, [this](const Delivered& message) { return TakeServerCopy(message); });
+        if (toFile_.empty() || steady_clock::now() >= end) break;
+        std::unique_lock lock(mutex);
+        never.wait_until(lock, stop_, std::min(steady_clock::now() + pause, end), [] { return false; });
+        if (stop_.stop_requested()) break;
+    }
+    std::ranges::move(own, std::back_inserter(toFile_));
+}
+
+// Lets the server's copy take the place of the message in the Outbox.
+bool OutboxFiler::TakeServerCopy(const Delivered& message) {
+    const auto original = outbox_->OpenBase()->GetMessage(message.number);
+    const std::string_view id = original ? (*original)->Get(MessageField::MessageId) : std::string_view();
+    MessageNumber copy = 0;
+    const Status walked = sent_->OpenBase()->ForEach(
+        {.accept = [this](const MessageRecord& record) { return record.number > *newestSent_; }},
+        [&](const MessageRow& row) {
+            if (!id.empty() && row.Text(MessageField::MessageId) == id) copy = row.Record().number;
+            return copy == 0;
+        });
+    if (!walked || copy == 0) return false;
+    const MessageRecord& record = (*original)->record;
+    MessageValues notes{.setFlags = MessageFlag::Read,
+                        .recipients = MessageValues::Recipients{
+                            std::string((*original)->Get(MessageField::RecipientAddresses)),
+                            std::string((*original)->Get(MessageField::RawRecipientNames))}};
+    if (const std::string memo = (*original)->Memo(); !memo.empty()) notes.memo = memo;
+    if (const auto tags = (*original)->Get(MessageField::Tags); !tags.empty()) notes.tags = tags;
+    if (record.colour != 0) notes.colour = record.colour;
+    if (const auto carry = context_.actions.SetValues(sent_, {&copy, 1}, notes)) carry->ExecuteAndWait();
+    if (MessageTracker* tracker = context_.actions.Tracker())
+        tracker->NoteMove(*outbox_, {&message.number, 1}, *sent_, {&copy, 1});
+    if (!Change(message.number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
+        return false;
+    NoteSent(context_.actions, outbox_, {message.number});
+    log_(LogLevel::Information, FormatText(NamedText::LogSent, message.recipients, message.size),
+         LogMark::Sent);
+    return true;
+}
+
 void OutboxFiler::FileDelivered() {
     const SettlesOutgoing settles;
     for (const Delivered& message : toFile_) CompleteNotes(message);
     ApplyOutgoingRules();
+    if (newestSent_) TakeServerCopies();
     if (toFile_.empty()) return;
     std::vector<MessageNumber> numbers;
     for (const Delivered& message : toFile_) numbers.push_back(message.number);

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <functional>
 #include <mutex>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -38,6 +39,10 @@ public:
     // Files or parks what a crashed run left behind. After an error nothing may be sent.
     Status Open();
 
+    // Says that the server puts copies of what it sends into Sent by itself. A message is then moved there
+    // only if no such copy appears.
+    void ExpectServerCopies();
+
     // Locks the next message, which must not be sent if this returns false. The lock lasts until the message
     // has been filed, or else until Return or the next call.
     bool Take(MessageNumber number);
@@ -60,6 +65,8 @@ private:
     void SyncDelivered();
     void FileDelivered();
     void FileEarlier();
+    void TakeServerCopies();
+    bool TakeServerCopy(const Delivered& message);
     ActionResult MoveToSent(std::vector<MessageNumber> numbers, std::chrono::seconds limit);
     void ApplyOutgoingRules();
     void CompleteNotes(const Delivered& message);
@@ -72,6 +79,7 @@ private:
     const std::stop_token stop_;
     SendingJournal journal_;
     OutgoingClaim taken_;
+    std::optional<MessageNumber> newestSent_; // Set if copies are expected: the last message before them.
     std::atomic<bool> failed_ = false;
     std::atomic<bool> needsJournal_ = false; // The Outbox does not show what the journal knows.
     std::mutex mutex_;                       // Guards unsynced_.

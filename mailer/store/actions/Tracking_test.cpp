@@ -217,7 +217,7 @@ TEST(MessageTracker, AsksTheServerBeforeItTakesAnotherCopy) {
             ASSERT_TRUE(box->Compress());
         }
         MessageRef moved;
-        SetServerMoves([&](const TUser& account, std::stop_token) {
+        SetServerMoves([&](const TUser& account, const FolderHandle*, std::stop_token) {
             EXPECT_EQ(account.GetName(), "Ann");
             moved = add("Archive", "As it was received");
             return true;
