@@ -133,6 +133,7 @@ private:
     std::optional<TextId> Information() const;
     void ApplyServerInfo();
     void ProposeServers();
+    void ProposeDeletion();
     void ShowProtocol();
     void ShowPort(bool receive);
     void ShowWarning(bool receive);
@@ -168,6 +169,7 @@ private:
     TDataContainer settings_; // that the pages were filled from
     bool isFilled_ = false;
     QString proposedUser_;
+    bool usesLabels_ = false; // Whether the server of the last proposal does.
 
     std::string lookedUpDomain_;
     std::optional<ServerInfo> serverInfo_; // of that domain
@@ -342,6 +344,7 @@ void TAccountWizard::Next() {
     if (page == kInstallPage && !LeaveInstall()) return;
     if (page == kDefaultPage && !LeaveDefault()) return;
     if (page == kEmailPage && !LeaveEmail()) return;
+    if (page == kServersPage) ProposeDeletion();
     if (page == kLoginPage) FillConnectionPage();
     Show(Neighbour(1));
 }
@@ -614,6 +617,14 @@ void TAccountWizard::ProposeServers() {
                     : at > 0                                                            ? address.left(at)
                                                                                         : address;
     user.setText(proposedUser_);
+}
+
+// The user's choice stays unless another kind of server is chosen.
+void TAccountWizard::ProposeDeletion() {
+    const bool usesLabels = UsesLabels(servers_.Get<QComboBox>("ePOP").currentText().toStdString());
+    if (!IsKept() && usesLabels != usesLabels_)
+        login_.Get<QAbstractButton>("cbImapNoTrash").setChecked(!usesLabels);
+    usesLabels_ = usesLabels;
 }
 
 void TAccountWizard::ShowProtocol() {

@@ -3,7 +3,9 @@
 #include "backup/mapi/Mapi.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/options/NetworkAccess.h"
+#include "net/ui/MailService.h"
 #include "settings/AccountWizard.h"
+#include "settings/ServerInfo.h"
 #include "settings/TextNames.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
@@ -59,6 +61,7 @@ AccountsFeature::AccountsFeature(Services& services)
     : services_(services),
       runner_(new CommandRunner<AccountsFeature>(*this, services.window.Commands(), kCommands)) {
     services.window.Commands().AddDynamicProvider(kAccountList, this);
+    if (auto* mail = services.interfaces.Find<MailService>()) mail->Context().filesSentMail = FilesSentMail;
     storeWatcher_ = services.store.Changes().Watch([this](const FolderChange& change) {
         if (change.folder == 0) services_.window.Commands().RefreshDynamic(kAccountList);
     });

@@ -1,5 +1,8 @@
 // The servers of large providers, which need no request to the network.
 
+#include <algorithm>
+#include <array>
+
 #include "settings/ServerInfo.h"
 
 namespace mailer {
@@ -10,6 +13,8 @@ enum Trait : unsigned {
     kStartTls = 1,    // The SMTP server expects STARTTLS on port 587.
     kShortLogin = 2,  // The login is the part before the "@".
     kAppPassword = 4, // The usual password is refused.
+    kFilesSent = 8,   // The SMTP server puts a copy of each message into Sent.
+    kLabels = 16,     // Folders are labels, so a message that is only marked as deleted stays elsewhere.
 };
 
 struct Provider {
@@ -19,19 +24,21 @@ struct Provider {
 };
 
 constexpr Provider kProviders[] = {
-    {"gmail.com googlemail.com", "imap.gmail.com", "pop.gmail.com", "smtp.gmail.com", kAppPassword},
+    {"gmail.com googlemail.com", "imap.gmail.com", "pop.gmail.com", "smtp.gmail.com",
+     kAppPassword | kFilesSent | kLabels},
     {"outlook.com outlook.de outlook.fr outlook.it outlook.es hotmail.com hotmail.co.uk hotmail.de "
      "hotmail.fr "
      "hotmail.it hotmail.es live.com live.co.uk live.de live.fr live.it live.nl msn.com",
-     "outlook.office365.com", "outlook.office365.com", "smtp-mail.outlook.com", kStartTls},
+     "outlook.office365.com", "outlook.office365.com", "smtp-mail.outlook.com", kStartTls | kFilesSent},
     {"yahoo.com yahoo.co.uk yahoo.de yahoo.fr yahoo.it yahoo.es yahoo.ca yahoo.co.in yahoo.com.br "
      "yahoo.com.au "
      "ymail.com rocketmail.com myyahoo.com",
-     "imap.mail.yahoo.com", "pop.mail.yahoo.com", "smtp.mail.yahoo.com", kAppPassword},
-    {"aol.com aim.com", "imap.aol.com", "pop.aol.com", "smtp.aol.com", kAppPassword},
-    {"icloud.com me.com mac.com", "imap.mail.me.com", "", "smtp.mail.me.com", kStartTls | kAppPassword},
+     "imap.mail.yahoo.com", "pop.mail.yahoo.com", "smtp.mail.yahoo.com", kAppPassword | kFilesSent},
+    {"aol.com aim.com", "imap.aol.com", "pop.aol.com", "smtp.aol.com", kAppPassword | kFilesSent},
+    {"icloud.com me.com mac.com", "imap.mail.me.com", "", "smtp.mail.me.com",
+     kStartTls | kAppPassword | kFilesSent},
     {"att.net sbcglobal.net bellsouth.net ameritech.net pacbell.net", "imap.mail.att.net", "inbound.att.net",
-     "smtp.mail.att.net", kAppPassword},
+     "smtp.mail.att.net", kAppPassword | kFilesSent},
     {"gmx.de gmx.net gmx.at gmx.ch gmx.eu", "imap.gmx.net", "pop.gmx.net", "mail.gmx.net"},
     {"gmx.com gmx.us gmx.co.uk gmx.fr", "imap.gmx.com", "pop.gmx.com", "mail.gmx.com"},
     {"mail.com email.com usa.com", "imap.mail.com", "pop.mail.com", "smtp.mail.com"},
@@ -43,17 +50,17 @@ constexpr Provider kProviders[] = {
     {"a1.net aon.at", "securemail.a1.net", "securemail.a1.net", "securemail.a1.net"},
     {"bluewin.ch", "imaps.bluewin.ch", "pop3s.bluewin.ch", "smtpauths.bluewin.ch"},
     {"fastmail.com fastmail.fm", "imap.fastmail.com", "pop.fastmail.com", "smtp.fastmail.com", kAppPassword},
-    {"zohomail.com zoho.com", "imap.zoho.com", "pop.zoho.com", "smtp.zoho.com"},
-    {"zohomail.eu", "imap.zoho.eu", "pop.zoho.eu", "smtp.zoho.eu"},
+    {"zohomail.com zoho.com", "imap.zoho.com", "pop.zoho.com", "smtp.zoho.com", kFilesSent},
+    {"zohomail.eu", "imap.zoho.eu", "pop.zoho.eu", "smtp.zoho.eu", kFilesSent},
     {"hushmail.com", "imap.hushmail.com", "pop.hushmail.com", "smtp.hushmail.com"},
     {"runbox.com", "mail.runbox.com", "mail.runbox.com", "mail.runbox.com"},
     {"mailfence.com", "imap.mailfence.com", "pop.mailfence.com", "smtp.mailfence.com"},
     {"riseup.net", "mail.riseup.net", "mail.riseup.net", "mail.riseup.net", kShortLogin},
-    {"yandex.com", "imap.yandex.com", "pop.yandex.com", "smtp.yandex.com", kAppPassword},
+    {"yandex.com", "imap.yandex.com", "pop.yandex.com", "smtp.yandex.com", kAppPassword | kFilesSent},
     {"yandex.ru yandex.by yandex.kz ya.ru", "imap.yandex.ru", "pop.yandex.ru", "smtp.yandex.ru",
-     kAppPassword},
+     kAppPassword | kFilesSent},
     {"mail.ru inbox.ru list.ru bk.ru internet.ru", "imap.mail.ru", "pop.mail.ru", "smtp.mail.ru",
-     kAppPassword},
+     kAppPassword | kFilesSent},
     {"rambler.ru lenta.ru autorambler.ru myrambler.ru ro.ru", "imap.rambler.ru", "pop.rambler.ru",
      "smtp.rambler.ru"},
     {"ukr.net", "imap.ukr.net", "pop3.ukr.net", "smtp.ukr.net", kAppPassword},
@@ -80,6 +87,31 @@ constexpr Provider kProviders[] = {
     {"bigpond.com bigpond.net.au", "imap.telstra.com", "pop.telstra.com", "smtp.telstra.com"},
 };
 
+// Providers give other servers of theirs names in the same domain.
+std::string_view ServerDomain(std::string_view host) {
+    const std::size_t dot = host.find('.');
+    const std::string_view domain = dot == host.npos ? std::string_view() : host.substr(dot + 1);
+    return domain.find('.') == domain.npos ? host : domain;
+}
+
+}
+
+bool FilesSentMail(std::string_view smtpServer, std::string_view mailServer) {
+    const auto has = [](const Provider& provider, std::string_view server) {
+        return std::ranges::any_of(std::array{provider.imap, provider.smtp}, [&](std::string_view host) {
+            return !host.empty() && EqualNoCase(ServerDomain(host), ServerDomain(server));
+        });
+    };
+    return std::ranges::any_of(kProviders, [&](const Provider& provider) {
+        return (provider.traits & kFilesSent) != 0 && has(provider, Trim(smtpServer)) &&
+               has(provider, Trim(mailServer));
+    });
+}
+
+bool UsesLabels(std::string_view mailServer) {
+    return std::ranges::any_of(kProviders, [&](const Provider& provider) {
+        return (provider.traits & kLabels) != 0 && EqualNoCase(provider.imap, Trim(mailServer));
+    });
 }
 
 std::optional<std::string> FindKnownServers(std::string_view domain) {
