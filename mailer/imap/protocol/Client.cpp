@@ -37,9 +37,19 @@ net::ConnectionOptions WithTls(const Client::Options& options) {
 
 }
 
+bool IsTemporary(const Reply& reply) {
+    // RFC 5530 has codes for this, but several large servers only use words.
+    constexpr std::string_view kCodes[] = {"INUSE", "LIMIT", "SERVERBUG", "THROTTLED", "UNAVAILABLE"},
+                               kWords[] = {"throttled", "too many", "temporar", "try again", "rate limit"};
+    return std::ranges::any_of(kCodes, [&](auto code) { return reply.HasCode(code); }) ||
+           std::ranges::any_of(kWords,
+                               [&](auto word) { return FindNoCase(reply.text, word) != std::string::npos; });
+}
+
 Error Refusal(const Reply& reply) {
     const std::string text = TextOfBytes(reply.text);
-    return {ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, text), text};
+    return {IsTemporary(reply) ? ErrorKind::Busy : ErrorKind::Refused,
+            FormatText(Text::ServerReportsErrorTheResponse, text), text};
 }
 
 Status Accepted(const Result<Reply>& reply) {
@@ -255,8 +265,8 @@ Status Client::LogIn(const net::Login& login) {
     const auto reply = SendLogin(login);
     password_ = {};
     if (!reply) return reply.error();
-    if (reply->HasCode("UNAVAILABLE") || reply->HasCode("INUSE") || reply->HasCode("LIMIT"))
-        return Break({ErrorKind::Busy, Refusal(*reply).text});
+    if (!reply->Ok() && IsTemporary(*reply)) return Break(Refusal(*reply));
+    isPasswordWrong_ = reply->HasCode("AUTHENTICATIONFAILED") || reply->HasCode("EXPIRED");
     if (!reply->Ok()) return Error(ErrorKind::WrongKey, Refusal(*reply).text, TextOfBytes(reply->text));
     isLoggedIn_ = true;
     LogLine(LogLevel::Information, FormatText(NamedText::LogImapAuthenticated, TextOfBytes(reply->text)));

@@ -37,6 +37,8 @@ public:
     bool IsLoggedIn() const { return isLoggedIn_; }
     // A refusal is ErrorKind::WrongKey and leaves the connection usable for another try.
     Status LogIn(const net::Login& login);
+    // Returns whether the last refusal of a login expressly blames the password.
+    bool IsPasswordWrong() const { return isPasswordWrong_; }
     bool Has(std::string_view capability) const { return capabilities_.contains(capability); }
 
     Result<Reply> Execute(const TImapRfcCommand& command, const Handler& handler = {},
@@ -87,10 +89,13 @@ private:
     std::string_view password_; // Set while logging in.
     std::string tag_;           // Of the running command; empty if there is none.
     int lastTag_ = 0;
-    bool isLoggedIn_ = false, isLoggingOut_ = false, isFetching_ = false, hasHungUp_ = false;
+    bool isLoggedIn_ = false, isLoggingOut_ = false, isFetching_ = false, hasHungUp_ = false,
+         isPasswordWrong_ = false;
 };
 
-// Returns the error for a NO or BAD.
+// Returns whether a refused command may succeed later, as when a server limits how much is asked of it.
+bool IsTemporary(const Reply& reply);
+// Returns the error for a NO or BAD. Its kind is Busy if the refusal is temporary.
 Error Refusal(const Reply& reply);
 // Returns the error of a broken connection or of a refusal.
 Status Accepted(const Result<Reply>& reply);
