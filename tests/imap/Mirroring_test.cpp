@@ -460,7 +460,7 @@ TEST_P(Imap, EachNewMessageMeetsTheRulesOnceWithItsText) {
     Other("add('INBOX', 'c')");
     ASSERT_TRUE(hasFiltered(3));
     EXPECT_EQ(runs, 3);
-    EXPECT_EQ(OnServer("INBOX"), "a: b:D c:");
+    EXPECT_EQ(OnServer("INBOX"), "a: c:");
     EXPECT_EQ(OnServer("Box"), "b:");
     engine.reset();
 }
@@ -509,7 +509,7 @@ ok(imap.append('INBOX', None, date, text('c')))
 ok(imap.append('INBOX', None, date, no_id('one'))))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 4; }));
-    EXPECT_EQ(OnServer("INBOX"), "a:D b:D c:D d:D");
+    EXPECT_EQ(OnServer("INBOX"), "");
     EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: old:");
     EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: old:");
     engine.reset();
@@ -522,7 +522,7 @@ TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
     std::atomic<bool> isAway = false;
     MoveNewMessages(*engine, box, [&] {
         link->Garble("* OK [CAPABILITY");
-        link->CutWhenClientSends("UID COPY");
+        link->CutWhenClientSends("UID MOVE");
         isAway = true;
     });
     ASSERT_TRUE(engine->Sync(Inbox()));
@@ -533,7 +533,7 @@ TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
     EXPECT_EQ(Local(Inbox()), "a:F");
     link->Garble("no such word");
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
-    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:DF"; })) << OnServer("INBOX");
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX").empty(); })) << OnServer("INBOX");
     EXPECT_EQ(OnServer("Box"), "a:F");
     engine.reset();
 }

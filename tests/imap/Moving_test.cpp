@@ -16,6 +16,9 @@ TEST_P(Imap, MovesFiveHundredMessagesOnceWhereverTheLinkIsCut) {
     Other("for i in range(500): add('INBOX', 'm%03d' % i, flags='(\\\\Flagged)' if i % 7 == 0 else None)");
     const std::string all = Synced(Inbox());
     const std::function<void()> cuts[] = {
+        [&] { link->CutWhenClientSends("UID MOVE"); },
+        [&] { link->CutWhenServerSends("COPYUID"); },
+        // The others are for a server that cannot move.
         [&] { link->CutWhenClientSends("UID COPY"); },
         [&] { link->CutWhenServerSends("COPYUID"); },
         [&] { link->CutWhenClientSends("\\Deleted"); },
@@ -25,6 +28,10 @@ TEST_P(Imap, MovesFiveHundredMessagesOnceWhereverTheLinkIsCut) {
     for (const auto& cut : cuts) {
         const std::string name = "Box" + std::to_string(++round);
         TMailFolder& to = Mailbox(name);
+        if (round == 3) {
+            GoOffline();
+            link->Garble("MOVE");
+        }
         cut();
         EXPECT_EQ(Move(*from, to).done.size(), 500u) << name;
         EXPECT_EQ(engine->Run(FolderJob::kCompress, *from).problems, 0u);
@@ -44,7 +51,7 @@ TEST_P(Imap, AMoveLeavesOutWhatAnotherClientHasExpunged) {
     Other("store('Box', 'b', '+FLAGS', '(\\\\Deleted)'); imap.expunge()");
     EXPECT_EQ(Move(box, Inbox()).done.size(), 2u);
     EXPECT_EQ(Synced(Inbox()), "a: c:");
-    EXPECT_EQ(Synced(box), "a:D c:D");
+    EXPECT_EQ(Synced(box), "");
 }
 
 TEST_P(Imap, CopiesOfDeletedMessagesAreRestored) {
@@ -66,7 +73,7 @@ TEST_P(Imap, CopiesOfDeletedMessagesAreRestored) {
     EXPECT_TRUE(restore(local, box, "b", false).AllDone());
     EXPECT_EQ(Synced(box), "a: b:");
     EXPECT_EQ(OnServer("Box"), "a: b:");
-    EXPECT_EQ(OnServer("INBOX"), "a:D b:D");
+    EXPECT_EQ(OnServer("INBOX"), "b:D");
 }
 
 TEST_P(Imap, UploadsOnceAlthoughTheAnswerIsLost) {

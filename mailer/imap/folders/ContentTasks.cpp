@@ -161,7 +161,7 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
                                       FormatText(NamedText::ImapUnreadableMessage, mirror_->DisplayName()));
         }
         Status done = FetchBatch(connection, batch);
-        if (!done && connection.IsBroken()) return done;
+        if (!done && (connection.IsBroken() || done.error().kind == ErrorKind::Busy)) return done;
         // One message that the server cannot read must not hold up the others.
         if (!done && done.error().kind == ErrorKind::Refused && batch.size() > 1) {
             done = {};
@@ -197,7 +197,10 @@ Status QueueDownloads(ImapAccount& account, const Mirror& mirror) {
         if (numbers.empty()) continue;
         const TImapCmdTask::Traits traits{Text::DownloadAMessage, priority,
                                           TImapCmdTask::Urgency::Dispensable};
-        account.Add(std::make_shared<Fetching>(traits, account, mirror, std::move(numbers), content));
+        const auto download =
+            std::make_shared<Fetching>(traits, account, mirror, std::move(numbers), content);
+        download->WaitWhileBusy();
+        account.Add(download);
     }
     return {};
 }

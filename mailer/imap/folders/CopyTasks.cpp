@@ -27,13 +27,15 @@ constexpr std::uint64_t kMultiAppendBytes = 131'072;
 // How far before its own copies a task looks for those of another computer.
 constexpr Uid kTwinRange = 1000;
 
-std::string KeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received) {
+// By this, a copy is recognised: the Message-ID or, without one, the time.
+std::string IdentityOf(std::string_view messageId, std::chrono::sys_seconds received) {
     messageId = Trim(messageId);
     if (const std::size_t start = messageId.find('<'); start != messageId.npos)
         messageId = messageId.substr(start + 1, messageId.find('>', start) - start - 1);
-    return std::to_string(size) + " " +
-           (messageId.empty() ? std::to_string(received.time_since_epoch().count()) : std::string(messageId));
+    return messageId.empty() ? std::to_string(received.time_since_epoch().count()) : std::string(messageId);
 }
+
+std::string IdentityOf(const Transfer& transfer) { return IdentityOf(transfer.messageId, transfer.received); }
 
 std::vector<Transfer*> Choose(std::vector<Transfer>& transfers,
                               const std::function<bool(const Transfer&)>& accept) {
@@ -110,29 +112,45 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
     account_.OnOutOfStep(mirror_);
 
     std::multimap<std::string, Transfer*> wanted;
-    for (Transfer* transfer : transfers)
-        wanted.emplace(KeyOf(transfer->messageId, transfer->size, transfer->received), transfer);
-    return connection.Fetch(*uids, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE", [&](TImapMessage& message) {
-        const std::string key =
-            KeyOf(message.messageId, message.size, message.internalDate.value_or(TimeOf(0)));
-        const auto found = wanted.lower_bound(key);
-        if (!message.envelope || found == wanted.end() || found->first != key) return Status();
+    std::map<std::string, int> alike;
+    for (Transfer* transfer : transfers) {
+        wanted.emplace(IdentityOf(*transfer), transfer);
+        ++alike[IdentityOf(*transfer)];
+    }
+    std::multimap<std::string, Uid> others; // The same messages, but of another size.
+    const auto confirm = [&](auto found, Uid uid) {
         found->second->stage = Stage::Confirmed;
-        found->second->newUid = message.uid;
+        found->second->newUid = uid;
         wanted.erase(found);
-        return Status();
-    });
+    };
+    const Status fetched =
+        connection.Fetch(*uids, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE", [&](TImapMessage& message) {
+            const std::string identity =
+                IdentityOf(message.messageId, message.internalDate.value_or(TimeOf(0)));
+            const auto [begin, end] = wanted.equal_range(identity);
+            if (!message.envelope || begin == end) return Status();
+            const auto found =
+                std::find_if(begin, end, [&](const auto& each) { return each.second->size == message.size; });
+            if (found != end)
+                confirm(found, message.uid);
+            else if (!message.messageId.empty())
+                others.emplace(identity, message.uid);
+            return Status();
+        });
+    // Some servers only estimate sizes. Without them, messages with the same id cannot be told apart.
+    for (const auto& [identity, uid] : others)
+        if (const auto found = wanted.find(identity); found != wanted.end() && alike[identity] == 1)
+            confirm(found, uid);
+    return fetched;
 }
 
 Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* const> transfers) {
-    std::multimap<KnownMessages::Key, Transfer*> own;
+    std::multimap<std::string, Transfer*> own;
     std::set<Uid> made;
     for (Transfer* transfer : transfers) {
         if (transfer->newUid == 0) continue;
         made.insert(transfer->newUid);
-        if (!WithoutBrackets(transfer->messageId).empty())
-            own.emplace(KnownMessages::KeyOf(transfer->messageId, transfer->size, transfer->received),
-                        transfer);
+        if (!WithoutBrackets(transfer->messageId).empty()) own.emplace(IdentityOf(*transfer), transfer);
     }
     if (!expectsTwins_ || own.empty()) return {};
     // Usually the copies follow what is known of the mailbox, so that no others can have come first.
@@ -151,8 +169,7 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
             if (!message.envelope || !message.internalDate || !message.flags ||
                 (*message.flags & ImapFlag::Deleted) != 0)
                 return Status();
-            const auto [begin, end] =
-                own.equal_range(KnownMessages::KeyOf(message.messageId, message.size, *message.internalDate));
+            const auto [begin, end] = own.equal_range(IdentityOf(message.messageId, *message.internalDate));
             const auto twin =
                 std::find_if(begin, end, [&](const auto& each) { return each.second->newUid > message.uid; });
             if (twin == end) return Status();
@@ -236,13 +253,29 @@ Status Copying::Copy(TImapThread& connection) {
     }
     if (uids.empty()) return {};
     for (Transfer* transfer : group) transfer->stage = Stage::Sent;
-    const auto reply = connection.Execute(
-        TImapRfcCommand("UID COPY").Raw(UidSet(uids).Texts().front()).String(target_.GetMirror()->RawName()));
+    // A copy needs space that a full mailbox does not have, and leaves the original behind.
+    const bool moves = onMoved_ && connection.GetClient().Has("MOVE");
+    std::optional<Reply> copyUid; // A server reports it before it removes the originals.
+    const bool wasInStep = !connection.IsOutOfStep();
+    const std::size_t countBefore = connection.MessageCount();
+    const auto reply = connection.ExecuteUnapplied(TImapRfcCommand(moves ? "UID MOVE" : "UID COPY")
+                                                       .Raw(UidSet(uids).Texts().front())
+                                                       .String(target_.GetMirror()->RawName()),
+                                                   [&](const Response& response) {
+                                                       if (response.HasCode("COPYUID")) copyUid = response;
+                                                       return Status();
+                                                   });
     if (!reply) return reply.error();
     if (reply->Ok()) {
-        TakeCopyUid(*reply, sent);
-        const Status learnt = LearnNewUids(connection, target_, group);
-        return learnt ? target_.DropTwins(connection, group) : learnt;
+        // The originals disappear here only after their copies have been filed.
+        const std::vector<Uid> expunged = moves ? connection.TakeExpunged() : std::vector<Uid>();
+        // Nothing but these messages has changed, so that the folder need not be listed again.
+        if (wasInStep && countBefore == connection.MessageCount() + sent.size())
+            (void)connection.TakeOutOfStep();
+        TakeCopyUid(copyUid && !reply->HasCode("COPYUID") ? *copyUid : *reply, sent);
+        Status done = LearnNewUids(connection, target_, group);
+        if (done) done = target_.DropTwins(connection, group);
+        return moves && !connection.IsBroken() ? RemoveMoved(connection, sent, expunged) : done;
     }
     // A refused COPY copies nothing. The reason may be messages that another client has expunged.
     for (Transfer* transfer : group) transfer->stage = Stage::Waiting;
@@ -251,6 +284,33 @@ Status Copying::Copy(TImapThread& connection) {
     if (!left) return left.error();
     std::erase_if(uids, [&](Uid uid) { return std::ranges::binary_search(*left, uid); });
     return uids.empty() ? Refusal(*reply) : source_->OnChanged({}, uids);
+}
+
+// Lets the moved originals disappear here too. A server may have left some of them; the caller deletes those.
+Status Copying::RemoveMoved(TImapThread& connection, const std::map<Uid, Transfer*>& sent,
+                            const std::vector<Uid>& expunged) {
+    std::vector<Uid> gone, uncertain, others;
+    for (const auto& [uid, transfer] : sent)
+        (std::ranges::count(expunged, uid) != 0 ? gone : uncertain).push_back(uid);
+    std::ranges::copy_if(expunged, std::back_inserter(others), [&](Uid uid) { return !sent.contains(uid); });
+    if (!uncertain.empty()) {
+        Status done = Select(connection);
+        const auto left = done ? connection.Search("UID " + UidSet(uncertain).Texts().front()) : done.error();
+        if (!left) return left.error();
+        std::ranges::set_difference(uncertain, *left, std::back_inserter(gone));
+    }
+    if (auto filed = FileCopies(); !filed) LogError("IMAP", "filing copies: " + filed.error().text);
+    std::vector<MessageNumber> originals, copies;
+    for (const Uid uid : gone) {
+        const Transfer& transfer = *sent.at(uid);
+        if (transfer.stage != Stage::Confirmed) continue;
+        originals.push_back(numbers_[static_cast<std::size_t>(&transfer - transfers_.data())]);
+        copies.push_back(transfer.copy);
+    }
+    onMoved_(originals, copies);
+    std::ranges::sort(gone);
+    const Status removed = source_->RemoveMoved(gone);
+    return removed && !others.empty() ? source_->OnChanged({}, others) : removed;
 }
 
 Status Copying::FileCopies() {
@@ -348,6 +408,10 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
     const auto reply = connection.Execute(command);
     if (!reply) return reply.error();
     if (!reply->Ok()) {
+        if (IsTemporary(*reply)) {
+            for (Transfer* transfer : group) transfer->stage = Stage::Waiting;
+            return Refusal(*reply);
+        }
         if (batch.size() == 1) Fail(*group.front(), Refusal(*reply).text);
         if (batch.size() == 1) return {};
         // The server takes all or none, so each is tried alone.

@@ -55,7 +55,7 @@ private:
     bool expectsTwins_ = false;
 };
 
-// Copies or moves messages between two folders of one account with UID COPY.
+// Copies or moves messages between two folders of one account.
 class TImapCopyRemoteToRemoteSameAccountTask final : public TImapSelectFolderTask {
 public:
     TImapCopyRemoteToRemoteSameAccountTask(ImapAccount& account, Mirror source, Mirror target,
@@ -65,6 +65,12 @@ public:
     // Makes the task copy nothing, but confirm the copies that an earlier run has made since `before`.
     void OnlyFindCopies(const MailboxState& before);
     void ExpectTwins() { target_.ExpectTwins(); }
+    // Makes the task move the messages if the server can do that. `onMoved` is called on the connection's
+    // thread, before originals disappear here; the number of a copy that is not yet listed is 0. The caller
+    // must still delete the originals that are left.
+    using MoveHandler =
+        std::function<void(std::span<const MessageNumber> originals, std::span<const MessageNumber> copies)>;
+    void Move(MoveHandler onMoved) { onMoved_ = std::move(onMoved); }
     // In the order of the numbers.
     const std::vector<Transfer>& Transfers() const { return transfers_; }
 
@@ -73,6 +79,8 @@ private:
     void OnEnded(const Status&) override;
     Status Copy(TImapThread& connection);
     void TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent);
+    Status RemoveMoved(TImapThread& connection, const std::map<Uid, Transfer*>& sent,
+                       const std::vector<Uid>& expunged);
     Status FileCopies();
 
     ImapAccount& account_;
@@ -80,6 +88,7 @@ private:
     TransferTarget target_;
     const std::vector<MessageNumber> numbers_;
     std::vector<Transfer> transfers_;
+    MoveHandler onMoved_;
     bool onlyFinds_ = false;
 };
 

@@ -9,6 +9,9 @@ namespace mailer::imap {
 
 namespace {
 
+// A change that the server puts off for so long is given up, because later ones wait for it.
+constexpr std::chrono::minutes kPatience(30);
+
 Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::int32_t colour) {
     if (!connection.KeepsKeywords()) return {}; // The colour is kept here alone.
     std::set<std::string> others;
@@ -54,23 +57,48 @@ Status Send(TImapThread& connection, const PendingChange& change) {
     return done && change.colour ? SendColour(connection, change.uids, *change.colour) : done;
 }
 
+// Returns the state of the messages on the server. The mirror still shows the change.
+Result<std::vector<FlagReply>> AskFlags(TImapThread& connection, const std::vector<Uid>& uids) {
+    std::vector<FlagReply> replies;
+    const Status asked = connection.Fetch(uids, "UID FLAGS", [&](TImapMessage& message) {
+        FlagReply& reply = replies.emplace_back(message.uid, message.flags.value_or(0));
+        if (connection.KeepsKeywords()) reply.colour = message.colours.empty() ? 0 : message.colours.back();
+        return Status();
+    });
+    if (!asked) return asked.error();
+    return replies;
+}
+
 }
 
 Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
+    const platform::Clock& clock = account.Context().transfer.clock;
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();
         Status sent = isValid ? FindMoved(connection, mirror, *change) : Status();
         if (sent && isValid) sent = Send(connection, *change);
         if (sent && isValid && IgnoredFlags(connection, *change) != 0)
             sent = Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly));
-        if (!sent && (connection.IsBroken() || sent.error().kind != ErrorKind::Refused)) return sent;
+        const bool isFinal =
+            !sent && !connection.IsBroken() &&
+            (sent.error().kind == ErrorKind::Refused ||
+             (sent.error().kind == ErrorKind::Busy && mirror->NoteRefusal(clock.Steady()) > kPatience));
+        if (!sent && !isFinal) return sent;
+        std::vector<FlagReply> before;
+        if (!sent) {
+            auto asked = AskFlags(connection, change->uids);
+            // Without an answer, the change cannot be undone here, so it stays in the queue.
+            if (!asked)
+                return connection.IsBroken() ? asked.error() : Error(ErrorKind::Busy, sent.error().text);
+            before = std::move(*asked);
+        }
         if (auto removed = mirror->RemovePending(*change); !removed) return removed;
         if (!isValid) {
             TellUser(FormatText(NamedText::ImapChangesDropped, mirror->DisplayName(), change->uids.size()));
         } else if (!sent) {
             TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
                                 sent.error().text));
-            if (auto undone = connection.Fetch(change->uids, "UID FLAGS"); !undone) return undone;
+            if (auto undone = mirror->OnChanged(before, {}); !undone) return undone;
         } else if (const auto onReplied = account.Context().transfer.actions.GetRepliedHandler();
                    onReplied && !change->replied.empty()) {
             account.StartThread([=, numbers = mirror->NumbersOf(change->replied)](std::stop_token) {
@@ -83,7 +111,9 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
 
 TImapSetFlagsTask::TImapSetFlagsTask(ImapAccount& account, Mirror mirror, const PendingChange& first)
     : MirrorTask({first.colour ? NamedText::ImapSetColourGroup : Text::SetMessageFlagsTitle, 60}, account,
-                 std::move(mirror), Validity::Any) {}
+                 std::move(mirror), Validity::Any) {
+    WaitWhileBusy();
+}
 
 Status TImapSetFlagsTask::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Flags);

@@ -2,6 +2,7 @@
 
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
 
@@ -278,7 +279,10 @@ Status FolderTreeTask::List(TImapThread& connection, const std::string& rawRoot)
     }
     listing = {rawRoot, {}};
     for (auto& [name, folder] : folders) listing->folders.push_back(std::move(folder));
-    return {};
+    if (known.empty() || !renamedTo.empty()) return {};
+    auto renames = FindRenamedFolders(connection, *listing, known);
+    if (renames) renamedElsewhere = std::move(*renames);
+    return connection.IsBroken() ? renames.error() : Status();
 }
 
 TreeTask MakeListFoldersTask(std::string rawRoot) {
@@ -287,8 +291,10 @@ TreeTask MakeListFoldersTask(std::string rawRoot) {
 }
 
 TreeTask MakeUpdateSubscriptionTask() {
-    return std::make_shared<ChangeTask>(
+    const auto task = std::make_shared<ChangeTask>(
         TImapCmdTask::Traits{Text::UpdateFolderSubscription, 12, Urgency::Dispensable}, "");
+    task->WaitWhileBusy();
+    return task;
 }
 
 TreeTask MakeSubscribeFoldersTask(std::string rawRoot, std::vector<SubscriptionChange> changes) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "imap/folders/Mirror.h"
 #include "imap/session/CmdTask.h"
 
 // The tasks that read and change the server's folders. Names are raw, as the server spells them, unless they
@@ -21,17 +22,26 @@ struct FolderListing {
     std::vector<ServerFolder> folders;
 };
 
+struct FolderRename {
+    std::string from, to;
+};
+
 // The results are valid once the task has ended. Each task is safe to repeat: it takes a refusal for success
 // if the server is already in the state that an interrupted run asked for.
 class FolderTreeTask : public TImapCmdTask {
 public:
     using TImapCmdTask::TImapCmdTask;
 
+    // The account's folders. With them, the task finds out which ones other programs have renamed. Set it
+    // before queuing.
+    std::vector<Mirror> known;
+
     // What the server has confirmed, even if a later step failed.
     std::string created, deleted, renamedFrom, renamedTo;
     std::vector<std::string> refusedSubscriptions; // Sentences for the user.
     std::string refusal;                           // The server's reply to a change that it has refused.
     std::optional<FolderListing> listing;          // The state after the change.
+    std::vector<FolderRename> renamedElsewhere;    // By other programs, parents first.
 
 protected:
     Status List(TImapThread& connection, const std::string& rawRoot);

@@ -128,6 +128,7 @@ void ImapAccount::OnLoggedIn() {
             Add(std::make_shared<TImapSetFlagsTask>(*this, mirror, *first));
     if (user_->Get(AccountProperty::ImapUpdateSubscription) && !hasListedFolders_) {
         const auto task = MakeUpdateSubscriptionTask();
+        task->known = Mirrors();
         task->onDone = [this, &listed = *task](const Status& outcome) {
             if (outcome && !hasListedFolders_.exchange(true)) onListing_(listed);
         };
@@ -141,6 +142,21 @@ void ImapAccount::OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) {
     Add(std::make_shared<TImapGetFolderContentsTask>(*this,
                                                      std::static_pointer_cast<TImapFolderWatcher>(mailbox),
                                                      TImapGetFolderContentsTask::Reason::Changed));
+}
+
+std::vector<std::shared_ptr<Mailbox>> ImapAccount::Shown() {
+    std::vector<std::shared_ptr<Mailbox>> shown;
+    for (const Mirror& mirror : Mirrors())
+        if (context_.shown->Contains(mirror->Folder()->FolderNumber()) &&
+            mirror->GetState().presence == Mailbox::Presence::Selectable)
+            shown.push_back(mirror);
+    return shown;
+}
+
+void ImapAccount::OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) {
+    using Counting = TImapFoldersCounterStatusTask;
+    Add(std::make_shared<Counting>(*this, std::static_pointer_cast<TImapFolderWatcher>(mailbox),
+                                   Counting::Reason::Background));
 }
 
 void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {

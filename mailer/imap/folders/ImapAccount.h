@@ -2,6 +2,7 @@
 
 #include "core/platform/ThreadGroup.h"
 #include "imap/folders/MovedMessages.h"
+#include "imap/folders/ShownFolders.h"
 #include "imap/session/Session.h"
 #include "store/folders/FetchRegistry.h"
 
@@ -25,6 +26,7 @@ struct ImapContext {
     // Gets the number of folders that a new account does not show, because they are not subscribed. Called on
     // the main thread.
     std::function<void(std::uint32_t account, std::size_t count)> reportUnsubscribed = {};
+    std::shared_ptr<ShownFolders> shown = std::make_shared<ShownFolders>();
 };
 
 // The IMAP side of one account: the mirrors of its folders and its session, which is started when work needs
@@ -79,6 +81,8 @@ public:
     void OnRefreshDue() override { CheckFolders(true); }
     void OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) override;
     std::shared_ptr<Mailbox> Inbox() override;
+    std::vector<std::shared_ptr<Mailbox>> Shown() override;
+    void OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) override;
 
 private:
     struct Filtering {

@@ -45,6 +45,7 @@ public:
     bool IsImap() const override { return true; }
     int GetActionKind() const override { return ActionKind::kImap; }
     bool ShowsInTickerAtFirst() const override { return false; }
+    bool PropagatesCounters() const override { return !Get(ImapProperty::Missing); }
     std::string GetTitle() const override;
 };
 

@@ -45,6 +45,7 @@ public:
                 account->Add(std::make_shared<Listing>(*account, mirror, Listing::Reason::Check));
         }
         account->CheckFolders(false);
+        if (interactive) service_.Run(Account(), MakeUpdateSubscriptionTask());
         return true;
     }
     void DispatchOnServer(bool) override { ConnectOnDemand(TUser::ConnectTrigger::Asked); }
@@ -213,9 +214,10 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
     auto account = FindAccount(*user);
     if (!account) {
         account = std::make_shared<ImapAccount>(context_, user, [this, user](const FolderTreeTask& task) {
-            Post([this, user, listing = *task.listing] {
+            Post([this, user, listing = *task.listing, renames = task.renamedElsewhere] {
                 const TreeTask listed = MakeUpdateSubscriptionTask();
                 listed->listing = listing;
+                listed->renamedElsewhere = renames;
                 if (auto applied = Apply(*user, *listed); !applied) TellUser(applied.error().text);
             });
         });
@@ -302,6 +304,16 @@ void ImapService::RequestFolderContents(const FolderHandle& folder, bool thoroug
         *place.account, place.mirror, thoroughly ? Listing::Reason::Refresh : Listing::Reason::Opened));
 }
 
+void ImapService::SetVisible(bool isVisible) {
+    if (!Shown().SetVisible(isVisible) || !isVisible) return;
+    std::unique_lock lock(mutex_);
+    const auto accounts = accounts_;
+    lock.unlock();
+    for (const auto& [number, account] : accounts)
+        if (account->GetSession())
+            for (const auto& mailbox : account->Shown()) account->OnCheckDue(mailbox);
+}
+
 Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const auto account = FindAccount(user);
     if (!account || user.GetRemovalToken().stop_requested()) return {};
@@ -313,7 +325,12 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     for (const Mirror& mirror : account->Mirrors()) {
         const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber());
         if (!folder) continue;
+        const bool wasMissing = mirror->GetState().presence == Mailbox::Presence::Missing;
         mirror->SetPresence(GetPresence(*folder));
+        if (wasMissing && GetPresence(*folder) == Mailbox::Presence::Selectable) {
+            account->SendChanges(mirror);
+            account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
+        }
         if (GetPresence(*folder) != Mailbox::Presence::NotSelectable || mirror->UidValidity() == 0) continue;
         // A folder that has others below it keeps its name on the server when it is deleted.
         if (IsSameMailbox(mirror->RawName(), task.deleted))
@@ -343,7 +360,9 @@ void ImapService::Run(const TUser& user, const TreeTask& task, std::function<voi
             if (done) done(outcome ? applied : outcome);
         });
     };
-    if (const auto account = FindAccount(user))
+    const auto account = FindAccount(user);
+    if (account) task->known = account->Mirrors();
+    if (account)
         account->Add(task, Trigger::Asked);
     else
         ImapAccount::Session::Abandon(task, NotConnected(user));

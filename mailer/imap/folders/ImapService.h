@@ -45,6 +45,10 @@ public:
     void Disconnect(const TUser& account);
     // Has the folder listed if its account may connect for that. `thoroughly` reads all flags again.
     void RequestFolderContents(const FolderHandle& folder, bool thoroughly);
+    // The folders in which changes on the server should appear soon.
+    ShownFolders& Shown() const { return *context_.shown; }
+    // Says whether any window of the program is visible.
+    void SetVisible(bool isVisible);
     // Connects, runs the task and applies its results to the folder tree. `done` is called on the main
     // thread.
     void Run(const TUser& account, const TreeTask& task, std::function<void(const Status&)> done = {});

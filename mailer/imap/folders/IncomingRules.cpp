@@ -20,11 +20,11 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
         if (const auto message = mirror->Folder()->OpenBase()->GetMessage(number))
             keys[number] = KeyOf(**message);
     if (needed) {
+        const auto fetching = std::make_shared<TImapGetMessageContentTask>(
+            TImapCmdTask::Traits{NamedText::ImapFilterFolder, 11}, account, mirror, numbers, *needed);
+        fetching->WaitWhileBusy();
         // What could not be fetched shows in the records.
-        (void)account.Run(
-            std::make_shared<TImapGetMessageContentTask>(
-                TImapCmdTask::Traits{NamedText::ImapFilterFolder, 11}, account, mirror, numbers, *needed),
-            std::nullopt, [&] { return stop.stop_requested(); });
+        (void)account.Run(fetching, std::nullopt, [&] { return stop.stop_requested(); });
     }
     const auto records = mirror->Resolve(numbers);
     if (!records) return records.error();

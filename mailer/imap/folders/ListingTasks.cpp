@@ -134,6 +134,7 @@ Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason 
     : MirrorTask(TraitsOf(reason, description), account, std::move(mirror), Validity::Any), reason_(reason) {
     if (reason_ != Reason::Changed) mirror_->Folder()->BeginLoading();
     if (reason_ == Reason::Refresh) mirror_->RetryUnreadable();
+    if (reason_ != Reason::Maintenance) WaitWhileBusy();
 }
 
 void Listing::OnEnded(const Status&) {
@@ -306,7 +307,9 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
 Status Listing::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Headers);
     const bool wasListed = mirror_->GetState().uidNext != 0;
-    if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent) return sent;
+    // Changes that the server puts off are sent by a task of their own, and must not hold up new mail.
+    if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent && connection.IsBroken())
+        return sent;
     const MovedMessages::Moment asked = account_.Moved().Now();
     // A mailbox that was already selected reports its changes with the next command.
     if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
@@ -376,7 +379,9 @@ Result<MailboxStatus> AskStatus(TImapThread& connection, const std::string& rawN
 }
 
 Counting::TImapFoldersCounterStatusTask(ImapAccount& account, Mirror mirror, Reason reason)
-    : TImapCmdTask(TraitsOf(reason, *mirror), {mirror}), account_(account), mirror_(std::move(mirror)) {}
+    : TImapCmdTask(TraitsOf(reason, *mirror), {mirror}), account_(account), mirror_(std::move(mirror)) {
+    WaitWhileBusy();
+}
 
 bool Counting::Covers(const TImapCmdTask& newer) const {
     return dynamic_cast<const Counting*>(&newer) && newer.Mailboxes() == Mailboxes();
@@ -393,10 +398,15 @@ Status Counting::Run(TImapThread& connection) {
     const auto status =
         AskStatus(connection, mirror_->RawName(), "MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY");
     const bool wasMissing = mirror_->GetState().presence == Mailbox::Presence::Missing;
+    if (!status && status.error().kind == ErrorKind::Busy) return status.error();
     if (!status && !connection.IsBroken() && wasMissing) return {};
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
+    if (mirror_->IsStillInStep(status->state, status->unseen)) {
+        account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        return {};
+    }
     const auto entries = mirror_->ReadEntries(account_.StopToken());
     if (!entries) return entries.error();
 
@@ -412,6 +422,7 @@ Status Counting::Run(TImapThread& connection) {
     if (local.uidValidity == status->state.uidValidity && local.uidNext == status->state.uidNext &&
         entries->size() == status->state.exists && unseen == status->unseen) {
         account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        mirror_->NoteInStep(status->state, status->unseen);
         return mirror_->NoteListed(local.uidNext);
     }
     const auto shown = [](std::int64_t count) {

@@ -22,10 +22,17 @@ using Stage = Transfer::Stage;
 // When the transfers of rules stop holding up other actions.
 constexpr std::chrono::seconds kLongWait(2);
 
+// Returns a sentence that says what has failed, from the number of messages and the server's reason.
+using Describe = std::function<std::string(std::size_t count, const std::string& reason)>;
+
 // Lists each message by what became of its transfer.
 void ListTransfers(std::span<const MessageNumber> numbers, std::span<const Transfer> transfers,
-                   const Status& outcome, const FolderHandle& target, ActionResult& result) {
+                   const Status& outcome, const FolderHandle& target, const Describe& describe,
+                   ActionResult& result) {
     const std::string reason = outcome ? std::string() : outcome.error().text;
+    const auto refused = static_cast<std::size_t>(std::ranges::count_if(transfers, [](const Transfer& each) {
+        return each.stage == Stage::Failed && !each.problem.empty();
+    }));
     for (std::size_t i = 0; i < numbers.size(); ++i) {
         const Transfer& transfer = transfers[i];
         if (transfer.stage == Stage::Confirmed) {
@@ -35,8 +42,12 @@ void ListTransfers(std::span<const MessageNumber> numbers, std::span<const Trans
             result.failed.push_back(
                 {numbers[i], FormatText(NamedText::ImapMaybeCopied, reason, target.DisplayName())});
         } else {
-            result.failed.push_back(
-                {numbers[i], transfer.stage == Stage::Failed ? transfer.problem : reason});
+            const bool isRefused = transfer.stage == Stage::Failed;
+            // The caller describes the failure of the whole transfer.
+            result.failed.push_back({numbers[i], !isRefused ? reason
+                                                 : !outcome || transfer.problem.empty()
+                                                     ? transfer.problem
+                                                     : describe(refused, transfer.problem)});
         }
     }
     if (outcome) return;
@@ -101,10 +112,11 @@ private:
             TImapCmdTask::Traits{Text::StoreAMessage, 71}, *place_.account, place_.mirror,
             std::vector(first, first + std::ssize(places)), askUser);
         const Status outcome = place_.account->Run(task, Trigger::Asked, [this] { return MustStop(); });
-        ListTransfers(places, task->Transfers(), outcome, *Folder(), result);
-        if (result.whole)
-            result.whole->text = FormatText(NamedText::ImapNotStored, result.failed.size(),
-                                            Folder()->DisplayName(), result.whole->text);
+        const auto describe = [this](std::size_t count, const std::string& reason) {
+            return FormatText(NamedText::ImapNotStored, count, Folder()->DisplayName(), reason);
+        };
+        ListTransfers(places, task->Transfers(), outcome, *Folder(), describe, result);
+        if (result.whole) result.whole->text = describe(result.failed.size(), result.whole->text);
         if (!outcome) entry.Keep(); // The next start has to look what became of the message.
         if (!replacesHere || result.done.size() != messages.size()) return {};
         NoteNewVersion(result);
@@ -308,7 +320,8 @@ private:
             return MustStop();
         });
         isUnsettled_ |= !outcome;
-        ListTransfers(numbers, task->Transfers(), outcome, *Target(), result);
+        ListTransfers(numbers, task->Transfers(), outcome, *Target(),
+                      std::bind_front(&TImapMsgCopyAction::NotTransferred, this), result);
     }
 
     static MessageNumber NumberOf(const Ref<TMailMessage>& message) { return message->record.number; }
@@ -385,6 +398,11 @@ private:
             copied.setFlags &= ~MessageFlag::Read;
         const auto task = std::make_shared<TImapCopyRemoteToRemoteSameAccountTask>(
             *source_.account, source_.mirror, target_.mirror, numbers, std::move(transfers));
+        if (options.move && !options.callerDeletes)
+            task->Move(
+                [this](std::span<const MessageNumber> originals, std::span<const MessageNumber> copies) {
+                    if (Tracker()) Tracker()->NoteMove(*Folder(), originals, *Target(), copies);
+                });
         RunTransfer(*source_.account, task, messages, numbers, result);
         // What stays here has not been read.
         std::erase_if(unread, [&](MessageNumber number) {

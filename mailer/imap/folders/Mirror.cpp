@@ -67,7 +67,9 @@ KnownMessages::Key KeyOf(const TMailMessage& message) {
 
 Watcher::TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
                             std::function<void()> stateChanged)
-    : files_(files), folder_(std::move(folder)), stateChanged_(std::move(stateChanged)), state_(state) {}
+    : files_(files), folder_(std::move(folder)), stateChanged_(std::move(stateChanged)), state_(state) {
+    if (state_.presence == Presence::Missing) HideUnread();
+}
 
 Watcher::Settings Watcher::GetSettings() const {
     const std::lock_guard lock(mutex_);
@@ -94,8 +96,15 @@ void Watcher::ChangeState(const std::function<void(State&)>& change) {
 }
 
 void Watcher::SetPresence(Presence presence) {
-    ChangeState([&](State& state) { state.presence = presence; });
+    const bool isNewlyMissing = presence == Presence::Missing && GetState().presence != presence;
+    ChangeState([&](State& state) {
+        if (state.presence != presence) inStep_ = {};
+        state.presence = presence;
+    });
+    if (isNewlyMissing) HideUnread();
 }
+
+void Watcher::HideUnread() { folder_->SetCounts({folder_->GetCounts().total, 0}); }
 
 // If another program has renamed the mailbox, the changes that the server has not got follow the messages.
 void Watcher::ReportUnsent() {
@@ -212,7 +221,10 @@ void Watcher::AddToIndex(std::span<const Uid> uids, std::span<const MessageNumbe
 }
 
 // Until the first complete listing, the counts are those that the server reported.
-Status Watcher::UpdateCounts() { return GetState().uidNext != 0 ? folder_->UseCountsOfBase() : Status(); }
+Status Watcher::UpdateCounts() {
+    const State state = GetState();
+    return state.uidNext != 0 && state.presence != Presence::Missing ? folder_->UseCountsOfBase() : Status();
+}
 
 Result<std::vector<Watcher::Entry>> Watcher::ReadEntries(std::stop_token stop) {
     const std::lock_guard lock(baseMutex_);
@@ -346,15 +358,29 @@ Status Watcher::OnChanged(std::span<const FlagReply> flags, std::span<const Uid>
             gone.push_back(number);
             noteGone(number, uid);
         }
-    if (auto marked = MarkGone(gone); !marked) return marked;
-    std::ranges::sort(gone);
-    if (!gone.empty())
-        std::erase_if(*index_,
-                      [&](const auto& entry) { return std::ranges::binary_search(gone, entry.second); });
+    if (auto removed = Remove(gone); !removed) return removed;
     const Status counted = groups.empty() && gone.empty() ? Status() : UpdateCounts();
     lock.unlock();
     if (onGone && !messages.empty()) onGone(messages);
     return counted;
+}
+
+Status Watcher::Remove(Numbers gone) {
+    if (gone.empty()) return {};
+    if (auto marked = MarkGone(gone); !marked) return marked;
+    std::ranges::sort(gone);
+    std::erase_if(*index_, [&](const auto& entry) { return std::ranges::binary_search(gone, entry.second); });
+    return {};
+}
+
+Status Watcher::RemoveMoved(std::span<const Uid> uids) {
+    const std::lock_guard lock(baseMutex_);
+    if (auto indexed = EnsureIndex(); !indexed) return indexed;
+    Numbers gone;
+    for (const Uid uid : uids)
+        if (const MessageNumber number = Find(uid)) gone.push_back(number);
+    const Status removed = Remove(std::move(gone));
+    return removed ? UpdateCounts() : removed;
 }
 
 Result<std::vector<MessageRecord>> Watcher::Resolve(std::span<const MessageNumber> numbers,
@@ -466,6 +492,17 @@ Status Watcher::NoteListed(Uid uidNext) {
     return UpdateCounts();
 }
 
+void Watcher::NoteInStep(const MailboxState& state, std::uint32_t unseen) {
+    const std::lock_guard lock(mutex_);
+    inStep_ = {state, unseen};
+}
+
+bool Watcher::IsStillInStep(const MailboxState& state, std::uint32_t unseen) const {
+    const std::lock_guard lock(mutex_);
+    return inStep_ == std::pair(state, unseen) && state_.uidValidity == state.uidValidity &&
+           state_.uidNext == state.uidNext;
+}
+
 bool Watcher::IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const {
     const std::lock_guard lock(mutex_);
     if (uid <= state_.lastFiltered) return false;
@@ -551,8 +588,14 @@ std::optional<PendingChange> Watcher::FirstPending() {
 
 Status Watcher::RemovePending(const PendingChange& sent) {
     const std::lock_guard lock(baseMutex_);
+    refusedSince_.reset();
     const auto& all = Pending().All();
     return Pending().RemoveFirst(!all.empty() && all.front().uidValidity == sent.uidValidity ? 1 : 0);
+}
+
+std::chrono::steady_clock::duration Watcher::NoteRefusal(platform::SteadyTime now) {
+    const std::lock_guard lock(baseMutex_);
+    return now - refusedSince_.emplace(refusedSince_.value_or(now));
 }
 
 Numbers Watcher::NumbersOf(std::span<const Uid> uids) {

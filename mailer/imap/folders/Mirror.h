@@ -100,11 +100,17 @@ public:
     Result<std::vector<MessageNumber>> AddMessages(std::vector<NewMessage> messages);
     // The same for messages that this program has just stored on the server, which keep their flags.
     Result<std::vector<MessageNumber>> AddOwnMessages(std::vector<NewMessage> messages);
+    // Lets messages disappear that this program has moved to another folder of the server.
+    Status RemoveMoved(std::span<const Uid> uids);
     // The same for copies that the server made of messages of another folder; what is stored of them is kept.
     Result<std::vector<MessageNumber>> AddCopies(FolderHandle& source, std::span<const MessageNumber> numbers,
                                                  std::span<const Uid> uids);
     // The local copy now holds every message below `uidNext`.
     Status NoteListed(Uid uidNext);
+    // These save a frequent check from reading the whole base. The first one notes that the server's counters
+    // agree with the local copy; the second returns whether the server still has the same ones.
+    void NoteInStep(const MailboxState& state, std::uint32_t unseen);
+    bool IsStillInStep(const MailboxState& state, std::uint32_t unseen) const;
     // Returns whether a message that is not in the local copy may be new mail. What a folder other than the
     // Inbox holds when it is first listed is not.
     bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
@@ -128,6 +134,8 @@ public:
     std::optional<PendingChange> FirstPending();
     // Removes the first pending change, unless the mailbox was replaced meanwhile.
     Status RemovePending(const PendingChange& sent);
+    // Notes that the server has put off the first pending change, and returns how long it has done so.
+    std::chrono::steady_clock::duration NoteRefusal(platform::SteadyTime now);
     std::vector<MessageNumber> NumbersOf(std::span<const Uid> uids);
 
 private:
@@ -142,21 +150,26 @@ private:
     MessageNumber Find(Uid uid) const;
     void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
     Status MarkGone(std::span<const MessageNumber> numbers);
+    Status Remove(std::vector<MessageNumber> gone);
     void ReportUnsent();
     Status UpdateCounts();
+    // What nobody can read on the server any more does not count as unread.
+    void HideUnread();
 
     StoredFiles& files_;
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next four. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next five. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
     std::map<Uid, int> hangUps_;
+    std::pair<MailboxState, std::uint32_t> inStep_; // See NoteInStep.
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;
+    std::optional<platform::SteadyTime> refusedSince_;                // The first pending change.
     std::optional<std::vector<std::pair<Uid, MessageNumber>>> index_; // By ascending UID.
 };
 

@@ -239,22 +239,21 @@ std::vector<ServerFolderOffer> DecideRoles(FolderTree& tree, const FolderListing
     return found;
 }
 
-Status FollowRename(FolderTree& tree, const FolderTreeTask& task) {
-    TMailFolder* folder = FindImapFolder(tree, task.renamedFrom);
+Status FollowRename(FolderTree& tree, const FolderRename& rename) {
+    TMailFolder* folder = FindImapFolder(tree, rename.from);
     if (!folder) return {};
     const std::string delimiter = folder->Get(ImapProperty::Delimiter);
     for (TMailFolder* each : tree.All()) {
         const std::string name = RawNameOf(*each);
-        if (each != folder && (delimiter.empty() || !name.starts_with(task.renamedFrom + delimiter)))
-            continue;
-        const std::string newName = task.renamedTo + name.substr(task.renamedFrom.size());
+        if (each != folder && (delimiter.empty() || !name.starts_with(rename.from + delimiter))) continue;
+        const std::string newName = rename.to + name.substr(rename.from.size());
         each->Set(FolderProperty::ImapName, newName);
         for (const auto* path : {&AccountProperty::ImapOutboxPath, &AccountProperty::ImapSentPath,
                                  &AccountProperty::ImapTrashPath})
             if (tree.Account().Get(*path) == name) tree.Account().Set(*path, newName);
     }
     if (auto saved = folder->Save(); !saved || !FolderTree::CanBeDeleted(*folder)) return saved;
-    const auto [parentName, name] = SplitMailboxName(task.renamedTo, delimiter);
+    const auto [parentName, name] = SplitMailboxName(rename.to, delimiter);
     const auto parent = Builder(tree).FindOrCreateImapFolder(parentName, delimiter);
     if (!parent) return parent.error();
     if (*parent != folder->Parent()) {
@@ -266,6 +265,18 @@ Status FollowRename(FolderTree& tree, const FolderTreeTask& task) {
         if (const auto moved = tree.Move(*folder, **parent); !moved) return moved.error();
     }
     return tree.Rename(*folder, FreeName(**parent, name, folder));
+}
+
+// Removes folders that only grouped others, and are no longer on the server.
+Status RemoveEmptyParents(TMailFolder* folder, const FolderListing& listing) {
+    while (folder && folder->IsImap() && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder) &&
+           GetPresence(*folder) == Presence::NotSelectable && IsCovered(listing, *folder) &&
+           !IndexOf(listing).contains(MailboxKey(RawNameOf(*folder)))) {
+        TMailFolder* parent = folder->Parent();
+        if (auto removed = folder->Tree().Remove(*folder); !removed) return removed;
+        folder = parent;
+    }
+    return {};
 }
 
 }
@@ -375,7 +386,14 @@ std::vector<TMailFolder*> FindObsoleteFolders(const FolderTree& tree, const Fold
 
 Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
     if (!task.renamedTo.empty())
-        if (auto followed = FollowRename(tree, task); !followed) return followed;
+        if (auto followed = FollowRename(tree, {task.renamedFrom, task.renamedTo}); !followed)
+            return followed;
+    for (const FolderRename& rename : task.renamedElsewhere) {
+        const TMailFolder* folder = FindImapFolder(tree, rename.from);
+        TMailFolder* parent = folder ? folder->Parent() : nullptr;
+        if (auto followed = FollowRename(tree, rename); !followed) return followed;
+        if (auto removed = RemoveEmptyParents(parent, *task.listing); !removed) return removed;
+    }
     if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
         folder && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder))
         if (auto removed = tree.Remove(*folder); !removed) return removed;

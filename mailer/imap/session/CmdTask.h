@@ -77,6 +77,8 @@ public:
     void Cancel() { isCancelled_ = true; }
     // Call it before queuing. The task is not given up while the server is away.
     void WaitForServer() { waitsForServer_ = true; }
+    // Call it before queuing. A refusal that is only temporary postpones the task instead of ending it.
+    void WaitWhileBusy() { waitsWhileBusy_ = true; }
 
     // Set these before queuing. They may be called on any thread.
     std::function<void(const Status&)> onDone;
@@ -116,11 +118,13 @@ private:
 
     const Traits traits_;
     const std::vector<std::shared_ptr<Mailbox>> mailboxes_;
-    bool waitsForServer_ = false;
+    bool waitsForServer_ = false, waitsWhileBusy_ = false;
     std::atomic<bool> isCancelled_ = false;
     std::atomic<State> state_ = State::Queued;
     std::atomic<float> share_ = -1, firstShare_ = -1;
-    platform::SteadyTime since_{}; // This and `runs_` are guarded by the session.
+    platform::SteadyTime since_{}; // This and the next three are guarded by the session.
+    platform::SteadyTime notBefore_{};
+    std::optional<platform::SteadyTime> refusedSince_;
     int runs_ = 0;
     std::function<bool()> isOvertaken_; // This and the next two belong to the thread that runs the task.
     std::function<void(std::uint64_t, std::uint64_t)> onProgress_;

@@ -181,7 +181,7 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     if (selected_ == mailbox && selectedName_ == name && mailbox->UidValidity() == state_.uidValidity)
         return {};
     auto reply = SendSelect(name);
-    if (reply && reply->name == "NO") {
+    if (reply && reply->name == "NO" && !IsTemporary(*reply)) {
         if (const auto listed = ListFolders(*this, "LIST", "", name)) {
             const auto found = std::ranges::find_if(
                 *listed, [&](const ListedFolder& folder) { return IsSameMailbox(folder.rawName, name); });
@@ -198,8 +198,8 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     }
     if (!reply) return reply.error();
     if (!reply->Ok())
-        return Error(ErrorKind::Refused, FormatText(Text::ErrorSelectingFolderServerResponse,
-                                                    mailbox->DisplayName(), TextOfBytes(reply->text)));
+        return Error(Refusal(*reply).kind, FormatText(Text::ErrorSelectingFolderServerResponse,
+                                                      mailbox->DisplayName(), TextOfBytes(reply->text)));
     if (state_.uidValidity == 0) state_.uidValidity = 1; // Locally, 0 means that there was no contact yet.
     mailbox->OnPresence(Mailbox::Presence::Selectable);
     if (auto compared = CompareWith(*mailbox); !compared) return compared;
@@ -266,7 +266,8 @@ Result<std::vector<ListedFolder>> ListFolders(TImapThread& connection, std::stri
         });
     if (!reply) return reply.error();
     if (!reply->Ok() || !isComplete)
-        return Error(ErrorKind::Refused, FormatText(Text::CouldNotListIMAPFolders, TextOfBytes(reply->text)),
+        return Error(Refusal(*reply).kind,
+                     FormatText(Text::CouldNotListIMAPFolders, TextOfBytes(reply->text)),
                      TextOfBytes(reply->text));
     return folders;
 }

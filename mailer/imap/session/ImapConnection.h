@@ -18,6 +18,12 @@ public:
     bool IsBroken() const { return client_.Failure().has_value(); }
 
     Result<Reply> Execute(const TImapRfcCommand& command, const Client::Handler& handler = {});
+    // The same, but what the server reports is passed to the mailbox only with the next command.
+    Result<Reply> ExecuteUnapplied(const TImapRfcCommand& command, const Client::Handler& handler) {
+        return client_.Execute(command, handler);
+    }
+    // Returns the reported expunges that were not passed on, which they then never are.
+    std::vector<Uid> TakeExpunged() { return std::exchange(expunged_, {}); }
     // Sends UID FETCH, in several commands if the set is long and in none if it is empty. After an error from
     // `handler`, or a section that could not be saved, the remaining messages are skipped.
     Status Fetch(std::vector<Uid> uids, std::string_view items, const MessageHandler& handler = {},

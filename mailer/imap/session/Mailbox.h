@@ -11,6 +11,8 @@ struct MailboxState {
     std::uint32_t uidValidity = 0;
     Uid uidNext = 0;
     std::uint32_t exists = 0;
+
+    bool operator==(const MailboxState&) const = default;
 };
 
 struct FlagReply {

@@ -43,6 +43,9 @@ std::int32_t AllowedConnections(const TUser& account) {
 
 bool HasBeenContacted(const std::shared_ptr<Mailbox>& inbox) { return inbox && inbox->UidValidity() != 0; }
 
+// A task that is refused again and again is delayed by up to this many times the first delay.
+constexpr int kLongestRefusal = 16;
+
 Error EndedError() { return {ErrorKind::Closed, GetLng(NamedText::ImapSessionEnded)}; }
 
 }
@@ -77,10 +80,13 @@ bool Session::AddCommandTask(const Task& task) {
     if (isClosed_ || HasEnded()) return false;
     if (isDisconnecting_ && task->GetTraits().urgency != Urgency::Needed) return false;
     task->since_ = context_.clock.Steady();
-    queue_.AddTask(task);
     // The user should not have to sit out a long delay.
-    if (task->GetTraits().urgency != Urgency::Background)
+    if (task->GetTraits().urgency != Urgency::Background) {
         nextStart_ = std::min(nextStart_, steady_clock::now() + timing_.firstRetry);
+        for (const Task& other : queue_.Tasks())
+            if (other->Mailboxes() == task->Mailboxes()) other->notBefore_ = {};
+    }
+    queue_.AddTask(task);
     WakeAll();
     if (reconnecting_.empty() || task->GetTraits().urgency != Urgency::Needed) return true;
     const std::string text = reconnecting_ + DescribeWaiting();
@@ -178,6 +184,15 @@ TImapCmdTaskData Session::DataOf(const TImapCmdTask& task) {
             .firstShare = task.firstShare_};
 }
 
+SessionTiming::Duration Session::Postpone(TImapCmdTask& task) {
+    const Time now = steady_clock::now();
+    if (!task.refusedSince_) task.refusedSince_ = now;
+    const auto refusedFor = std::chrono::ceil<SessionTiming::Duration>(now - *task.refusedSince_);
+    const auto delay = std::clamp(refusedFor, timing_.afterRefusal, timing_.afterRefusal * kLongestRefusal);
+    task.notBefore_ = now + delay;
+    return delay;
+}
+
 void Session::NoteFinished(const TImapCmdTask& task, const mailer::Status& outcome) {
     TImapCmdTaskData& data = finished_.emplace_back(steady_clock::now(), DataOf(task)).second;
     data.state = TImapCmdTask::State::Finished;
@@ -223,6 +238,11 @@ void Session::StartWorker(std::stop_token stop) {
     });
 }
 
+std::string Session::RetryText(const Error& error, SessionTiming::Duration delay) {
+    return FormatText(NamedText::ImapReconnecting, error.text + (error.text.ends_with('.') ? "" : "."),
+                      std::chrono::ceil<std::chrono::seconds>(delay).count());
+}
+
 void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     if (!workers_.empty()) {
         // The server may not allow more connections than there are.
@@ -237,7 +257,8 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     login.unlock();
     // The login page of a public network may answer in place of a server that has worked before.
     const bool mayPass = (!wasLoggedIn && error.kind == ErrorKind::Invalid) || isKnownLoginRefused;
-    if (wasLoggedIn_ ? IsFinal(error) && !mayPass : IsFinal(error) || !hasWorkedBefore_) {
+    if (wasLoggedIn_ ? IsFinal(error) && !mayPass
+                     : (IsFinal(error) && !isKnownLoginRefused) || !hasWorkedBefore_) {
         fatal_ = error;
         return;
     }
@@ -259,9 +280,7 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
             if (task->waitsForServer_) queue_.Retry(task);
             return task->waitsForServer_;
         });
-    const std::string text = reconnecting_ =
-        FormatText(NamedText::ImapReconnecting, error.text + (error.text.ends_with('.') ? "" : "."),
-                   std::chrono::ceil<std::chrono::seconds>(delay).count());
+    const std::string text = reconnecting_ = RetryText(error, delay);
     lock.unlock();
     SetState(JobState::Running);
     OnStatus(text);

@@ -21,6 +21,10 @@ public:
     virtual void OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) = 0;
     // The mailbox that an idle session watches. May be null.
     virtual std::shared_ptr<Mailbox> Inbox() = 0;
+    // The mailboxes that the user looks at.
+    virtual std::vector<std::shared_ptr<Mailbox>> Shown() = 0;
+    // The user looks at a mailbox that no connection watches, and it was not checked for a while.
+    virtual void OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) = 0;
 };
 
 // The intervals of a session. Tests shorten them.
@@ -33,6 +37,9 @@ struct SessionTiming {
     Duration beforeInbox = std::chrono::seconds(5); // A quiet connection then returns to the Inbox.
     Duration keepAlive = std::chrono::seconds(30);  // Also how soon a wake from sleep is noticed.
     Duration renewIdle = std::chrono::minutes(9);   // Routers forget quiet links long before servers do.
+    Duration checkShown =
+        std::chrono::seconds(50); // How often the folders that the user looks at are checked.
+    Duration afterRefusal = std::chrono::minutes(1); // Doubles with each temporary refusal of a task.
 };
 
 // The IMAP session of one account: a queue of tasks and the connections that run them.
@@ -117,6 +124,8 @@ private:
     mailer::Status Listen(Worker& worker, TImapThread& connection, SessionTiming::Duration limit);
     void NoteChanges(Worker& worker, TImapThread& connection);
     bool HasWork(const Worker& worker) const;
+    // Returns when the next postponed task may run again.
+    std::optional<Time> NextPostponed() const;
 
     // With the mutex held.
     bool MayRun(const Worker& worker, const TImapCmdTask& task) const;
@@ -124,6 +133,10 @@ private:
     // Returns a line about the tasks that the user waits for; empty if there are none.
     std::string DescribeWaiting() const;
     static TImapCmdTaskData DataOf(const TImapCmdTask& task);
+    // Tells the user why something will be tried again, and when.
+    static std::string RetryText(const Error& error, SessionTiming::Duration delay);
+    // Returns for how long.
+    SessionTiming::Duration Postpone(TImapCmdTask& task);
     void NoteFinished(const TImapCmdTask& task, const mailer::Status& outcome);
     void WakeAll();
 
@@ -143,7 +156,7 @@ private:
     std::deque<std::pair<Time, TImapCmdTaskData>> finished_; // For the monitor, the latest last.
     std::size_t maxConnections_;
     std::uint64_t endedBytes_ = 0;
-    Time nextStart_{}, lastActivity_{}, lastLogin_{};
+    Time nextStart_{}, lastActivity_{}, lastLogin_{}, lastShownCheck_{};
     int failures_ = 0;
     std::string reconnecting_; // Why there is no connection; empty while there is one.
     std::optional<Error> fatal_;

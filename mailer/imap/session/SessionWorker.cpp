@@ -42,12 +42,17 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
         return typedLogin_ = AskLogin(known, refusal);
     };
     std::optional<net::Login> login = std::exchange(typedLogin_, std::nullopt);
+    // The stored password may have worked in an earlier run.
+    const bool isFirst = !login && !confirmedLogin_ && !account_->Get(NewPasswordPending);
+    if (const net::Login stored = MailboxLogin(); isFirst && !stored.user.empty() && !stored.password.empty())
+        confirmedLogin_ = stored;
     if (confirmedLogin_) {
         const mailer::Status loggedIn = client.LogIn(*confirmedLogin_);
         if (loggedIn) refusals_ = 0;
         if (loggedIn || loggedIn.error().kind != ErrorKind::WrongKey) return loggedIn;
         // A server that cannot reach its user database refuses the right password too.
-        if (++refusals_ < kMaxRefusals || !isAwaited) return loggedIn;
+        const bool isCertain = isFirst && client.IsPasswordWrong();
+        if (!isCertain && (++refusals_ < kMaxRefusals || !isAwaited)) return loggedIn;
         refusals_ = 0;
         login = ask(*std::exchange(confirmedLogin_, std::nullopt), loggedIn.error().detail);
         if (!login) return loggedIn;
@@ -93,7 +98,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     if (!usedSettings_ || hasTyped) usedSettings_ = std::move(settings);
     const bool isFirst = std::ranges::none_of(workers_, &Worker::client);
     if (!std::exchange(wasLoggedIn_, true)) lastActivity_ = steady_clock::now();
-    lastLogin_ = steady_clock::now();
+    lastLogin_ = lastShownCheck_ = steady_clock::now();
     hasTriedInbox_ = false;
     reconnecting_.clear();
     worker.wasLoggedIn = true;
@@ -117,6 +122,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
 
 bool Session::MayRun(const Worker& worker, const TImapCmdTask& task) const {
     if (isDisconnecting_ && task.GetTraits().urgency != Urgency::Needed) return false;
+    if (!isDisconnecting_ && task.notBefore_ > steady_clock::now()) return false;
     const auto& mailboxes = task.Mailboxes();
     if (mailboxes.empty()) return true;
     return std::ranges::none_of(workers_, [&](const Worker& other) {
@@ -125,6 +131,15 @@ bool Session::MayRun(const Worker& worker, const TImapCmdTask& task) const {
         return other.task &&
                std::ranges::find_first_of(mailboxes, other.task->Mailboxes()) != mailboxes.end();
     });
+}
+
+std::optional<Session::Time> Session::NextPostponed() const {
+    const Lock lock(mutex_);
+    std::optional<Time> next;
+    for (const Task& task : queue_.Tasks())
+        if (task->notBefore_ > steady_clock::now())
+            next = std::min(next.value_or(Time::max()), task->notBefore_);
+    return next;
 }
 
 bool Session::HasWork(const Worker& worker) const {
@@ -192,7 +207,10 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
     const bool isLinkLost =
         failure && (failure->kind == ErrorKind::Closed || failure->kind == ErrorKind::TimedOut ||
                     failure->kind == ErrorKind::Other);
-    const bool retries = hasYielded || (!outcome && isLinkLost && ++task->runs_ < kMaxRuns);
+    const bool isPostponed = !outcome && !failure && outcome.error().kind == ErrorKind::Busy &&
+                             (task->waitsWhileBusy_ || task->waitsForServer_) && !isDisconnecting_;
+    const SessionTiming::Duration delay = isPostponed ? Postpone(*task) : SessionTiming::Duration();
+    const bool retries = hasYielded || isPostponed || (!outcome && isLinkLost && ++task->runs_ < kMaxRuns);
     if (retries) {
         task->ChangePhase(TImapCmdTask::Phase::Running, TImapCmdTask::Phase::Waiting);
         task->state_ = TImapCmdTask::State::Queued;
@@ -208,6 +226,11 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
     worker.task.reset();
     WakeAll();
     lock.unlock();
+    if (isPostponed) {
+        const std::string text = RetryText(outcome.error(), delay);
+        OnStatus(text);
+        OnLogLine(LogLevel::Warning, text);
+    }
     if (retries) return;
     if (!outcome && !failure && outcome.error().kind != ErrorKind::Cancelled)
         OnLogLine(LogLevel::Warning, outcome.error().text);
@@ -234,7 +257,8 @@ mailer::Status Session::Listen(Worker& worker, TImapThread& connection, SessionT
     const Time end = steady_clock::now() + limit;
     // A burst of responses is applied as one change.
     for (bool isInBurst = false; steady_clock::now() < end && (isInBurst || !HasWork(worker));) {
-        const auto left = std::chrono::ceil<SessionTiming::Duration>(end - steady_clock::now());
+        const auto left = std::chrono::ceil<SessionTiming::Duration>(
+            std::min(end, NextPostponed().value_or(end)) - steady_clock::now());
         const auto waited =
             connection.GetClient().WaitForNews(isInBurst ? 0ms : std::min(left, timing_.keepAlive));
         if (!waited) return waited.error();
@@ -252,7 +276,13 @@ mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logs
     const std::shared_ptr<Mailbox> inbox = owner_->Inbox();
     const bool idles = client.Has("IDLE") && !account_->Get(ImapNoIdle);
     const std::string folder = connection.Selected() ? connection.Selected()->DisplayName() : "";
+    std::vector<std::shared_ptr<Mailbox>> unwatched = owner_->Shown();
     Lock lock(mutex_);
+    std::erase_if(unwatched, [this](const auto& shown) {
+        return std::ranges::count(workers_, shown, &Worker::selected) != 0;
+    });
+    const auto untilCheck = std::chrono::ceil<SessionTiming::Duration>(lastShownCheck_ + timing_.checkShown -
+                                                                       steady_clock::now());
     const bool goesToInbox =
         inbox && !hasTriedInbox_ && std::ranges::count(workers_, inbox, &Worker::selected) == 0;
     const bool isSpare = &worker != &workers_.front() && !connection.Selected();
@@ -263,7 +293,8 @@ mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logs
     const auto idling = idles ? client.BeginIdle() : Result<bool>(false);
     if (!idling) return idling.error();
     const bool staysLong = *idling && !isSpare && !account_->Get(ImapResendIdle);
-    const auto limit = goesToInbox ? timing_.beforeInbox : staysLong ? timing_.renewIdle : timing_.keepAlive;
+    auto limit = goesToInbox ? timing_.beforeInbox : staysLong ? timing_.renewIdle : timing_.keepAlive;
+    if (!unwatched.empty()) limit = std::clamp(untilCheck, SessionTiming::Duration(), limit);
     if (auto heard = Listen(worker, connection, limit); !heard) return heard;
     const bool hasWork = HasWork(worker);
     if (*idling) {
@@ -273,6 +304,14 @@ mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logs
     }
     NoteChanges(worker, connection);
     if (hasWork) return {};
+    lock.lock();
+    const bool isCheckDue = !unwatched.empty() && steady_clock::now() >= lastShownCheck_ + timing_.checkShown;
+    if (isCheckDue) lastShownCheck_ = steady_clock::now();
+    lock.unlock();
+    if (isCheckDue) {
+        for (const auto& mailbox : unwatched) owner_->OnCheckDue(mailbox);
+        return {};
+    }
     logsOut = isSpare && !goesToInbox;
     if (goesToInbox) {
         lock.lock();

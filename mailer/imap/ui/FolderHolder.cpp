@@ -36,7 +36,13 @@ private:
     }
     void Activate() override {
         Synchronise(false);
+        if (auto* service = interfaces_.Find<ImapService>()) service->Shown().Add(GetSourceFolders().front());
         TFolderMsgListHolder::Activate();
+    }
+    void Deactivate() override {
+        if (auto* service = interfaces_.Find<ImapService>())
+            service->Shown().Remove(GetSourceFolders().front());
+        TFolderMsgListHolder::Deactivate();
     }
     void Synchronise(bool thoroughly) const {
         if (auto* service = interfaces_.Find<ImapService>(); service && GetFolder())

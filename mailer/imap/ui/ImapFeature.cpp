@@ -1,6 +1,6 @@
 #include "imap/ui/ImapFeature.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QMessageBox>
 #include <QPushButton>
 #include <QWindow>
@@ -49,6 +49,14 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
             std::move(reportUnsubscribed)};
 }
 
+bool HasVisibleWindow() {
+    return std::ranges::any_of(QApplication::topLevelWidgets(), [](const QWidget* widget) {
+        // An icon in the tray may be a window that no window manager sees.
+        return widget->isVisible() && !widget->isMinimized() &&
+               !widget->windowFlags().testFlag(Qt::X11BypassWindowManagerHint);
+    });
+}
+
 // Shows a notice that must not take the keyboard from an editor. Some desktops give it to every new window,
 // so the notice waits until the user is in the main window.
 void ShowBesideWork(QWidget& notice, const QWidget& mainWindow) {
@@ -88,6 +96,12 @@ ImapFeature::ImapFeature(Services& services)
         if (const auto manager = managers_.extract(account.Number())) delete manager.mapped();
         service_.Disconnect(account);
     }));
+    // A window that is minimised loses the keyboard first.
+    visibilityCheck_.setSingleShot(true);
+    visibilityCheck_.setInterval(std::chrono::seconds(1));
+    visibilityCheck_.callOnTimeout([this] { service_.SetVisible(HasVisibleWindow()); });
+    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, &visibilityCheck_,
+                     qOverload<>(&QTimer::start));
     UpdateCommands();
 }
 
@@ -145,9 +159,8 @@ bool ImapFeature::Check(const Status& outcome) const {
 
 // The main window reports a failed connection itself.
 void ImapFeature::Connect(TProperty&) {
-    const Ref<TUser> account = UnlockedAccount();
-    if (account && services_.interfaces.Get<MailService>().Checkers().CheckMail(*account, true))
-        service_.Run(*account, MakeUpdateSubscriptionTask());
+    if (const Ref<TUser> account = UnlockedAccount())
+        services_.interfaces.Get<MailService>().Checkers().CheckMail(*account, true);
 }
 
 void ImapFeature::Disconnect(TProperty&) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QPointer>
+#include <QTimer>
 
 #include "imap/folders/ImapService.h"
 #include "msglist/selector/NewFolder.h"
@@ -71,6 +72,7 @@ private:
     std::shared_ptr<const RemoteParts> remoteParts_;
     CommandRunner<ImapFeature> runner_;
     std::map<std::uint32_t, QPointer<TImapNewFolderManager>> managers_; // By account number.
+    QTimer visibilityCheck_;
     std::vector<Interfaces::Offer> offers_;
     std::vector<EventWatcher> watchers_;
 };

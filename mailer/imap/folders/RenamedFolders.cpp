@@ -1,0 +1,123 @@
+#include "imap/folders/RenamedFolders.h"
+
+#include "imap/folders/ListingTasks.h"
+#include "imap/folders/TreeSync.h"
+#include "message/rfc822/AngleBrackets.h"
+
+namespace mailer::imap {
+
+namespace {
+
+// An account that was moved to another server has too many new folders for this to be a rename.
+constexpr std::size_t kMostNewFolders = 50;
+// This many messages prove that two names mean the same folder.
+constexpr std::size_t kCompared = 10;
+
+// A mailbox that no folder mirrors yet.
+class NewMailbox final : public Mailbox {
+public:
+    explicit NewMailbox(std::string rawName) : rawName_(std::move(rawName)) {}
+
+    std::string RawName() const override { return rawName_; }
+    std::string DisplayName() const override { return rawName_; }
+    std::uint32_t UidValidity() const override { return uidValidity_; }
+    Result<bool> OnSelected(const MailboxState& state) override {
+        uidValidity_ = state.uidValidity;
+        return true;
+    }
+    void OnPresence(Presence) override {}
+    Status OnChanged(std::span<const FlagReply>, std::span<const Uid>) override { return {}; }
+
+private:
+    const std::string rawName_;
+    std::uint32_t uidValidity_ = 0;
+};
+
+// Returns the Message-IDs of the latest messages.
+Result<std::map<Uid, std::string>> ReadLatest(TImapFolderWatcher& mirror) {
+    const auto entries = mirror.ReadEntries();
+    if (!entries) return entries.error();
+    std::map<Uid, std::string> ids;
+    FolderBase base = mirror.Folder()->OpenBase();
+    for (auto entry = entries->rbegin(); entry != entries->rend() && ids.size() < kCompared; ++entry)
+        if (const auto message = base->GetMessage(entry->number))
+            if (const auto id = WithoutBrackets((*message)->Get(MessageField::MessageId)); !id.empty())
+                ids.emplace(entry->uid, id);
+    return ids;
+}
+
+// Many servers give all mailboxes the same UIDVALIDITY, so the messages decide. Without any, it must be
+// unique.
+Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, const std::string& rawName,
+                          bool isUnique) {
+    const auto ids = ReadLatest(mirror);
+    if (!ids) return ids.error();
+    if (ids->empty()) return isUnique;
+    std::vector<Uid> uids;
+    for (const auto& [uid, id] : *ids) uids.push_back(uid);
+    std::size_t equal = 0, different = 0;
+    Status done = connection.Select(std::make_shared<NewMailbox>(rawName));
+    if (done)
+        done = connection.Fetch(uids, "UID ENVELOPE", [&](TImapMessage& message) {
+            if (const auto id = ids->find(message.uid); message.envelope && id != ids->end())
+                ++(WithoutBrackets(message.messageId) == id->second ? equal : different);
+            return Status();
+        });
+    if (done) done = connection.Unselect();
+    if (!done) return done.error();
+    return equal > 0 && different == 0;
+}
+
+}
+
+Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, const FolderListing& listing,
+                                                     std::span<const Mirror> known) {
+    std::set<std::string> listedNames, knownNames;
+    for (const ServerFolder& folder : listing.folders)
+        if (folder.isListed) listedNames.insert(MailboxKey(folder.rawName));
+    for (const Mirror& mirror : known) knownNames.insert(MailboxKey(mirror->RawName()));
+    std::vector<Mirror> lost;
+    for (const Mirror& mirror : known)
+        if (mirror->UidValidity() != 0 && mirror->RawName().starts_with(listing.rawRoot) &&
+            !listedNames.contains(MailboxKey(mirror->RawName())))
+            lost.push_back(mirror);
+    std::vector<ServerFolder> added;
+    for (const ServerFolder& folder : listing.folders)
+        if (folder.isListed && folder.isSelectable && !knownNames.contains(MailboxKey(folder.rawName)))
+            added.push_back(folder);
+    std::vector<FolderRename> renames;
+    if (lost.empty() || added.size() > kMostNewFolders) return renames;
+
+    // Folders below a renamed one follow it.
+    std::ranges::sort(lost, {}, [](const Mirror& mirror) { return mirror->RawName(); });
+    const auto follows = [&](const std::string& name, const std::string& delimiter, auto side) {
+        return std::ranges::any_of(renames, [&](const FolderRename& rename) {
+            return !delimiter.empty() && name.starts_with(rename.*side + delimiter);
+        });
+    };
+    for (const Mirror& mirror : lost) {
+        const std::string oldName = mirror->RawName();
+        const TImapFolderWatcher::State state = mirror->GetState();
+        const bool isUnique = std::ranges::count(known, state.uidValidity,
+                                                 [](const Mirror& each) { return each->UidValidity(); }) == 1;
+        for (const ServerFolder& folder : added) {
+            if (follows(oldName, folder.delimiter, &FolderRename::from)) break;
+            if (follows(folder.rawName, folder.delimiter, &FolderRename::to) ||
+                std::ranges::count(renames, folder.rawName, &FolderRename::to) != 0)
+                continue;
+            const auto status = AskStatus(connection, folder.rawName, "UIDNEXT UIDVALIDITY");
+            if (!status && connection.IsBroken()) return status.error();
+            if (!status || status->state.uidValidity != state.uidValidity ||
+                status->state.uidNext < state.uidNext)
+                continue;
+            const auto isSame = IsSameFolder(connection, *mirror, folder.rawName, isUnique);
+            if (!isSame && connection.IsBroken()) return isSame.error();
+            if (!isSame || !*isSame) continue;
+            renames.push_back({oldName, folder.rawName});
+            break;
+        }
+    }
+    return renames;
+}
+
+}
