@@ -188,7 +188,7 @@ TEST_F(ImapWindows, RulesMoveNewMailIntoAFolderThatTheyCreateOnTheServer) {
     server->Python("imap.append('INBOX', None, None, text('c', 'urgent')); add('INBOX', 'd')");
     ASSERT_TRUE(Soon([&] { return Tree().Inbox()->Get(ImapProperty::LastFilteredUid) == 4; }));
     EXPECT_EQ(server->Python("show('Work/Urgent')"), "c:");
-    EXPECT_TRUE(Soon([&] { return server->Python("show('INBOX')") == "a: b: c:D d:"; }));
+    EXPECT_TRUE(Soon([&] { return server->Python("show('INBOX')") == "a: b: d:"; }));
 }
 
 TEST_F(ImapWindows, AFilterFromAMessageGetsItsFolderOnTheServer) {
