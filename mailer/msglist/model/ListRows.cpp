@@ -202,17 +202,20 @@ void ListRows::Thread() {
 }
 
 void ListRows::MergeBySubject(const std::vector<std::uint8_t>& isReply) {
-    const auto dateOf = [this](RowId row) { return DatesOf(*entries_[row])[dateIndex_]; };
+    // A question and its answer may have arrived in the same second.
+    const auto orderOf = [&](RowId row) {
+        return std::pair(DatesOf(*entries_[row])[dateIndex_], isReply[row]);
+    };
     std::unordered_map<std::uint64_t, RowId> earliest;
     std::vector<RowId> replies;
     for (RowId row = 1; row < std::ssize(entries_); ++row) {
         if (parents_[row] != kRoot) continue;
         RowId& first = earliest[subjects_[row]];
-        if (first == kRoot || dateOf(row) < dateOf(first)) first = row;
+        if (first == kRoot || orderOf(row) < orderOf(first)) first = row;
         if (isReply[row]) replies.push_back(row);
     }
     for (const RowId row : replies)
-        if (const RowId first = earliest[subjects_[row]]; dateOf(first) < dateOf(row)) parents_[row] = first;
+        if (const RowId first = earliest[subjects_[row]]; first != row) parents_[row] = first;
 }
 
 RowId ListRows::AddRow(Ref<const ListEntry> entry) {

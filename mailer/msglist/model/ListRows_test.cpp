@@ -94,6 +94,15 @@ TEST(ListRows, SortsGroupsAndThreads) {
     }
 }
 
+TEST(ListRows, AnAnswerJoinsTheQuestionOfItsSecond) {
+    const ListRows rows({.threading = Threading::ReferencesAndSubject,
+                         .sortKeys = {ColumnKind::Received},
+                         .now = kNow,
+                         .texts = kMade},
+                        EntriesOf({{0, "Re: When?"}, {0, "When?"}, {0, "Re: When?"}}));
+    EXPECT_EQ(Describe(rows), "2(3 1)");
+}
+
 TEST(ListRows, ALongChainAndARingEndAsOneThread) {
     constexpr int kCount = 100'000;
     for (const int firstParent : {0, kCount}) {
