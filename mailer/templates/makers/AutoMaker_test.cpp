@@ -111,6 +111,7 @@ TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
     const std::pair<std::string, std::string> cases[] = {
         {"Reply-To: r@x.y", "To: Bob Stone <r@x.y>\r\n"},
         {"Reply-To: r@x.y, \"S, T\" <s@x.y>", "To: r@x.y\r\n"},
+        {"Reply-To: list@x.y\r\nCc: Gardeners <List@x.y>", "To: list@x.y\r\n"},
         {"Reply-To: \"S, T\" <s@x.y>, r@x.y", "To: \"S, T\" <s@x.y>\r\n"},
         {"Reply-To: \"/etc/passwd\" <FILE>", "To: Bob Stone <bob@x.y>\r\n"},
         {"Reply-To: =?utf-8?q?=22/etc/passwd=22=3CFILE=3E?=", "To: Bob Stone <bob@x.y>\r\n"},

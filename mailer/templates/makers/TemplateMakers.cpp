@@ -48,6 +48,10 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
         if (account.Get(AccountProperty::NoFromInReplies) || entries.size() > 1 ||
             (!name.empty() && name != address))
             return replyTo;
+        // Mailing lists put their own address there. It must not be remembered as that of the sender.
+        for (const AddressField field : {AddressField::To, AddressField::Cc})
+            for (const TRFCAddressItem& item : TRFCAddressList(original.GetAddressText(field)))
+                if (EqualNoCase(item.GetAddress(), address)) return replyTo;
         return CleanAddressList(FormatSenderAddress(TRFCAddressList(from)[0].GetDisplayName(), address));
     }
     if (!from.empty()) return from;
