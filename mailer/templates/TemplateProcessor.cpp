@@ -379,7 +379,7 @@ const std::string& TTemplateProcessor::GetOriginalText() {
             text = more.error();
     }
     if (!text) Fail(text.error());
-    return state.originalText.emplace(text ? ExpandTabsInLines(WithCrLf(*text)) : "");
+    return state.originalText.emplace(text ? WithCrLf(*text) : "");
 }
 
 std::string TTemplateProcessor::GetOriginalHtml() {

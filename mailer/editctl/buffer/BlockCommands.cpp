@@ -11,6 +11,7 @@
 #include "editctl/buffer/Commands.h"
 #include "editctl/buffer/TextNames.h"
 #include "message/text/Quoting.h"
+#include "message/text/TextSettings.h"
 #include "message/text/WordBreaks.h"
 #include "message/text/Wrapping.h"
 
@@ -76,11 +77,25 @@ void KeepingPositions(EditContext& edit, auto change) {
     edit.caret.SetPosition(caret);
 }
 
-// Returns the column that follows the first `count` code points; a virtual one when the line is shorter.
-int ColumnAfter(std::u16string_view line, std::size_t count) {
-    std::size_t column = 0;
-    for (; count > 0 && column < line.size(); --count) ReadCodePoint(line, column);
-    return static_cast<int>(column + count);
+// Returns the column that follows the first `width` characters; a virtual one when the line is shorter. A tab
+// is as wide as the spaces up to the next tab stop.
+int ColumnAfter(std::u16string_view line, std::size_t width) {
+    std::size_t column = 0, before = 0;
+    while (before < width && column < line.size()) {
+        before += line[column] == u'\t' ? kTextTabWidth - before % kTextTabWidth : 1;
+        if (before <= width) ReadCodePoint(line, column);
+    }
+    return static_cast<int>(column + (width - std::min(before, width)));
+}
+
+// Formatting moves words, which only spaces can place.
+void ExpandTabs(EditContext& edit, Block block) {
+    for (int line = block.first; line <= block.last; ++line)
+        for (std::size_t tab; (tab = edit.text.GetLine(line).find(u'\t')) != std::u16string_view::npos;) {
+            const int column = static_cast<int>(tab);
+            edit.text.ReplaceText(TextSpan::OnLine(line, column, column + 1),
+                                  std::u16string(kTextTabWidth - tab % kTextTabWidth, u' '));
+        }
 }
 
 // Returns the column at which the second line starts, or 0 when the line cannot be broken.
@@ -125,10 +140,12 @@ void InsertAtCaret(EditContext& edit, std::u16string_view text, bool asColumn) {
 
 void Format(EditContext& edit, Alignment alignment) {
     std::vector<TMETextSelection> selections = edit.caret.Selections();
-    TextPos caret = edit.caret.Position();
     std::optional<Block> block = selections.empty() ? std::nullopt : BlockOf(edit, selections.back());
-    if (!block) block = ParagraphAt(edit, caret.line);
+    if (!block) block = ParagraphAt(edit, edit.caret.Position().line);
     if (!block) return;
+    ExpandTabs(edit, *block);
+    selections = edit.caret.Selections();
+    TextPos caret = edit.caret.Position();
 
     std::vector<std::u16string> lines;
     for (int line = block->first; line <= block->last; ++line) lines.emplace_back(edit.text.GetLine(line));
@@ -175,7 +192,7 @@ void AutoWrap(EditContext& edit) {
     const int textStart = SkipSpaces(line, Length(continuation));
     if (continuation.empty() && edit.options.Has(EditOption::AutoIndent)) {
         const std::u16string_view next = edit.text.GetLine(caret.line + 1);
-        continuation.append(next.empty() ? textStart : std::min(textStart, SkipSpaces(next)), u' ');
+        continuation = line.substr(0, next.empty() ? textStart : std::min(textStart, SkipSpaces(next)));
     }
     int column = FindWrapColumn(line, textStart, width);
     if (column == 0) return;
@@ -197,7 +214,7 @@ void Indent(EditContext& edit, bool outwards) {
     edit.command.mergeKey = {block.first, block.last};
     for (int line = block.first; line <= block.last; ++line) {
         const std::u16string_view text = edit.text.GetLine(line);
-        if (outwards && text.starts_with(u' ')) edit.text.DeleteText(TextSpan::OnLine(line, 0, 1));
+        if (outwards && SkipSpaces(text) > 0) edit.text.DeleteText(TextSpan::OnLine(line, 0, 1));
         if (!outwards && !text.empty()) edit.text.InsertText({line, 0}, u" ");
     }
 }

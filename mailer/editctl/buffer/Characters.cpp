@@ -6,7 +6,6 @@
 #include "core/Ascii.h"
 #include "editctl/buffer/TextPosition.h"
 #include "message/text/Signature.h"
-#include "message/text/TextSettings.h"
 #include "message/text/WordBreaks.h"
 
 namespace mailer::editctl {
@@ -53,14 +52,14 @@ int CharacterStart(std::u16string_view line, int column) {
 }
 
 int SkipSpaces(std::u16string_view line, int from) {
-    return static_cast<int>(std::min(line.find_first_not_of(u' ', from), line.size()));
+    return static_cast<int>(std::min(line.find_first_not_of(u" \t", from), line.size()));
 }
 
 int LengthWithoutTrailingSpaces(std::u16string_view line) {
-    return static_cast<int>(line.find_last_not_of(u' ') + 1);
+    return static_cast<int>(line.find_last_not_of(u" \t") + 1);
 }
 
-bool IsBlankLine(std::u16string_view line) { return line.find_first_not_of(u" \u00A0") == line.npos; }
+bool IsBlankLine(std::u16string_view line) { return line.find_first_not_of(u" \t\u00A0") == line.npos; }
 
 bool IsSignatureLine(std::u16string_view line) {
     constexpr std::size_t kLongestSeparator = 5;
@@ -78,7 +77,6 @@ std::vector<std::u16string_view> SplitAtBreaks(std::u16string_view text) {
 std::u16string NormaliseText(std::u16string_view text, bool flatten) {
     std::u16string result;
     result.reserve(text.size());
-    std::size_t lineStart = 0;
     for (std::size_t i = 0; i < text.size();) {
         const std::size_t plain = i;
         while (i < text.size() && text[i] > u'\r') ++i;
@@ -92,9 +90,6 @@ std::u16string NormaliseText(std::u16string_view text, bool flatten) {
                                          !text.substr(i).starts_with(u"\r\n\r");
             if (i < text.size() && text[i] == partner && !startsNextBreak) ++i;
             result += flatten ? u' ' : u'\n';
-            if (!flatten) lineStart = result.size();
-        } else if (control == u'\t') {
-            result.append(kTextTabWidth - (result.size() - lineStart) % kTextTabWidth, u' ');
         } else {
             result += control == 0 ? u' ' : control;
         }

@@ -14,6 +14,8 @@ int PreviousColumn(std::u16string_view line, int column);
 // Returns the start of the visible character that contains the column.
 int CharacterStart(std::u16string_view line, int column);
 
+// In these queries a tab counts as a space.
+
 // Returns the first column at or after `from` that holds no space, at most the length of the line.
 int SkipSpaces(std::u16string_view line, int from = 0);
 int LengthWithoutTrailingSpaces(std::u16string_view line);
@@ -25,7 +27,7 @@ bool IsSignatureLine(std::u16string_view line);
 std::vector<std::u16string_view> SplitAtBreaks(std::u16string_view text);
 
 // Returns the text as the editor stores it: every kind of line break as LF (or as a space when `flatten` is
-// set), tabs as spaces up to the next tab stop, and NUL as a space.
+// set), and NUL as a space. Tabs stay, because patches and tables depend on them.
 std::u16string NormaliseText(std::u16string_view text, bool flatten = false);
 
 enum class CaseChange { Upper, Lower, Invert, Capitalize, Fold };

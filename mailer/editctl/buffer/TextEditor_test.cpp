@@ -112,6 +112,7 @@ TEST_F(Editing, CommandsChangeTheTextAndUndoRestoresIt) {
         {"abc|", "Tab", "abc     |"},
         {"name  value\nab|", "Tab", "name  value\nab    |"},
         {"  one|", "LineCR", "  one\n  |"},
+        {"\tone|", "LineCR", "\tone\n\t|"},
         {"|  one", "LineCR", "\n|  one"},
         {"> one |two", "LineCR", "> one \n> |two"},
         {">one |two", "LineCR", ">one \n>|two"},
@@ -120,6 +121,7 @@ TEST_F(Editing, CommandsChangeTheTextAndUndoRestoresIt) {
         {"  a\n|", "LineCR", "  a\n\n  |"},
         {"a\n\n> one two th|ree four five\n> six\n-- ", "FormatLeft",
          "a\n\n> one two th|ree four\n> five six\n-- "},
+        {"a\tb\n|c", "FormatLeft", "a b |c"},
         {"o|ne\ntwo\n-- \nme", "FormatLeft", "o|ne two\n-- \nme"},
         {"|aa bb cc dd ee ffffffff", "FormatJustify", "|aa   bb   cc  dd  ee\nffffffff"},
         {"|right", "FormatRight", "               |right"},
@@ -251,7 +253,7 @@ TEST_F(Editing, InsertedTextIsNormalisedQuotedOrWrapped) {
     editor->InsertText(std::u16string_view(u"a\tb\r\nc\n\rd\0e", 11));
     editor->InsertQuoted(u"q\n\nr\n", u"JD");
     editor->InsertRewrapped(u"> one two three four five six");
-    EXPECT_EQ(editor.Text(), "a       b\nc\nd e\nJD> q\nJD>\nJD> r\n> one two three four\n> five six");
+    EXPECT_EQ(editor.Text(), "a\tb\nc\nd e\nJD> q\nJD>\nJD> r\n> one two three four\n> five six");
 }
 
 TEST_F(Editing, TheCaretMovesByVisibleCharactersAndKeepsItsX) {

@@ -113,7 +113,7 @@ LineBreak PlanLineBreak(const EditContext& edit, TextPos caret) {
     if (autoIndent && IsBlankLine(line)) {
         for (int above = std::min(caret.line, edit.text.GetLineCount()) - 1; above >= 0; --above)
             if (const std::u16string_view text = edit.text.GetLine(above); !IsBlankLine(text))
-                return {column, std::u16string(SkipSpaces(text), u' ')};
+                return {column, std::u16string(text.substr(0, SkipSpaces(text)))};
     }
     int kept = 0;
     if (edit.options.Has(EditOption::QuoteContinuation) && column < Length(line)) {
@@ -209,7 +209,7 @@ void DeleteWordRight(EditContext& edit) {
         return DeleteAndPlaceCaret(edit, {caret, {caret.line, end}});
     }
     const std::u16string_view next = edit.text.GetLine(caret.line + 1);
-    JoinNextLine(edit, static_cast<int>(std::min(next.find_first_not_of(u" \u00A0\u3000"), next.size())));
+    JoinNextLine(edit, static_cast<int>(std::min(next.find_first_not_of(u" \t\u00A0\u3000"), next.size())));
 }
 
 void DeleteToEndOfLine(EditContext& edit) {
@@ -235,7 +235,7 @@ void DeleteBack(EditContext& edit) {
         if (indent == Length(line)) {
             const std::u16string_view above = edit.text.GetLine(caret.line - 1);
             const bool hasStop =
-                caret.line < edit.text.GetLineCount() && above.starts_with(u' ') && !IsBlankLine(above);
+                caret.line < edit.text.GetLineCount() && SkipSpaces(above) > 0 && !IsBlankLine(above);
             span = TextSpan::OnLine(caret.line, hasStop ? FindIndentStop(edit, caret) : 0, Length(line));
         } else if (caret.line > 0 && indent == caret.column) {
             span.start.column = FindIndentStop(edit, caret);

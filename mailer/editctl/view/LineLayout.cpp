@@ -7,6 +7,7 @@
 #include "editctl/buffer/Characters.h"
 #include "editctl/view/Utf16.h"
 #include "message/text/CodePoints.h"
+#include "message/text/TextSettings.h"
 
 namespace mailer::editctl {
 
@@ -98,6 +99,7 @@ QTextLayout& LineLayout::Shape(int index) {
     const bool rightToLeft = text.isRightToLeft();
     QTextOption option((IsWrapped() && rightToLeft ? Qt::AlignRight : Qt::AlignLeft) | Qt::AlignAbsolute);
     option.setTextDirection(rightToLeft ? Qt::RightToLeft : Qt::LeftToRight);
+    option.setTabStopDistance(kTextTabWidth * spaceWidth_);
     option.setWrapMode(IsWrapped() ? QTextOption::WordWrap : QTextOption::NoWrap);
     if (!IsWrapped()) option.setFlags(QTextOption::IncludeTrailingSpaces);
     segment.layout = std::make_unique<QTextLayout>(text, rules_.look[style_.body].font);

@@ -52,7 +52,7 @@ TEST(Wrapping, CutsAtSpacesAndLosesNothing) {
     EXPECT_EQ(lines, (Lines{"> один два три", "> четыре пять", "averyveryverylongword", "x", "> > one two",
                             "> > three"}));
     EXPECT_EQ(WrapText("aa bb cc dd ee ff\na b", 12, true), "aa  bb cc dd\r\nee        ff\r\na b");
-    EXPECT_EQ(NormalizeFileText(std::string_view("a\0\tb\n\rc\r", 8)), "a       b\r\nc\r\n");
+    EXPECT_EQ(NormalizeFileText(std::string_view("a\0\tb\n\rc\r", 8)), "a \tb\r\nc\r\n");
     EXPECT_EQ(CapitalizeWords("éMILE o'neil_x"), "Émile O'Neil_X");
 }
 

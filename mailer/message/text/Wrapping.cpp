@@ -47,12 +47,13 @@ std::vector<std::string_view> CutAtSpaces(std::string_view line, std::size_t wid
 void RewrapLines(std::vector<std::string>& lines, std::size_t width) {
     std::vector<std::string> wrapped;
     for (std::string& line : lines) {
-        if (CountCodePoints(line) <= width) {
+        const std::string expanded = ExpandTabsInLines(line);
+        if (CountCodePoints(expanded) <= width) {
             wrapped.push_back(std::move(line));
             continue;
         }
-        const std::string_view prefix = GetQuotePrefix(line);
-        const std::string_view text = std::string_view(line).substr(prefix.size());
+        const std::string_view prefix = GetQuotePrefix(std::string_view(expanded));
+        const std::string_view text = std::string_view(expanded).substr(prefix.size());
         for (const std::string_view piece : CutAtSpaces(text, WidthAfterPrefix(width, prefix)))
             wrapped.push_back(std::string(prefix).append(piece));
     }
@@ -83,7 +84,7 @@ std::string WrapText(std::string_view text, std::size_t width, bool justify) {
     for (const std::string_view line : SplitTextLines(text)) {
         std::vector<std::string> pieces{std::string(line)};
         RewrapLines(pieces, width);
-        const bool wasWrapped = CountCodePoints(line) > width;
+        const bool wasWrapped = pieces.size() > 1;
         for (std::string& piece : pieces) {
             if (justify && wasWrapped) Justify(piece, width);
             lines.push_back(std::move(piece));
@@ -112,7 +113,7 @@ std::string ExpandTabsInLines(std::string_view text, std::size_t tabWidth) {
 
 std::string NormalizeFileText(std::string_view text) {
     if (text.find_first_of(std::string_view("\0\r\n", 3)) == text.npos) return std::string(text);
-    std::string normal = ExpandTabsInLines(Join(SplitTextLines(text), "\r\n"));
+    std::string normal = Join(SplitTextLines(text), "\r\n");
     if (text.ends_with('\r') || text.ends_with('\n')) normal += "\r\n";
     std::ranges::replace(normal, '\0', ' ');
     return normal;

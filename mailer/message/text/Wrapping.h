@@ -21,7 +21,8 @@ std::size_t WidthAfterPrefix(std::size_t width, std::string_view prefix);
 // one character wider. Returns at least one piece.
 std::vector<std::string_view> CutAtSpaces(std::string_view line, std::size_t width);
 
-// Replaces every line that is longer than `width` by its pieces, each with the line's quote prefix.
+// Replaces every line that is longer than `width` by its pieces, each with the line's quote prefix. Tabs stay
+// in the lines that fit.
 void RewrapLines(std::vector<std::string>& lines, std::size_t width);
 
 // Widens the gaps between words until the line is `width` long. Returns false, and changes nothing, when the
@@ -34,8 +35,7 @@ std::string WrapText(std::string_view text, std::size_t width, bool justify);
 // Replaces tabs by spaces up to the next tab stop of their line.
 std::string ExpandTabsInLines(std::string_view text, std::size_t tabWidth = kTextTabWidth);
 
-// Prepares the text of a file for insertion: NULs become spaces, tabs are expanded and lines end in CR LF.
-// A single line without a NUL is returned unchanged.
+// Prepares the text of a file for insertion: NULs become spaces and lines end in CR LF. Tabs stay.
 std::string NormalizeFileText(std::string_view text);
 
 // Lower-cases a text and upper-cases the first letter of each word.
