@@ -124,8 +124,7 @@ private:
     Status Walk(const Ref<FolderHandle>& folder, const ServerHits& hits, std::stop_token stop,
                 const std::function<bool(MessageNumber)>& isOwn) {
         filters::TMsgMsgSource source(context_, {.addressesFromIndex = !query_.HasCondition(),
-                                                 .decodeSecureParts = query_.DecodesSecureParts(),
-                                                 .markupInBody = !query_.HasCondition()});
+                                                 .decodeSecureParts = query_.DecodesSecureParts()});
         const bool needsText = !hits.isExact && query_.GetNeededParts() & filters::ConditionFlag::Content;
         const auto accept = [&](const MessageRecord& record) {
             return isOwn(record.number) && query_.TestAttributes(record) &&
@@ -135,7 +134,11 @@ private:
         int tested = 0;
         return folder->OpenBase()->ForEach({.accept = accept}, [&](const MessageRow& row) {
             source.SetRow(folder, row);
-            const bool matches = hits.isExact || query_.TestText(source);
+            // A server also searches the source of HTML parts, so what is stored here is tested here.
+            const bool isDecided =
+                hits.isExact &&
+                !(row.Record().Complete() && query_.GetNeededParts() & filters::ConditionFlag::Content);
+            const bool matches = isDecided || query_.TestText(source);
             if (auto why = source.TakeUnanswered(matches)) {
                 const std::lock_guard lock(mutex_);
                 unanswered_ = std::move(why);

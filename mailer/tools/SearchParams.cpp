@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "filters/conditions/ConditionKinds.h"
+#include "filters/conditions/TextMatcher.h"
 #include "tools/VirtualFolder.h"
 
 namespace mailer::tools {
@@ -34,8 +35,9 @@ SearchTerm TermOf(const ImapCriteria& criteria) {
 
 std::string QuotePattern(std::string_view text) {
     std::string pattern;
-    for (const char c : text)
-        pattern += std::string(c > ' ' && !IsAsciiLetter(c) && !IsDigit(c) ? "\\" : "") + c;
+    for (const char c : JoinSpaces(text))
+        pattern +=
+            c == ' ' ? "\\s+" : std::string(c > ' ' && !IsAsciiLetter(c) && !IsDigit(c) ? "\\" : "") + c;
     return pattern;
 }
 

@@ -81,6 +81,9 @@ TEST(Conditions, MatchByKindAndMode) {
         {"0`2`3`(", false},
         {"0`2`3`zzz", true},
         {"0`4`2`abc$", true},
+        {"0`4`0`abc the", true}, // The phrase continues on the next line.
+        {"0`4`1`abc /0D/0Athe", false},
+        {"0`4`4`abc the", false},
         {"0`4`4`ABC", true},
         {"0`2`4`1234", false},
         {"0`4`6`xyz", false},
@@ -245,6 +248,8 @@ TEST(SearchText, NeverExcludesWhatTheConditionAccepts) {
         {"0`7`X-A`0`b", "HEADER \"X-A\" b", true},
         {"0`4`12`a/0Ab", "NOT (OR BODY a BODY b)", true},
         {"0`4`13`a/0Ab", "NOT (BODY a BODY b)", true},
+        {"0`4`0`a b", "BODY a BODY b", false}, // A server may not find a phrase in two lines.
+        {"0`4`1`a b", "", false},
         {"0`2`0`a\r\n1`2`0`b\r\n0`2`0`c", "OR SUBJECT a (SUBJECT b SUBJECT c)", true},
         {"2`2`0`a\r\n{2\r\n0`16`0`0\r\n0`16`1`4\r\n}", "NOT SUBJECT a NOT (SEEN UNANSWERED)", true},
         {"0`2`0`a\r\n0`2`2`b", "SUBJECT a", false},
@@ -272,6 +277,7 @@ TEST(WebSearch, FollowsTheQuerySyntax) {
         {"dog or cat", false}, {"-cat", false},           {"-dog", true},      {"\"big cat\"", true},
         {"b*t", true},         {"xyz\"cat big\"", false}, {"-c*t", false},     {"\\-dog", false},
         {"", false},           {"re:cat", true},          {"8:cat", false},    {"8:order+1234", true},
+        {"\"abc the\"", true},
     };
     for (const auto& [query, expected] : kCases) {
         Message message;
@@ -296,9 +302,10 @@ TEST(WebSearch, WritesImapCriteria) {
 
 TEST(WebSearch, TestsAdvancedLines) {
     const std::tuple<const char*, bool, bool> kCases[] = {
-        {"10:DOE", false, true}, {"00:ca", false, true},     {"00:ca", true, false},
-        {"01:ca", true, true},   {"32:\\d{4}", false, true}, {"62:*.txt", false, true},
-        {"9:cat", false, true},  {"91:cat", false, false},
+        {"10:DOE", false, true},    {"00:ca", false, true},     {"00:ca", true, false},
+        {"01:ca", true, true},      {"32:\\d{4}", false, true}, {"62:*.txt", false, true},
+        {"9:cat", false, true},     {"91:cat", false, false},   {"00:abc the", false, true},
+        {"00:abc the", true, true},
     };
     for (const auto& [line, wholeWords, expected] : kCases) {
         Message message;

@@ -10,6 +10,39 @@ namespace mailer::filters {
 
 namespace {
 
+// Substring search in linear time.
+std::size_t FindText(std::string_view text, std::string_view part, std::size_t from) {
+    if (part.empty()) return from <= text.size() ? from : text.npos;
+    const void* found = from < text.size()
+                            ? ::memmem(text.data() + from, text.size() - from, part.data(), part.size())
+                            : nullptr;
+    return found ? static_cast<std::size_t>(static_cast<const char*>(found) - text.data()) : text.npos;
+}
+
+// Returns the end of the white space at `at`. HTML often has no-break spaces.
+std::size_t SkipSpaces(std::string_view text, std::size_t at) {
+    constexpr std::string_view kNoBreakSpace = "\xC2\xA0";
+    while (at < text.size())
+        if (IsSpace(text[at]))
+            ++at;
+        else if (text.substr(at, kNoBreakSpace.size()) == kNoBreakSpace)
+            at += kNoBreakSpace.size();
+        else
+            break;
+    return at;
+}
+
+// Each space of the phrase stands for any white space.
+bool StartsWithPhrase(std::string_view text, std::string_view phrase) {
+    std::size_t at = 0;
+    for (const char c : phrase) {
+        const std::size_t next = c == ' ' ? SkipSpaces(text, at) : at + (at < text.size() && text[at] == c);
+        if (next == at) return false;
+        at = next;
+    }
+    return true;
+}
+
 // The value is the text, or has a line that ends with it.
 bool IsText(std::string_view value, const std::string& text) {
     return value == text ||
@@ -20,7 +53,46 @@ bool IsText(std::string_view value, const std::string& text) {
 }
 
 bool ContainsText(std::string_view text, std::string_view part) {
-    return part.empty() || (!text.empty() && ::memmem(text.data(), text.size(), part.data(), part.size()));
+    return FindText(text, part, 0) != text.npos;
+}
+
+std::string JoinSpaces(std::string_view text) {
+    std::string joined;
+    for (std::size_t at = 0; at < text.size();) {
+        const std::size_t next = SkipSpaces(text, at);
+        joined += next > at ? ' ' : text[at];
+        at = std::max(next, at + 1);
+    }
+    return joined;
+}
+
+SearchTerm TermOfText(std::span<const std::string> keys, std::string_view text,
+                      std::string (*argument)(std::string_view)) {
+    const std::string joined = JoinSpaces(text);
+    if (joined.find(' ') == joined.npos) return SearchTerm::InAnyOf(keys, argument(text));
+    // A server may not find a phrase that continues on the next line, so it looks for the words.
+    SearchTerm all = SearchTerm::Unknown();
+    for (const std::string_view word : Split(joined, ' '))
+        if (!word.empty()) all = all.And(SearchTerm::InAnyOf(keys, argument(word)));
+    return all;
+}
+
+SearchedText::SearchedText(std::string_view text, bool ignoreCase)
+    : text_(JoinSpaces(ignoreCase ? FoldCase(text) : text)), ignoreCase_(ignoreCase) {}
+
+bool SearchedText::OccursIn(const SearchableText& value) const {
+    const std::string_view text = ignoreCase_ ? value.Folded() : value.Text();
+    const std::size_t space = text_.find(' ');
+    if (space == text_.npos) return ContainsText(text, text_);
+    // A text that starts with a space is found by its first word.
+    const std::size_t first = space == 0 ? 1 : 0;
+    const std::string_view words = std::string_view(text_).substr(first);
+    const std::string_view firstWord = words.substr(0, words.find(' '));
+    for (std::size_t at = 0; (at = FindText(text, firstWord, at)) != text.npos; ++at)
+        if ((first == 0 || (at > 0 && SkipSpaces(text, at - 1) == at)) &&
+            StartsWithPhrase(text.substr(at), words))
+            return true;
+    return false;
 }
 
 Pattern::Pattern(std::string_view pattern, bool ignoreCase)
@@ -34,7 +106,7 @@ std::vector<std::string_view> Pattern::Find(std::string_view text) const {
 }
 
 TextMatcher::TextMatcher(TextMode mode, std::string text, std::span<const std::string> extraLines)
-    : mode_(mode), text_(std::move(text)), folded_(FoldCase(text_)) {
+    : mode_(mode), text_(std::move(text)), folded_(FoldCase(text_)), searched_(text_) {
     using enum TextMode;
     const auto compile = [&](std::string_view pattern) {
         patterns_.push_back(std::make_unique<Pattern>(pattern, true));
@@ -48,7 +120,7 @@ TextMatcher::TextMatcher(TextMode mode, std::string text, std::span<const std::s
     if (mode == MatchesAnyOf && !lines_.empty()) compile(Join(lines_, "|"));
     for (const std::string& line : lines_) {
         if (mode == MatchesAll) compile(line);
-        if (mode < MatchesAnyOf) foldedLines_.push_back(FoldCase(line));
+        if (mode < MatchesAnyOf) searchedLines_.emplace_back(line);
     }
 }
 
@@ -71,11 +143,11 @@ bool TextMatcher::MatchPatterns(std::string_view text, TMsgSource& source) const
 
 bool TextMatcher::Satisfies(const SearchableText& value, TMsgSource& source) const {
     using enum TextMode;
-    const auto occurs = [&](const std::string& line) { return ContainsText(value.Folded(), line); };
+    const auto occurs = [&](const SearchedText& text) { return text.OccursIn(value); };
     switch (mode_) {
         case Contains:
         case DoesNotContain:
-            return occurs(folded_) == (mode_ == Contains);
+            return occurs(searched_) == (mode_ == Contains);
         case Matches:
         case MatchesAll:
             return MatchPatterns(value.WithLineFeeds(), source);
@@ -92,10 +164,10 @@ bool TextMatcher::Satisfies(const SearchableText& value, TMsgSource& source) con
             return Trim(value.Folded()).ends_with(folded_) == (mode_ == EndsWith);
         case ContainsAnyOf:
         case ContainsNoneOf:
-            return std::ranges::any_of(foldedLines_, occurs) == (mode_ == ContainsAnyOf);
+            return std::ranges::any_of(searchedLines_, occurs) == (mode_ == ContainsAnyOf);
         case ContainsAll:
         case OneIsAbsent:
-            return !lines_.empty() && std::ranges::all_of(foldedLines_, occurs) == (mode_ == ContainsAll);
+            return !lines_.empty() && std::ranges::all_of(searchedLines_, occurs) == (mode_ == ContainsAll);
         case MatchesAnyOf:
             return MatchPatterns(value.Text(), source);
     }
@@ -119,9 +191,7 @@ SearchTerm TextMatcher::GetSearchTerm(std::span<const std::string> keys) const {
     using enum TextMode;
     const bool isList = mode_ >= ContainsAnyOf;
     if (!IsSearchable() || keys.empty() || (isList && lines_.empty())) return SearchTerm::Unknown();
-    const auto occurs = [&](std::string_view value) {
-        return SearchTerm::InAnyOf(keys, ImapValueArg(value));
-    };
+    const auto occurs = [&](std::string_view value) { return TermOfText(keys, value, ImapValueArg); };
     SearchTerm term = occurs(isList ? lines_.front() : text_);
     const bool isAny = mode_ == ContainsAnyOf || mode_ == ContainsNoneOf;
     for (std::size_t i = 1; i < lines_.size(); ++i)

@@ -36,6 +36,25 @@ inline constexpr int kTextModeCount = 16;
 // Substring search in linear time.
 bool ContainsText(std::string_view text, std::string_view part);
 
+// Replaces each run of white space by one space.
+std::string JoinSpaces(std::string_view text);
+// Returns the search term for fields that contain the text. `argument` is ImapStringArg or ImapValueArg.
+SearchTerm TermOfText(std::span<const std::string> keys, std::string_view text,
+                      std::string (*argument)(std::string_view));
+
+// The text of a "contains" condition. White space in it stands for any other, because a phrase may continue
+// on the next line of a message.
+class SearchedText {
+public:
+    explicit SearchedText(std::string_view text = {}, bool ignoreCase = true);
+
+    bool OccursIn(const SearchableText& text) const;
+
+private:
+    std::string text_;
+    bool ignoreCase_;
+};
+
 // A compiled regular expression of a rule or a search. Safe from any thread.
 class Pattern {
 public:
@@ -71,7 +90,9 @@ private:
 
     TextMode mode_;
     std::string text_, folded_;
-    std::vector<std::string> lines_, foldedLines_;
+    SearchedText searched_;
+    std::vector<std::string> lines_;
+    std::vector<SearchedText> searchedLines_;
     std::vector<std::unique_ptr<const Pattern>> patterns_;
 };
 

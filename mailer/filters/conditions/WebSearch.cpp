@@ -67,7 +67,7 @@ TAdvWebLikeParams::TAdvWebLikeParams(unsigned fields, std::string_view query, bo
         else if (!term.text.empty())
             alternatives_.back().push_back(
                 {.text = term.text,
-                 .searched = ignoreCase ? FoldCase(term.text) : term.text,
+                 .searched = SearchedText(term.text, ignoreCase),
                  .isNegative = term.isNegative,
                  .wildcard = term.isWildcard ? std::make_shared<Pattern>(term.text, ignoreCase) : nullptr});
     }
@@ -89,7 +89,7 @@ bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source) const {
         if (!(fields_ & field.first)) return false;
         const SearchableText& text = source.GetSearchable(field.second);
         if (term.wildcard) return !term.wildcard->Find(text.WithLineFeeds()).empty();
-        return ContainsText(ignoreCase_ ? text.Folded() : text.Text(), term.searched);
+        return term.searched.OccursIn(text);
     });
 }
 
@@ -129,14 +129,14 @@ ImapCriteria TAdvWebLikeParams::GetImapSearch() const {
         for (const Term& term : *terms) {
             // A server ignores case, so it would exclude too much for a case-sensitive query.
             if (term.wildcard || (term.isNegative && !ignoreCase_)) continue;
-            const SearchTerm occurs = SearchTerm::InAnyOf(keys, ImapStringArg(term.text));
+            const SearchTerm occurs = TermOfText(keys, term.text, ImapStringArg);
             all = all.And(term.isNegative ? occurs.Not() : occurs);
         }
         whole = all.Or(whole);
     }
     ImapCriteria criteria = whole.GetCriteria();
     criteria.multi |= alternatives_.size() > 1 && !criteria.text.empty();
-    criteria.exact = !(GetSearchNeeds() & ConditionFlag::NotOnServer);
+    criteria.exact &= !(GetSearchNeeds() & ConditionFlag::NotOnServer);
     return criteria;
 }
 
@@ -148,14 +148,15 @@ TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ig
         if (digits.size() > 1) mode_ = digits[1] - '0';
     }
     text_ = line;
-    searched_ = ignoreCase ? FoldCase(text_) : text_;
+    searched_ = SearchedText(text_, ignoreCase);
     if (mode_ == MatchesPattern || mode_ == DoesNotMatch) {
         pattern_ = std::make_shared<Pattern>(text_, ignoreCase);
     } else if (wholeWords && !text_.empty()) {
         std::string pattern = "(\\W|^)";
-        for (const char c : text_) {
+        for (const char c : JoinSpaces(text_)) {
+            if (c == ' ') pattern += "\\s";
             if (std::string_view("$()*+.?[]\\^{}|").find(c) != std::string_view::npos) pattern += '\\';
-            pattern += c;
+            pattern += c == ' ' ? '+' : c;
         }
         pattern_ = std::make_shared<Pattern>(pattern + "(\\W|$)", ignoreCase);
         if (mode_ != Contains) mode_ = DoesNotContain;
@@ -163,8 +164,7 @@ TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ig
 }
 
 bool TAdvSearchParam::Test(const SearchableText& text) const {
-    return pattern_ ? !pattern_->Find(text.WithLineFeeds()).empty()
-                    : ContainsText(ignoreCase_ ? text.Folded() : text.Text(), searched_);
+    return pattern_ ? !pattern_->Find(text.WithLineFeeds()).empty() : searched_.OccursIn(text);
 }
 
 bool TAdvSearchParam::Matches(TMsgSource& source) const {
@@ -211,6 +211,16 @@ ImapCriteria TAdvSearchParam::GetImapSearch() const {
     if (text_.empty() || !hasKey || (mode_ != Contains && !(mode_ == DoesNotContain && isExact)))
         return {.exact = false};
 
+    if (const std::string joined = JoinSpaces(text_); joined.find(' ') != joined.npos) {
+        if (mode_ != Contains) return {.exact = false};
+        const std::vector<std::string> keys = field_ == Body      ? std::vector<std::string>{"TEXT"}
+                                              : field_ == Senders ? std::vector<std::string>{"FROM"}
+                                              : field_ == Subject ? std::vector<std::string>{"SUBJECT"}
+                                              : field_ == Recipients
+                                                  ? std::vector<std::string>{"TO", "CC", "BCC"}
+                                                  : std::vector<std::string>{"BODY", "TEXT"};
+        return TermOfText(keys, text_, ImapStringArg).GetCriteria();
+    }
     const std::string value = ImapStringArg(text_);
     ImapCriteria criteria{.exact = isExact};
     if (field_ == Body || field_ == Senders || field_ == Subject) {

@@ -7,12 +7,11 @@
 
 #include "filters/conditions/ImapCriteria.h"
 #include "filters/conditions/MsgSource.h"
+#include "filters/conditions/TextMatcher.h"
 
 // The query languages of the message finder and the quick search. Queries are values; any number of threads
 // may test one at the same time.
 namespace mailer::filters {
-
-class Pattern;
 
 // The texts that a query searches. The bits are stored with saved searches.
 namespace SearchField {
@@ -57,7 +56,7 @@ public:
 private:
     struct Term {
         std::string text;
-        std::string searched; // the text, folded when case is ignored
+        SearchedText searched;
         bool isNegative = false;
         std::shared_ptr<const Pattern> wildcard;
     };
@@ -89,7 +88,8 @@ private:
     int field_ = Body;
     int mode_ = Contains;
     bool ignoreCase_;
-    std::string text_, searched_;
+    std::string text_;
+    SearchedText searched_;
     std::shared_ptr<const Pattern> pattern_;
 };
 

@@ -194,7 +194,7 @@ std::string TMsgMsgSource::LoadText(TextKind kind) {
         case TextKind::Header:
             return DecodeHeaderBlock(LoadHeader(), GetCharset().charset);
         case TextKind::Body:
-            return LoadBody(options_.markupInBody);
+            return LoadBody(false);
         case TextKind::Entire:
             return DecodeHeaderBlock(LoadHeader(), GetCharset().charset) + "\r\n" + LoadBody(true);
         case TextKind::Memo:

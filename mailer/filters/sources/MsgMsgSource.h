@@ -28,8 +28,6 @@ public:
         bool addressesFromIndex = false;
         // Also search the text and the attachment names inside signed and encrypted parts.
         bool decodeSecureParts = false;
-        // Body also has the source of HTML parts, as Entire always does. This finds the targets of links.
-        bool markupInBody = false;
     };
 
     explicit TMsgMsgSource(const SourceContext& context);
