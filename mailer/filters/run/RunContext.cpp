@@ -180,7 +180,10 @@ RunCause RuleRun::GetCause() const {
 }
 
 bool RuleRun::Matches(const TMessageFilter& rule) {
-    if (matchedShared_.contains(&rule) || context_.Rules()->excluded.contains(&rule)) return false;
+    const RuleSnapshot& rules = *context_.Rules();
+    if (matchedShared_.contains(&rule) || rules.excluded.contains(&rule) ||
+        (isArrival_ && rules.notForNewMail.contains(&rule)))
+        return false;
     const bool matched = rule.GetCondition().Match(message_);
     // An unreadable text would satisfy every "does not contain".
     if (message_.HasReadFailed()) Abort(Error(GetLng(NamedText::RuleUnreadableMessage)));

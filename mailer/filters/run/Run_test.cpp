@@ -146,6 +146,31 @@ TEST_F(Rules, FollowModesAndFolderRestrictions) {
     EXPECT_FALSE(MessagesIn(&Folder("Test")).at(0)->record.Is(MessageFlag::Flagged));
 }
 
+TEST_F(Rules, MeetNewMailInASpecialFolderOnlyIfTheyNameIt) {
+    struct JunkFolder final : TMailFolder {
+        JunkFolder() : TMailFolder(77) {}
+        SpecialUse GetSpecialUse() const override { return SpecialUse::Junk; }
+    };
+    office.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<JunkFolder>(); });
+    TMailFolder& junk = **tree.Add(Folder("Work"), "Spam", 77);
+    TMsgFilterList list = rules.Parse(Rule("any", "", "IsContinue") + Rule("above", "", "IsContinue") +
+                                      Rule("named", "", "IsContinue"));
+    for (const std::size_t index : {1, 2}) {
+        auto restricted = std::make_shared<TMessageFilter>(*list.GetEntries()[index].rule);
+        TFolderIDList ids;
+        ids.Add(index == 1 ? Folder("Work") : junk);
+        restricted->folders = ids.GetText(office.store);
+        restricted->folderFlags = TMessageFilter::OnlyListedFolders | TMessageFilter::WithSubfolders;
+        list.SetRule(index, restricted);
+    }
+    ASSERT_TRUE(rules.offices.SetFilterList(ann, RuleSetKind::Incoming, list));
+    const std::vector kinds{RuleSetKind::Incoming};
+    EXPECT_THAT(Refilter(junk, {kinds}), ElementsAre("named"));
+    EXPECT_THAT(Refilter(Folder("Work"), {kinds}), ElementsAre("any", "above"));
+    EXPECT_THAT(Refilter(junk, {kinds, RunMode::Manual}), ElementsAre("any", "above", "named"))
+        << "the user wants it";
+}
+
 TEST_F(Rules, MatchWhatVirtualFoldersMatch) {
     const std::pair<const char*, bool> kCases[] = {
         {"0`0`6`bob@x", true},    {"0`0`8`x.org", true}, {"0`0`0`bounce@", true},  {"0`1`4`ann@x.org", true},

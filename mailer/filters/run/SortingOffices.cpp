@@ -91,11 +91,12 @@ void RuleSnapshot::ForEachRule(RuleSetKind kind,
         if (own.GetEntries()[i].rule && !visit(own, i)) return;
 }
 
-std::optional<unsigned> RuleSnapshot::GetServerSearchFlags(RuleSetKind kind) const {
+std::optional<unsigned> RuleSnapshot::GetServerSearchFlags() const {
     std::optional<unsigned> flags;
-    ForEachRule(kind, [&](const TMsgFilterList& set, std::size_t index) {
+    ForEachRule(RuleSetKind::Incoming, [&](const TMsgFilterList& set, std::size_t index) {
         for (const auto& entry : set.GetSubtree(index))
-            if (entry.rule && entry.rule->isActive && !excluded.contains(entry.rule.get()))
+            if (entry.rule && entry.rule->isActive && !excluded.contains(entry.rule.get()) &&
+                !notForNewMail.contains(entry.rule.get()))
                 flags = flags.value_or(0) | entry.rule->GetCondition().GetFlags();
         return true;
     });
@@ -324,10 +325,13 @@ std::shared_ptr<const RuleSnapshot> SortingOffices::GetSnapshot(const TMailFolde
         if (!account.IsRoot()) shared = GetFilterList(store_.Root(), kind);
         for (const TMsgFilterList* set : {&shared, &own})
             for (const auto& entry : set->GetEntries()) {
-                if (!entry.rule || !(entry.rule->folderFlags & TMessageFilter::OnlyListedFolders)) continue;
-                TFolderIDList listed(store_, entry.rule->folders);
+                if (!entry.rule) continue;
+                const bool hasList = entry.rule->folderFlags & TMessageFilter::OnlyListedFolders;
+                TFolderIDList listed(store_, hasList ? entry.rule->folders : std::string());
+                if (folder.GetSpecialUse() != SpecialUse::None && !listed.Contains(folder))
+                    snapshot->notForNewMail.insert(entry.rule.get());
                 listed.includeSubfolders = entry.rule->folderFlags & TMessageFilter::WithSubfolders;
-                if (!listed.Contains(folder)) snapshot->excluded.insert(entry.rule.get());
+                if (hasList && !listed.Contains(folder)) snapshot->excluded.insert(entry.rule.get());
             }
     }
     snapshot->takenOver = TakenOverRules(account);

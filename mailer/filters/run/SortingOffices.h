@@ -22,13 +22,15 @@ struct RuleSnapshot {
     // account has taken over, then its own top-level rules.
     void ForEachRule(RuleSetKind kind,
                      const std::function<bool(const TMsgFilterList& set, std::size_t index)>& visit) const;
-    // The ConditionFlag bits of all active rules of a kind that apply to the folder; nothing if there are no
-    // such rules. The IMAP client chooses by them what to fetch.
-    std::optional<unsigned> GetServerSearchFlags(RuleSetKind kind) const;
+    // The ConditionFlag bits of all active incoming rules that apply to new mail in the folder; nothing if
+    // there are no such rules. The IMAP client chooses by them what to fetch.
+    std::optional<unsigned> GetServerSearchFlags() const;
 
     std::array<Sets, std::size(kRuleSetKinds)> sets;
     std::set<std::string> takenOver;          // ids of shared rules
     std::set<const TMessageFilter*> excluded; // rules that are restricted to other folders
+    // Rules that do not run on new mail, because the folder has a special use and they do not name it.
+    std::set<const TMessageFilter*> notForNewMail;
     std::string folderPath;
 };
 

@@ -1,6 +1,7 @@
 #include "imap/folders/ImapFolder.h"
 
 #include "core/Texts.h"
+#include "imap/folders/SpecialFolders.h"
 #include "imap/folders/TextNames.h"
 
 namespace mailer::imap {
@@ -18,6 +19,24 @@ DownloadOptions OptionsOf(const Settings& settings) {
 
 std::string TImapMailFolder::GetTitle() const {
     return Get(ImapProperty::Missing) ? FormatText(NamedText::ImapMissingTitle, GetName()) : GetName();
+}
+
+SpecialUse TImapMailFolder::GetSpecialUse() const {
+    switch (GetStandardFolder()) {
+        case StandardFolder::Inbox:
+            return SpecialUse::None;
+        case StandardFolder::Outbox:
+            return SpecialUse::Drafts;
+        case StandardFolder::Sent:
+            return SpecialUse::Sent;
+        case StandardFolder::Trash:
+            return SpecialUse::Trash;
+        default:
+            break;
+    }
+    if (const auto reported = SpecialUse(Get(ImapProperty::ReportedUse)); reported != SpecialUse::None)
+        return reported;
+    return FindUsualUse(Get(FolderProperty::ImapName), Get(ImapProperty::Delimiter)).use;
 }
 
 void InitImapMailFolders(TFolderCreator& creator) {

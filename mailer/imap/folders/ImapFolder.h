@@ -23,6 +23,8 @@ inline constexpr Property<bool> ClearCacheOnExit{1452, "ClearCacheOnExit"};
 inline constexpr Property<std::int32_t> LastFilteredValidity{1453, "LastFilteredValidity"};
 // See TImapFolderWatcher::State.
 inline constexpr Property<std::int64_t> FilteredUntil{1455, "FilteredUntil"};
+// The SpecialUse that the last folder listing reported.
+inline constexpr Property<std::int32_t> ReportedUse{1456, "ReportedUse"};
 // GetServerKey of the server that the local copy mirrors.
 inline constexpr Property<std::string> ServerKey{1454, "ServerKey"};
 inline constexpr Property<std::int32_t> DownloadMode{1000000, "DownloadMode"};
@@ -46,6 +48,8 @@ public:
     int GetActionKind() const override { return ActionKind::kImap; }
     bool ShowsInTickerAtFirst() const override { return false; }
     bool PropagatesCounters() const override { return !Get(ImapProperty::Missing); }
+    // What the server reports or, if it reports nothing, what the folder's name suggests.
+    SpecialUse GetSpecialUse() const override;
     std::string GetTitle() const override;
 };
 

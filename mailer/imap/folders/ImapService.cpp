@@ -240,7 +240,8 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
                 if (const auto owner = weak.lock()) owner->Moved().OnGone(*handle, messages);
             };
         }
-        mirror->SetSettings({rawName, GetImapFldDwnOptions(*folder), !FolderTree::CanBeDeleted(*folder)});
+        mirror->SetSettings({rawName, GetImapFldDwnOptions(*folder), !FolderTree::CanBeDeleted(*folder),
+                             folder->GetSpecialUse()});
         if (folder == tree.Inbox()) inbox = mirror;
         mirrors.emplace(folder->Number(), std::move(mirror));
     }

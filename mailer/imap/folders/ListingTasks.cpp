@@ -164,6 +164,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     const auto& ruleFlags = account_.Context().incomingRuleFlags;
     const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
+    const SpecialUse use = mirror_->GetSettings().use;
     NotesFinder notesFinder(account_, mirror_);
     if (account_.StopToken().stop_requested()) Cancel();
 
@@ -236,10 +237,11 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             }
             if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, key);
             const bool isNew = !isKnown && !(message.flags & MessageFlag::Deleted);
-            if (isNew && !(message.flags & MessageFlag::Read)) ++newUnread_;
-            if (isNew && usesRules && mirror_->IsUnfiltered(fetched.uid, message.received))
+            if (isNew && !(message.flags & MessageFlag::Read) && use == SpecialUse::None) ++newUnread_;
+            const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
+            if (isUnfiltered && usesRules)
                 message.flags |= MessageFlag::AwaitsRules;
-            else
+            else if (!isUnfiltered || !ShowsMailOfOtherFolders(use)) // It may still be new in the Inbox.
                 batch.filtered.push_back(key);
             batchBytes += *message.raw->Size();
             return batchBytes > kLargestBatchBytes ? store() : Status();

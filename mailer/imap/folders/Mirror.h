@@ -29,6 +29,7 @@ public:
         std::string rawName;
         DownloadOptions download;
         bool isStandard = false; // The account needs it, so it is created on the server if it is missing.
+        SpecialUse use = SpecialUse::None;
     };
     // Stored in the folder's properties.
     struct State {

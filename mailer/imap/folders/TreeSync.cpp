@@ -4,6 +4,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "imap/folders/ImapFolder.h"
+#include "imap/folders/SpecialFolders.h"
 #include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
 
@@ -180,20 +181,11 @@ struct ServerRole {
     StandardFolder kind;
     const Property<bool>& isUsed;
     const Property<std::string>& path;
-    // For servers that do not report special uses: the usual names, the most likely one first.
-    std::array<std::string_view, 4> names;
 };
 const ServerRole kServerRoles[] = {
-    {SpecialUse::Sent,
-     StandardFolder::Sent,
-     AccountProperty::ImapServerSent,
-     AccountProperty::ImapSentPath,
-     {"sent", "sent items", "sent messages", "sent mail"}},
-    {SpecialUse::Trash,
-     StandardFolder::Trash,
-     AccountProperty::ImapServerTrash,
-     AccountProperty::ImapTrashPath,
-     {"trash", "deleted items", "deleted messages", "deleted"}},
+    {SpecialUse::Sent, StandardFolder::Sent, AccountProperty::ImapServerSent, AccountProperty::ImapSentPath},
+    {SpecialUse::Trash, StandardFolder::Trash, AccountProperty::ImapServerTrash,
+     AccountProperty::ImapTrashPath},
 };
 
 // Returns null if the server has no folder for this role. The folders of other users are deeper in the tree.
@@ -202,13 +194,12 @@ const ServerFolder* FindServerFolder(const FolderListing& listing, const ServerR
     std::size_t bestRank = SIZE_MAX;
     for (const ServerFolder& folder : listing.folders) {
         if (!folder.isListed || !folder.isSelectable || IsSameMailbox(folder.rawName, kInbox)) continue;
-        const auto [parent, name] = SplitMailboxName(folder.rawName, folder.delimiter);
+        const std::string parent = SplitMailboxName(folder.rawName, folder.delimiter).first;
         std::size_t rank = parent.empty() ? 0 : 1 + std::ranges::count(parent, folder.delimiter.front());
         if (folder.use != role.use) {
-            const auto usual = std::ranges::find(role.names, FoldCase(name));
-            const bool isOwn = parent.empty() || IsSameMailbox(parent, kInbox);
-            if (folder.use != SpecialUse::None || !isOwn || usual == role.names.end()) continue;
-            rank = 1000 + static_cast<std::size_t>(usual - role.names.begin());
+            const UsualUse usual = FindUsualUse(folder.rawName, folder.delimiter);
+            if (folder.use != SpecialUse::None || usual.use != role.use) continue;
+            rank = 1000 + usual.rank;
         }
         if (rank >= bestRank) continue;
         best = &folder;
@@ -357,6 +348,10 @@ Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing) {
             SetPresence(*folder, found->second.isSelectable ? Presence::Selectable : Presence::NotSelectable);
             if (folder->Get(ImapProperty::Delimiter) != found->second.delimiter)
                 folder->Set(ImapProperty::Delimiter, found->second.delimiter);
+            // For a part of the tree, the server is not asked for the uses that it does not report by itself.
+            const auto use = static_cast<std::int32_t>(found->second.use);
+            if (folder->Get(ImapProperty::ReportedUse) != use && (use != 0 || listing.rawRoot.empty()))
+                folder->Set(ImapProperty::ReportedUse, use);
         } else if (IsCovered(listing, *folder)) {
             SetPresence(*folder, Presence::Missing);
         }

@@ -11,6 +11,16 @@ namespace {
 
 constexpr std::size_t kMaxUnapplied = 2'000'000;
 
+constexpr std::pair<std::string_view, SpecialUse> kSpecialUses[] = {
+    {"\\Sent", SpecialUse::Sent},
+    {"\\Trash", SpecialUse::Trash},
+    {"\\Drafts", SpecialUse::Drafts},
+    {"\\Junk", SpecialUse::Junk},
+    {"\\All", SpecialUse::All},
+    {"\\Flagged", SpecialUse::Flagged},
+    {"\\Important", SpecialUse::Important},
+};
+
 }
 
 TImapThread::TImapThread(Client::Options options)
@@ -239,8 +249,8 @@ ListedFolder::ListedFolder(const Response& response)
     for (auto attribute = response.GetItem(0).GetItem(0); attribute; attribute = attribute.Next()) {
         const std::string_view name = attribute.GetText();
         if (EqualNoCase(name, "\\Noselect") || EqualNoCase(name, "\\NonExistent")) isSelectable = false;
-        if (EqualNoCase(name, "\\Sent")) use = SpecialUse::Sent;
-        if (EqualNoCase(name, "\\Trash")) use = SpecialUse::Trash;
+        for (const auto& [attribute, meaning] : kSpecialUses)
+            if (EqualNoCase(name, attribute)) use = meaning;
     }
     if (!delimiter.empty() && rawName.ends_with(delimiter)) rawName.resize(rawName.size() - delimiter.size());
 }

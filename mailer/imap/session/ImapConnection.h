@@ -3,6 +3,7 @@
 #include "imap/protocol/Client.h"
 #include "imap/session/Mailbox.h"
 #include "imap/session/SequenceMap.h"
+#include "store/folders/SpecialUse.h"
 
 namespace mailer::imap {
 
@@ -80,9 +81,6 @@ private:
     Status handled_; // The first error of `onMessage_`.
     bool isOutOfStep_ = false;
 };
-
-// The server's own purpose of a mailbox (RFC 6154), as far as this program has a folder for it.
-enum class SpecialUse { None, Sent, Trash };
 
 // One line of a LIST or LSUB response.
 struct ListedFolder {

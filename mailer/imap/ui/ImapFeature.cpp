@@ -35,8 +35,7 @@ ImapContext MakeContext(Services& services, FetchRegistry& fetching,
                                                                    std::stop_token stop) {
         const auto ask = [&offices, number = handle.FolderNumber()] {
             const TMailFolder* folder = offices.Store().FindFolderByNumber(number);
-            return folder ? offices.GetSnapshot(*folder)->GetServerSearchFlags(filters::RuleSetKind::Incoming)
-                          : std::nullopt;
+            return folder ? offices.GetSnapshot(*folder)->GetServerSearchFlags() : std::nullopt;
         };
         return queue.Call(ask, stop).value_or(std::nullopt);
     };

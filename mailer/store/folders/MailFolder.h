@@ -9,6 +9,7 @@
 #include "core/StoredObjects.h"
 #include "store/folders/FolderHandle.h"
 #include "store/folders/FolderProperty.h"
+#include "store/folders/SpecialUse.h"
 #include "store/msgbase/Selecting.h"
 
 namespace mailer {
@@ -61,6 +62,8 @@ public:
     virtual bool HasMessageBase() const { return true; }
     // Whether its messages count in the folders above and in the account.
     virtual bool PropagatesCounters() const { return true; }
+    // None for a local folder, whose role is a StandardFolder.
+    virtual SpecialUse GetSpecialUse() const { return SpecialUse::None; }
     virtual int GetActionKind() const { return ActionKind::kLocal; }
     // Returns the stored name in readable form.
     virtual std::string GetTitle() const { return GetName(); }
