@@ -6,6 +6,7 @@
 #include "core/AccountEvents.h"
 #include "filters/conditions/Condition.h"
 #include "imap/folders/ServerSearch.h"
+#include "store/msgbase/StoppableReads.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer::imap {
@@ -405,6 +406,59 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     EXPECT_EQ(attached.size(), 50'000u);
     EXPECT_TRUE(attached.ends_with("0123456789"));
     EXPECT_EQ(OnServer("INBOX"), "a:");
+}
+
+TEST_P(Imap, AnAttachmentArrivesInPiecesBetweenOtherWork) {
+    Other(R"(
+from email.message import EmailMessage
+from email.policy import SMTP
+mail = EmailMessage(SMTP)
+mail['Subject'] = 'a'
+mail.set_content('The text')
+mail.add_attachment(b'0123456789' * 50000, maintype='application', subtype='pdf', filename='big.pdf')
+ok(imap.append('INBOX', None, None, bytes(mail)))
+add('INBOX', 'b'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto parts = engine->service->GetRemoteParts();
+    const MessageNumber number = Find(Inbox(), "a").front();
+    const auto content = engine->OnWorker(
+        [&] { return TMsgContentLoader({}, {.remote = parts}).LoadFromFolder(*Inbox().Handle(), number); });
+    ASSERT_TRUE(content) << content.error().text;
+    const auto read = [&] { return (*content)->Parts().back()->ReadText(); };
+
+    link->HoldWhenServerSends("[2]<0>");
+    auto whole = std::async(std::launch::async, read);
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    auto text = std::async(std::launch::async,
+                           [&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox(), "b").front()); });
+    ASSERT_TRUE(Eventually([&] {
+        return !engine->service->Locate(*Inbox().Handle())
+                    .account->GetSession()
+                    ->GetSnapshot()
+                    .queued.empty();
+    }));
+    // The line breaks in the second piece.
+    link->CutWhenServerSends("[2]<32768>");
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return text.wait_for(0s) == std::future_status::ready; }));
+    EXPECT_TRUE(Eventually([&] { return whole.wait_for(0s) == std::future_status::ready; }));
+    EXPECT_EQ(whole.get().ValueOr({}).size(), 500'000u);
+    const std::string sent = link->Sent();
+    EXPECT_LT(sent.find("BODY.PEEK[]"), sent.find("[2]<32768."));
+    EXPECT_EQ(sent.find("[2]<0."), sent.rfind("[2]<0."));
+    EXPECT_EQ(link->Cuts(), 1);
+
+    link->HoldWhenServerSends("[2]<0>");
+    std::atomic<bool> isCancelled = false;
+    auto cancelled = std::async(std::launch::async, [&] {
+        const StoppableReads stoppable([&] { return isCancelled.load(); });
+        return read();
+    });
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    isCancelled = true;
+    EXPECT_TRUE(Eventually([&] { return cancelled.wait_for(0s) == std::future_status::ready; }));
+    EXPECT_FALSE(cancelled.get());
+    link->Release();
 }
 
 TEST_P(Imap, ACheckDownloadsWhatTheSettingsAskFor) {

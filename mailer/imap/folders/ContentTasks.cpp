@@ -3,6 +3,7 @@
 #include "core/Texts.h"
 #include "imap/folders/TextNames.h"
 #include "net/transfer/MessageFile.h"
+#include "store/msgbase/StoppableReads.h"
 
 namespace mailer::imap {
 
@@ -17,6 +18,34 @@ constexpr std::uint64_t kBatchBytes = 4 << 20;
 constexpr std::size_t kMaxShownAsFetching = 100;
 
 Error GoneError() { return {ErrorKind::NotFound, GetLng(NamedText::ImapNotOnServer)}; }
+
+class AttachmentTask final : public MirrorTask {
+public:
+    AttachmentTask(ImapAccount& account, Mirror mirror, MessageNumber number, const std::string& section)
+        : MirrorTask({Text::LoadAttachment, 41}, account, std::move(mirror)),
+          number_(number),
+          download_(section) {}
+
+    const std::shared_ptr<ByteFile>& File() const { return download_.File(); }
+
+private:
+    Status OnFolderSelected(TImapThread& connection) override {
+        SetProgressState(State::Messages);
+        const auto records = mirror_->Resolve({&number_, 1});
+        if (!records) return records.error();
+        if (records->empty()) return GoneError();
+        const auto finished = download_.Continue(connection, records->front().imapUid,
+                                                 [this](std::uint64_t done, std::uint64_t total) {
+                                                     SetProgress(done, total);
+                                                     SetShare(done, total);
+                                                     return CheckCancelled() && !LetOthersPass();
+                                                 });
+        return finished ? CheckCancelled() : finished.error();
+    }
+
+    const MessageNumber number_;
+    PieceDownload download_;
+};
 
 }
 
@@ -63,16 +92,35 @@ bool Fetching::WantsWholeMessage(std::uint64_t size) const {
 
 SectionTarget Fetching::Target() {
     // Giving up in the middle of a literal costs the connection, which only a large one is worth.
-    return {
-        MakeMessageFile, [this](std::uint64_t done, std::uint64_t total) {
-            if (total > kMaxMessageInMemory) {
-                SetProgress(done, total);
-                if (numbers_.size() == 1) SetShare(done, total);
-                if (FetchRegistry* registry = account_.Context().fetching; registry && numbers_.size() == 1)
-                    registry->SetProgress(mirror_->Folder()->FolderNumber(), numbers_.front(), {done, total});
-            }
-            return total - done > kBatchBytes ? CheckCancelled() : Status();
-        }};
+    return {MakeMessageFile, [this](std::uint64_t done, std::uint64_t total) {
+                if (total > kMaxMessageInMemory) ShowProgress(done, total);
+                return total - done > kBatchBytes ? CheckCancelled() : Status();
+            }};
+}
+
+void Fetching::ShowProgress(std::uint64_t done, std::uint64_t total) {
+    SetProgress(done, total);
+    if (numbers_.size() != 1) return;
+    SetShare(done, total);
+    if (FetchRegistry* registry = account_.Context().fetching)
+        registry->SetProgress(mirror_->Folder()->FolderNumber(), numbers_.front(), {done, total});
+}
+
+Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecord& record) {
+    if (std::exchange(largeMessage_, record.number) != record.number || !large_) large_.emplace("");
+    const auto isComplete =
+        large_->Continue(connection, record.imapUid, [this](std::uint64_t done, std::uint64_t total) {
+            ShowProgress(done, total);
+            return CheckCancelled() && !LetOthersPass();
+        });
+    if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(record.imapUid);
+    if (!isComplete) return isComplete;
+    if (const Status goesOn = CheckCancelled(); !goesOn) return goesOn.error();
+    if (!*isComplete) return false;
+    const std::shared_ptr<const ByteFile> file = large_->File();
+    large_.reset();
+    const auto stored = mirror_->Folder()->OpenBase()->StoreBody(record.number, file, BodyPart::Whole);
+    return stored ? Result<bool>(true) : stored.error();
 }
 
 Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& record) {
@@ -105,15 +153,21 @@ Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& 
     return true;
 }
 
-Status Fetching::FetchBatch(TImapThread& connection, std::span<const MessageRecord> records) {
+Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const MessageRecord> records) {
     std::map<Uid, MessageNumber> wanted;
     std::vector<Uid> uids;
     for (const MessageRecord& record : records) {
-        if (content_ == Content::Text && !WantsWholeMessage(record.size)) {
+        const bool isBegun = large_ && largeMessage_ == record.number;
+        if (content_ == Content::Text && !isBegun && !WantsWholeMessage(record.size)) {
             const auto isDone = FetchParts(connection, record);
             if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(record.imapUid);
             if (!isDone) return isDone.error();
             if (*isDone) continue;
+        }
+        if (content_ != Content::Header && record.size > kMaxMessageInMemory) {
+            const auto isComplete = FetchInPieces(connection, record);
+            if (!isComplete || !*isComplete) return isComplete;
+            continue;
         }
         wanted.emplace(record.imapUid, record.number);
         uids.push_back(record.imapUid);
@@ -136,10 +190,10 @@ Status Fetching::FetchBatch(TImapThread& connection, std::span<const MessageReco
         if (records.size() == 1) mirror_->NoteHangUp(records.front().imapUid);
         batchLimit_ = std::max<std::size_t>(records.size() / 10, 1);
     }
-    if (!fetched) return fetched;
+    if (!fetched) return fetched.error();
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
         return stored.error();
-    return wanted.empty() ? Status() : GoneError();
+    return wanted.empty() ? Result<bool>(true) : GoneError();
 }
 
 Status Fetching::OnFolderSelected(TImapThread& connection) {
@@ -160,16 +214,25 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
                 firstProblem_ = Error(ErrorKind::Refused,
                                       FormatText(NamedText::ImapUnreadableMessage, mirror_->DisplayName()));
         }
-        Status done = FetchBatch(connection, batch);
-        if (!done && (connection.IsBroken() || done.error().kind == ErrorKind::Busy)) return done;
+        Status done;
+        // Returns false if the task must stop for now. Without an error, other tasks go first.
+        const auto fetch = [&](std::span<const MessageRecord> records) -> bool {
+            const auto isComplete = FetchBatch(connection, records);
+            if (isComplete) return *isComplete;
+            const bool mustStop = connection.IsBroken() || isComplete.error().kind == ErrorKind::Busy;
+            if (done || mustStop) done = isComplete.error();
+            return !mustStop;
+        };
+        if (!fetch(batch)) return done;
         // One message that the server cannot read must not hold up the others.
         if (!done && done.error().kind == ErrorKind::Refused && batch.size() > 1) {
             done = {};
-            for (const MessageRecord& record : batch) {
-                const Status single = FetchBatch(connection, {&record, 1});
-                if (!single && connection.IsBroken()) return single;
-                if (done) done = single;
-            }
+            for (const MessageRecord& record : batch)
+                if (!fetch({&record, 1})) {
+                    if (connection.IsBroken() || (!done && done.error().kind == ErrorKind::Busy)) return done;
+                    if (firstProblem_) firstProblem_ = done;
+                    return {};
+                }
         }
         if (firstProblem_) firstProblem_ = done;
         left_ = left;
@@ -208,24 +271,12 @@ Status QueueDownloads(ImapAccount& account, const Mirror& mirror) {
 Result<std::shared_ptr<const ByteFile>> LoadAttachment(ImapAccount& account, const Mirror& mirror,
                                                        MessageNumber number, const std::string& section) {
     if (section.find_first_not_of("0123456789.") != section.npos) return GoneError();
-    std::shared_ptr<const ByteFile> file;
-    const auto fetch = [&](TImapThread& connection) -> Status {
-        const auto records = mirror->Resolve({&number, 1});
-        if (!records) return records.error();
-        const auto take = [&](TImapMessage& message) {
-            if (message.uid == records->front().imapUid && message.sections.contains(section))
-                file = message.sections[section];
-            return Status();
-        };
-        return connection.Fetch(UidsOf(*records), "UID BODY.PEEK[" + section + "]", take, {MakeMessageFile});
-    };
+    const auto task = std::make_shared<AttachmentTask>(account, mirror, number, section);
+    account.Add(task, ImapAccount::Trigger::MessageContent);
     const Status done =
-        account.Run(std::make_shared<SimpleMirrorTask>(TImapCmdTask::Traits{Text::LoadAttachment, 41},
-                                                       account, mirror, TImapCmdTask::State::Messages, fetch),
-                    ImapAccount::Trigger::MessageContent);
+        task->WaitUnlessStopped([&] { return account.StopToken().stop_requested() || !CheckStop(); });
     if (!done) return done.error();
-    if (!file) return GoneError();
-    return file;
+    return task->File();
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "imap/folders/MirrorTask.h"
+#include "imap/folders/PieceDownload.h"
 
 namespace mailer::imap {
 
@@ -25,9 +26,13 @@ private:
     Status OnFolderSelected(TImapThread& connection) override;
     void OnEnded(const Status&) override;
     bool WantsWholeMessage(std::uint64_t size) const;
-    Status FetchBatch(TImapThread& connection, std::span<const MessageRecord> records);
+    // Returns false if other tasks go first; a later call fetches what is still missing.
+    Result<bool> FetchBatch(TImapThread& connection, std::span<const MessageRecord> records);
     // Returns false if the message must be fetched whole.
     Result<bool> FetchParts(TImapThread& connection, const MessageRecord& record);
+    // The same for one large message.
+    Result<bool> FetchInPieces(TImapThread& connection, const MessageRecord& record);
+    void ShowProgress(std::uint64_t done, std::uint64_t total);
     SectionTarget Target();
 
     const std::vector<MessageNumber> numbers_;
@@ -36,12 +41,16 @@ private:
     // Shrinks when the server hangs up, until the message that it cannot read is alone.
     std::size_t batchLimit_;
     Status firstProblem_;
+    // The large message that is being fetched.
+    MessageNumber largeMessage_ = 0;
+    std::optional<PieceDownload> large_;
 };
 
 // Queues the downloads that the folder's settings ask for, newest message first.
 Status QueueDownloads(ImapAccount& account, const Mirror& mirror);
 
-// Fetches one part of a message, such as "2.1", into an enciphered temporary file, and waits for it.
+// Fetches one part of a message, such as "2.1", into an enciphered temporary file, and waits for it. A
+// StoppableReads of this thread can end that.
 Result<std::shared_ptr<const ByteFile>> LoadAttachment(ImapAccount& account, const Mirror& mirror,
                                                        MessageNumber number, const std::string& section);
 

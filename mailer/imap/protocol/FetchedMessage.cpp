@@ -217,6 +217,10 @@ TImapMessage::TImapMessage(const Response& fetch) : sequence(fetch.number) {
         } else if (StartsWithNoCase(name, "BODY[") && name.ends_with(']')) {
             if (auto file = value.GetFile())
                 sections[ToUpperAscii(name.substr(5, name.size() - 6))] = std::move(file);
+        } else if (const std::size_t end = name.find("]<");
+                   StartsWithNoCase(name, "BODY[") && end != name.npos) {
+            sections[ToUpperAscii(name.substr(5, end - 5)) + std::string(name.substr(end + 1))] =
+                value.GetFile();
         }
     }
 }

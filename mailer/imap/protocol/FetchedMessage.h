@@ -26,7 +26,8 @@ struct PartStructure {
     bool IsNeededForText() const;
 };
 
-// Message sections by their names in upper case: "", "HEADER", "1.2", "1.2.MIME".
+// Message sections by their names in upper case: "", "HEADER", "1.2", "1.2.MIME". A piece that begins at an
+// offset is "1.2<32768>", and null if it is empty.
 using Sections = std::map<std::string, std::shared_ptr<const ByteFile>>;
 
 // The items of one FETCH response.

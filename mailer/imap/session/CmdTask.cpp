@@ -38,13 +38,18 @@ void TImapCmdTask::Finish(const Status& outcome, bool onlyIfWaiting) {
     for (const Task& each : absorbed) each->Finish(outcome);
 }
 
-Status TImapCmdTask::Wait(const std::function<bool()>& mustStop) {
+Status TImapCmdTask::Wait(const std::function<bool()>& mustStop) { return Wait(mustStop, false); }
+
+Status TImapCmdTask::WaitUnlessStopped(const std::function<bool()>& mustStop) { return Wait(mustStop, true); }
+
+Status TImapCmdTask::Wait(const std::function<bool()>& mustStop, bool leavesCancelled) {
     std::unique_lock lock(mutex_);
     while (!ended_.wait_for(lock, kStopCheckInterval, [this] { return phase_ == Phase::Ended; })) {
         lock.unlock();
         if (mustStop && mustStop()) {
             Cancel();
             Finish(net::AbortError(), true);
+            if (leavesCancelled) return net::AbortError();
         }
         lock.lock();
     }

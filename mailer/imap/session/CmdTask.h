@@ -74,6 +74,8 @@ public:
     // Waits for the end and returns the outcome. When `mustStop` returns true the task is cancelled: at once
     // if it has not started, otherwise at its next safe point. Not for the main thread or a connection's.
     Status Wait(const std::function<bool()>& mustStop = {});
+    // The same, but does not wait for a cancelled task, which must keep everything that it uses.
+    Status WaitUnlessStopped(const std::function<bool()>& mustStop);
     void Cancel() { isCancelled_ = true; }
     // Call it before queuing. The task is not given up while the server is away.
     void WaitForServer() { waitsForServer_ = true; }
@@ -89,7 +91,9 @@ protected:
     Status CheckCancelled() const;
     // For long work: returns true if a more urgent task is waiting. Run must then return success at once, and
     // is called again afterwards.
-    bool Yield() { return hasYielded_ = isOvertaken_ && isOvertaken_(); }
+    bool Yield() { return hasYielded_ = isOvertaken_ && isOvertaken_(false); }
+    // The same for every task that is waiting, except those in the background. They run first.
+    bool LetOthersPass() { return letsPass_ = hasYielded_ = isOvertaken_ && isOvertaken_(true); }
     void SetProgressState(State state) { state_ = state; }
     // Reports how many bytes of a large transfer have arrived.
     void SetProgress(std::uint64_t done, std::uint64_t total) const { onProgress_(done, total); }
@@ -113,6 +117,7 @@ private:
     // Return false if the task has ended.
     bool ChangePhase(Phase from, Phase to);
     bool Absorb(const std::shared_ptr<TImapCmdTask>& newer);
+    Status Wait(const std::function<bool()>& mustStop, bool leavesCancelled);
     // Only the first call counts.
     void Finish(const Status& outcome, bool onlyIfWaiting = false);
 
@@ -126,9 +131,9 @@ private:
     platform::SteadyTime notBefore_{};
     std::optional<platform::SteadyTime> refusedSince_;
     int runs_ = 0;
-    std::function<bool()> isOvertaken_; // This and the next two belong to the thread that runs the task.
+    std::function<bool(bool byAny)> isOvertaken_; // This and the next three belong to the running thread.
     std::function<void(std::uint64_t, std::uint64_t)> onProgress_;
-    bool hasYielded_ = false;
+    bool hasYielded_ = false, letsPass_ = false;
 
     std::mutex mutex_; // Guards everything below.
     std::condition_variable ended_;

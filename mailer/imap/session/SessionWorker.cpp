@@ -182,10 +182,12 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
     task->state_ = TImapCmdTask::State::Started;
     task->share_ = task->firstShare_ = -1;
     mailer::Status outcome = task->CheckCancelled();
-    task->isOvertaken_ = [&] {
+    task->isOvertaken_ = [&](bool byAny) {
         const Lock lock(mutex_);
         return std::ranges::any_of(queue_.Tasks(), [&](const Task& other) {
-            return other->GetTraits().priority > task->GetTraits().priority && MayRun(worker, *other);
+            return (byAny ? other->GetTraits().urgency != Urgency::Background
+                          : other->GetTraits().priority > task->GetTraits().priority) &&
+                   MayRun(worker, *other);
         });
     };
     const auto showProgress = [this](std::uint64_t done, std::uint64_t total) {
@@ -214,7 +216,7 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
     if (retries) {
         task->ChangePhase(TImapCmdTask::Phase::Running, TImapCmdTask::Phase::Waiting);
         task->state_ = TImapCmdTask::State::Queued;
-        queue_.Retry(task);
+        queue_.Retry(task, std::exchange(task->letsPass_, false));
     } else {
         NoteFinished(*task, outcome);
     }

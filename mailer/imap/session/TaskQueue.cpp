@@ -6,12 +6,14 @@ namespace mailer::imap {
 
 namespace {
 
-int PriorityOf(const Task& task) { return task->GetTraits().priority; }
+auto HasPriorityBelow(int limit) {
+    return [limit](const Task& task) { return task->GetTraits().priority < limit; };
+}
 
 }
 
 void TaskQueue::AddTask(const Task& task) {
-    const auto place = std::ranges::upper_bound(tasks_, PriorityOf(task), std::greater(), PriorityOf);
+    const auto place = std::ranges::find_if(tasks_, HasPriorityBelow(task->GetTraits().priority));
     for (auto each = tasks_.begin(); each != place; ++each)
         if ((*each)->GetTraits().urgency <= task->GetTraits().urgency && (*each)->Covers(*task) &&
             (*each)->Absorb(task))
@@ -19,8 +21,13 @@ void TaskQueue::AddTask(const Task& task) {
     tasks_.insert(place, task);
 }
 
-void TaskQueue::Retry(const Task& task) {
-    tasks_.insert(std::ranges::lower_bound(tasks_, PriorityOf(task), std::greater(), PriorityOf), task);
+void TaskQueue::Retry(const Task& task, bool letsOthersPass) {
+    auto place = std::ranges::find_if(tasks_, HasPriorityBelow(task->GetTraits().priority + 1));
+    if (letsOthersPass)
+        place = std::find_if(tasks_.rbegin(), tasks_.rend(), [](const Task& other) {
+                    return other->GetTraits().urgency != TImapCmdTask::Urgency::Background;
+                }).base();
+    tasks_.insert(place, task);
 }
 
 Task TaskQueue::Take(const std::function<bool(const TImapCmdTask&)>& accept) {

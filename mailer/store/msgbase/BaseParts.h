@@ -15,9 +15,6 @@ namespace mailer {
 
 std::uint32_t StoredNow(); // seconds since 1970
 
-// Fails with Cancelled if a StoppableReads of this thread says so.
-Status CheckStop();
-
 // The texts that cannot be recovered from the data file.
 inline constexpr MessageField kIndexOnlyFields[] = {MessageField::ServerId, MessageField::Memo,
                                                     MessageField::Extra, MessageField::Tags,

@@ -9,6 +9,7 @@
 #include "core/Texts.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/StoppableReads.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {

@@ -18,6 +18,7 @@
 #include "message/content/Secrecy.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/TemporaryFolder.h"
+#include "store/msgbase/StoppableReads.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -179,6 +180,7 @@ public:
         : body_(std::move(body)), updater_(std::move(updater)) {}
 
     Result<std::unique_ptr<InputStream>> Open() const override {
+        const StoppableReads stoppable([this] { return updater_->CheckStop(); });
         Result<std::unique_ptr<InputStream>> input = body_->Open();
         if (!input) return input;
         return std::make_unique<Input>(std::move(*input), updater_);
