@@ -96,8 +96,10 @@ void MessagePreview::KeepPosition() {
 // The header follows the message's tags. A message that was partly on its server is loaded again when more of
 // it has arrived.
 void MessagePreview::FolderChanged(const FolderChange& change) {
-    if (!ShownMessage() || change.folder != wanted_.folder) return;
+    if (!frame_ || !wanted_ || change.folder != wanted_.folder) return;
     if (!change.messages.everything && !std::ranges::count(change.messages.changed, wanted_.number)) return;
+    if (frame_->FailedMessage() == wanted_) return LoadIfFetched();
+    if (!ShownMessage()) return;
     const Ref<TMsgContent> content = frame_->Content();
     const auto read = [folder = content->folder, number = wanted_.number] {
         return folder->OpenBase()->GetMessage(number).ValueOr(nullptr);
@@ -110,6 +112,19 @@ void MessagePreview::FolderChanged(const FolderChange& change) {
         if (content->tags == now->Get(MessageField::Tags)) return;
         content->tags = now->Get(MessageField::Tags);
         frame_->Header().ShowMessage();
+    });
+}
+
+// The text of a message that could not be fetched may have arrived since then.
+void MessagePreview::LoadIfFetched() {
+    const Ref<FolderHandle> folder = services_.store.FindHandle(wanted_.folder);
+    if (!folder) return;
+    const auto isFetched = [folder, number = wanted_.number] {
+        const auto record = folder->OpenBase()->GetRecord(number);
+        return record && !record->Is(MessageFlag::NoBody);
+    };
+    RunInBackground(services_.executor, this, isFetched, [this, message = wanted_](bool fetched) {
+        if (fetched && frame_ && message == wanted_ && frame_->FailedMessage() == message) Load();
     });
 }
 

@@ -46,6 +46,7 @@ private:
     void Load();
     void MessageShown();
     void FolderChanged(const FolderChange& change);
+    void LoadIfFetched();
 
     Services& services_;
     Selection& selection_;

@@ -207,7 +207,7 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     const int number = ++*messageLoads_;
     emptyTimer_.stop();
     slowLoadTimer_.start(kSlowLoad);
-    loading_ = {};
+    loading_ = failed_ = {};
     options_.isProfileChosen = false;
     if (!content_) banner_->SetText({}); // There is a message, even if it is not on display yet.
     const auto read = [load = std::move(load), options = UpdateOptions(folder), loads = messageLoads_,
@@ -228,6 +228,7 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
         if (*messageLoads_ != number) return;
         slowLoadTimer_.stop();
         if (loaded) return TakeMessage(std::move(*loaded), folder);
+        failed_ = loading_;
         ShowBanner(QString::fromStdString(loaded.error().text + "\n" + loaded.error().detail).trimmed());
     });
 }
@@ -256,6 +257,7 @@ void TMsgViewFrame::CancelLoad() { ++*messageLoads_; }
 void TMsgViewFrame::ClearView() {
     CancelLoad();
     slowLoadTimer_.stop();
+    failed_ = {};
     if (!content_ && !emptyTimer_.isActive()) return ShowBanner(Lng(NamedText::ViewerNoMessage));
     // A message often follows at once, as after a change of the folder.
     ShowBanner({});

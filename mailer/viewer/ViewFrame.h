@@ -66,6 +66,8 @@ public:
     const Ref<TMsgContent>& Content() const { return content_; }
     // Returns none unless the content is a stored message.
     MessageId ShownMessage() const;
+    // Returns the message that could not be loaded, if that is shown in its place.
+    MessageId FailedMessage() const { return failed_; }
     std::uint32_t Folder() const { return folder_; }
     TUser* Account() const;
 
@@ -181,6 +183,7 @@ private:
     Ref<TMsgContent> content_;
     std::uint32_t folder_ = 0;
     MessageId loading_; // Empty for a message that is not in a folder.
+    MessageId failed_;
     PictureContext context_;
     bool hasBrowserFailed_ = false, isDecrypting_ = false; // on this message
     std::vector<PartTab> tabs_;

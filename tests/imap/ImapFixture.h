@@ -9,21 +9,22 @@
 #include "support/WaitUntil.h"
 #include "support/net/FaultyLink.h"
 #include "support/net/ImapServer.h"
+#include "support/net/ProviderServer.h"
 
 namespace mailer::imap {
 
 using namespace std::chrono_literals;
 using net::testing::ImapServer;
+using net::testing::ProviderServer;
 using ::testing::HasSubstr;
 using ::testing::Not;
 
-// An account that reaches a real server through a link that can be broken. The parameter names the server.
-class Imap : public ::testing::TestWithParam<const char*> {
+// An account that reaches its server through a link that can be broken. The parameter names the server.
+class ImapClient : public ::testing::TestWithParam<const char*> {
 protected:
-    void SetUp() override {
-        MAILER_NEEDS_SERVER(GetParam());
-        server.emplace(GetParam());
-        link.emplace(server->Port());
+    void TearDown() override { engine.reset(); }
+    void Connect(std::uint16_t serverPort) {
+        link.emplace(serverPort);
         TakeNotices();
         Start();
     }
@@ -38,7 +39,7 @@ protected:
                                                                                    : std::nullopt;
         };
         engine.emplace(
-            *context, server->AuthorityFile(), ruleFlags,
+            *context, authorityFile, ruleFlags,
             SessionTiming{.firstRetry = 20ms, .beforeIdle = 20ms, .beforeInbox = 200ms, .keepAlive = 100ms});
         Account().Set(AccountProperty::MailServer, "127.0.0.1");
         Account().Set(AccountProperty::ImapPort, link->Port());
@@ -59,7 +60,8 @@ protected:
         return *folder;
     }
 
-    std::string Other(const std::string& script) { return server->Python(script); }
+    // Runs a script that acts as another client.
+    virtual std::string Other(const std::string& script) = 0;
     std::string OnServer(const std::string& mailbox) { return Other("show('" + mailbox + "')"); }
     // Returns the local copy in the form of OnServer.
     static std::string Local(const TMailFolder& folder) {
@@ -112,13 +114,39 @@ protected:
     }
 
     TestContext test;
-    std::optional<ImapServer> server;
+    std::filesystem::path authorityFile;
     std::optional<net::testing::FaultyLink> link;
     std::optional<unsigned> incomingRuleFlags;
     bool rulesApplyEverywhere = false;
     std::optional<platform::RequestQueue> queue;
     std::optional<StoreContext> context;
     std::optional<ImapEngine> engine;
+};
+
+// With a real server.
+class Imap : public ImapClient {
+protected:
+    void SetUp() override {
+        MAILER_NEEDS_SERVER(GetParam());
+        server.emplace(GetParam());
+        authorityFile = server->AuthorityFile();
+        Connect(server->Port());
+    }
+    std::string Other(const std::string& script) override { return server->Python(script); }
+
+    std::optional<ImapServer> server;
+};
+
+// With a stand-in for the server of a large provider.
+class Provider : public ImapClient {
+protected:
+    void SetUp() override {
+        server.emplace(GetParam());
+        Connect(server->ImapPort());
+    }
+    std::string Other(const std::string& script) override { return server->Python(script); }
+
+    std::optional<ProviderServer> server;
 };
 
 }

@@ -48,6 +48,20 @@ Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingCha
     return gone.empty() ? Status() : mirror->OnChanged({}, gone);
 }
 
+Status MoveToTrash(TImapThread& connection, const ImapAccount& account, const std::vector<Uid>& uids) {
+    const Mirror trash = account.Trash();
+    if (!trash) return Error(ErrorKind::Refused, GetLng(NamedText::ImapNoTrash));
+    // A repeated MOVE finds nothing left to do. After a COPY whose answer was lost, the Trash gets two
+    // copies.
+    const bool moves = connection.GetClient().Has("MOVE");
+    for (const std::string& set : UidSet(uids).Texts()) {
+        const Status copied = Accepted(connection.Execute(
+            TImapRfcCommand(moves ? "UID MOVE" : "UID COPY").Raw(set).String(trash->RawName())));
+        if (!copied) return copied;
+    }
+    return moves ? Status() : connection.Store(uids, "+FLAGS (\\Deleted)");
+}
+
 Status Send(TImapThread& connection, const PendingChange& change) {
     const unsigned set = change.set & ~IgnoredFlags(connection, change);
     Status done;
@@ -76,7 +90,9 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();
         Status sent = isValid ? FindMoved(connection, mirror, *change) : Status();
-        if (sent && isValid) sent = Send(connection, *change);
+        if (sent && isValid)
+            sent =
+                change->toTrash ? MoveToTrash(connection, account, change->uids) : Send(connection, *change);
         if (sent && isValid && IgnoredFlags(connection, *change) != 0)
             sent = Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly));
         const bool isFinal =

@@ -2,6 +2,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "imap/folders/ContentTasks.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/FolderTreeTasks.h"
 #include "imap/folders/IncomingRules.h"
@@ -50,6 +51,14 @@ std::vector<Mirror> ImapAccount::Mirrors() const {
     return mirrors;
 }
 
+Mirror ImapAccount::Trash() const {
+    for (const Mirror& mirror : Mirrors())
+        if (const auto settings = mirror->GetSettings();
+            settings.isStandard && settings.use == SpecialUse::Trash)
+            return mirror;
+    return nullptr;
+}
+
 void ImapAccount::SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox) {
     const std::lock_guard lock(mutex_);
     mirrors_ = std::move(mirrors);
@@ -67,6 +76,16 @@ std::shared_ptr<ImapAccount::Session> ImapAccount::GetSession() const {
     auto session = session_.lock();
     lock.unlock();
     return session && !session->IsEnding() ? session : nullptr;
+}
+
+bool ImapAccount::IsConnected() const {
+    const auto session = GetSession();
+    return session && session->IsConnected();
+}
+
+bool ImapAccount::IsAway() const {
+    const auto session = GetSession();
+    return session && session->IsReconnecting();
 }
 
 bool ImapAccount::WillExecuteImapAction(Trigger trigger) {
@@ -108,6 +127,15 @@ void ImapAccount::SendChanges(const Mirror& mirror) {
         Add(std::make_shared<TImapSetFlagsTask>(*this, mirror, *first), Trigger::MessageContent);
 }
 
+void ImapAccount::FetchWhenConnected(const Mirror& mirror, MessageNumber number) {
+    constexpr std::size_t kMaxWanted = 100; // In each folder. The latest ones are fetched first.
+    const std::lock_guard lock(mutex_);
+    std::vector<MessageNumber>& numbers = wanted_[mirror];
+    std::erase(numbers, number);
+    if (numbers.size() == kMaxWanted) numbers.erase(numbers.begin());
+    numbers.push_back(number);
+}
+
 void ImapAccount::CheckFolders(bool isBackground) {
     using Reason = TImapFoldersCounterStatusTask::Reason;
     for (const Mirror& mirror : Mirrors())
@@ -134,6 +162,12 @@ void ImapAccount::OnLoggedIn() {
         };
         Add(task);
     }
+    std::unique_lock lock(mutex_);
+    const auto wanted = std::exchange(wanted_, {});
+    lock.unlock();
+    using Fetching = TImapGetMessageContentTask;
+    for (const auto& [mirror, numbers] : wanted)
+        Add(std::make_shared<Fetching>(Fetching::ForViewer(), *this, mirror, numbers, Content::Text));
     if (const auto inbox = Inbox()) OnOutOfStep(inbox);
     CheckFolders(true);
 }

@@ -45,12 +45,18 @@ public:
     // Null if the folder is not one of its IMAP folders.
     Mirror FindMirror(std::uint32_t folder) const;
     std::vector<Mirror> Mirrors() const;
+    // The server folder that the account uses as its Trash; may be null.
+    Mirror Trash() const;
     void SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox);
     KnownMessages& Known() { return known_; }
     MovedMessages& Moved() { return moved_; }
 
     // Null if there is no session, or if it is ending.
     std::shared_ptr<Session> GetSession() const;
+    // Returns whether a connection is logged in.
+    bool IsConnected() const;
+    // Returns whether the session has lost its server and waits for it.
+    bool IsAway() const;
     // Returns whether there is a session, after starting one if the account's settings allow it for this
     // reason.
     bool WillExecuteImapAction(Trigger trigger);
@@ -61,6 +67,8 @@ public:
     Status Run(const Task& task, std::optional<Trigger> trigger, const std::function<bool()>& mustStop = {});
     // Sends the folder's pending changes now if the account may connect, otherwise with its next session.
     void SendChanges(const Mirror& mirror);
+    // Has the next session fetch the text of a message that the user wanted to read.
+    void FetchWhenConnected(const Mirror& mirror, MessageNumber number);
     // Updates the counters of all folders and lists those that have changed. Looks for missing ones too.
     void CheckFolders(bool isBackground);
 
@@ -103,7 +111,8 @@ private:
     Mirror inbox_;
     std::string server_; // GetServerKey at the last login
     std::weak_ptr<Session> session_;
-    std::map<Mirror, Filtering> filtering_; // The folders that have a filter thread.
+    std::map<Mirror, Filtering> filtering_;               // The folders that have a filter thread.
+    std::map<Mirror, std::vector<MessageNumber>> wanted_; // See FetchWhenConnected.
     platform::ThreadGroup threads_;
 };
 

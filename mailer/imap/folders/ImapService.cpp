@@ -80,7 +80,13 @@ public:
     explicit Parts(const ImapService& service) : service_(service) {}
 
     Status FetchText(FolderHandle& folder, MessageNumber number) const override {
-        return service_.Fetch(folder, {&number, 1}, true);
+        const Status fetched = service_.Fetch(folder, {&number, 1}, true);
+        const Place place = service_.Locate(folder);
+        if (fetched || !place || place.account->IsConnected() ||
+            std::this_thread::get_id() == service_.mainThread_)
+            return fetched;
+        place.account->FetchWhenConnected(place.mirror, number);
+        return Error(fetched.error().kind, GetLng(NamedText::ImapTextNotHere), fetched.error().text);
     }
     Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
                                                const std::string& partPath) const override {

@@ -213,6 +213,9 @@ private:
 
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override {
         Status done = ProcessGroup(numbers, result);
+        result.done.insert(result.done.end(), postponed_.begin(), postponed_.end());
+        result.copies.resize(result.done.size());
+        postponed_.clear();
         settled_ += result.done.size() + result.refused.size();
         if (result.whole) result.whole->text = NotTransferred(MessageCount() - settled_, result.whole->text);
         return done;
@@ -222,6 +225,7 @@ private:
     Status ProcessGroup(std::span<const MessageNumber> numbers, ActionResult& result) {
         auto messages = Choose(numbers, result);
         if (!messages) return messages.error();
+        if (IsDeletion() && source_.account->IsAway()) return MoveLater(NumbersOf(*messages));
         if (source_ && !IsOnOneServer()) Complete(*messages, result);
         if (messages->empty()) return {};
         MoveJournal::Entry entry;
@@ -245,6 +249,20 @@ private:
             result.copies.clear();
         }
         return {};
+    }
+
+    // Returns whether the messages go to the server's Trash, which they can do later.
+    bool IsDeletion() const {
+        return options.move && !interrupted_ && !options.callerDeletes && IsOnOneServer() &&
+               options.values == MessageValues() && target_.mirror == target_.account->Trash();
+    }
+
+    Status MoveLater(const Numbers& numbers) {
+        Status done;
+        if (options.markRead) done = source_.mirror->Change(numbers, {.setFlags = MessageFlag::Read});
+        if (done) done = source_.mirror->MoveToTrashLater(numbers);
+        if (done) postponed_.insert(postponed_.end(), numbers.begin(), numbers.end());
+        return done;
     }
 
     // A copy that was listed before the interrupted move was finished lacks what only the original has.
@@ -319,6 +337,12 @@ private:
             if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
             return MustStop();
         });
+        const bool isOffline =
+            !outcome && outcome.error().kind != ErrorKind::Cancelled && !account.IsConnected();
+        const auto isWaiting = [](const Transfer& transfer) { return transfer.stage == Stage::Waiting; };
+        if (isOffline && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting) &&
+            MoveLater(numbers))
+            return;
         isUnsettled_ |= !outcome;
         ListTransfers(numbers, task->Transfers(), outcome, *Target(),
                       std::bind_front(&TImapMsgCopyAction::NotTransferred, this), result);
@@ -406,7 +430,8 @@ private:
         RunTransfer(*source_.account, task, messages, numbers, result);
         // What stays here has not been read.
         std::erase_if(unread, [&](MessageNumber number) {
-            return std::ranges::find(result.done, number) != result.done.end();
+            return std::ranges::find(result.done, number) != result.done.end() ||
+                   std::ranges::find(postponed_, number) != postponed_.end();
         });
         if (!unread.empty() && source_.mirror->Change(unread, {.clearFlags = MessageFlag::Read}))
             source_.account->SendChanges(source_.mirror);
@@ -506,6 +531,7 @@ private:
 
     const Location source_, target_;
     const std::optional<MoveJournal::Move> interrupted_;
+    Numbers postponed_;        // They are hidden, and move when the server is back.
     std::size_t settled_ = 0;  // How many messages were copied or refused.
     bool isUnsettled_ = false; // The next start has to look what became of the messages.
 };

@@ -563,6 +563,8 @@ Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValu
             change.replied.push_back(record.imapUid);
     }
     if (change.uids.empty()) return {};
+    if (change.clear & ImapFlag::Deleted)
+        if (auto kept = Pending().KeepFromTrash(change.uids); !kept) TellUser(kept.error().text);
     if (change.set != 0) change.clear &= present; // Saves the second command for most deletions.
     if (auto added = Pending().Add(std::move(change)); !added) TellUser(added.error().text);
     return UpdateCounts();
@@ -579,6 +581,21 @@ Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValu
             return changed.error();
         return present;
     });
+}
+
+Status Watcher::MoveToTrashLater(std::span<const MessageNumber> numbers) {
+    const std::lock_guard lock(baseMutex_);
+    const auto records = Resolve(numbers);
+    if (!records) return records.error();
+    if (auto added = Pending().Add({.uidValidity = UidValidity(), .uids = UidsOf(*records), .toTrash = true});
+        !added)
+        return added;
+    Numbers present;
+    for (const MessageRecord& record : *records) present.push_back(record.number);
+    if (const auto changed = folder_->OpenBase()->Change(present, {.setFlags = MessageFlag::Deleted});
+        !changed)
+        return changed.error();
+    return UpdateCounts();
 }
 
 std::optional<PendingChange> Watcher::FirstPending() {

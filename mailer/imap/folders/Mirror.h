@@ -132,6 +132,8 @@ public:
                   const std::function<Result<std::vector<MessageNumber>>()>& changeLocally,
                   bool isByReply = false);
     Status Change(std::span<const MessageNumber> numbers, const MessageValues& values);
+    // Hides the messages here, and has them moved to the server's Trash as soon as there is a connection.
+    Status MoveToTrashLater(std::span<const MessageNumber> numbers);
     std::optional<PendingChange> FirstPending();
     // Removes the first pending change, unless the mailbox was replaced meanwhile.
     Status RemovePending(const PendingChange& sent);

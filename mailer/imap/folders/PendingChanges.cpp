@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/ByteReader.h"
+#include "imap/protocol/Flags.h"
 
 namespace mailer::imap {
 
@@ -11,6 +12,8 @@ namespace {
 // After the signature, each change is: UIDVALIDITY (4 bytes), flags to set (1), flags to clear (1), whether
 // it has a colour (1), the colour (4), and two lists of UIDs, each a count (4) and the UIDs (4 each).
 constexpr std::string_view kSignature = "IMQ1";
+// Stands among the flags to set for a move to the Trash.
+constexpr unsigned kToTrash = 0x80;
 
 void WriteUids(ByteWriter& out, const std::vector<Uid>& uids) {
     out.U32(static_cast<std::uint32_t>(uids.size()));
@@ -37,6 +40,8 @@ bool PendingChanges::Decode(std::string_view bytes) {
     if (in.Bytes(kSignature.size()) != kSignature) return false;
     while (in.Remaining() > 0) {
         PendingChange& change = changes_.emplace_back(PendingChange{in.U32(), in.U8(), in.U8()});
+        change.toTrash = change.set & kToTrash;
+        change.set &= ~kToTrash;
         const bool hasColour = in.U8() != 0;
         if (const std::int32_t colour = in.I32(); hasColour) change.colour = colour;
         change.uids = ReadUids(in);
@@ -52,7 +57,7 @@ Status PendingChanges::Save() const {
     ByteWriter out(bytes);
     for (const PendingChange& change : changes_) {
         out.U32(change.uidValidity);
-        out.U8(static_cast<std::uint8_t>(change.set));
+        out.U8(static_cast<std::uint8_t>(change.set | (change.toTrash ? kToTrash : 0)));
         out.U8(static_cast<std::uint8_t>(change.clear));
         out.U8(change.colour.has_value());
         out.I32(change.colour.value_or(0));
@@ -76,10 +81,20 @@ Status PendingChanges::RemoveFirst(std::size_t count) {
     return Save();
 }
 
+Status PendingChanges::KeepFromTrash(std::span<const Uid> uids) {
+    std::size_t kept = 0;
+    for (PendingChange& change : changes_)
+        if (change.toTrash)
+            kept += std::erase_if(change.uids,
+                                  [&](Uid uid) { return std::ranges::find(uids, uid) != uids.end(); });
+    return kept == 0 ? Status() : Save();
+}
+
 FlagReply PendingChanges::Overlay(FlagReply reply) const {
     for (const PendingChange& change : changes_) {
         if (!std::ranges::binary_search(change.uids, reply.uid)) continue;
         reply.flags = (reply.flags | change.set) & ~change.clear;
+        if (change.toTrash) reply.flags |= ImapFlag::Deleted;
         if (change.colour) reply.colour = change.colour;
     }
     return reply;

@@ -14,6 +14,9 @@ struct PendingChange {
     std::optional<std::int32_t> colour = {};
     std::vector<Uid> uids = {};    // Ascending.
     std::vector<Uid> replied = {}; // Those that meet the rules for replied messages afterwards.
+    // The messages move to the server's Trash. Until then they are marked as deleted here alone, because some
+    // servers would only take a marked message out of the folder.
+    bool toTrash = false;
 };
 
 // The pending changes of one folder in the order in which they were made. They are stored, so that they
@@ -28,6 +31,8 @@ public:
     // Both take effect even if the file cannot be written.
     Status Add(PendingChange change);
     Status RemoveFirst(std::size_t count = 1);
+    // These messages stay where they are. Changes without messages may be left.
+    Status KeepFromTrash(std::span<const Uid> uids);
     // Returns the server's state of a message as it will be after the changes.
     FlagReply Overlay(FlagReply reply) const;
 

@@ -2,12 +2,14 @@
 
 #include "imap/session/Session.h"
 
+#include "core/Ascii.h"
 #include "core/Texts.h"
 #include "imap/session/TextNames.h"
 #include "net/Wait.h"
 
 namespace mailer::imap {
 
+using namespace std::chrono_literals;
 using namespace AccountProperty;
 using Session = TImapConnectionCentreMailTask;
 using Urgency = TImapCmdTask::Urgency;
@@ -39,6 +41,17 @@ bool IsFinal(const Error& error) {
 std::int32_t AllowedConnections(const TUser& account) {
     if (!account.Get(ImapSeveralConnections)) return 1;
     return std::clamp(account.Get(ImapConnectionCount), 1, kMaxConnections);
+}
+
+// The server settings of the account's last login.
+constexpr Property<std::string> kWorkingServer{1457, "WorkingServer"};
+
+std::string DescribeServer(const TUser& account) {
+    std::string text = ToLowerAscii(Trim(account.Get(MailServer)));
+    for (const std::int32_t number :
+         {account.GetReceivePort(), account.Get(ReceiveConnection), account.Get(AuthMethod)})
+        text += ' ' + std::to_string(number);
+    return text;
 }
 
 bool HasBeenContacted(const std::shared_ptr<Mailbox>& inbox) { return inbox && inbox->UidValidity() != 0; }
@@ -82,7 +95,8 @@ bool Session::AddCommandTask(const Task& task) {
     task->since_ = context_.clock.Steady();
     // The user should not have to sit out a long delay.
     if (task->GetTraits().urgency != Urgency::Background) {
-        nextStart_ = std::min(nextStart_, steady_clock::now() + timing_.firstRetry);
+        nextStart_ = std::min(nextStart_, steady_clock::now() + (IsAway() ? 0s : timing_.firstRetry));
+        if (IsAway() && !giveUpAt_) giveUpAt_ = steady_clock::now() + timing_.ifAway;
         for (const Task& other : queue_.Tasks())
             if (other->Mailboxes() == task->Mailboxes()) other->notBefore_ = {};
     }
@@ -117,9 +131,39 @@ bool Session::IsOutdated() const {
     return usedSettings_ && *usedSettings_ != present;
 }
 
+void Session::NoteWorkingServer() {
+    if (!HasWorkedWithServer()) account_->Set(kWorkingServer, DescribeServer(*account_));
+}
+
+bool Session::HasWorkedWithServer() const {
+    return account_->Get(kWorkingServer) == DescribeServer(*account_);
+}
+
 bool Session::IsEnding() const {
     const Lock lock(mutex_);
     return isClosed_ || isDisconnecting_ || HasEnded();
+}
+
+bool Session::IsConnected() const {
+    const Lock lock(mutex_);
+    return std::ranges::any_of(workers_, [](const Worker& worker) { return worker.client != nullptr; });
+}
+
+bool Session::IsReconnecting() const {
+    const Lock lock(mutex_);
+    return !reconnecting_.empty();
+}
+
+bool Session::IsAway() const { return !reconnecting_.empty() && (failures_ > kPatience || !wasLoggedIn_); }
+
+std::vector<Task> Session::TakeHopeless() {
+    std::vector<Task> tasks = queue_.TakeAll();
+    if (!isDisconnecting_)
+        std::erase_if(tasks, [this](const Task& task) {
+            if (task->waitsForServer_) queue_.Retry(task);
+            return task->waitsForServer_;
+        });
+    return tasks;
 }
 
 bool Session::HasTasks(Urgency upTo) const {
@@ -256,9 +300,10 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     const bool isKnownLoginRefused = confirmedLogin_ && error.kind == ErrorKind::WrongKey;
     login.unlock();
     // The login page of a public network may answer in place of a server that has worked before.
-    const bool mayPass = (!wasLoggedIn && error.kind == ErrorKind::Invalid) || isKnownLoginRefused;
-    if (wasLoggedIn_ ? IsFinal(error) && !mayPass
-                     : (IsFinal(error) && !isKnownLoginRefused) || !hasWorkedBefore_) {
+    const bool hasWorked = wasLoggedIn_ || HasWorkedWithServer();
+    const bool mayPass =
+        (hasWorked && !wasLoggedIn && error.kind == ErrorKind::Invalid) || isKnownLoginRefused;
+    if ((IsFinal(error) && !mayPass) || (!wasLoggedIn_ && !hasWorkedBefore_)) {
         fatal_ = error;
         return;
     }
@@ -274,12 +319,9 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     const std::string waiting = DescribeWaiting();
     const bool isShown = isKnownLoginRefused || failures_ > 1 || !wasLoggedIn_ || !waiting.empty();
     const bool givesUp = failures_ > kPatience || isDisconnecting_ || !wasLoggedIn_;
-    std::vector<Task> failed = givesUp ? queue_.TakeAll() : std::vector<Task>();
-    if (!isDisconnecting_)
-        std::erase_if(failed, [this](const Task& task) {
-            if (task->waitsForServer_) queue_.Retry(task);
-            return task->waitsForServer_;
-        });
+    const std::vector<Task> failed = givesUp ? TakeHopeless() : std::vector<Task>();
+    giveUpAt_.reset();
+    lastLoss_ = error;
     const std::string text = reconnecting_ = RetryText(error, delay);
     lock.unlock();
     SetState(JobState::Running);
@@ -324,6 +366,19 @@ void Session::Supervise(Lock& lock, std::stop_token stop) {
             next = *time;
         }
         if (isDisconnecting_ && workers_.empty() && !HasTasks(Urgency::Needed)) return;
+        if (!IsAway()) giveUpAt_.reset();
+        if (giveUpAt_ && *giveUpAt_ <= now) {
+            giveUpAt_.reset();
+            const std::vector<Task> failed = TakeHopeless();
+            const Error reason = lastLoss_;
+            const std::string text = reconnecting_;
+            lock.unlock();
+            SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
+            for (const Task& task : failed) task->Finish(reason);
+            lock.lock();
+            continue;
+        }
+        if (giveUpAt_) next = std::min(next, *giveUpAt_);
         if (WantsAnotherConnection()) {
             if (now >= nextStart_) StartWorker(stop);
             next = std::min(next, nextStart_);

@@ -36,6 +36,7 @@ struct SessionTiming {
     Duration beforeIdle = std::chrono::seconds(1);
     Duration beforeInbox = std::chrono::seconds(5); // A quiet connection then returns to the Inbox.
     Duration keepAlive = std::chrono::seconds(30);  // Also how soon a wake from sleep is noticed.
+    Duration ifAway = std::chrono::seconds(2);      // How long a new task waits for a server that is away.
     Duration renewIdle = std::chrono::minutes(9);   // Routers forget quiet links long before servers do.
     Duration checkShown =
         std::chrono::seconds(50); // How often the folders that the user looks at are checked.
@@ -59,6 +60,10 @@ public:
     // Returns false if the session is ending; the task is then untouched.
     bool AddCommandTask(const Task& task);
     bool IsEnding() const;
+    // Returns whether a connection is logged in.
+    bool IsConnected() const;
+    // Returns whether the last connection was lost or could not be made.
+    bool IsReconnecting() const;
     // Ends a task that no session will run.
     static void Abandon(const Task& task, const Error& reason) { task->Finish(reason); }
     // Makes a session that waits to reconnect try at once.
@@ -104,11 +109,16 @@ private:
         bool operator==(const ServerSettings&) const = default;
     };
     ServerSettings ReadServerSettings() const;
+    // Whether the account has logged in with its present server settings, perhaps in an earlier run.
+    bool HasWorkedWithServer() const;
+    void NoteWorkingServer();
 
     // On the session's thread.
     void Supervise(Lock& lock, std::stop_token stop);
     void Reap(Lock& lock);
     void HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn);
+    // Takes the tasks that do not wait for a server that is away.
+    std::vector<Task> TakeHopeless();
     bool WantsAnotherConnection() const;
     void StartWorker(std::stop_token stop);
     std::optional<Time> AutoDisconnectTime() const;
@@ -128,6 +138,8 @@ private:
     std::optional<Time> NextPostponed() const;
 
     // With the mutex held.
+    // Returns whether the server has been away for so long that nothing waits for it any more.
+    bool IsAway() const;
     bool MayRun(const Worker& worker, const TImapCmdTask& task) const;
     bool HasTasks(TImapCmdTask::Urgency upTo) const;
     // Returns a line about the tasks that the user waits for; empty if there are none.
@@ -159,6 +171,8 @@ private:
     Time nextStart_{}, lastActivity_{}, lastLogin_{}, lastShownCheck_{};
     int failures_ = 0;
     std::string reconnecting_; // Why there is no connection; empty while there is one.
+    Error lastLoss_{ErrorKind::Closed, {}};
+    std::optional<Time> giveUpAt_; // When the tasks fail that were added while the server is away.
     std::optional<Error> fatal_;
     std::optional<ServerSettings> usedSettings_; // Set by the first login.
     bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isClosed_ = false;

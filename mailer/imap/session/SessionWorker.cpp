@@ -93,6 +93,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     Lock login(loginMutex_);
     const bool hasTyped = reconnectsToLogIn_;
     login.unlock();
+    NoteWorkingServer();
     ServerSettings settings = ReadServerSettings(); // The user may have typed a new password.
     lock.lock();
     if (!usedSettings_ || hasTyped) usedSettings_ = std::move(settings);

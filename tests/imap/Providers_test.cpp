@@ -1,0 +1,110 @@
+// What only large providers do, or do differently.
+
+#include "ImapFixture.h"
+
+namespace mailer::imap {
+namespace {
+
+INSTANTIATE_TEST_SUITE_P(Profiles, Provider, ::testing::ValuesIn(ProviderServer::kProfiles),
+                         [](const auto& test) { return std::string(test.param); });
+
+// Returns the names of the mailboxes with this use.
+std::string FoldersFor(const FolderTree& tree, SpecialUse use) {
+    std::vector<std::string> names;
+    for (const TMailFolder* folder : tree.All())
+        if (folder->GetSpecialUse() == use) names.push_back(folder->Get(FolderProperty::ImapName));
+    std::ranges::sort(names);
+    return Join(names, ",");
+}
+
+TEST_P(Provider, TheFoldersHaveTheirUses) {
+    const std::map<std::string, std::vector<std::string>> expected{
+        {"gmail",
+         {"[Gmail]/Gesendet", "[Gmail]/Papierkorb", "[Gmail]/Entw&APw-rfe", "[Gmail]/Spam",
+          "[Gmail]/Alle Nachrichten", "[Gmail]/Markiert", "[Gmail]/Wichtig"}},
+        {"exchange", {"Sent Items", "Deleted Items", "Drafts", "Junk Email", "", "", ""}},
+        {"yahoo", {"Sent", "Trash", "Draft", "Bulk", "", "", ""}},
+        {"icloud", {"Sent Messages", "Deleted Messages", "Drafts", "Junk", "", "", ""}},
+        {"small", {"INBOX.Sent", "INBOX.Trash", "INBOX.Drafts", "INBOX.Junk", "", "", ""}},
+    };
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    int use = static_cast<int>(SpecialUse::Sent);
+    for (const std::string& names : expected.at(GetParam()))
+        EXPECT_EQ(FoldersFor(engine->Tree(), SpecialUse(use++)), names);
+    EXPECT_EQ(FindImapFolder(engine->Tree(), "INBOX")->GetSpecialUse(), SpecialUse::None);
+}
+
+TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
+    Other("add('INBOX', 'a', 'b', 'c')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+    const auto restored = Find(Inbox(), "b");
+    Other("leave()");
+    const auto remove = [&](const char* subject) {
+        return engine->Run(*engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox(), subject),
+                                                                  MailActions::DeleteHow::ToTrash));
+    };
+    EXPECT_TRUE(remove("a").AllDone());
+    EXPECT_TRUE(remove("b").AllDone());
+    EXPECT_EQ(Local(Inbox()), "a:DS b:DS c:");
+    Start(); // The wish survives the end of the program.
+    EXPECT_TRUE(
+        engine->Run(engine->actions.SetValues(Inbox(), restored, {.clearFlags = MessageFlag::Deleted}))
+            .AllDone());
+    Other("come_back()");
+    // Without MOVE, the original stays until the folder is compacted.
+    const std::string left = GetParam() == std::string("icloud") ? "a:DS b:S c:" : "b:S c:";
+    EXPECT_TRUE(Eventually([&] { return Synced(Inbox()) == left; })) << Local(Inbox());
+    EXPECT_EQ(OnServer("INBOX"), left);
+    EXPECT_EQ(Other("show(profile.trash)"), "a:S");
+    if (GetParam() == std::string("gmail")) {
+        EXPECT_EQ(OnServer("[Gmail]/Alle Nachrichten"), "b:S c:");
+    }
+}
+
+class OnTheRoad : public Provider {
+protected:
+    void SetUp() override {
+        Provider::SetUp();
+        Other("add('INBOX', 'a')");
+        ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        ASSERT_EQ(Synced(Inbox()), "a:");
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Profiles, OnTheRoad, ::testing::Values("small"));
+
+TEST_P(OnTheRoad, TheProgramStartsBehindALoginPageAndConnectsLater) {
+    link->Forge(".*ready.*", "HTTP/1.1 400 Bad Request\r\n");
+    Start();
+    EXPECT_FALSE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'b')");
+    link->Forge("", "");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b:"; }));
+}
+
+TEST_P(OnTheRoad, NothingWaitsForAServerThatHasBeenAwayForLong) {
+    TMailFolder& work = *FindImapFolder(engine->Tree(), "INBOX.Work");
+    Other("leave()");
+    EXPECT_FALSE(Move(Inbox(), work).AllDone());
+    link->HoldWhenServerSends("ready");
+    Other("come_back()");
+    const ActionResult refused = Move(Inbox(), work);
+    EXPECT_THAT(refused.FirstProblem(), HasSubstr("could not be moved"));
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return engine->service->Locate(*work.Handle()).account->IsConnected(); }));
+    EXPECT_TRUE(Move(Inbox(), work).AllDone());
+}
+
+TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
+    const MessageNumber number = Find(Inbox()).front();
+    const auto parts = engine->service->GetRemoteParts();
+    Other("leave()");
+    const Status fetched = engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), number); });
+    ASSERT_FALSE(fetched);
+    EXPECT_THAT(fetched.error().text, HasSubstr("not on this computer"));
+    Other("come_back()");
+    EXPECT_TRUE(Eventually([&] { return Inbox().Handle()->OpenBase()->GetRecord(number)->Complete(); }));
+}
+
+}
+}
