@@ -38,9 +38,13 @@ protected:
             return rulesApplyEverywhere || folder.DisplayName().ends_with("Inbox") ? incomingRuleFlags
                                                                                    : std::nullopt;
         };
-        engine.emplace(
-            *context, authorityFile, ruleFlags,
-            SessionTiming{.firstRetry = 20ms, .beforeIdle = 20ms, .beforeInbox = 200ms, .keepAlive = 100ms});
+        engine.emplace(*context, authorityFile, ruleFlags,
+                       SessionTiming{.firstRetry = 20ms,
+                                     .beforeIdle = 20ms,
+                                     .beforeInbox = 200ms,
+                                     .keepAlive = 100ms,
+                                     .checkShown = 200ms,
+                                     .afterRefusal = 200ms});
         Account().Set(AccountProperty::MailServer, "127.0.0.1");
         Account().Set(AccountProperty::ImapPort, link->Port());
         Account().Set(AccountProperty::ReceiveConnection, 0);

@@ -39,6 +39,12 @@ SpecialUse TImapMailFolder::GetSpecialUse() const {
     return FindUsualUse(Get(FolderProperty::ImapName), Get(ImapProperty::Delimiter)).use;
 }
 
+// Junk is no news, and what is in other folders too must not count twice.
+bool TImapMailFolder::PropagatesCounters() const {
+    const SpecialUse use = GetSpecialUse();
+    return !Get(ImapProperty::Missing) && use != SpecialUse::Junk && !ShowsMailOfOtherFolders(use);
+}
+
 void InitImapMailFolders(TFolderCreator& creator) {
     creator.RegisterFolderClass(TImapMailFolder::kClassId,
                                 [] { return std::make_unique<TImapMailFolder>(); });

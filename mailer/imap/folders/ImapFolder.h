@@ -47,7 +47,7 @@ public:
     bool IsImap() const override { return true; }
     int GetActionKind() const override { return ActionKind::kImap; }
     bool ShowsInTickerAtFirst() const override { return false; }
-    bool PropagatesCounters() const override { return !Get(ImapProperty::Missing); }
+    bool PropagatesCounters() const override;
     // What the server reports or, if it reports nothing, what the folder's name suggests.
     SpecialUse GetSpecialUse() const override;
     std::string GetTitle() const override;

@@ -1,0 +1,192 @@
+// Mail that a phone changes too, on servers that are full or busy.
+
+#include "ImapFixture.h"
+#include "net/transfer/MailTransfer.h"
+
+namespace mailer::imap {
+namespace {
+
+class BesideAPhone : public Provider {
+protected:
+    void SetUp() override {
+        Provider::SetUp();
+        ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    }
+
+    std::string Name(const std::string& folder) const {
+        return (GetParam() == std::string_view("small") ? "INBOX." : "") + folder;
+    }
+    TMailFolder& Box(const std::string& name) {
+        TMailFolder* folder = FindImapFolder(engine->Tree(), Name(name));
+        if (!folder) throw std::runtime_error("there is no folder " + name);
+        return *folder;
+    }
+    TMailFolder& Work() { return Box("Work"); }
+    std::string AtWork() { return OnServer(Name("Work")); }
+};
+
+INSTANTIATE_TEST_SUITE_P(Profiles, BesideAPhone, ::testing::ValuesIn(ProviderServer::kProfiles),
+                         [](const auto& test) { return std::string(test.param); });
+
+TEST_P(BesideAPhone, AServerThatIsBusyIsAskedAgain) {
+    Other(R"(
+add('INBOX', 'a', 'b')
+for command in 'SELECT', 'UID SEARCH', 'UID FETCH':
+    refuse(command, 'BAD Request is throttled. Suggested Backoff Time: 200 milliseconds')
+)");
+    engine->service->RequestFolderContents(*Inbox().Handle(), false);
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b:"; })) << Local(Inbox());
+
+    Other("refuse('UID STORE', 'NO [LIMIT] Slow down', 2)");
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Deleted}).AllDone());
+    const std::string left = GetParam() == std::string_view("gmail") ? "b:" : "a:D b:";
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
+
+    // Without a word of being busy, the refusal is final. The change is undone once the server tells the
+    // flags.
+    Other("refuse('UID STORE', 'NO Not today'); refuse('UID FETCH', 'NO Not today')");
+    EXPECT_TRUE(Set(Inbox(), "b", {.setFlags = MessageFlag::Flagged}).AllDone());
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX").ends_with("b:F"); })) << OnServer("INBOX");
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
+TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    Start();
+    std::atomic<int> asked = 0;
+    engine->transfer.askLogin = [&](const TUser&, const net::Login&, const std::string&) {
+        ++asked;
+        return std::optional<LoginAnswer>();
+    };
+    Other(R"(
+add('INBOX', 'b')
+refuse('LOGIN', 'NO [ALERT] Too many simultaneous connections. (Failure)')
+refuse('LOGIN', 'NO LOGIN failed.')
+)");
+    engine->service->RequestFolderContents(*Inbox().Handle(), false);
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: b:"; })) << Local(Inbox());
+    EXPECT_EQ(asked, 0);
+}
+
+TEST_P(BesideAPhone, AFolderThatTheUserLooksAtStaysFresh) {
+    engine->service->Shown().Add(Work().Number());
+    ASSERT_EQ(Synced(Work()), "");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other("add('" + Name("Work") + "', 'a', 'b')");
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "a: b:"; }));
+    Other("delete('" + Name("Work") + "', 'a')");
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "b:"; }));
+    Other("mark('" + Name("Work") + "', 'b', '\\\\Seen')");
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "b:S"; }));
+}
+
+TEST_P(BesideAPhone, GetMailFollowsTheFoldersOfThePhone) {
+    Other("add('" + Name("Work") + "', 'a', 'b')");
+    TMailFolder& folder = Work();
+    ASSERT_EQ(Synced(folder), "a: b:");
+    const FolderTree& tree = engine->Tree();
+    const std::size_t count = tree.All().size();
+    Other("find_mailbox('" + Name("Work") + "').name = '" + Name("Project") + "'; create('" + Name("New") +
+          "')");
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    EXPECT_TRUE(Eventually([&] { return folder.GetName() == "Project"; })) << folder.GetTitle();
+    EXPECT_EQ(tree.All().size(), count + 1);
+    EXPECT_EQ(Synced(folder), "a: b:");
+    EXPECT_EQ(Synced(Box("New")), "");
+    // Where folders are labels, two others have this mail too. Junk does not count.
+    Other(
+        "junk = next(box.name for box in mailboxes if 'unk' in box.name + box.attributes); add(junk, "
+        "'spam')");
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    const auto listed = [&] {
+        return std::ranges::any_of(tree.All(), [](const TMailFolder* each) {
+            return each->GetSpecialUse() == SpecialUse::Junk && each->GetCounts().unread == 1;
+        });
+    };
+    EXPECT_TRUE(Eventually(listed));
+    EXPECT_TRUE(Eventually([&] { return tree.Root().GetSubfolderCounts().unread == 2; }))
+        << tree.Root().GetSubfolderCounts().unread;
+
+    Other("mailboxes.remove(find_mailbox('" + Name("Project") + "'))");
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    EXPECT_TRUE(Eventually([&] { return GetPresence(folder) == imap::Mailbox::Presence::Missing; }));
+    EXPECT_TRUE(Eventually([&] { return tree.Root().GetSubfolderCounts().unread == 0; }));
+    EXPECT_EQ(folder.GetCounts().unread, 0);
+    Start();
+    EXPECT_EQ(engine->Tree().Root().GetSubfolderCounts().unread, 0);
+}
+
+TEST_P(BesideAPhone, MessagesCanBeMovedInAFullMailbox) {
+    Other("add('INBOX', 'a', 'b'); profile.quota = 0");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    const ActionResult moved = Move(Inbox(), Work());
+    if (GetParam() == std::string_view("icloud")) { // It can only copy.
+        EXPECT_THAT(moved.FirstProblem(), ::testing::AllOf(HasSubstr("2 message"), HasSubstr("Work")));
+        return;
+    }
+    EXPECT_TRUE(moved.AllDone()) << moved.FirstProblem();
+    EXPECT_EQ(OnServer("INBOX"), "");
+    EXPECT_EQ(Synced(Inbox()), "");
+    EXPECT_EQ(AtWork(), "a: b:");
+    EXPECT_EQ(Synced(Work()), "a: b:");
+
+    // What cannot be uploaded is named, with its place and number.
+    TMailFolder& local = *engine->Tree().Outbox();
+    for (const char* subject : {"c", "d"})
+        ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(
+            NewMessage::FromBytes("Subject: " + std::string(subject) + "\r\n\r\nHello\r\n")));
+    EXPECT_THAT(Move(local, Work()).FirstProblem(),
+                ::testing::AllOf(HasSubstr("2 message"), HasSubstr("Outbox"), HasSubstr("Work"),
+                                 HasSubstr("Quota exceeded")));
+    const auto draft = engine->actions.CreateStoreAction(Work().Handle());
+    draft->messages = {NewMessage::FromBytes("Subject: e\r\n\r\nHello\r\n")};
+    EXPECT_THAT(engine->Run(draft).FirstProblem(),
+                ::testing::AllOf(HasSubstr("1 message"), HasSubstr("Work"), HasSubstr("Quota exceeded")));
+}
+
+TEST_P(BesideAPhone, AMoveNeedsNoAnswerThatNamesTheCopies) {
+    Other("add('INBOX', 'a', 'b', 'c')");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+    link->Forge("COPYUID", "NOTHING");
+    EXPECT_TRUE(Move(Inbox(), Work(), "a").AllDone());
+    link->CutWhenServerSends("NOTHING");
+    EXPECT_TRUE(Move(Inbox(), Work(), "b").AllDone());
+    EXPECT_EQ(AtWork(), "a: b:");
+    EXPECT_EQ(Synced(Work()), "a: b:");
+    EXPECT_THAT(Synced(Inbox()), ::testing::EndsWith("c:"));
+}
+
+TEST_P(BesideAPhone, SentMailIsFiledOnce) {
+    const auto file = [&](const std::string& subject) {
+        TMailFolder& outbox = *engine->Tree().Outbox();
+        const auto store = engine->actions.CreateStoreAction(outbox.Handle());
+        store->messages = {
+            NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: " + subject +
+                                  "\r\nMessage-ID: <" + subject + "@mail.test>\r\n\r\nHello\r\n")};
+        store->mayQueue = true;
+        ASSERT_TRUE(engine->Run(store).AllDone());
+        MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+        ASSERT_TRUE(transfer.Send(Account()));
+        EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
+    };
+    using namespace AccountProperty;
+    Account().Set(SmtpHost, "127.0.0.1");
+    Account().Set(SmtpPort, server->SmtpPort());
+    Account().Set(SendConnection, 0);
+    Account().Set(SmtpAuth, false);
+    engine->transfer.filesSentMail = [](auto, auto) { return true; };
+    engine->transfer.serverCopyLimit = 1s; // The small provider does not do it.
+    file("a");
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S");
+    EXPECT_EQ(Synced(*engine->Tree().Sent()), "a:S");
+
+    // The answer to the upload is lost. Sizes may be estimates.
+    Other("profile.files_sent = False; cut('APPEND')");
+    engine->transfer.filesSentMail = {};
+    file("b");
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S");
+}
+
+}
+}
