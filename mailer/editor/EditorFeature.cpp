@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QScopedValueRollback>
 #include <QSessionManager>
+#include <QThread>
 #include <algorithm>
 
 #include "core/Log.h"
@@ -100,9 +101,11 @@ void EditorFeature::Present(TMsgEditor& editor) {
     editor.Activate();
 }
 
-// An editor may finish while one of its dialogs or menus is running, so it is deleted when none is.
+// An editor may finish while one of its dialogs or menus is running, so it is deleted when none is. A dialog
+// that has just closed may still be running its event loop.
 void EditorFeature::DeleteFinished() {
-    if (isExiting_ || QApplication::activeModalWidget() || QApplication::activePopupWidget())
+    if (isExiting_ || QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget() ||
+        QApplication::activePopupWidget())
         return deleteTimer_.start(kDeleteRetry);
     editors_.remove_if([](const OpenEditor& editor) { return editor.window->IsFinished(); });
 }

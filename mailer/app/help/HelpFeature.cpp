@@ -7,6 +7,7 @@
 #include <QShortcut>
 #include <QTextBlock>
 #include <QTextBrowser>
+#include <QWindow>
 
 #include "app/help/Languages.h"
 #include "app/help/Retranslation.h"
@@ -166,8 +167,11 @@ private:
 
 // Also true for a window of its own that another window owns.
 bool IsOwnerOf(const QWidget& owner, const QWidget* window) {
+    const QWidget* child = window;
     while (window && window != &owner) window = window->parentWidget();
-    return window != nullptr;
+    // The preferences have an owner, but no parent.
+    return window || (child && child->windowHandle() && owner.windowHandle() &&
+                      owner.windowHandle()->isAncestorOf(child->windowHandle()));
 }
 
 void Present(QWidget& window) {

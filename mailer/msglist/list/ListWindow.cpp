@@ -7,6 +7,7 @@
 #include <QMenu>
 #include <QSplitter>
 #include <QStatusBar>
+#include <QThread>
 #include <QToolButton>
 
 #include "msglist/list/ListTabs.h"
@@ -315,7 +316,8 @@ void TMsgListViewer::ChangeFolder(TProperty&) {
 void TMsgListViewer::CloseSoon() {
     constexpr std::chrono::milliseconds kRetryDelay{200};
     const auto isBlocked = [] {
-        return QApplication::activeModalWidget() || QApplication::activePopupWidget();
+        return QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget() ||
+               QApplication::activePopupWidget();
     };
     QTimer::singleShot(isBlocked() ? kRetryDelay : kRetryDelay.zero(), this, [this, isBlocked] {
         if (isBlocked())

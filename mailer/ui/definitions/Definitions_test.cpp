@@ -163,6 +163,26 @@ TEST(Properties, ClientsHearWhatTheyShould) {
     EXPECT_TRUE(other->FindProperty("Face"_id)->IsUnset(FontPart::Name));
 }
 
+// A command may open a dialog, and the window may be closed meanwhile.
+TEST(Properties, AWindowMayCloseWhileItsCommandRuns) {
+    struct Closer : IPropertyClient {
+        explicit Closer(std::unique_ptr<TPropertyCollection>& collection) : window(collection) {
+            window->AddClient(this);
+        }
+        void PropertyChanged(TProperty&, NameId) override {
+            ++calls;
+            window.reset();
+        }
+        std::unique_ptr<TPropertyCollection>& window;
+        int calls = 0;
+    };
+    const auto manager = Compiled();
+    auto window = manager->CreateInstance("Window"_id);
+    Closer first(window), second(window);
+    window->FindProperty("Open"_id)->Fire(7);
+    EXPECT_EQ(first.calls + second.calls, 1);
+}
+
 TEST(Properties, TheProgramFillsListsOfOneWindow) {
     struct Provider : IDynamicItemProvider {
         std::vector<DynamicItem> Items(NameId) override { return {{.value = 10, .caption = "ten"}}; }

@@ -194,17 +194,45 @@ void TProperty::SetVisible(bool visible) {
     if (std::exchange(isVisible_, visible) != visible) StateChanged(StateChange::Visible);
 }
 
+namespace {
+
+// Tells whether a collection was destroyed meanwhile. A command may open a dialog, and its window may close
+// before that returns.
+class Watch {
+public:
+    explicit Watch(const TPropertyCollection& collection)
+        : collection_(&collection), outer_(std::exchange(last, this)) {}
+    ~Watch() { last = outer_; }
+    Watch(const Watch&) = delete;
+    bool IsGone() const { return !collection_; }
+    static void Destroyed(const TPropertyCollection& collection) {
+        for (Watch* each = last; each; each = each->outer_)
+            if (each->collection_ == &collection) each->collection_ = nullptr;
+    }
+
+private:
+    static thread_local Watch* last;
+    const TPropertyCollection* collection_;
+    Watch* const outer_;
+};
+thread_local Watch* Watch::last = nullptr;
+
+}
+
 // A change that a client makes while it is notified of another is silent: all clients read the value
 // itself, and there is no endless notification.
 void TProperty::Changed(NameId subValue, const IPropertyClient* except) {
     if (updating_ > 0) return;
     ++updating_;
     const auto tell = [&](IPropertyClient& client) { client.PropertyChanged(*this, subValue); };
+    const Watch watch(collection_);
     collection_.ForEachClient(except, tell);
+    if (watch.IsGone()) return;
     const auto& rejected = collection_.Definition().rejected;
     if (std::find(rejected.begin(), rejected.end(), Id()) != rejected.end()) {
         value_ = previous_;
         collection_.ForEachClient(except, tell);
+        if (watch.IsGone()) return;
     }
     --updating_;
 }
@@ -251,6 +279,7 @@ TPropertyCollection::TPropertyCollection(TPropertyManager& manager,
 TPropertyCollection::~TPropertyCollection() {
     ForEachClient(nullptr, [this](IPropertyClient& client) { client.CollectionDestroyed(*this); });
     manager_.Forget(this);
+    Watch::Destroyed(*this);
 }
 
 TProperty* TPropertyCollection::FindProperty(NameId id) const {
@@ -260,7 +289,9 @@ TProperty* TPropertyCollection::FindProperty(NameId id) const {
 
 template <class Call>
 void TPropertyCollection::ForEachClient(const IPropertyClient* except, Call call) {
+    const Watch watch(*this);
     for (IPropertyClient* client : std::vector(clients_)) {
+        if (watch.IsGone()) return;
         if (client == except || std::find(clients_.begin(), clients_.end(), client) == clients_.end())
             continue;
         try {

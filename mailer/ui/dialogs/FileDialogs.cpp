@@ -69,6 +69,10 @@ void GiveSpace(QFileDialog& dialog) {
     const int width = files->fontMetrics().horizontalAdvance(date) + kCellMargins;
     if (files->columnWidth(kDateColumn) < width) files->header()->resizeSection(kDateColumn, width);
     files->header()->resizeSection(kTypeColumn, files->fontMetrics().averageCharWidth() * kTypeLetters);
+    // A slip of the mouse would move the user's files into another folder.
+    for (const char* name : {"treeView", "listView"})
+        if (auto* view = dialog.findChild<QAbstractItemView*>(QLatin1String(name)))
+            view->setDragDropMode(QAbstractItemView::NoDragDrop);
 }
 
 }
