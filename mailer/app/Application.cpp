@@ -53,6 +53,7 @@
 #include "ui/base/ProgramIcon.h"
 #include "ui/base/TextMemo.h"
 #include "ui/base/Themes.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/MessageWindows.h"
@@ -506,6 +507,7 @@ Status Application::OpenDisplay() {
     ApplyTheme(GetSettings().Get<"Theme">());
     mainThread_ = std::make_unique<MainThread>();
     WindowInput::Install();
+    TypingGuard::Install();
     commandLine_ = std::make_unique<CommandLineQueue>(MainQueue());
     if (options_.lines != std::vector<std::string>{"/ACTIVATE"})
         commandLine_->Add(options_.lines, WorkingFolder(), CommandLineQueue::Origin::ThisStart);

@@ -10,7 +10,9 @@
 #include <QMainWindow>
 #include <QMenu>
 #include <QMenuBar>
+#include <QPlainTextEdit>
 #include <QPushButton>
+#include <QShortcut>
 #include <QSplitter>
 #include <QStatusBar>
 #include <QTest>
@@ -29,6 +31,7 @@
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/definitions/UserDefinitions.h"
 
@@ -249,6 +252,112 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
             EXPECT_EQ(std::pair(escapes, clicks), std::pair(1, 1)) << key << isBelow;
         }
     EXPECT_TRUE(dialog.isVisible());
+}
+
+// Qt sends shortcuts to a blocked window until the dialog has the focus.
+TEST_F(Controls, AKeyThatIsPressedTwiceRunsOneCommand) {
+    WindowInput::Install();
+    QDialog window, question;
+    question.setModal(true);
+    auto* list = new QListWidget(&window);
+    int runs = 0;
+    auto* erase = new QAction(list);
+    erase->setShortcut(Qt::Key_Delete);
+    erase->setShortcutContext(Qt::WidgetShortcut);
+    list->addAction(erase);
+    QObject::connect(erase, &QAction::triggered, [&] {
+        ++runs;
+        question.setAttribute(Qt::WA_ShowWithoutActivating); // as long as the window manager takes
+        question.show();
+    });
+    window.show();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    list->setFocus();
+    for (int i = 0; i < 2; ++i) QTest::keyClick(window.windowHandle(), Qt::Key_Delete);
+    EXPECT_EQ(runs, 1);
+    question.close();
+    window.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    QTest::keyClick(window.windowHandle(), Qt::Key_Delete);
+    EXPECT_EQ(runs, 2);
+}
+
+TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
+    TypingGuard::Install();
+    QWidget window;
+    auto* layout = new QVBoxLayout(&window);
+    auto *text = new QPlainTextEdit, *other = new QPlainTextEdit;
+    layout->addWidget(text);
+    layout->addWidget(other);
+    window.show();
+
+    struct Question : QDialog {
+        Question() {
+            auto* layout = new QVBoxLayout(this);
+            layout->addWidget(yes = new QPushButton(QStringLiteral("&Yes")));
+            layout->addWidget(name = new QLineEdit);
+            connect(yes, &QPushButton::clicked, [this] { ++clicks; });
+        }
+        QPushButton* yes;
+        QLineEdit* name;
+        int clicks = 0;
+    };
+    const auto press = [](int key) { QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key(key)); };
+    const auto activate = [](QWidget& each) {
+        each.activateWindow();
+        EXPECT_TRUE(QTest::qWaitForWindowActive(&each));
+    };
+    for (const int last : {Qt::Key_A, Qt::Key_Return, Qt::Key_Backspace, Qt::Key_Left, Qt::Key_Tab}) {
+        SCOPED_TRACE(last);
+        activate(window);
+        text->setFocus();
+        press(last);
+        QCoreApplication::processEvents(); // The window comes up by itself.
+        Question question;
+        question.show();
+        activate(question);
+        for (const int key : {Qt::Key_Space, Qt::Key_Return, Qt::Key_Y, Qt::Key_Escape}) press(key);
+        question.name->setFocus();
+        press(Qt::Key_N);
+        QInputMethodEvent composed;
+        composed.setCommitString(QString::fromUtf8("é"));
+        QCoreApplication::sendEvent(question.name, &composed);
+        EXPECT_TRUE(question.isVisible());
+        EXPECT_EQ(question.clicks, 0);
+        EXPECT_EQ(question.name->text(), QString());
+
+        // A click shows that the user has noticed it.
+        QTest::mouseClick(question.windowHandle(), Qt::LeftButton, {}, QPoint(1, 1));
+        question.yes->setFocus();
+        press(Qt::Key_Space);
+        EXPECT_EQ(question.clicks, 1);
+    }
+
+    // Esc while typing was a slip. Any other key has asked for the window that it opens.
+    for (const auto& [key, clicks] : {std::pair(Qt::Key_Escape, 0), std::pair(Qt::Key_F2, 1)}) {
+        Question question;
+        QShortcut opener(QKeySequence(key), &window);
+        QObject::connect(&opener, &QShortcut::activated, &question, &QWidget::show);
+        activate(window);
+        text->setFocus();
+        press(Qt::Key_A);
+        QCoreApplication::processEvents();
+        press(key);
+        ASSERT_TRUE(question.isVisible());
+        activate(question);
+        question.yes->setFocus();
+        press(Qt::Key_Space);
+        EXPECT_EQ(question.clicks, clicks) << key;
+        // The old window takes text at once.
+        question.name->setFocus();
+        press(Qt::Key_B);
+        question.close();
+        activate(window);
+        text->clear();
+        press(Qt::Key_C);
+        EXPECT_EQ(text->toPlainText(), u"c");
+    }
 }
 
 TEST_F(Controls, AWindowThatStaysOnTopMakesWayForADialog) {

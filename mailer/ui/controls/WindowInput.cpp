@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
@@ -96,12 +97,21 @@ WindowInput::WindowInput() : QObject(qApp) {
 }
 
 bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
+    if (watched->isWindowType() &&
+        (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked))
+        watched->setProperty(kIsBlocked, event->type() == QEvent::WindowBlocked);
     if (event->type() == QEvent::WindowBlocked && watched->isWindowType())
         MakeWayForDialog(static_cast<QWindow&>(*watched));
     if (event->type() == QEvent::WindowUnblocked) BringBackAfterDialogs();
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
+        // Qt sends no keys to a blocked window, but its shortcuts would still run until the dialog has the
+        // focus.
+        if (watched->property(kIsBlocked).toBool()) {
+            event->accept();
+            return true;
+        }
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);

@@ -13,6 +13,7 @@ namespace mailer {
 //
 // - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
 //   key that has closed a list does nothing else.
+// - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
 // - On Wayland, a window that a dialog blocks brings that dialog to the front when it gets the focus.

@@ -1,0 +1,182 @@
+#include "ui/controls/TypingGuard.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QInputMethod>
+#include <QInputMethodEvent>
+#include <QKeyEvent>
+#include <QTimer>
+#include <QWidget>
+#include <QWindow>
+#include <algorithm>
+#include <chrono>
+
+namespace mailer {
+namespace {
+
+using std::chrono::milliseconds;
+
+// After a shorter pause, keys still belong to what the user was typing. A question that follows Esc may have
+// been expected.
+constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
+// A window that comes up within this time after a key can surprise the user, who may only be thinking.
+constexpr milliseconds kTypingTime(3000);
+
+QPointer<TypingGuard> theGuard; // A test may run the program several times.
+
+// A list may also take letters, to find an entry, but it has no text around the caret.
+bool IsText(const QWidget* control) {
+    return control && control->testAttribute(Qt::WA_InputMethodEnabled) &&
+           control->inputMethodQuery(Qt::ImSurroundingText).isValid();
+}
+
+bool IsModifier(int key) {
+    return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr ||
+           key == Qt::Key_Super_L || key == Qt::Key_Super_R || key == Qt::Key_Mode_switch;
+}
+
+bool WritesSomething(const QKeyEvent& key) {
+    return !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
+           !key.text().isEmpty() && key.text()[0].isPrint();
+}
+
+// Whether the user takes the window for one with a text, because another window has lost the focus unnoticed.
+// In a dialog, letters press buttons.
+bool IsStrayLetter(const QKeyEvent& key, const QWidget* control) {
+    return WritesSomething(key) && key.key() != Qt::Key_Space &&
+           !(control && qobject_cast<const QDialog*>(control->window()));
+}
+
+// Whether the key writes, deletes or moves the caret in a text.
+bool BelongsToText(const QKeyEvent& key, const QWidget& text) {
+    switch (key.key()) {
+        case Qt::Key_Backspace:
+        case Qt::Key_Delete:
+        case Qt::Key_Left:
+        case Qt::Key_Right:
+        case Qt::Key_Up:
+        case Qt::Key_Down:
+        case Qt::Key_Home:
+        case Qt::Key_End:
+        case Qt::Key_PageUp:
+        case Qt::Key_PageDown:
+        case Qt::Key_Tab:
+        case Qt::Key_Backtab:
+            return !(key.modifiers() & (Qt::AltModifier | Qt::MetaModifier));
+        case Qt::Key_Return:
+        case Qt::Key_Enter: // In a single line, it confirms.
+            return !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
+                   text.inputMethodHints().testFlag(Qt::ImhMultiLine);
+        default:
+            return WritesSomething(key);
+    }
+}
+
+bool HasText(const QInputMethodEvent& event) {
+    return !event.commitString().isEmpty() || !event.preeditString().isEmpty();
+}
+
+}
+
+void TypingGuard::Install() {
+    if (theGuard) return;
+    theGuard = new TypingGuard(qApp);
+    qApp->installEventFilter(theGuard);
+}
+
+bool TypingGuard::IsTypingElsewhere(const QWindow* window) {
+    return theGuard && theGuard->typedIn_ && theGuard->typedIn_ != window &&
+           theGuard->IsTypingWithin(kTypingTime);
+}
+
+bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
+    switch (event->type()) {
+        case QEvent::MouseButtonPress:
+        case QEvent::TouchBegin:
+        case QEvent::TabletPress:
+            if (!event->spontaneous() || !watched->isWindowType()) return false;
+            sinceTyping_.invalidate();
+            newcomers_.clear();
+            return false;
+        case QEvent::Show:
+            if (watched->isWindowType()) NoteShown(static_cast<QWindow&>(*watched));
+            return false;
+        case QEvent::Hide:
+            if (watched->isWindowType())
+                std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == watched; });
+            return false;
+        case QEvent::ShortcutOverride:
+        case QEvent::KeyPress: {
+            if (!event->spontaneous() || !watched->isWindowType()) return false;
+            auto& window = static_cast<QWindow&>(*watched);
+            if (Refuses(window)) {
+                if (event->type() == QEvent::KeyPress) sinceTyping_.start();
+                event->accept(); // It is no shortcut either.
+                return true;
+            }
+            NoteKey(window, static_cast<const QKeyEvent&>(*event)); // A shortcut brings no KeyPress.
+            return false;
+        }
+        case QEvent::InputMethod: {
+            // Dead keys and input methods send the text to the control itself.
+            const auto* control = qobject_cast<const QWidget*>(watched);
+            QWindow* window = control ? control->window()->windowHandle() : nullptr;
+            if (!window || !HasText(static_cast<const QInputMethodEvent&>(*event))) return false;
+            if (!Refuses(*window)) {
+                NoteTyping(*window);
+                return false;
+            }
+            sinceTyping_.start();
+            // Otherwise the input method would offer the same text again with the next key.
+            QTimer::singleShot(0, this, [] { QGuiApplication::inputMethod()->reset(); });
+            return true;
+        }
+        default:
+            return false;
+    }
+}
+
+bool TypingGuard::IsTypingWithin(milliseconds pause) const {
+    return sinceTyping_.isValid() && !sinceTyping_.hasExpired(pause.count());
+}
+
+void TypingGuard::NoteShown(QWindow& window) {
+    const bool isPartOfAnother = window.type() == Qt::Popup || window.type() == Qt::ToolTip;
+    if (isPartOfAnother || handling_ == Handling::Key || &window == typedIn_ || !IsTypingWithin(kTypingTime))
+        return;
+    // Without a focus, the user is working with another program, and has opened this window from there.
+    if (!QGuiApplication::focusWindow() && newcomers_.empty()) return;
+    newcomers_.push_back({&window, handling_ == Handling::Escape ? kPauseAfterEscape : kPause});
+    sinceTyping_.start(); // Nobody answers a question before reading it.
+}
+
+bool TypingGuard::Refuses(QWindow& window) {
+    const auto newcomer =
+        std::ranges::find(newcomers_, &window, [](const Newcomer& each) { return each.window.data(); });
+    if (newcomer == newcomers_.end()) return false;
+    if (IsTypingWithin(newcomer->pause)) return true;
+    newcomers_.erase(newcomer);
+    return false;
+}
+
+void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
+    if (IsModifier(key.key())) return;
+    QTimer::singleShot(0, this, [this] { handling_ = Handling::Other; });
+    // Esc in the middle of a text may have been a slip, and what it opens comes as a surprise.
+    handling_ = key.key() == Qt::Key_Escape && &window == typedIn_ && IsTypingWithin(kTypingTime)
+                    ? Handling::Escape
+                    : Handling::Key;
+    if (handling_ == Handling::Escape) return;
+    const QWidget* control = QApplication::focusWidget();
+    if ((IsText(control) && BelongsToText(key, *control)) || IsStrayLetter(key, control))
+        NoteTyping(window);
+    else
+        sinceTyping_.invalidate();
+}
+
+void TypingGuard::NoteTyping(QWindow& window) {
+    typedIn_ = &window;
+    sinceTyping_.start();
+}
+
+}
