@@ -182,12 +182,15 @@ void EditorStoring::Request(Purpose purpose) {
     // Ending the edit may expand a nickname, which must not happen while the user is typing it.
     if (purpose != Purpose::AutoSave) editor_.Header().EndEdit();
     if (purpose >= Purpose::Queue) return Dispatch(purpose);
-    if (const Status started = StoreMessage(purpose); !started) Report(started.error());
+    const Status started = StoreMessage(purpose);
+    if (started) return;
+    purpose == Purpose::AutoSave ? ShowFailure(started.error()) : Report(started.error());
 }
 
 Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     using Goal = DraftSession::Goal;
     purpose_ = purpose;
+    if (purpose != Purpose::AutoSave) editor_.ShowNotice({});
     Version version{editor_.GetDraft(), editor_.GetRevision()};
     const bool hadCopy = bool(session_->StoredCopy().folder);
     const Goal goal = purpose == Purpose::Send    ? Goal::Send
@@ -329,6 +332,8 @@ void EditorStoring::SessionChanged() {
 
 void EditorStoring::Stored() {
     saved_ = *std::exchange(storing_, {});
+    // After a failure to send, automatic saving leaves the reason on display.
+    if (!reportedFailure_.empty()) editor_.ShowNotice({});
     reportedFailure_.clear();
     if (!std::exchange(isUnsavedFileNewer_, false)) RemoveUnsavedFile();
     if (purpose_ == Purpose::Send) return editor_.hide();
@@ -357,10 +362,9 @@ void EditorStoring::Failed() {
     focused_.clear();
     if (!wasStored) {
         Edited();
-        if (!isWaiting_) Report(error);
+        if (!isWaiting_) ShowFailure(error);
         return;
     }
-    editor_.Activate();
     const Draft draft = editor_.GetDraft();
     const SendFailure& failure = session_->GetSendFailure();
     const auto isRefused = [&](const TRFCAddressItem& item) {
@@ -372,19 +376,29 @@ void EditorStoring::Failed() {
         for (const TRFCAddressItem& item : TRFCAddressList(draft.Get(field)))
             if (isRefused(item))
                 editor_.Header().ShowRefused(QLatin1String(field), QString::fromStdString(item.GetAddress()));
-    if (!isWaiting_)
-        Report(Error(FormatText(failure.mayHaveArrived ? NamedText::EdNotSent : NamedText::EdSentToNobody,
-                                error.text)));
+    if (isWaiting_) return editor_.ComeBack();
+    ShowFailure(Error(
+        FormatText(failure.mayHaveArrived ? NamedText::EdNotSent : NamedText::EdSentToNobody, error.text)));
+    reportedFailure_.clear(); // The message is saved.
 }
 
 void EditorStoring::Report(const Error& error) {
-    const bool isRepeated = purpose_ == Purpose::AutoSave && error.text == reportedFailure_;
     reportedFailure_ = error.text;
     Edited();
-    if (isRepeated) return;
     if (editor_.isHidden()) editor_.Activate();
     const QScopedValueRollback asking(isAsking_, true);
     ShowError(&editor_, error);
+}
+
+// The user may be writing by now, in this window or in another one, and would answer a box by accident.
+void EditorStoring::ShowFailure(const Error& error) {
+    const bool isRepeated = purpose_ == Purpose::AutoSave && error.text == reportedFailure_;
+    reportedFailure_ = error.text;
+    Edited();
+    if (isRepeated || error.kind == ErrorKind::Cancelled) return;
+    const std::string text = error.detail.empty() ? error.text : error.text + "\n" + error.detail;
+    editor_.ShowNotice(QString::fromStdString(text).replace(QStringLiteral("\r\r"), QStringLiteral("\n")));
+    if (editor_.isHidden() || purpose_ >= Purpose::SaveAndClose) editor_.ComeBack();
 }
 
 // ---- Closing

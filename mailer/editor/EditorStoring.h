@@ -89,6 +89,7 @@ private:
     void Stored();
     void Failed();
     void Report(const Error& error);
+    void ShowFailure(const Error& error);
 
     TMsgEditor& editor_;
     const std::shared_ptr<DraftSession> session_;
@@ -101,7 +102,7 @@ private:
     bool isCopyOnlyAutomatic_ = false;
     bool isDraftUnnoticed_ =
         false;                    // Saving has made a draft of a waiting message, and the user was not told.
-    std::string reportedFailure_; // Automatic saving opens one box for each reason, not for each attempt.
+    std::string reportedFailure_; // Why the text is not saved.
     std::filesystem::path unsavedFile_;
     bool isUnsavedFileNewer_ = false; // It holds more than the version that is being stored.
     QTimer saveTimer_;

@@ -1,10 +1,12 @@
 #include "editor/MsgEditor.h"
 
+#include <QAccessible>
 #include <QApplication>
 #include <QCloseEvent>
 #include <QLabel>
 #include <QSplitter>
 #include <QVBoxLayout>
+#include <QWindow>
 #include <algorithm>
 #include <set>
 
@@ -28,10 +30,12 @@
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
 #include "templates/makers/TemplateMakers.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/OpenLink.h"
@@ -43,7 +47,7 @@ namespace mailer::editor {
 namespace {
 
 constexpr QSize kFirstSize(913, 585), kSmallestSize(364, 190);
-constexpr int kLongestTitle = 1000, kSmallestOriginal = 10, kFirstOriginalHeight = 140;
+constexpr int kLongestTitle = 1000, kLongestNotice = 500, kSmallestOriginal = 10, kFirstOriginalHeight = 140;
 constexpr std::string_view kTagsField = "X-Message-Tags";
 
 // The user may correct the account's sender while the message is being written.
@@ -122,6 +126,7 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
       commands_(context.services.controller.Manager().CreateInstance("MEdit"_id)),
       draft_(std::move(draft)),
       account_(MakeLiteralLabel({})),
+      notice_(MakeLiteralLabel({})),
       header_(new TXTHeaderEditorItems),
       splitter_(new QSplitter(Qt::Vertical)) {
     Services& services = GetServices();
@@ -138,6 +143,14 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     account_->setObjectName(QStringLiteral("lAccount"));
     account_->setContentsMargins(8, 6, 8, 0);
     account_->setForegroundRole(QPalette::PlaceholderText);
+    notice_->setObjectName(QStringLiteral("lNotice"));
+    notice_->setMargin(8);
+    notice_->setWordWrap(true);
+    notice_->setAutoFillBackground(true);
+    notice_->setBackgroundRole(QPalette::ToolTipBase);
+    notice_->setForegroundRole(QPalette::ToolTipText);
+    notice_->hide();
+    layout->addWidget(notice_);
     layout->addWidget(account_);
     layout->addWidget(header_);
     layout->addWidget(splitter_, 1);
@@ -442,6 +455,58 @@ void TMsgEditor::Activate() {
     show();
     raise();
     activateWindow();
+}
+
+void TMsgEditor::ShowNotice(const QString& text) {
+    notice_->setText(text.size() > kLongestNotice ? text.left(kLongestNotice) + u'…' : text);
+    notice_->setToolTip(text.size() > kLongestNotice ? LiteralToolTip(text) : QString());
+    notice_->setVisible(!text.isEmpty());
+    if (text.isEmpty()) return;
+    notice_->setAccessibleName(text);
+    QAccessibleEvent alert(notice_, QAccessible::Alert);
+    QAccessible::updateAccessibility(&alert);
+}
+
+namespace {
+
+// Returns the editor that has the focus, also if one of its dialogs has it.
+TMsgEditor* EditorInUse() {
+    QWidget* window = QApplication::activeWindow();
+    while (window && !qobject_cast<TMsgEditor*>(window)) window = window->parentWidget();
+    return static_cast<TMsgEditor*>(window);
+}
+
+void ShowWithoutFocus(QWidget& window) {
+    // Qt reads the attribute WA_ShowWithoutActivating only when it creates the window.
+    constexpr char kProperty[] = "_q_showWithoutActivating";
+    window.winId();
+    window.windowHandle()->setProperty(kProperty, true);
+    window.show();
+    window.windowHandle()->setProperty(kProperty, false);
+}
+
+}
+
+void TMsgEditor::ComeBack() {
+    TMsgEditor* used = EditorInUse();
+    const bool isUsedElsewhere =
+        !QApplication::activeWindow() || TypingGuard::IsTypingElsewhere(windowHandle());
+    if (used == this || (!used && !isUsedElsewhere)) return Activate();
+    if (WindowsMayChoosePlace() || !used) {
+        ShowWithoutFocus(*this);
+        if (used) used->raise();
+        return QApplication::alert(this);
+    }
+    // A Wayland desktop would put this window in front, so it waits until the other one is left.
+    used->ShowNotice(Lng(NamedText::EdOtherNotSent, GetSubject()));
+    auto* wait = new QObject(this);
+    connect(qApp, &QGuiApplication::focusWindowChanged, wait, [this, wait, other = QPointer(used)] {
+        const bool isTyping = TypingGuard::IsTypingElsewhere(windowHandle());
+        if (other && other->isVisible() && (!QApplication::activeWindow() || EditorInUse() || isTyping))
+            return;
+        wait->deleteLater();
+        if (!isFinished_) Activate();
+    });
 }
 
 void TMsgEditor::closeEvent(QCloseEvent* event) {

@@ -90,6 +90,11 @@ public:
     void Focus(const QString& field);
     // Shows the window and brings it to the front.
     void Activate();
+    // Shows a window that the user had closed or sent off, because of news about its message. If another
+    // editor is in use, the window stays behind it.
+    void ComeBack();
+    // Shows news about the message above it, until this is called with an empty text.
+    void ShowNotice(const QString& text);
     // Closes the window without a question. It is deleted later.
     void Finish();
     bool IsFinished() const { return isFinished_; }
@@ -125,6 +130,7 @@ private:
     const std::unique_ptr<TPropertyCollection> commands_;
     Draft draft_; // Its fields are empty: the header grid holds them.
     QLabel* const account_;
+    QLabel* const notice_;
     TXTHeaderEditorItems* const header_;
     QSplitter* const splitter_;
     editctl::TPlainEdW* original_ = nullptr;

@@ -82,6 +82,12 @@ void AnswerNext(const char* button, std::string* text = nullptr) {
     });
 }
 
+// Returns the news that the editor shows above its message.
+std::string NoticeIn(const TMsgEditor& editor) {
+    const auto* notice = editor.findChild<QLabel*>("lNotice");
+    return notice->isHidden() ? std::string() : notice->text().toStdString();
+}
+
 // No file can grow while this exists.
 class FullDisk {
 public:
@@ -289,12 +295,10 @@ TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     MailServers servers;
     UseServers(*account, servers);
     TMsgEditor& editor = Compose({.fields = {{"To", "unknown@mail.test"}, {"Subject", "Hi"}}});
-    std::string error;
-    AnswerNext("b1", &error);
     Run(editor, "Send"_id);
-    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
-    EXPECT_THAT(error, HasSubstr("unknown@mail.test"));
-    EXPECT_TRUE(editor.isVisible() && editor.isEnabled());
+    ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
+    EXPECT_THAT(NoticeIn(editor), HasSubstr("unknown@mail.test"));
+    EXPECT_TRUE(editor.isVisible() && editor.isEnabled() && editor.isActiveWindow());
     SavePicture(editor, "refused");
 
     editor.Header().SetHeaderFieldText("To", "bob@mail.test");
@@ -310,15 +314,34 @@ TEST_F(MessageEditor, EachRefusalNamesItsOwnReason) {
     UseServers(*account, servers);
     TMsgEditor& refused = Compose({.fields = {{"To", "bob@mail.test, unknown@mail.test"}, {"Subject", "1"}}});
     TMsgEditor& good = Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "2"}}});
-    std::string error;
-    AnswerNext("b1", &error);
     Run(refused, "Send"_id);
     Run(good, "Send"_id);
-    ASSERT_TRUE(Soon([&] { return !error.empty() && Open().size() == 1; }));
-    EXPECT_THAT(error,
+    ASSERT_TRUE(Soon([&] { return !NoticeIn(refused).empty() && Open().size() == 1; }));
+    EXPECT_THAT(NoticeIn(refused),
                 testing::AllOf(HasSubstr("The message was not sent, and"), HasSubstr("unknown@mail.test")));
     EXPECT_TRUE(refused.isVisible());
     EXPECT_TRUE(servers.WaitForMessages(1));
+}
+
+TEST_F(MessageEditor, AMessageThatWasNotSentStaysBehindTheNextOne) {
+    const net::testing::ScriptedServer server("S: 220 ready\nC: EHLO\nS: 421 Too busy\n");
+    account->Set(AccountProperty::SmtpHost, "127.0.0.1");
+    account->Set(AccountProperty::SmtpPort, server.Port());
+    account->Set(AccountProperty::SendConnection, 0);
+    TMsgEditor& first = Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "1"}}});
+    TMsgEditor& second = Compose({.fields = {{"To", "eve@mail.test"}, {"Subject", "2"}}});
+    Run(first, "Send"_id);
+    second.Activate();
+    second.Focus({});
+    ASSERT_TRUE(Soon([&] {
+        QTest::keyClick(second.windowHandle(), Qt::Key_X);
+        return first.isVisible() && !NoticeIn(first).empty();
+    }));
+    EXPECT_FALSE(QApplication::activeModalWidget());
+    // Whichever window has the focus on this platform, the text goes into no other message.
+    QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key_X);
+    EXPECT_THAT(first.Body().GetText().toStdString(), Not(HasSubstr("x")));
+    EXPECT_THAT(second.Body().GetText().toStdString(), HasSubstr("x"));
 }
 
 TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
@@ -372,22 +395,18 @@ TEST_F(MessageEditor, AutomaticSavingReportsAFullDiskAndTriesAgain) {
     ASSERT_TRUE(Soon([&] { return !editor.Storing().IsModified(); }));
     {
         const FullDisk full;
-        std::string error;
-        // The changed setting cannot be written either, and has a box of its own.
-        QTimer reader;
-        reader.callOnTimeout([&] {
-            QWidget* box = QApplication::activeModalWidget();
-            if (!box) return;
-            if (box->parentWidget() == &editor)
-                for (const QLabel* label : box->findChildren<QLabel*>()) error += label->text().toStdString();
-            WindowHand(*box).Click("b1");
+        // The changed setting cannot be written either, and has a box.
+        QTimer closer;
+        closer.callOnTimeout([] {
+            if (QWidget* box = QApplication::activeModalWidget()) WindowHand(*box).Click("b1");
         });
-        reader.start(1);
+        closer.start(1);
         Type(editor, " two");
-        ASSERT_TRUE(Soon([&] { return error.find("not be s") != std::string::npos; }));
+        ASSERT_TRUE(Soon([&] { return NoticeIn(editor).find("not be s") != std::string::npos; }));
         EXPECT_TRUE(editor.Storing().IsModified());
     }
     ASSERT_TRUE(Soon([&] { return !editor.Storing().IsModified(); }));
+    EXPECT_EQ(NoticeIn(editor), "");
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("one two"));
 
     AnswerNext("b2"); // Do not keep the automatically saved copy.
@@ -452,8 +471,6 @@ TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {
             Compose({.account = work->Number(), .fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}});
         editor.Focus({});
         Type(editor, "precious");
-        std::string error;
-        AnswerNext("b1", &error);
         Run(editor, "Send"_id);
         if (isStored) {
             ASSERT_TRUE(Soon([&] { return editor.isHidden() && !services->connections.Jobs().empty(); }));
@@ -461,7 +478,7 @@ TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {
                 services->connections.Disconnect(*job, DisconnectKind::Abort);
         }
         ASSERT_TRUE(services->store.RemoveAccount(*work, AccountList::Files::Delete));
-        ASSERT_TRUE(Soon([&] { return !error.empty(); })) << isStored;
+        ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); })) << isStored;
         EXPECT_TRUE(editor.isVisible() && editor.isEnabled() && editor.Storing().IsModified());
         Run(editor, "Draft"_id);
         WaitForClose();
@@ -887,10 +904,8 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     EXPECT_THAT(question, HasSubstr("will be sent to the address eve@y.org"));
     grid.hide();
 
-    std::string error;
-    AnswerNext("b1", &error);
     send.click();
-    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw,
                 testing::AllOf(HasSubstr("> <img src=/etc/passwd>\r\nFine"), HasSubstr("carl@x.org")));
 }
@@ -926,10 +941,8 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
 
     ASSERT_TRUE(show(first));
     ASSERT_TRUE(Soon([&] { return pane.HasUnsent(); }));
-    std::string error;
-    AnswerNext("b1", &error);
     pane.findChild<QPushButton*>("bSend")->click();
-    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
                                                    HasSubstr("\r\n\r\nFine with me")));
     Folders().Inbox()->Set(FolderProperty::QuickReply, 2);
@@ -1548,11 +1561,9 @@ TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
 }
 
 TEST_F(MessageEditor, AQuickReplyIsLiteralAndIsKeptWhenItCannotBeSent) {
-    std::string error;
-    AnswerNext("b1", &error);
     services->interfaces.Find<QuickReplies>()->QuickReplyTo(Receive(kLetter), "Yes %DATE", {}, true);
-    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
-    EXPECT_THAT(error, HasSubstr("no server"));
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
+    EXPECT_THAT(NoticeIn(*Open().back()), HasSubstr("no server"));
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("Yes %DATE"));
 }
 
