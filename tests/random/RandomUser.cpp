@@ -68,6 +68,7 @@ RandomUser::RandomUser(Program& program, const Visit& visit, std::filesystem::pa
       random_(visit.seed) {}
 
 void RandomUser::Run() {
+    qApp->installEventFilter(this);
     QTimer::singleShot(0, this, [this] { Begin(); });
     QCoreApplication::exec();
 }
@@ -111,6 +112,7 @@ void RandomUser::Step() {
     // The browser engine starts only after a pause, and never for root.
     if (step_ % 400 == 100 && ::geteuid() != 0) pauses_ = 10;
     QTimer::singleShot(Random(4) == 0 ? 3 : 0, this, [this] { Step(); });
+    if (Random(25) == 0) return CloseWindow();
     QWidget* window = ChooseWindow();
     if (!window || !window->windowHandle()) return;
     const QPointer<QWidget> alive(window);
@@ -207,6 +209,30 @@ bool RandomUser::HandleDialog(QWidget& window) {
     return true;
 }
 
+// Closes a window as its title bar does, also one that is not in use. The program's own command could ask
+// questions, so the main window stays.
+void RandomUser::CloseWindow() {
+    QWidgetList windows = QApplication::topLevelWidgets();
+    windows.removeIf([&](const QWidget* window) {
+        const QWindow* handle = window->windowHandle();
+        return !window->isVisible() || !handle || window == &program_.Window() ||
+               window->windowType() == Qt::ToolTip || window->windowType() == Qt::Popup ||
+               blocked_.contains(handle);
+    });
+    std::ranges::sort(windows, {}, [](const QWidget* window) { return NameOf(*window); });
+    if (windows.isEmpty()) return;
+    QWidget* window = Pick(windows);
+    report_("close " + NameOf(*window));
+    window->windowHandle()->close();
+}
+
+// Desktops close no window that a dialog blocks.
+bool RandomUser::eventFilter(QObject* watched, QEvent* event) {
+    if (event->type() == QEvent::WindowBlocked) blocked_.insert(watched);
+    if (event->type() == QEvent::WindowUnblocked) blocked_.erase(watched);
+    return false;
+}
+
 // Each event may close the window or open a dialog, and returns after that.
 void RandomUser::Type(QWidget& window, Qt::Key key, Qt::KeyboardModifiers modifiers) {
     const QPointer<QWindow> target = window.windowHandle();
@@ -236,6 +262,11 @@ void RandomUser::PressKey(QWidget& window) {
     if (!visit_.deletes && key == Qt::Key_Delete) modifiers = {};
     report_("press " + QKeySequence(QKeyCombination(modifiers, key)).toString().toStdString() + " in " +
             NameOf(window));
+    // The second press arrives before a dialog that the first one has opened gets the focus.
+    if (Random(6) == 0) {
+        report_("the same again at once");
+        QTimer::singleShot(0, &window, [this, &window, key, modifiers] { Type(window, key, modifiers); });
+    }
     Type(window, key, modifiers);
 }
 

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <filesystem>
 #include <random>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -42,6 +43,8 @@ private:
     void Begin();
     void Step();
     void Leave();
+    void CloseWindow();
+    bool eventFilter(QObject* watched, QEvent* event) override;
     bool HandleDialog(QWidget& window);
     QWidget* ChooseWindow();
     QWidget* ChooseControl(QWidget& window);
@@ -67,6 +70,7 @@ private:
     const std::function<void(const std::string&)> report_;
     std::mt19937 random_;
     int step_ = 0, pauses_ = 0;
+    std::set<const QObject*> blocked_;
 };
 
 }

@@ -375,10 +375,10 @@ TEST(RandomUserLong, FindsNothing) {
     if (limit == 0) GTEST_SKIP() << "RANDOM_USER_SECONDS sets the length of a long run";
     const auto end = Clock::now() + seconds(limit);
     for (int seed = NumberOf("RANDOM_USER_SEED", 1000); Clock::now() < end; ++seed) {
-        Visit visit{static_cast<Start>(seed % 5), static_cast<unsigned>(seed), 1500, seed % 2 == 1};
+        Visit visit{static_cast<Start>(seed % 5), static_cast<unsigned>(seed), 5000, seed % 2 == 1};
         double load = 0;
         const bool isBusy = ::getloadavg(&load, 1) != 1 || load > std::thread::hardware_concurrency();
-        const bool isWhole = Check(visit, !isBusy, seed % 7 == 0 ? 200 + seed % 400 : 0);
+        const bool isWhole = Check(visit, !isBusy, seed % 7 == 0 ? 200 + seed % 4000 : 0);
         std::printf("seed %d: %s\n", seed, isWhole ? "whole" : "FAILED");
         std::fflush(stdout);
     }
