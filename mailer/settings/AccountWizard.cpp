@@ -26,6 +26,7 @@
 #include "settings/AccountWizardPages.h"
 #include "settings/TextNames.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/OldFolders.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
@@ -138,6 +139,7 @@ private:
     void ShowPort(bool receive);
     void ShowWarning(bool receive);
     void ShowSummary();
+    bool SettleKeptMail();
     bool Finish();
     void StoreSpecial(TDataContainer& settings) const;
 
@@ -722,8 +724,28 @@ void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
     }
 }
 
+// An IMAP folder forgets the mail of another server. If the kept account had one, its files stay as they are,
+// and the new account gets a directory of its own. Returns false if the user wants to change something.
+bool TAccountWizard::SettleKeptMail() {
+    if (!IsKept() || GetProtocol() != MailProtocol::Imap) return true;
+    const auto kept = MakeRef<TUser>(store_.Context(), TUser::Role::Account, home_);
+    kept->LoadSettings();
+    TDataContainer settings = kept->GetSettings();
+    for (const SettingsPage* page : {&email_, &servers_, &login_}) page->Store(settings);
+    if (GetServerKey(*kept, settings) == GetServerKey(*kept)) return true;
+    const Prompt question{.text = FormatText(NamedText::WizardOtherServer, home_.string(),
+                                             kept->Get(AccountProperty::MailServer)),
+                          .buttons = Buttons::OkCancel,
+                          .icon = PromptIcon::Information,
+                          .preset = Answer::Ok};
+    if (ShowConfirmation(this, question) != Answer::Ok) return false;
+    home_ = FreshPathIn(home_.parent_path(), home_.filename().string());
+    return true;
+}
+
 // Creates the account, and removes it again if its settings cannot be saved.
 bool TAccountWizard::Finish() {
+    if (!SettleKeptMail()) return false;
     const bool isKept = IsKept();
     const auto tell = [this](const Error& error) {
         ShowMessage(this, QString::fromStdString(error.text), PromptIcon::Error);

@@ -331,6 +331,36 @@ TEST_F(AccountWizard, BringsBackAnAccountThatWasKept) {
     EXPECT_TRUE(store.FindFolder("\\\\Ann\\Letters"));
 }
 
+TEST_F(AccountWizard, MailOfAnotherServerStaysWhereItWasKept) {
+    const Ref<TUser> old = *store.AddAccount("Ann", MailProtocol::Imap);
+    old->Set(AccountProperty::FromAddress, "ann@example.org");
+    old->Set(AccountProperty::FromName, "Ann Lee");
+    old->Set(AccountProperty::MailServer, "old.example.org");
+    old->Set(AccountProperty::SmtpHost, "old.example.org");
+    old->SetSecret(AccountProperty::UserName, "ann");
+    ASSERT_TRUE(old->SaveSettings());
+    const std::filesystem::path kept = old->GetHomeDir();
+    ASSERT_TRUE(store.RemoveAccount(*old, AccountList::Files::Keep));
+    std::string told;
+    EXPECT_TRUE(Run([&](Hand& hand) {
+        hand.Type("eName", "Ann");
+        hand.Click("bNext");
+        hand.Click("bNext");
+        hand.Type("ePOP", "new.example.org");
+        WhenOpen([&](QWidget& question) {
+            told = static_cast<QMessageBox&>(question).text().toStdString();
+            QTest::keyClick(&question, Qt::Key_Return);
+        });
+        hand.Finish();
+    }));
+    EXPECT_NE(told.find("old.example.org"), told.npos);
+    const Ref<TUser> ann = store.Accounts().FindUser("Ann");
+    ASSERT_TRUE(ann);
+    EXPECT_EQ(ann->Get(AccountProperty::MailServer), "new.example.org");
+    EXPECT_NE(ann->GetHomeDir(), kept);
+    EXPECT_TRUE(store.Accounts().HoldsAccount(kept));
+}
+
 TEST_F(AccountWizard, OffersABackupAtTheFirstStart) {
     AccountWizardOptions options;
     options.firstStart = true;

@@ -1,16 +1,21 @@
 #include "settings/AccountsFeature.h"
 
+#include <set>
+
 #include "backup/mapi/Mapi.h"
+#include "core/Ascii.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/options/NetworkAccess.h"
 #include "net/ui/MailService.h"
 #include "settings/AccountWizard.h"
 #include "settings/ServerInfo.h"
 #include "settings/TextNames.h"
+#include "store/actions/RunningMoves.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/ChoiceQuestion.h"
+#include "ui/shell/AccountKeys.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/UserRights.h"
@@ -46,6 +51,11 @@ std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& acco
     if (account.GetAvailability() == TUser::Availability::Hidden)
         return Lng(NamedText::AccountLockedForDeletion, account.GetName());
     if (rights && rights->account == account.Number()) return Lng(NamedText::AccountLoggedOn);
+    // What is on its way to or from another account would be lost.
+    std::set<std::uint32_t> folders;
+    for (const TMailFolder* folder : store.Folders(account).All()) folders.insert(folder->Number());
+    if (HasRunningMoves(folders))
+        return Lng(NamedText::AccountMovesMail, account.GetName());
     return std::nullopt;
 }
 
@@ -113,9 +123,13 @@ void AccountsFeature::Delete(TProperty&) {
     QWidget* const owner = &services_.window.Widget();
     const Ref<TUser> account = services_.selection.Account();
     if (!account) return;
-    if (const auto refusal =
-            WhyNotDeletable(services_.store, *account, services_.interfaces.Find<UserRights>()))
-        return ShowMessage(owner, *refusal, PromptIcon::Warning);
+    const auto isRefused = [&] {
+        const auto refusal =
+            WhyNotDeletable(services_.store, *account, services_.interfaces.Find<UserRights>());
+        if (refusal) ShowMessage(owner, *refusal, PromptIcon::Warning);
+        return refusal.has_value();
+    };
+    if (isRefused()) return;
     const auto play = [sounds = services_.interfaces.Find<EventSounds>()](std::string_view sound) {
         if (sounds) sounds->Play(sound);
     };
@@ -129,6 +143,15 @@ void AccountsFeature::Delete(TProperty&) {
                 .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});
     if (!choice) return;
     const bool deleteFiles = *choice == 1;
+    if (auto* keys = services_.interfaces.Find<AccountKeys>()) {
+        const Status passed =
+            keys->PassOn(*account, deleteFiles ? AccountKeys::MayAsk::Yes : AccountKeys::MayAsk::No);
+        if (!passed && deleteFiles)
+            return ShowError(
+                owner, Error(std::string(Trim(FormatText(NamedText::AccountKeepsKeys, account->GetName(),
+                                                         passed.error().text)))));
+    }
+    if (isRefused()) return; // Much may have happened during the questions.
     play(deleteFiles ? "ActionAccountDeleteFiles" : "ActionAccountLeaveFiles");
     for (const auto& job : std::vector(services_.connections.Jobs()))
         if (job->Account() == account->Number())

@@ -1,9 +1,12 @@
+#include <algorithm>
+
 #include "app/switches/Switches.h"
 #include "app/switches/TextNames.h"
 #include "core/Ascii.h"
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
@@ -127,6 +130,20 @@ Status AccountChanges::Read() {
     return status_;
 }
 
+// An IMAP folder forgets the mail of another server. Only the account's properties can keep it, after a
+// question.
+Status CheckServer(const MailStore& store, const TUser& account, const AccountChanges& changes) {
+    if (account.GetProtocol() != MailProtocol::Imap) return {};
+    const auto changed = MakeRef<TUser>(account.Context(), TUser::Role::Account, account.GetHomeDir());
+    changed->SetSettings(account.GetSettings());
+    changes.ApplyTo(*changed);
+    const bool hasMail = std::ranges::any_of(store.Folders(account).All(), [](const TMailFolder* folder) {
+        return folder->IsImap() && folder->GetCounts().total > 0;
+    });
+    if (!hasMail || GetServerKey(*changed) == GetServerKey(account)) return {};
+    return Error(ErrorKind::Refused, FormatText(NamedText::SwitchOtherServer, account.GetName()));
+}
+
 }
 
 Status RunAddSwitch(Services& services, CommandLine&, const SwitchItems& items) {
@@ -145,6 +162,8 @@ Status RunAddSwitch(Services& services, CommandLine&, const SwitchItems& items) 
             name, items.Has({"IMAP", "IMAP4"}) ? MailProtocol::Imap : MailProtocol::Pop3);
         if (!added) return added.error();
         account = *added;
+    } else if (const Status checked = CheckServer(services.store, *account, changes); !checked) {
+        return checked;
     }
     changes.ApplyTo(*account);
     return account->SaveSettings();

@@ -56,7 +56,7 @@ SecureMailFeature::SecureMailFeature(Services& services)
       certificates_(services, mail_),
       runner_(*this, services.window.Commands(), kCommands),
       offers_{services.interfaces.Provide(mail_), services.interfaces.Provide(mail_.Smime()),
-              services.interfaces.Provide(engines_),
+              services.interfaces.Provide(engines_), services.interfaces.Provide<AccountKeys>(*this),
               services.interfaces.Provide<addrbook::CertificateTools>(certificates_)} {
     pgp::LoadPgpProgram(services);
     if (const auto* network = services.interfaces.Find<NetworkAccess>())
@@ -87,6 +87,22 @@ SecureMailFeature::SecureMailFeature(Services& services)
 
 SecureMailFeature::~SecureMailFeature() {
     for (const QPointer<QObject>& commands : attached_) delete commands;
+}
+
+Status SecureMailFeature::PassOn(const TUser& account, MayAsk mayAsk) {
+    smime::CertificateSources& sources = mail_.Smime().Sources();
+    const auto own = sources.ReadOwn(account, mayAsk == MayAsk::Yes);
+    if (!own) return own.error();
+    if (own->keys.empty()) return {};
+    Status passed = Error(GetLng(NamedText::SecNoAccountForKeys));
+    for (const Ref<TUser>& heir : services_.store.Accounts().All()) {
+        if (heir.get() == &account || !heir->IsAccessible()) continue;
+        // Without permission to ask, a file that has a passphrase stays as it is.
+        if (mayAsk == MayAsk::No && !sources.ReadOwn(*heir, false)) continue;
+        passed = sources.ChangeOwn(*heir, [&](addrbook::CertificateStore& store) { store.Merge(*own); });
+        if (passed) break;
+    }
+    return passed;
 }
 
 void SecureMailFeature::ServeEngines() {

@@ -5,6 +5,7 @@
 #include "secure/mail/SecureRules.h"
 #include "secure/ui/FrameCommands.h"
 #include "secure/ui/SecureQuestions.h"
+#include "ui/shell/AccountKeys.h"
 #include "ui/shell/Feature.h"
 #include "viewer/Security.h"
 
@@ -12,7 +13,7 @@ namespace mailer::secure {
 
 // Connects S/MIME and OpenPGP with the rest of the program. It provides SecureMail, smime::SmimeEngine,
 // viewer::SecurityEngines and addrbook::CertificateTools through Services::interfaces.
-class SecureMailFeature final : public Feature {
+class SecureMailFeature final : public Feature, private AccountKeys {
 public:
     explicit SecureMailFeature(Services& services);
     ~SecureMailFeature() override;
@@ -23,6 +24,8 @@ private:
     static const Command<SecureMailFeature> kCommands[];
     void FindCertificates(TProperty&);
     bool HasAccount(NameId) const;
+
+    Status PassOn(const TUser& account, MayAsk mayAsk) override;
 
     void ServeEngines();
     void ServeSending();

@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "core/tasks/SmallTask.h"
+#include "store/actions/RunningMoves.h"
 
 namespace mailer {
 
@@ -47,6 +48,15 @@ FolderTurn& FolderTurn::operator=(FolderTurn&& other) noexcept {
     ticket_ = std::exchange(other.ticket_, 0);
     folders_ = std::move(other.folders_);
     return *this;
+}
+
+bool HasRunningMoves(const std::set<std::uint32_t>& folders) {
+    Queues& queues = TheQueues();
+    const std::lock_guard lock(queues.mutex);
+    std::set<std::uint64_t> inside, outside;
+    for (const auto& [folder, tickets] : queues.tickets)
+        (folders.contains(folder) ? inside : outside).insert(tickets.begin(), tickets.end());
+    return std::ranges::any_of(inside, [&](std::uint64_t ticket) { return outside.contains(ticket); });
 }
 
 bool FolderTurn::Wait(std::stop_token stop, const std::function<bool()>& mustStop) const {
