@@ -180,6 +180,39 @@ char SeparatorOf(std::string_view text) {
     return std::ranges::max({',', ';', '\t'}, {}, [&](char c) { return std::ranges::count(line, c); });
 }
 
+std::string LettersOf(std::string_view title) {
+    std::string letters;
+    std::ranges::copy_if(title, std::back_inserter(letters), IsAsciiLetter);
+    return letters;
+}
+
+// Some programs write a birthday as three columns. They become one, in the place of the day.
+void JoinBirthdays(std::vector<CsvRow>& rows) {
+    if (rows.empty()) return;
+    const auto find = [&](std::string_view letters) {
+        return static_cast<std::size_t>(
+            std::ranges::find_if(rows[0],
+                                 [&](const auto& title) { return EqualNoCase(LettersOf(title), letters); }) -
+            rows[0].begin());
+    };
+    const std::size_t year = find("BirthYear"), month = find("BirthMonth"), day = find("BirthDay");
+    if (std::max({year, month, day}) >= rows[0].size()) return;
+    for (CsvRow& row : rows) {
+        row.resize(std::max(row.size(), rows[0].size()));
+        const auto y = ParseInteger<unsigned>(Trim(row[year])), m = ParseInteger<unsigned>(Trim(row[month])),
+                   d = ParseInteger<unsigned>(Trim(row[day]));
+        const auto pad = [](unsigned number) { return (number < 10 ? "0" : "") + std::to_string(number); };
+        if (&row == &rows[0])
+            row[day] = "Birthday";
+        else if (m && d) // Without the year, as in a vCard.
+            row[day] = (y ? std::to_string(*y) : "-") + "-" + pad(*m) + "-" + pad(*d);
+        else
+            row[day].clear();
+        row.erase(row.begin() + static_cast<std::ptrdiff_t>(std::max(year, month)));
+        row.erase(row.begin() + static_cast<std::ptrdiff_t>(std::min(year, month)));
+    }
+}
+
 }
 
 std::vector<CsvRow> ParseCsv(std::string bytes) {
@@ -205,6 +238,7 @@ std::vector<CsvRow> ParseCsv(std::string bytes) {
             row.back() += c;
         }
     }
+    JoinBirthdays(rows);
     return rows;
 }
 
@@ -216,11 +250,7 @@ std::string CsvLineOf(const TAddressItem& contact) {
     return LineOf([&](const auto& column) { return CellOf(contact, column.second); });
 }
 
-std::optional<int> FieldOfCsvTitle(std::string_view title) {
-    std::string letters;
-    std::ranges::copy_if(title, std::back_inserter(letters), IsAsciiLetter);
-    return kTitles.Find(letters);
-}
+std::optional<int> FieldOfCsvTitle(std::string_view title) { return kTitles.Find(LettersOf(title)); }
 
 TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<int>>& fields) {
     TAddressItem contact;

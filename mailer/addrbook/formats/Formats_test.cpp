@@ -329,6 +329,20 @@ TEST(Csv, FillsTheFieldsOfOtherPrograms) {
     EXPECT_EQ(fields.back(), std::nullopt);
 }
 
+TEST(Csv, JoinsABirthdayThatHasThreeColumns) {
+    const std::vector<CsvRow> rows =
+        ParseCsv("First Name,Birth Year,Birth Month,Birth Day,Notes\nAnn,1980,5,3,x\nBob,,5,3,x\nEve,,,,x\n");
+    ASSERT_EQ(rows.size(), 4);
+    std::vector<std::optional<int>> fields;
+    for (const std::string& title : rows[0]) fields.push_back(FieldOfCsvTitle(title));
+    const std::string expected[] = {"19800503", "--05-03", ""};
+    for (std::size_t i = 0; i < 3; ++i) {
+        const TAddressItem contact = ContactOfCsvRow(rows[i + 1], fields);
+        EXPECT_EQ(contact.GetField(Field::Birthday), expected[i]);
+        EXPECT_EQ(contact.GetField(Field::Notes), "x");
+    }
+}
+
 TEST(Entries, AContactWithoutAnAddressIsItsName) {
     TAddressItem contact;
     contact.SetFullName("localhost");
