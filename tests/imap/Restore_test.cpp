@@ -1,7 +1,10 @@
+#include <fstream>
+
 #include "ImapFixture.h"
 #include "addrbook/AddressBooks.h"
 #include "backup/BackupThread.h"
 #include "backup/RestoreThread.h"
+#include "backup/import/UnixMailbox.h"
 
 namespace mailer::imap {
 namespace {
@@ -60,6 +63,24 @@ TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
         engine->store.Folders(engine->store.Root()).FindByPath("Restored mail\\Ann\\Work");
     ASSERT_TRUE(rescued);
     EXPECT_EQ(Local(*rescued), "b:");
+}
+
+TEST_P(Imap, ImportedMailKeepsWhatWasReadAnsweredAndFlagged) {
+    TMailFolder& work = Mailbox("Work");
+    const auto file = test.folder / "box";
+    std::ofstream box(file);
+    for (const char* message : {"a 0001", "b 0003", "c 0004", "d 0009", "e 0000"})
+        box << "From ann@x.org Tue Mar  3 10:15:20 2020\nX-Mozilla-Status: " << message + 2
+            << "\nSubject: " << message[0] << "\n\ntext\n\n";
+    box.close();
+    ImportReport report;
+    ASSERT_TRUE(engine->OnWorker([&] {
+        ImportSink sink(engine->actions, work.Handle(), "box", report);
+        return sink.Run([&](ImportSink& target) { return ImportUnixMailbox(file, false, target); });
+    }));
+    EXPECT_EQ(report.skipped, 1u) << "the deleted one";
+    EXPECT_EQ(OnServer("Work"), "a:S b:AS c:F e:");
+    EXPECT_EQ(Synced(work), "a:S b:AS c:F e:");
 }
 
 }

@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "store/actions/StandardActions.h"
+#include "store/msgbase/MozillaStatus.h"
 
 namespace mailer::backup {
 namespace {
@@ -15,6 +16,17 @@ namespace {
 constexpr std::size_t kSmallestMessage = 5, kLargestInMemory = 4 << 20;
 constexpr std::size_t kBatchCount = 2000, kBatchSize = 16 << 20;
 constexpr std::string_view kKeptDirectory = "Not imported";
+constexpr std::size_t kLargestHeader = 64 << 10; // The field is near the beginning.
+
+std::string FindMozillaStatus(const ByteFile& message) {
+    std::string header(kLargestHeader, '\0');
+    header.resize(message.ReadAt(0, header.data(), header.size()).ValueOr(0));
+    for (std::string_view line : SplitLines(header)) {
+        if (line.empty()) break;
+        if (EqualNoCase(CutToken(line, ':'), "X-Mozilla-Status")) return std::string(line);
+    }
+    return {};
+}
 
 }
 
@@ -83,6 +95,13 @@ Status ImportSink::FlushMessage(NewMessage values) {
     const std::uint64_t size = (*text)->Size().ValueOr(0);
     if (size < kSmallestMessage) return {};
     if (isStored && isStored(**text)) {
+        Skip();
+        return {};
+    }
+    // Every kind of folder gets the flags, and a server is spared what its user has deleted.
+    if (std::exchange(values.flagsFromMozillaStatus, false))
+        values.flags = FlagsOfMozillaStatus(FindMozillaStatus(**text), values.flags);
+    if (values.flags & MessageFlag::Deleted && folder_->IsServerFolder()) {
         Skip();
         return {};
     }

@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <charconv>
 #include <map>
 
 #include "core/Ascii.h"
@@ -12,6 +11,7 @@
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageBase.h"
 #include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/MozillaStatus.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {
@@ -23,26 +23,6 @@ constexpr std::size_t kBlock = 1 << 20;
 std::uint32_t StoredTime(std::chrono::sys_seconds time) {
     return static_cast<std::uint32_t>(
         std::clamp<std::int64_t>(time.time_since_epoch().count(), 0, UINT32_MAX));
-}
-
-// The flags of other mail programs in the X-Mozilla-Status header.
-std::uint32_t FlagsOfMozillaStatus(std::string_view status, std::uint32_t otherwise) {
-    std::uint32_t bits = 0;
-    const std::string_view digits = Trim(status);
-    const auto parsed = std::from_chars(digits.data(), digits.data() + digits.size(), bits, 16);
-    if (digits.empty() || parsed.ec != std::errc() || parsed.ptr != digits.data() + digits.size())
-        return otherwise;
-    constexpr struct {
-        std::uint32_t theirs, ours;
-    } kFlags[] = {{0x0001, MessageFlag::Read},
-                  {0x0002, MessageFlag::Replied},
-                  {0x0004, MessageFlag::Flagged},
-                  {0x0008, MessageFlag::Deleted},
-                  {0x1000, MessageFlag::Forwarded}};
-    std::uint32_t flags = 0;
-    for (const auto& [theirs, ours] : kFlags)
-        if (bits & theirs) flags |= ours;
-    return flags;
 }
 
 // Writes records at the end of a data file in large pieces.
