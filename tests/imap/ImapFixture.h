@@ -34,9 +34,8 @@ protected:
         engine.reset();
         queue.emplace();
         context.emplace(test.context.dataFolder, test.files, test.secrets, test.clock, *queue);
-        const auto ruleFlags = [this](const FolderHandle& folder, std::stop_token) {
-            return rulesApplyEverywhere || folder.DisplayName().ends_with("Inbox") ? incomingRuleFlags
-                                                                                   : std::nullopt;
+        const auto ruleFlags = [this](const FolderHandle& folder, std::stop_token stop) {
+            return GetRuleFlags(folder, std::move(stop));
         };
         engine.emplace(*context, authorityFile, ruleFlags,
                        SessionTiming{.firstRetry = 20ms,
@@ -51,6 +50,12 @@ protected:
         Account().Set(AccountProperty::PlainLoginAllowed, true);
         Account().SetUserName(ImapServer::kUser);
         Account().SetPassword(ImapServer::kPassword);
+    }
+
+    // What the program learns about the rules for new mail in a folder. Called on worker threads.
+    virtual std::optional<unsigned> GetRuleFlags(const FolderHandle& folder, std::stop_token) {
+        return rulesApplyEverywhere || folder.DisplayName().ends_with("Inbox") ? incomingRuleFlags
+                                                                               : std::nullopt;
     }
 
     TUser& Account() { return *engine->account; }

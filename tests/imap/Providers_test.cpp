@@ -1,6 +1,11 @@
 // What only large providers do, or do differently.
 
 #include "ImapFixture.h"
+#include "addrbook/AddressBooks.h"
+#include "filters/run/ConditionLookups.h"
+#include "filters/run/RuleRunner.h"
+#include "filters/run/SortingOffices.h"
+#include "templates/TemplateHelp.h"
 
 namespace mailer::imap {
 namespace {
@@ -60,6 +65,77 @@ TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
     if (GetParam() == std::string("gmail")) {
         EXPECT_EQ(OnServer("[Gmail]/Alle Nachrichten"), "b:S c:");
     }
+}
+
+// With the rules of the program.
+class RulesAtProvider : public Provider {
+protected:
+    struct Rules {
+        explicit Rules(ImapEngine& engine) : engine(engine) { runner.Register(engine.actions); }
+        ~Rules() { runner.StopThreads(); }
+
+        ImapEngine& engine;
+        const StoreContext& context = engine.store.Context();
+        addrbook::AddressBooks books{context.files, context.dataFolder, context.clock};
+        templates::TemplateHelp help{.maker = {context.clock}, .store = &engine.store, .books = &books};
+        filters::RuleServices services{engine.actions, engine.tags, help,
+                                       filters::MakeSourceContext(engine.store, &books)};
+        filters::SortingOffices offices{engine.store};
+        filters::RuleRunner runner{offices, services};
+    };
+
+    void SetUp() override {
+        Provider::SetUp();
+        rules.emplace(*engine);
+    }
+    void TearDown() override {
+        engine->service->Stop();
+        rules.reset();
+        Provider::TearDown();
+    }
+    std::optional<unsigned> GetRuleFlags(const FolderHandle& folder, std::stop_token stop) override {
+        const auto ask = [this, number = folder.FolderNumber()] {
+            return rules->offices.GetSnapshot(*engine->store.FindFolderByNumber(number))
+                ->GetServerSearchFlags();
+        };
+        return queue->Call(ask, stop).value_or(std::nullopt);
+    }
+
+    std::optional<Rules> rules;
+};
+INSTANTIATE_TEST_SUITE_P(Profiles, RulesAtProvider, ::testing::ValuesIn(ProviderServer::kProfiles),
+                         [](const auto& test) { return std::string(test.param); });
+
+TEST_P(RulesAtProvider, NewMailInSpecialFoldersStaysThere) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    for (const TMailFolder* folder : engine->Tree().All())
+        if (folder->IsImap() && GetPresence(*folder) == Mailbox::Presence::Selectable) {
+            ASSERT_TRUE(engine->Sync(*folder));
+        }
+    const std::string work = GetParam() == std::string("small") ? "INBOX.Work" : "Work";
+    const std::string path = FindImapFolder(engine->Tree(), work)->GetRelativePath(),
+                      text = "beginFilter\nName: r\nFilter: 0`4`0`urgent\nMoveMessage folder " +
+                             ReplaceAll(path, "\\", "\\5C") + "\nIsActive\nendFilter\n";
+    std::string_view rest = text;
+    const auto rule = std::make_shared<filters::TMessageFilter>();
+    filters::ReadRuleText(*rule, rest, rules->offices.TextContext());
+    ASSERT_TRUE(rules->offices.SetFilterList(Account(), filters::RuleSetKind::Incoming,
+                                             filters::TMsgFilterList({{rule, 0}})));
+    // The server files one message as junk, and the phone has sent one and deleted another.
+    Other(R"(
+junk = next(box.name for box in mailboxes if 'Junk' in box.name + box.attributes)
+for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'gone'), ('INBOX', 'new')):
+    add(name, subject, body='urgent')
+)");
+    // "All Mail" may be listed before the Inbox.
+    std::vector<TMailFolder*> folders = engine->Tree().All();
+    std::ranges::stable_partition(folders, [this](const auto* folder) { return folder != &Inbox(); });
+    for (const TMailFolder* folder : folders)
+        if (folder->IsImap() && GetPresence(*folder) == Mailbox::Presence::Selectable) {
+            ASSERT_TRUE(engine->Sync(*folder));
+        }
+    EXPECT_TRUE(Eventually([&] { return OnServer(work) == "new:"; })) << OnServer(work);
+    EXPECT_EQ(Other("show(junk); show(profile.sent); show(profile.trash)"), "spam:mine:gone:");
 }
 
 class OnTheRoad : public Provider {
