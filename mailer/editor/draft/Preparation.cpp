@@ -105,11 +105,10 @@ std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
         const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
         copy->isInline = copy->isAlternative = false;
         if (copy->fileName.empty()) {
-            const char* extension = copy->contentType == "text/richtext" ? ".rtf"
-                                    : copy->IsHtml()                     ? ".html"
-                                    : copy->IsText()                     ? ".txt"
-                                    : copy->IsMessage()                  ? ".eml"
-                                                                         : ".att";
+            // Other programs recognise the file by its extension.
+            const std::string extension =
+                copy->IsMessage() ? ".eml"
+                                  : std::filesystem::path(copy->GetDefaultName()).extension().string();
             copy->fileName = "Part" + std::to_string(++unnamed) + extension;
         }
     }

@@ -185,7 +185,7 @@ std::uint64_t RoundReckoned(std::uint64_t size) {
     return size / unit * unit;
 }
 
-enum class DefaultName { Rtf, VCard, Html, None, Report, Headers };
+enum class DefaultName { Rtf, VCard, Calendar, Html, None, Report, Headers };
 constexpr auto kDefaultNames = MakeNameTable<DefaultName>({
     {"text/rtf", DefaultName::Rtf},
     {"text/x-rtf", DefaultName::Rtf},
@@ -195,6 +195,7 @@ constexpr auto kDefaultNames = MakeNameTable<DefaultName>({
     {"text/x-ms-rtf", DefaultName::Rtf},
     {"text/vcard", DefaultName::VCard},
     {"text/x-vcard", DefaultName::VCard},
+    {"text/calendar", DefaultName::Calendar},
     {"text/html", DefaultName::Html},
     {"text/x-html", DefaultName::Html},
     {"text/enriched", DefaultName::None},
@@ -307,6 +308,8 @@ std::string TAttach::GetDefaultName() const {
                 return GetLng(Text::MessageTf);
             case DefaultName::VCard:
                 return GetLng(Text::VcardCf);
+            case DefaultName::Calendar:
+                return GetLng(Text::UnnamedPartFileName) + ".ics"; // so that a calendar opens it
             case DefaultName::Html:
                 return GetLng(Text::MessageTml);
             case DefaultName::Report:

@@ -238,6 +238,9 @@ TEST(ContentTypes, AreThoseOfTheSharedDatabase) {
                  {"text/calendar", "ics"}, {"../../etc/passwd", ""}, {"application/x-zip-compressed", "zip"},
                  {"message/rfc822", "eml"}};
     for (const auto& c : types) EXPECT_EQ(ExtensionOfContentType(c.type), c.extension) << c.type;
+    TAttach invitation(BodyOfBytes(""), Origin::ChosenFile);
+    invitation.contentType = "text/calendar";
+    EXPECT_EQ(invitation.GetDefaultName(), "Part%.ics");
 }
 
 // Whatever is attached comes back the same to the byte.
