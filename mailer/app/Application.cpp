@@ -48,6 +48,7 @@
 #include "settings/network/LoginFlow.h"
 #include "tools/VirtualFolder.h"
 #include "ui/base/Desktop.h"
+#include "ui/base/FocusReports.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
@@ -500,6 +501,7 @@ Status Application::OpenDisplay() {
         QApplication::setApplicationName(QString::fromUtf8(kProductName.data(), kProductName.size()));
         FollowApplicationColors();
         QApplication::setWindowIcon(ProgramIcon());
+        ReportFocusToScreenReaders();
     }
     WatchTextFields();
     QApplication::setQuitOnLastWindowClosed(false); // The main window may be hidden in the tray.

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include <QAccessible>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QLabel>
@@ -23,6 +24,7 @@
 #include "organizer/actions/FileFinder.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/SendFileAction.h"
+#include "organizer/ui/Controls.h"
 #include "organizer/ui/events/EventEdit.h"
 #include "organizer/ui/feature/PostponedSending.h"
 #include "organizer/ui/notepad/MonthCalendar.h"
@@ -787,6 +789,12 @@ TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {
         QTest::mouseClick(&calendar, Qt::LeftButton, {}, calendar.CellOf(day).center());
         ASSERT_EQ(tasks.model()->rowCount(), 2 - offset);
     }
+    calendar.setFocus();
+    QTest::keyClick(&calendar, Qt::Key_Right);
+    const QAccessibleInterface* days = QAccessible::queryAccessibleInterface(&calendar);
+    ASSERT_TRUE(days && days->focusChild()); // what a screen reader reads
+    EXPECT_EQ(days->focusChild()->text(QAccessible::Name),
+              calendar.locale().toString(ToQDate(calendar.CurrentDay())));
     tasks.setFocus();
     SavePicture(window, "tasks");
     services_->controller.Manager().InstancesOf("SmartPad"_id).front()->FindProperty("RunTask"_id)->Fire();

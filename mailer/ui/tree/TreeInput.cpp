@@ -312,7 +312,6 @@ void TXTreeView::focusInEvent(QFocusEvent* event) {
     // Shift+Tab must be able to leave the editor through the view.
     if (editor_ && event->reason() != Qt::BacktabFocusReason) editor_->Widget().setFocus();
     viewport()->update();
-    ReportFocusToAccessibility(*this);
 }
 
 void TXTreeView::focusOutEvent(QFocusEvent*) { viewport()->update(); }

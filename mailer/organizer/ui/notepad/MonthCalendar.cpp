@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "organizer/ui/Controls.h"
+#include "organizer/ui/notepad/CalendarAccessible.h"
 
 namespace mailer::organizer {
 
@@ -26,6 +27,7 @@ year_month MonthOf(EventDay day) { return year_month_day(day).year() / year_mont
 TDimCalenar::TDimCalenar(EventDay today)
     : today_(today), shown_(today), start_(today), end_(today), firstMonth_(MonthOf(today)) {
     setFocusPolicy(Qt::StrongFocus);
+    InstallCalendarAccessibility();
 }
 
 QSize TDimCalenar::CellSize() const {
@@ -105,7 +107,6 @@ QRect TDimCalenar::CellOf(EventDay day) const {
 
 void TDimCalenar::Fill() {
     const DayRange selected = GetSelection();
-    setAccessibleDescription(locale().toString(ToQDate(end_)));
     for (std::size_t index = 0; index < months_.size(); ++index) {
         const year_month month = firstMonth_ + months(index);
         months_[index].title->SetText(locale().standaloneMonthName(int(unsigned(month.month()))) + " " +
@@ -125,6 +126,11 @@ void TDimCalenar::Fill() {
         }
     }
     if (todayFrame_) todayFrame_->SetBounds(CellOf(today_));
+}
+
+DayRange TDimCalenar::ShownDays() const {
+    const auto count = static_cast<int>(std::max<std::size_t>(months_.size(), 1));
+    return {EventDay(firstMonth_ / 1), EventDay((firstMonth_ + months(count)) / 1) - days(1)};
 }
 
 DayRange TDimCalenar::GetSelection() const { return {std::min(start_, end_), std::max(start_, end_)}; }
@@ -188,7 +194,8 @@ void TDimCalenar::keyPressEvent(QKeyEvent* event) {
         if (key != event->key()) continue;
         const EventDay day = ToEventDay(target);
         Select(event->modifiers() & Qt::ShiftModifier ? start_ : day, day);
-        return ShowDate(day);
+        ShowDate(day);
+        return ReportDayToAccessibility(*this);
     }
     TVisualControl::keyPressEvent(event);
 }

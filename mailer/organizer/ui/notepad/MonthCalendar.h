@@ -21,6 +21,10 @@ public:
     void SetToday(EventDay today);
     // Scrolls as little as is needed to show the day.
     void ShowDate(EventDay day);
+    // Returns the day that the keys start from.
+    EventDay CurrentDay() const { return end_; }
+    // Returns the first and the last day of the shown months.
+    DayRange ShownDays() const;
     // Returns the cell of a day in its own month; empty if that is not shown.
     QRect CellOf(EventDay day) const;
 
