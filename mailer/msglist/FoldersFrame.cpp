@@ -18,6 +18,7 @@
 #include "msglist/selector/FolderView.h"
 #include "msglist/selector/NewFolder.h"
 #include "store/folders/MailStore.h"
+#include "ui/base/FocusChain.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -167,6 +168,8 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
     });
     SwitchToSet(*sets_.Find(FolderSetKind::All));
 }
+
+bool TFoldersFrame::focusNextPrevChild(bool next) { return FocusNextControl(window()->focusWidget(), next); }
 
 TFoldersFrame::~TFoldersFrame() {
     tabs_->removeEventFilter(this);

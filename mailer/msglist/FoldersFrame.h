@@ -77,6 +77,7 @@ signals:
     void SetsChanged();
 
 protected:
+    bool focusNextPrevChild(bool next) override;
     bool eventFilter(QObject* watched, QEvent* event) override; // for the tab bar
 
 private:

@@ -13,6 +13,7 @@
 #include "store/actions/MailActions.h"
 #include "store/folders/FetchRegistry.h"
 #include "ui/base/EmptyPane.h"
+#include "ui/base/FocusChain.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
@@ -80,6 +81,8 @@ TMsgViewFrame::~TMsgViewFrame() {
     active_ = nullptr;
     viewers_.clear();
 }
+
+bool TMsgViewFrame::focusNextPrevChild(bool next) { return FocusNextControl(window()->focusWidget(), next); }
 
 void TMsgViewFrame::BuildControls() {
     setObjectName("MsgViewFrame");

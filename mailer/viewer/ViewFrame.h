@@ -144,6 +144,9 @@ public:
     // The content of a message, or of another part, has been put on display.
     Notifier<> messageShown, partChanged;
 
+protected:
+    bool focusNextPrevChild(bool next) override;
+
 private:
     struct Loaded;
 

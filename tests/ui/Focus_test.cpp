@@ -9,6 +9,7 @@
 #include <QMenu>
 #include <QTimer>
 #include <fstream>
+#include <set>
 
 #include "editor/EditorFeature.h"
 #include "editor/MsgEditor.h"
@@ -115,6 +116,23 @@ TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
     ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
     EXPECT_THAT(editors.front().window->windowTitle().toStdString(),
                 ::testing::HasSubstr("dora@example.org"));
+}
+
+TEST_F(Focus, TabReachesEveryPane) {
+    ASSERT_TRUE(Select(Store(kWithFile)));
+    TMsgViewFrame& frame = *Get<viewer::ViewerEnvironment>().frames.front();
+    ASSERT_TRUE(Soon([&] { return frame.Attachments().size() == 2 && frame.ActiveViewer(); }));
+    auto* folders = program_.Window().findChild<QWidget*>("xtFolders");
+    auto* files = frame.findChild<QWidget*>("lvFiles");
+    for (const Qt::Key key : {Qt::Key_Tab, Qt::Key_Backtab}) {
+        ASSERT_NO_FATAL_FAILURE(Enter(*folders));
+        std::set<QWidget*> reached;
+        do {
+            Press(program_.Window(), key);
+        } while (reached.insert(QApplication::focusWidget()).second);
+        EXPECT_THAT(reached, ::testing::IsSupersetOf({folders, static_cast<QWidget*>(&List().Tree()), files,
+                                                      &frame.ActiveViewer()->GetView()}));
+    }
 }
 
 TEST_F(Focus, SelectAllInTheAttachmentsPaneSelectsFiles) {

@@ -26,6 +26,7 @@
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Counts.h"
+#include "ui/base/FocusChain.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -161,6 +162,10 @@ TMessageListFrame::~TMessageListFrame() {
     selection_.SetMessages({}, 0, {});
     input_.reset();
     delete tree_; // Its columns refer to the model.
+}
+
+bool TMessageListFrame::focusNextPrevChild(bool next) {
+    return FocusNextControl(window()->focusWidget(), next);
 }
 
 void TMessageListFrame::BuildControls() {

@@ -99,6 +99,9 @@ public:
     void Fire(NameId command, std::int64_t value = 0) const;
     QMenu* PopupMenu(NameId layout) const;
 
+protected:
+    bool focusNextPrevChild(bool next) override;
+
 private:
     void BuildControls();
     void FollowSelection();

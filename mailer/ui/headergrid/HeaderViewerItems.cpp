@@ -7,6 +7,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "ui/base/FocusChain.h"
 #include "ui/headergrid/HeaderRow.h"
 
 namespace mailer {
@@ -189,13 +190,7 @@ void TXTHeaderViewerItems::PassFocus(bool forwards) {
         emit FocusPassed(forwards);
         return;
     }
-    const auto step = forwards ? &QWidget::nextInFocusChain : &QWidget::previousInFocusChain;
-    for (QWidget* next = (this->*step)(); next != this; next = (next->*step)()) {
-        if (!(next->focusPolicy() & Qt::TabFocus) || !next->isVisible() || !next->isEnabled() ||
-            next->window() != window() || next->isAncestorOf(this))
-            continue;
-        return next->setFocus(forwards ? Qt::TabFocusReason : Qt::BacktabFocusReason);
-    }
+    FocusNextControl(this, forwards);
 }
 
 void TXTHeaderViewerItems::focusInEvent(QFocusEvent* event) {
