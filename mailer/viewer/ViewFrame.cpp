@@ -1,5 +1,6 @@
 #include "viewer/ViewFrame.h"
 
+#include <QAccessible>
 #include <QMenu>
 #include <QSplitter>
 #include <QStackedLayout>
@@ -37,6 +38,15 @@ constexpr int kMaxNesting = 10, kMaxTabCaption = 220, kMinPaneSize = 20;
 
 NameId LayoutCollectionOf(Place place) {
     return place == Place::Inplace ? "ViewFrameInline"_id : "ViewFrame"_id;
+}
+
+// Arrow keys scroll the HTML view, which has no caret that a screen reader could follow. So if one runs, the
+// plain text of a message comes first.
+ContentOptions ContentOptionsOf(const Settings& settings) {
+    ContentOptions options = ContentOptions::ForViewer(settings);
+    const bool showsHtmlFirst = options.both == BodyView::Html || options.both == BodyView::HtmlAndText;
+    if (showsHtmlFirst && QAccessible::isActive()) options.both = BodyView::TextAndHtml;
+    return options;
 }
 
 }
@@ -173,7 +183,7 @@ const ViewOptions& TMsgViewFrame::UpdateOptions(std::uint32_t folder) {
     options_.mayNest = depth < kMaxNesting;
     options_.smileys = settings.Get<"Show smiley">() ? environment_.Smileys() : nullptr;
     options_.profiles = CopyProfiles(settings, services_.config, palette());
-    options_.content = ContentOptions::ForViewer(settings);
+    options_.content = ContentOptionsOf(settings);
     options_.security = environment_.HelpFor(nullptr).security;
     options_.integrity = outer_ && outer_->ActivePart() ? IntegrityOf(*outer_->ActivePart(), outer_->options_)
                                                         : environment_.attachments.IntegrityOfFolder(folder);
@@ -195,7 +205,7 @@ void TMsgViewFrame::FollowSettings() {
 void TMsgViewFrame::LoadMessage(MessageId message) {
     const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
     if (!folder) return ClearView();
-    const TMsgContentLoader loader(ContentOptions::ForViewer(services_.settings),
+    const TMsgContentLoader loader(ContentOptionsOf(services_.settings),
                                    environment_.HelpFor(&folder->Account()));
     StartLoad([=] { return loader.LoadFromFolder(*folder, message.number); }, message.folder);
     loading_ = message;
@@ -417,6 +427,14 @@ void TMsgViewFrame::SetActive(TMsgPartViewer* viewer) {
     setFocusProxy(view);
     if (hadFocus) setFocus();
     if (previous) previous->ClearView();
+}
+
+TMsgViewFrame::PlainView TMsgViewFrame::GetPlainView() const {
+    if (current_ >= tabs_.size()) return {services_.settings.Get<"Message Preview Type">() == 0, true};
+    const PartTab& tab = tabs_[current_];
+    ViewOptions other = options_;
+    other.usesPlainView = !other.usesPlainView;
+    return {tab.viewer->control == PartControl::Text, FindPartViewerClass(*tab.part, other) != tab.viewer};
 }
 
 bool TMsgViewFrame::SelectPart(const TAttach& part) {

@@ -86,6 +86,12 @@ public:
     // Both are null if no part is shown.
     Ref<TAttach> ActivePart() const { return current_ < tabs_.size() ? tabs_[current_].part : nullptr; }
     TMsgPartViewer* ActiveViewer() const { return active_; }
+    // Whether the control for plain text shows the part, and whether the user can choose another one for it.
+    // Without a part, these are about the next one.
+    struct PlainView {
+        bool isUsed, isOptional;
+    };
+    PlainView GetPlainView() const;
     // Returns false if the part has no tab.
     bool SelectPart(const TAttach& part);
     // Moves to the next or previous tab, first within an attached message. After the last tab comes the

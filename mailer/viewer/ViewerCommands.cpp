@@ -200,9 +200,11 @@ std::vector<DynamicItem> ViewerCommands::Items(NameId query) {
 void ViewerCommands::Publish() {
     const Runner::Quiet quiet(runner_), listQuiet(listRunner_);
     const Settings& settings = services_.settings;
-    const bool isPlain = settings.Get<"Message Preview Type">() == 0;
-    for (TPropertyCollection* collection : {&commands_, &listCommands_})
+    const auto [isPlain, isOptional] = frame_.GetPlainView();
+    for (TPropertyCollection* collection : {&commands_, &listCommands_}) {
         collection->SetBool("ViewUsePlainView"_id, isPlain);
+        collection->SetEnabled({"ViewUsePlainView"_id}, isOptional);
+    }
     commands_.SetBool("ShowSmileys"_id, settings.Get<"Show smiley">());
     commands_.SetEnabled({"ShowSmileys"_id}, !isPlain || CanZoom(0));
     commands_.SetBool("DisplaySenderImage"_id, settings.Get<"Show header photo">());

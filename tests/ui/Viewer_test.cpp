@@ -211,8 +211,11 @@ TEST(ReadingPosition, SurvivesARestart) {
 TEST_F(Viewer, SteppingThroughThePartsComesRoundToTheFirst) {
     Show(Mixed({"\r\none", "Content-Type: text/html\r\n\r\n<p>two"}));
     ASSERT_TRUE(Shows("one"));
+    const TProperty& plainView = *frame_->ListCommands().FindProperty("ViewUsePlainView"_id);
+    EXPECT_TRUE(plainView.GetBool() && plainView.IsEnabled());
     EXPECT_TRUE(frame_->NextPart(true));
     ASSERT_TRUE(Shows("two"));
+    EXPECT_FALSE(plainView.GetBool() || plainView.IsEnabled()); // HTML has no such view.
     EXPECT_FALSE(frame_->NextPart(true));
     EXPECT_TRUE(Shows("one"));
 }
