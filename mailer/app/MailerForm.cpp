@@ -99,7 +99,11 @@ TMailerForm::TMailerForm(Application& application)
     });
     selectionWatcher_ = application_.GetSelection().stateChanged.Watch([this] { ShowSelection(); });
     ShowSelection();
-    folderWatcher_ = application_.GetSelection().folderChanged.Watch([this] { ShowLastLogLine(); });
+    folderWatcher_ = application_.GetSelection().folderChanged.Watch([this] {
+        const Ref<TUser> account = application_.GetSelection().Account();
+        const std::uint32_t number = account ? account->Number() : 0;
+        if (std::exchange(loggedAccount_, number) != number) statusBar_->OfferLog(!RecentLog().empty());
+    });
     logWatcher_ = application_.Store().Changes().Watch([this](const FolderChange& change) {
         const TMailFolder* folder = application_.GetSelection().Folder();
         if (change.log && folder && folder->Tree().Root().Number() == change.folder) ShowLastLogLine();
@@ -158,7 +162,7 @@ std::vector<LogLine> TMailerForm::RecentLog() const {
 
 void TMailerForm::ShowLastLogLine() {
     const std::vector<LogLine> lines = RecentLog();
-    statusBar_->ShowLogLine(lines.empty() ? LogLine() : lines.back());
+    lines.empty() ? statusBar_->OfferLog(false) : statusBar_->ShowLogLine(lines.back());
 }
 
 void TMailerForm::ShowRecentLog() { statusBar_->PopUpLog(RecentLog()); }

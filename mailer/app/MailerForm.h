@@ -101,6 +101,7 @@ private:
     std::map<std::pair<std::uint32_t, std::string_view>, std::string> problems_;
     std::set<std::uint32_t> ended_; // failed jobs that were already reported
     QString shownActivity_;         // What a running job last put into the status bar.
+    std::uint32_t loggedAccount_ = 0;
     EventWatcher selectionWatcher_, folderWatcher_, logWatcher_;
 };
 

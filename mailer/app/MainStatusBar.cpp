@@ -32,7 +32,7 @@ QToolButton* MakeButton(const char* name, const QString& hint) {
 }
 
 constexpr int kLogListRows = 14;
-constexpr std::chrono::seconds kResultTime(6);
+constexpr std::chrono::seconds kResultTime(6), kNewsTime(15);
 
 const char* GlyphOf(const LogLine& line) {
     if (line.mark == LogMark::Error) return "logError";
@@ -76,6 +76,12 @@ MainStatusBar::MainStatusBar()
     connect(protection, &QToolButton::clicked, this, &MainStatusBar::ProtectionClicked);
     resultTimer_.setSingleShot(true);
     resultTimer_.callOnTimeout(this, &MainStatusBar::ShowText);
+    newsTimer_.setSingleShot(true);
+    newsTimer_.callOnTimeout(this, [this] {
+        result_.clear();
+        if (isEvent_) activity_.clear();
+        ShowText();
+    });
     // A menu's hint takes the place of the elements on the left, so they follow changes when it is gone.
     connect(this, &QStatusBar::messageChanged, this, [this](const QString& hint) {
         if (!hint.isEmpty()) return;
@@ -93,11 +99,13 @@ void MainStatusBar::ShowResult(const QString& text) {
     if (progress_->isHidden()) activity_.clear();
     result_ = text;
     resultTimer_.start(kResultTime);
+    newsTimer_.start(kNewsTime);
     ShowText();
 }
 
 void MainStatusBar::ShowActivity(const QIcon& icon, const QString& text) {
     if (!resultTimer_.isActive()) result_.clear();
+    isEvent_ = false;
     icon_ = icon;
     activity_ = text.trimmed();
     ShowText();
@@ -118,11 +126,14 @@ void MainStatusBar::ShowText() {
     const QString& text = isProblem ? problem_ : isResult ? result_ : activity_;
     log_->setIcon(isProblem ? Glyph("logError") : isResult ? Glyph("logInfo") : icon_);
     log_->setAccessibleDescription(text);
+    const bool offersLog = text.isEmpty() && hasLog_;
     // It can contain text from servers, so it is shown as plain text.
     log_->setToolTip(
-        text.isEmpty() ? text
-                       : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()));
-    if (currentMessage().isEmpty()) log_->setVisible(!text.isEmpty());
+        offersLog ? Lng(NamedText::RecentEventsHint)
+        : text.isEmpty()
+            ? text
+            : QStringLiteral("<p style='white-space:pre-wrap'>%1</p>").arg(text.toHtmlEscaped()));
+    if (currentMessage().isEmpty()) log_->setVisible(!text.isEmpty() || offersLog);
     shown_ = text.simplified();
     FitText();
 }
@@ -144,6 +155,14 @@ void MainStatusBar::EndProgress() {
 
 void MainStatusBar::ShowLogLine(const LogLine& line) {
     ShowActivity(Glyph(GlyphOf(line)), QString::fromStdString(line.text));
+    hasLog_ = isEvent_ = true;
+    newsTimer_.start(kNewsTime);
+}
+
+void MainStatusBar::OfferLog(bool hasLines) {
+    hasLog_ = hasLines;
+    if (isEvent_) activity_.clear();
+    ShowText();
 }
 
 void MainStatusBar::PopUpLog(const std::vector<LogLine>& lines) {

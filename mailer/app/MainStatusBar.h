@@ -22,13 +22,16 @@ public:
 
     // Shows the current account; an empty name hides it.
     void SetAccount(const QString& name);
-    // Shows what a command has done. Nothing else replaces the text for some seconds.
+    // Shows what a command has done. Nothing else replaces the text for some seconds, and later it goes.
     void ShowResult(const QString& text);
-    // Shows what a job is doing, or the latest event.
+    // Shows what a job is doing, until it is replaced or ended.
     void ShowActivity(const QIcon& icon, const QString& text);
     // Removes this activity, unless something else has replaced it.
     void EndActivity(const QString& text);
+    // Shows an event for a while.
     void ShowLogLine(const LogLine& line);
+    // Another account is current: removes the latest event, and offers the new account's log if it has one.
+    void OfferLog(bool hasLines);
     // Opens a list of the lines, and an entry for the whole log, above the log element.
     void PopUpLog(const std::vector<LogLine>& lines);
     // Progress takes precedence over other texts. A total of 0 shows a busy indicator.
@@ -59,7 +62,9 @@ private:
     QProgressBar* progress_;
     QIcon icon_;
     QString activity_, problem_, result_, shown_;
-    QTimer resultTimer_; // runs while the result takes precedence
+    bool hasLog_ = false, isEvent_ = false; // isEvent_: activity_ is a line of the log
+    QTimer resultTimer_;                    // runs while the result takes precedence
+    QTimer newsTimer_;                      // runs while a result or event is new
 };
 
 }
