@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QComboBox>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 #include <QTextBlock>
@@ -101,6 +102,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
             this, spelling_->PreparePopup() ? "TplEditSpellPopup"_id : "QuickReplyPopup"_id));
     });
     connect(send_, &QPushButton::clicked, this, [this] { Reply(true); });
+    driver_->GetControl().installEventFilter(this);
     connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { FocusChanged(now); });
     leaveTimer_.setSingleShot(true);
     connect(&leaveTimer_, &QTimer::timeout, this, [this] {
@@ -138,10 +140,27 @@ void TFrQreply::changeEvent(QEvent* event) {
     if (!wasModified) driver_->SetUnmodified();
 }
 
-// The click that activates the frame was meant for the hint. It must not move the caret into the quotation,
-// where the reply would be taken for a part of it.
 bool TFrQreply::eventFilter(QObject*, QEvent* event) {
+    if (event->type() == QEvent::KeyPress) return TakeKey(*event);
+    // The click that activates the frame was meant for the hint. It must not move the caret into the
+    // quotation, where the reply would be taken for a part of it.
     return event->type() == QEvent::MouseButtonPress && std::exchange(isActivatedByClick_, false);
+}
+
+bool TFrQreply::event(QEvent* event) {
+    return (event->type() == QEvent::ShortcutOverride || event->type() == QEvent::KeyPress) && TakeKey(*event)
+               ? true
+               : QWidget::event(event);
+}
+
+// The key that sends in the message editor opens an attachment elsewhere in this window.
+bool TFrQreply::TakeKey(QEvent& event) {
+    const auto& key = static_cast<const QKeyEvent&>(event);
+    const bool isEnter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
+    if (!isEnter || (key.modifiers() & ~Qt::KeypadModifier) != Qt::ControlModifier) return false;
+    event.accept();
+    if (event.type() == QEvent::KeyPress) Reply(true);
+    return true;
 }
 
 // Nothing has the focus while another program is in front.

@@ -60,7 +60,9 @@ public:
 
 private:
     void changeEvent(QEvent* event) override;
+    bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
+    bool TakeKey(QEvent& event);
     void PropertyChanged(TProperty& command, NameId) override;
     void FocusChanged(QWidget* focused);
     void ListRecipients();

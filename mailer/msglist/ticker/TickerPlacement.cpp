@@ -1,11 +1,12 @@
 #include "msglist/ticker/TickerPlacement.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 #include <QMouseEvent>
 #include <QScreen>
-#include <QStatusBar>
 #include <QWidget>
 #include <QWindow>
+#include <algorithm>
+#include <vector>
 
 #include "msglist/ticker/TickerFilter.h"
 #include "store/config/Settings.h"
@@ -18,12 +19,22 @@ constexpr int kEdgeWidth = 10, kDragDistanceSquared = 16;
 // "Normal Width" is stored as a percentage of the screen's width, up to this one.
 constexpr int kMaxNormalPercent = 50;
 
+// Whether the widget is a button, a field or a bar, of which the ticker could hide the greater part.
+bool IsControl(const QWidget& widget) {
+    for (const char* kind : {"QAbstractButton", "QComboBox", "QLineEdit", "QTabBar", "QStatusBar"})
+        if (widget.inherits(kind)) return true;
+    const QVariant isReadOnly = widget.property("readOnly");
+    return isReadOnly.isValid() && !isReadOnly.toBool();
+}
+
 }
 
 TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& mainWindow)
     : window_(window), settings_(settings), mainWindow_(mainWindow) {
     window.setMouseTracking(true);
     window.installEventFilter(this);
+    layoutTimer_.setSingleShot(true);
+    layoutTimer_.callOnTimeout(this, &TickerPlacement::AvoidControls);
     connect(qApp, &QGuiApplication::focusWindowChanged, this, &TickerPlacement::MakeWay);
 }
 
@@ -70,19 +81,23 @@ void TickerPlacement::Restore(QSize box) {
         // In the corner it hides no button of a dialog.
         window_.setGeometry(area.right() + 1 - width, area.bottom() + 1 - box.height(), width, box.height());
         isOnFirstPlace_ = true;
+        qApp->installEventFilter(this);
     }
 }
 
-void TickerPlacement::AvoidStatusBar() {
-    if (!isOnFirstPlace_ || !window_.isVisible()) return;
-    if (!statusBar_ && (statusBar_ = mainWindow_.findChild<QStatusBar*>())) {
-        mainWindow_.installEventFilter(this);
-        statusBar_->installEventFilter(this);
-    }
-    if (!statusBar_ || !statusBar_->isVisible()) return;
-    const QPoint barPlace = statusBar_->mapToGlobal(QPoint());
-    if (window_.geometry().intersects({barPlace, statusBar_->size()}))
-        window_.move(window_.x(), barPlace.y() - window_.height());
+// Moves up from the corner until no control is hidden. Large views must do without a corner of theirs.
+void TickerPlacement::AvoidControls() {
+    if (!isOnFirstPlace_ || !window_.isVisible() || !mainWindow_.isVisible()) return;
+    std::vector<QRect> controls;
+    for (const QWidget* widget : mainWindow_.findChildren<QWidget*>())
+        if (widget->isVisible() && widget->window() == &mainWindow_ && IsControl(*widget))
+            controls.push_back({widget->mapToGlobal(QPoint()), widget->size()});
+    const auto isLower = [](const QRect& a, const QRect& b) { return a.top() > b.top(); };
+    std::ranges::sort(controls, isLower);
+    QRect place = window_.geometry();
+    for (const QRect& control : controls)
+        if (place.intersects(control)) place.moveBottom(control.top() - 1);
+    if (place.top() > mainWindow_.geometry().center().y()) window_.move(place.topLeft());
 }
 
 void TickerPlacement::Store() {
@@ -101,8 +116,12 @@ Qt::Edges TickerPlacement::EdgeAt(int x) const {
 
 bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
     const QEvent::Type type = event->type();
-    if (type == QEvent::Show || type == QEvent::Move || type == QEvent::Resize) AvoidStatusBar();
+    if (isOnFirstPlace_ && watched != &window_ && watched->isWidgetType() &&
+        (type == QEvent::Show || type == QEvent::Hide || type == QEvent::Move || type == QEvent::Resize) &&
+        static_cast<QWidget*>(watched)->window() == &mainWindow_)
+        layoutTimer_.start(0);
     if (watched != &window_) return false;
+    if (type == QEvent::Show) layoutTimer_.start(0);
     if (type == QEvent::Show) KeepOutOfTaskBar(window_);
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;
@@ -142,7 +161,7 @@ void TickerPlacement::Drag(QPoint pointer) {
         place.translate(moved);
     }
     normalWidth_ = 0;
-    isOnFirstPlace_ = false;
+    if (std::exchange(isOnFirstPlace_, false)) qApp->removeEventFilter(this);
     window_.setGeometry(place);
 }
 

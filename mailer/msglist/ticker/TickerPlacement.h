@@ -1,8 +1,8 @@
 #pragma once
 
 #include <QObject>
-#include <QPointer>
 #include <QRect>
+#include <QTimer>
 
 class QMouseEvent;
 class QWidget;
@@ -17,7 +17,7 @@ namespace mailer::msglist {
 // Lets the user move and resize the ticker with the mouse, and keeps its place in the settings.
 class TickerPlacement final : public QObject {
 public:
-    // Until the user moves it, the ticker keeps clear of the status bar of `mainWindow`.
+    // Until the user moves it, the ticker keeps clear of the buttons and fields of `mainWindow`.
     TickerPlacement(QWidget& window, Settings& settings, QWidget& mainWindow);
 
     // Gives the window the height of a box. The first call also restores its place.
@@ -28,7 +28,7 @@ protected:
 
 private:
     void Restore(QSize box);
-    void AvoidStatusBar();
+    void AvoidControls();
     void MakeWay(const QWindow* active);
     void Store();
     Qt::Edges EdgeAt(int x) const;
@@ -38,8 +38,8 @@ private:
     QWidget& window_;
     Settings& settings_;
     QWidget& mainWindow_;
-    QPointer<QWidget> statusBar_;
     bool isPlaced_ = false, isOnFirstPlace_ = false;
+    QTimer layoutTimer_;  // collects the changes of the main window's layout
     int normalWidth_ = 0; // before it was stretched along an edge; 0 while it is not
 
     bool isPressed_ = false, hasMoved_ = false;
