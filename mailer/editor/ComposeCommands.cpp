@@ -5,6 +5,7 @@
 #include "editor/EditorTemplates.h"
 #include "editor/Responder.h"
 #include "store/folders/AccountChoice.h"
+#include "ui/shell/AnsweredMessages.h"
 #include "ui/shell/Selection.h"
 
 namespace mailer::editor {
@@ -65,7 +66,7 @@ void ComposeCommands::AddKeys(QWidget& window) {
     });
     replyKeys_.emplace(services_, window, TQTemplate::kReplyKey, account, [this](const std::string& text) {
         if (!HasMessages({})) return false;
-        responder_.OpenEditors(selection_.AwaitMessages(), {.templateText = text});
+        responder_.OpenEditors(Answered(), {.templateText = text});
         return true;
     });
 }
@@ -90,6 +91,11 @@ std::optional<std::string> ComposeCommands::ChosenTemplate(const TProperty& choi
 
 bool ComposeCommands::HasMessages(NameId) const { return selection_.MessageCount() > 0; }
 
+std::vector<MessageId> ComposeCommands::Answered() const {
+    auto* lists = services_.interfaces.Find<AnsweredMessages>();
+    return lists ? lists->AwaitAnswered(selection_) : selection_.AwaitMessages();
+}
+
 void ComposeCommands::CreateMessage(TProperty& command) {
     Compose(command.Id() == "NewMessageQT"_id ? ChosenTemplate(command) : std::nullopt);
 }
@@ -100,7 +106,7 @@ void ComposeCommands::Compose(std::optional<std::string> templateText) {
 }
 
 void ComposeCommands::ReplyFromTemplate(TProperty& choice) {
-    responder_.OpenEditors(selection_.AwaitMessages(), {.templateText = ChosenTemplate(choice)});
+    responder_.OpenEditors(Answered(), {.templateText = ChosenTemplate(choice)});
 }
 
 void ComposeCommands::ForwardFromTemplate(TProperty& choice) {

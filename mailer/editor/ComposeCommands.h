@@ -5,6 +5,7 @@
 
 #include "editor/QuickTemplateKeys.h"
 #include "ui/controls/CommandTable.h"
+#include "ui/shell/MessageId.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::editor {
@@ -29,6 +30,7 @@ private:
     void ReplyFromTemplate(TProperty& choice);
     void ForwardFromTemplate(TProperty& choice);
     bool HasMessages(NameId) const;
+    std::vector<MessageId> Answered() const;
     std::vector<DynamicItem> Items(NameId query) override;
     Ref<TUser> Account() const;
     void SelectionChanged();

@@ -52,6 +52,13 @@ std::string ReadFile(const fs::path& path) {
     return {std::istreambuf_iterator<char>(file), {}};
 }
 
+// A message with its number as the subject.
+NewMessage Letter(int number, const std::string& parent) {
+    return NewMessage::FromBytes("Message-ID: <" + std::to_string(number) +
+                                 "@x>\r\nSubject: " + std::to_string(number) + "\r\n" +
+                                 (parent.empty() ? "" : "References: <" + parent + "@x>\r\n") + "\r\n.");
+}
+
 struct MessageList : testing::Test {
     void SetUp() override {
         ASSERT_TRUE(program.Started());
@@ -262,11 +269,16 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     EXPECT_EQ(frame->CurrentMessage(), Id(5));
 
     QTest::keyClick(&box, Qt::Key_Return);
+    const QColor background = box.palette().color(QPalette::Base);
+    box.setEditText("No. 15"); // The earlier search does not list it.
+    ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(15); }));
+    EXPECT_EQ(box.palette().color(QPalette::Base), background);
+    box.setEditText("nO. 2");
+    QTest::keyClick(&box, Qt::Key_Return);
     services->window.Commands().FindProperty("FolderReset"_id)->Fire();
     EXPECT_NE(program.Find<QTabBar>("MLVTabs").tabText(1), QStringLiteral("{nO. 2}"));
 
     // A failed search says nothing about another folder.
-    const QColor background = box.palette().color(QPalette::Base);
     QTest::keyClicks(&box, "nowhere");
     ASSERT_TRUE(Soon([&] { return box.palette().color(QPalette::Base) != background; }));
     services->selection.SelectFolder(services->store.Folders(*account).Outbox());
@@ -463,13 +475,8 @@ TEST_F(MessageList, AWindowInUseStaysWhenItsMessageIsDeletedElsewhere) {
 }
 
 TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected) {
-    const auto letter = [](int number, const std::string& parent) {
-        return NewMessage::FromBytes("Message-ID: <" + std::to_string(number) +
-                                     "@x>\r\nSubject: " + std::to_string(number) + "\r\n" +
-                                     (parent.empty() ? "" : "References: <" + parent + "@x>\r\n") + "\r\n.");
-    };
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
-    Add({letter(1, ""), letter(2, "1"), letter(3, "")});
+    Add({Letter(1, ""), Letter(2, "1"), Letter(3, "")});
     TXTVNodes& nodes = frame->Tree().Nodes();
     ASSERT_TRUE(Soon([&] {
         nodes.Collapse(kNoNode, true);
@@ -481,14 +488,31 @@ TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected)
     }));
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));
     EXPECT_EQ(frame->GetCounters().selected, 2);
-    Add({letter(4, "2")});
+    Add({Letter(4, "2")});
     frame->Model().Rebuild();
     ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
     EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(1), Id(2)));
-    QTest::keyClick(&frame->Tree(), Qt::Key_Delete);
+    for (const char* answer : {"b2", "b1"}) { // The user has not seen message 2.
+        EXPECT_EQ(frame->Model().GetAcceptedCount(), 4u);
+        WhenOpen([answer](QWidget& question) { WindowHand(question).Click(answer); });
+        frame->Fire("MessageDelete"_id);
+    }
     ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 2; }));
     EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("3", "4"));
     EXPECT_TRUE(Read(4)->record.Unread());
+}
+
+TEST_F(MessageList, GoingToAReplySelectsItAlone) {
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    Add({Letter(1, ""), Letter(2, "1"), Letter(3, "2"), Letter(4, "3")});
+    frame->Tree().Nodes().Collapse(kNoNode, true);
+    frame->SelectMessage(Id(1));
+    ASSERT_EQ(frame->Model().GetSelectedMessages().size(), 4u);
+    EXPECT_THAT(frame->Lists().AwaitAnswered(services->selection), ElementsAre(Id(1)));
+    program.Window().findChild<QWidget*>("xtFolders")->setFocus();
+    frame->Fire("MLVMoveToUnread"_id, "next"_id);
+    EXPECT_THAT(frame->Model().GetSelectedMessages(), ElementsAre(Id(2)));
+    EXPECT_TRUE(frame->Tree().hasFocus()); // The next Delete is not meant for the folder.
 }
 
 TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {

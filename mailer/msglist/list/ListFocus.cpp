@@ -136,9 +136,14 @@ bool TXTMessages::GoTo(Move move, bool queue) {
     }
     if (!found) return false;
     focusRequest_.reset();
-    view_.SelectNode(found);
+    SelectMessage(found);
     view_.FocusItemNow();
     return true;
+}
+
+void TXTMessages::SelectMessage(TreeNode node) {
+    if (EntryAt(nodes_.GetParent(node))) nodes_.Expand(node);
+    view_.SelectNode(node);
 }
 
 bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
@@ -154,7 +159,7 @@ bool TXTMessages::FocusListed(MessageKey key) {
     const TreeNode node = NodeOf(key);
     if (!node) return false;
     focusRequest_.reset();
-    view_.SelectNode(node);
+    SelectMessage(node);
     ScrollUnreadIntoView(nullptr);
     view_.FocusItemNow();
     return true;
@@ -235,7 +240,7 @@ void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focus
                 if (!nodes_.IsExpanded(above) && !nodes_.IsFullRow(above) &&
                     !leaving_.contains(nodes_.GetData(above).Key()))
                     shown = above;
-            return view_.SelectNode(shown);
+            return SelectMessage(shown);
         }
 }
 

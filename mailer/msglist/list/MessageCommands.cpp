@@ -661,12 +661,30 @@ void MessageCommands::DeleteSelected(TProperty& command) {
     const Messages messages = Selected();
     if (messages.empty()) return;
     const auto& nodes = frame_.Tree().Nodes();
-    if (std::ranges::any_of(nodes.GetSelected(), [&](TreeNode node) { return nodes.IsFullRow(node); }) &&
-        !Confirmations(services_.config, services_.prompts)
-             .Confirm(Confirmation::DeleteGroups, Buttons::YesNo))
+    if (std::ranges::any_of(nodes.GetSelected(), [&](TreeNode node) { return nodes.IsFullRow(node); })) {
+        if (!Confirmations(services_.config, services_.prompts)
+                 .Confirm(Confirmation::DeleteGroups, Buttons::YesNo))
+            return;
+    } else if (const std::size_t hidden = CountHiddenUnread(messages);
+               hidden > 0 && !AskToConfirm(&frame_,
+                                           FormatText(NamedText::ListDeleteCollapsed,
+                                                      MessageCountText(std::ssize(messages)).toStdString(),
+                                                      FormatCount(hidden)),
+                                           Buttons::YesNo, Answer::No)) {
         return;
+    }
     Delete(messages, alternative,
            command.Id() == "DelMoveNextMsg"_id && NameId(command.GetInt()) == "prev"_id);
+}
+
+std::size_t MessageCommands::CountHiddenUnread(const Messages& messages) const {
+    const TXTMessages& model = frame_.Model();
+    return std::ranges::count_if(messages, [&](MessageId message) {
+        const TreeNode node = model.NodeOf(KeyOf(message));
+        const ListEntry* entry = model.EntryAt(node);
+        return entry && entry->IsUnread() && !entry->Is(MessageFlag::Deleted) && !model.IsLeaving(message) &&
+               !frame_.Tree().Nodes().IsSelected(node);
+    });
 }
 
 void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrevious) {
@@ -918,7 +936,9 @@ void MessageCommands::MessageAction(TProperty& property) {
         for (const auto& row : kResponses) {
             if (row.action != action) continue;
             const QPointer window = frame_.window();
-            const Messages messages = Selected();
+            const bool isAnswer =
+                row.response <= Response::ReplyToAllWithoutQuotes || row.response == Response::EditAsNew;
+            const Messages messages = isAnswer ? frame_.TakeAnswered() : Selected();
             if (messages.empty()) return;
             // The marked text belongs to the shown message alone. The others are quoted whole.
             Messages others = messages;

@@ -66,6 +66,8 @@ private:
     void ToggleTags(TProperty& tags);
     void EditTags(TProperty&);
     void DeleteSelected(TProperty& command);
+    // Counts those that only a collapsed row represents.
+    std::size_t CountHiddenUnread(const Messages& messages) const;
     void MoveOrCopy(TProperty& isCopy);
     // Asks first if a message may have arrived already.
     void Release(const Messages& messages);

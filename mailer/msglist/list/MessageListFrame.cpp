@@ -22,6 +22,7 @@
 #include "msglist/list/Reading.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/list/ViewCommands.h"
+#include "msglist/selector/FolderView.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
@@ -303,6 +304,7 @@ void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
     }
     if (!model_->NodeOf(KeyOf(message)) || pages_->currentWidget() != tree_) tabs_->SelectAll();
     model_->FocusMessage(KeyOf(message));
+    TakeKeysFromFolders();
 }
 
 void TMessageListFrame::Closing(bool mayAsk) {
@@ -372,6 +374,13 @@ std::vector<MessageId> TMessageListFrame::TakeSelected() {
     return AwaitSelection() ? model_->GetSelectedMessages() : std::vector<MessageId>();
 }
 
+std::vector<MessageId> TMessageListFrame::TakeAnswered() {
+    if (!AwaitSelection()) return {};
+    // The row of a group shows no message, so it still represents those in it.
+    std::vector<MessageId> shown = model_->GetSelectedRows();
+    return shown.empty() ? model_->GetSelectedMessages() : shown;
+}
+
 TMessageListFrame::Counters TMessageListFrame::GetCounters() const {
     const TMLHolders::Holder& holder = model_->Holder();
     const TMailFolder* partial = holder && holder->IsPartial() ? holder->GetFolder() : nullptr;
@@ -405,8 +414,18 @@ bool TMessageListFrame::ShowOnlyLike(MessageId message, int column) {
     return true;
 }
 
+bool TMessageListFrame::MoveTo(Move move) {
+    if (!model_->GoTo(move)) return false;
+    TakeKeysFromFolders();
+    return true;
+}
+
+void TMessageListFrame::TakeKeysFromFolders() {
+    if (qobject_cast<FolderView*>(window()->focusWidget())) tree_->setFocus();
+}
+
 void TMessageListFrame::MoveToUnread(Move move) {
-    if (model_->GoTo(move)) return;
+    if (MoveTo(move)) return;
     if (onNoUnread)
         onNoUnread(move);
     else

@@ -80,6 +80,8 @@ public:
     bool AwaitSelection();
     // Returns the selected messages after AwaitSelection(), or none if that fails.
     std::vector<MessageId> TakeSelected();
+    // Likewise, but without the hidden messages of collapsed conversations.
+    std::vector<MessageId> TakeAnswered();
     struct Counters {
         int selected, total, shown;
     };
@@ -94,7 +96,11 @@ public:
     void SetBrowseDeleted(bool isOn);
     // Adds a filter for messages that are like this one in the column. Returns false if there is none for it.
     bool ShowOnlyLike(MessageId message, int column);
+    // Moves the focus for a command of the user. Returns false if there is no such message.
+    bool MoveTo(Move move);
     void MoveToUnread(Move move);
+    // After a command has shown a message, the next key is meant for that and not for a folder.
+    void TakeKeysFromFolders();
     // Runs a command of the collection, if it is offered.
     void Fire(NameId command, std::int64_t value = 0) const;
     QMenu* PopupMenu(NameId layout) const;

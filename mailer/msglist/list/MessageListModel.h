@@ -101,6 +101,8 @@ public:
     // Returns whether a row got the focus. With `queue`, a move in a list that is still loading is made
     // later.
     bool GoTo(Move move, bool queue = false);
+    // Selects one message. A reply is also expanded, because a collapsed row would represent those below it.
+    void SelectMessage(TreeNode node);
     // Finds the message by its key, or else, in the background, by its Message-ID. If it is not found at
     // once, returns false and focuses it later.
     bool FocusMessage(MessageKey key, std::string messageId = {});

@@ -52,7 +52,8 @@ MessageLists::MessageLists(Services& services) : services_(services), holders_(s
                services.interfaces.Provide<MessageNavigator>(*this),
                services.interfaces.Provide<MessageSaver>(*this),
                services.interfaces.Provide(listWindows_),
-               services.interfaces.Provide<TagWindows>(*this)};
+               services.interfaces.Provide<TagWindows>(*this),
+               services.interfaces.Provide<AnsweredMessages>(*this)};
 
     main_ = new TMessageListFrame(*this, ListRole::MainWindow, services.selection,
                                   services.window.ListCommands());
@@ -124,6 +125,12 @@ void MessageLists::FrameActivated(TMessageListFrame& frame) {
     std::erase(frames_, &frame);
     frames_.insert(frames_.begin(), &frame);
     UpdateMemoWindow();
+}
+
+std::vector<MessageId> MessageLists::AwaitAnswered(const Selection& selection) {
+    for (TMessageListFrame* frame : frames_)
+        if (&frame->GetSelection() == &selection) return frame->TakeAnswered();
+    return selection.AwaitMessages();
 }
 
 void MessageLists::ShowCounters() {
@@ -260,6 +267,7 @@ void MessageLists::GoToUnreadFolder(Move move) {
     if (const TMailFolder* folder = services_.store.FindFolderByNumber(number)) {
         services_.selection.SelectFolder(folder);
         main_->Model().GoTo(backwards ? Move::LastUnread : Move::FirstUnread, true);
+        main_->TakeKeysFromFolders();
     }
 }
 

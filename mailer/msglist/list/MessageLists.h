@@ -5,6 +5,7 @@
 
 #include "msglist/model/HolderRegistry.h"
 #include "ui/definitions/Identifiers.h"
+#include "ui/shell/AnsweredMessages.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MessageWindows.h"
@@ -20,9 +21,13 @@ class TMsgMemoEditor;
 enum class Move;
 
 // The feature that puts the message list into the main window and knows all other lists. Through
-// Services::interfaces it provides itself, TMLHolders, ListWindows, TagWindows, MessageSaver and
-// MessageNavigator.
-class MessageLists final : public Feature, public MessageNavigator, public MessageSaver, public TagWindows {
+// Services::interfaces it provides itself, TMLHolders, ListWindows, TagWindows, AnsweredMessages,
+// MessageSaver and MessageNavigator.
+class MessageLists final : public Feature,
+                           public MessageNavigator,
+                           public MessageSaver,
+                           public TagWindows,
+                           public AnsweredMessages {
 public:
     explicit MessageLists(Services& services);
     ~MessageLists() override;
@@ -35,6 +40,8 @@ public:
     void OpenMessageFile(const std::filesystem::path& path) override;
 
     void SaveAsFile(const std::vector<MessageId>& messages, QWidget* owner) override;
+
+    std::vector<MessageId> AwaitAnswered(const Selection& selection) override;
 
     bool EditTags(std::string& tags, const QString& caption, QWidget* owner) override;
 

@@ -61,7 +61,7 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
         RunQuickSearch(0);
         if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().CloseTab();
     });
-    listWatcher_ = frame.stateChanged.Watch([this] { ShowFirstHit(); });
+    listWatcher_ = frame.stateChanged.Watch([this] { ListChanged(); });
     folderWatcher_ = frame.GetSelection().folderChanged.Watch([this] {
         search_.request_stop(); // Its result, and the colour of a failure, are about the folder before.
         ShowOutcome(true);
@@ -155,7 +155,12 @@ void QuickSearch::ShowNextHit() {
                        : nodes.SearchRows(nodes.GetFocused(), backwards_, skipsFocused_, [&](TreeNode node) {
                              return std::ranges::binary_search(*hits_, nodes.GetData(node).Key());
                          });
-    if (hit) frame_.Tree().SelectNode(hit);
+    if (!hit && !hits_->empty() && frame_.Tabs().IsSearchSelected()) {
+        awaitsAllRows_ = true;
+        frame_.Tabs().SelectAll();
+        return ListChanged();
+    }
+    if (hit) frame_.Model().SelectMessage(hit);
     ShowOutcome(hit != kNoNode);
 }
 
@@ -181,22 +186,28 @@ void QuickSearch::Step(TProperty& command) { RunQuickSearch(command.Id() == "QSe
 
 void QuickSearch::Filter(TProperty&) {
     typingTimer_.stop();
+    search_.request_stop();
+    ShowOutcome(true);
     edit_->AddFromCombo();
     frame_.Tabs().SelectSearch(edit_->currentText().toStdString());
     awaitsFilter_ = !edit_->currentText().isEmpty(); // The rows before the filter don't count.
-    ShowFirstHit();
+    ListChanged();
+}
+
+void QuickSearch::ListChanged() {
+    awaitsFilter_ = awaitsFilter_ && frame_.Tabs().IsSearchSelected(); // It may have been closed meanwhile.
+    if (frame_.Model().IsBusy()) return;
+    // The list is not changed while it reports a change.
+    if (std::exchange(awaitsFilter_, false)) QTimer::singleShot(0, panel_, [this] { ShowFirstHit(); });
+    if (std::exchange(awaitsAllRows_, false)) QTimer::singleShot(0, panel_, [this] { RunQuickSearch(0); });
 }
 
 void QuickSearch::ShowFirstHit() {
-    awaitsFilter_ = awaitsFilter_ && frame_.Tabs().IsSearchSelected(); // It may have been closed meanwhile.
-    if (!awaitsFilter_ || frame_.Model().IsBusy()) return;
-    awaitsFilter_ = false;
-    QTimer::singleShot(0, panel_, [this] {
-        const TXTVNodes& nodes = frame_.Tree().Nodes();
-        TreeNode first = nodes.NextInTree(kNoNode);
-        while (nodes.IsFullRow(first)) first = nodes.NextInTree(first);
-        if (first) frame_.Tree().SelectNode(first);
-    });
+    const TXTVNodes& nodes = frame_.Tree().Nodes();
+    TreeNode first = nodes.NextInTree(kNoNode);
+    while (nodes.IsFullRow(first)) first = nodes.NextInTree(first);
+    if (first) frame_.Tree().SelectNode(first);
+    ShowOutcome(first != kNoNode);
 }
 
 void QuickSearch::Edit(TProperty& command) {

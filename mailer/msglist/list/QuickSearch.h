@@ -29,7 +29,8 @@ private:
     void RunQuickSearch(int step);
     void ShowNextHit();
     void ShowOutcome(bool isFound);
-    // After a search has become a filter, selects its first hit as soon as the list is complete.
+    // Finishes what waits for a complete list.
+    void ListChanged();
     void ShowFirstHit();
     void Hide();
     // Offers the texts of the selected account.
@@ -45,7 +46,9 @@ private:
     QWidget* panel_;
     HistoryCombo* edit_;
     QTimer typingTimer_;
-    bool hasFailed_ = false, awaitsFilter_ = false;
+    bool hasFailed_ = false;
+    bool awaitsFilter_ = false;  // A search has become a filter, whose first hit is to be selected.
+    bool awaitsAllRows_ = false; // The hits are not among those of an earlier search.
     EventWatcher listWatcher_, folderWatcher_, modelWatcher_;
 
     // The latest search, and the sorted keys that it has found once it has ended.

@@ -95,7 +95,7 @@ void Reading::SmartSpace() {
     if (Page(false)) return;
     const Settings& settings = frame_.GetServices().settings;
     if (!settings.Get<"SmartSpaceMoveUnread">()) {
-        frame_.Model().GoTo(Move::Next);
+        frame_.MoveTo(Move::Next);
     } else {
         if (settings.Get<"SmartSpaceMarkRead">()) MarkShownRead();
         frame_.MoveToUnread(Move::NextUnread);
@@ -104,7 +104,7 @@ void Reading::SmartSpace() {
 }
 
 void Reading::SmartSpaceBack() {
-    if (!Page(true)) frame_.Model().GoTo(Move::Previous);
+    if (!Page(true)) frame_.MoveTo(Move::Previous);
 }
 
 void Reading::MoveToViewed(bool backwards) {

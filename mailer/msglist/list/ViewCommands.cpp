@@ -260,7 +260,7 @@ void ViewCommands::Go(TProperty& command) {
     if (command.Id() == "MLVMoveToUnread"_id)
         frame_.MoveToUnread(*move);
     else
-        frame_.Model().GoTo(*move);
+        frame_.MoveTo(*move);
 }
 
 void ViewCommands::GoToViewed(TProperty& direction) {
