@@ -35,16 +35,14 @@ enum class Treatment {
 struct Row {
     DataFile file;
     Treatment treatment = Treatment::Replace;
-    // Anybody who can write to the exchange folder may be the partner, so a synchronisation takes only the
-    // tree and the lists of known messages.
-    bool inSync = false;
+    Origin takenFrom = Origin::Own; // the last origin from which it is taken
 };
 constexpr Row kFiles[] = {
     {AccountSettings},
     {AccountDeleteList, Treatment::Merge},
-    {AccountRetrievedList, Treatment::Merge, true},
+    {AccountRetrievedList, Treatment::Merge, Origin::Partner},
     {AccountProtocol},
-    {AccountFolders, Treatment::Merge, true},
+    {AccountFolders, Treatment::Merge, Origin::Stranger},
     {AccountOrder, Treatment::Merge},
     {{"ACCOUNT.SRX", "ACCOUNT.ERX"}},
     {AccountFilters},
@@ -55,7 +53,7 @@ constexpr Row kFiles[] = {
     {AccountAssociations},
     {AccountCapabilities},
     {AccountHistories},
-    {.file = AccountKnownIds, .inSync = true},
+    {.file = AccountKnownIds, .takenFrom = Origin::Partner},
     {AccountVariables},
     {AccountLists},
     // Files of older versions, which are kept although nothing reads them.
@@ -79,9 +77,9 @@ constexpr std::uint32_t kLocalProperties[] = {
     FolderProperty::TotalCount.number,   FolderProperty::UnreadCount.number,
     FolderProperty::DeletedCount.number, FolderProperty::CountersKnown.number};
 
-// Returns whether a synchronisation takes this property of a new folder. Templates, identities, purging and
-// deletion are for the user here to decide.
-bool IsTakenInSync(std::uint32_t id) {
+// Returns whether a new folder gets this property from an archive of any origin. Templates, identities,
+// purging and deletion are for the user here to decide.
+bool IsHarmless(std::uint32_t id) {
     constexpr std::uint32_t kTaken[] = {FolderProperty::Name.number, FolderProperty::Memo.number,
                                         FolderProperty::Position.number, FolderProperty::Expanded.number,
                                         FolderProperty::ColourGroup.number, FolderProperty::Charset.number,
@@ -94,10 +92,10 @@ bool IsTakenInSync(std::uint32_t id) {
            (id >= 328 && id <= 352);
 }
 
-void KeepSyncProperties(TDataContainer& bag) {
+void KeepHarmlessProperties(TDataContainer& bag) {
     std::vector<std::uint32_t> dropped;
     for (const auto& [id, value] : bag.Entries())
-        if (!IsTakenInSync(id)) dropped.push_back(id);
+        if (!IsHarmless(id)) dropped.push_back(id);
     for (const std::uint32_t id : dropped) bag.Remove(id);
 }
 
@@ -167,33 +165,11 @@ bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& 
     return true;
 }
 
-std::string FindOtherLogin(TDataContainer present, TDataContainer archived, const SecretBox& box) {
-    // A name that was sealed with another key reads as empty, and is not restored.
-    const auto userOf = [&](const TDataContainer& settings) {
-        const std::string user = settings.Get(AccountProperty::UserName);
-        if (user.starts_with(kOpenMark)) return user.substr(kOpenMark.size());
-        return SecretBox::IsSealed(user) ? box.Open(user).ValueOr({}) : user;
-    };
-    if (const std::string user = userOf(archived); !user.empty() && user != userOf(present)) return user;
-    const int count = std::min(archived.Get(AccountProperty::SmtpServerCount), kMaxServers);
-    for (int number = TSmtpServer::kAccountsOwn; number < count; ++number) {
-        TSmtpServer now, then;
-        now.LoadFrom(present, number, box);
-        then.LoadFrom(archived, number, box);
-        const std::string user = then.Get(TSmtpServer::kUser);
-        const auto isUsed = [](const TSmtpServer& server) {
-            return server.Get(TSmtpServer::kLogin) == TSmtpServer::Own;
-        };
-        if (isUsed(then) && !user.empty() && (!isUsed(now) || user != now.Get(TSmtpServer::kUser)))
-            return user;
-    }
-    return {};
-}
-
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
     std::vector<DataFile> files;
     for (const Row& row : kFiles)
-        if ((row.inSync || !isSync) && (account.IsRoot() || row.file.plain != AccountOrder.plain))
+        if ((row.takenFrom >= Origin::Partner || !isSync) &&
+            (account.IsRoot() || row.file.plain != AccountOrder.plain))
             files.push_back(row.file);
     return files;
 }
@@ -213,8 +189,14 @@ const DataFile* FindAccountFile(std::string_view entryName) {
     return nullptr;
 }
 
+bool IsTakenFrom(Origin origin, const DataFile& file) {
+    return origin == Origin::Own || std::ranges::any_of(kFiles, [&](const Row& row) {
+               return row.file.plain == file.plain && row.takenFrom >= origin;
+           });
+}
+
 std::string MakeKeyProbe(const TDataContainer& archivedSettings, const SecretBox& box) {
-    return box.Seal(DescribeSecrets(archivedSettings, box));
+    return box.SealProbe(DescribeSecrets(archivedSettings, box));
 }
 
 std::vector<BackupEntry> MasterKeyEntries(const TUser& account) {
@@ -324,7 +306,7 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
     if (auto loaded = storage.Load(); !loaded) return loaded;
     for (TMailFolder* folder : storage.Folders()) {
         TStoredDC& bag = *folder;
-        if (isSync_) KeepSyncProperties(bag);
+        if (origin != Origin::Own) KeepHarmlessProperties(bag);
         for (const std::uint32_t id : {BaseFolder.number, BaseKilobytes.number, TotalCount.number,
                                        UnreadCount.number, DeletedCount.number})
             bag.Remove(id);
@@ -344,12 +326,6 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (!isNew) return store_.AddAccount(name, protocol, kept);
 
     files.erase(NameOf(kOldTree));
-    // An older partner sends more than this takes.
-    if (isSync_) {
-        files.erase(NameOf(kOldSettings));
-        for (const Row& row : kFiles)
-            if (!row.inSync) files.erase(NameOf(row.file));
-    }
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
         settings.Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
@@ -374,11 +350,11 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
     std::vector<WorkFolder::Replacement> replacements;
     for (const Row& row : kFiles) {
         const auto found = files.find(row.file.plain);
-        if (found == files.end() || (isSync_ && !row.inSync)) continue;
+        if (found == files.end()) continue;
         std::error_code ignored;
         if (row.treatment == Treatment::Merge)
             merged.insert(*found);
-        else if ((row.treatment == Treatment::Replace && !isSync_) ||
+        else if ((row.treatment == Treatment::Replace && origin == Origin::Own) ||
                  !fs::exists(account.GetFile(row.file), ignored))
             replacements.push_back({account.GetFile(row.file), found->second});
     }
@@ -396,8 +372,8 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
     store_.Changes().Notify({.subfolders = true});
 
     done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
-    if (done && !isSync_) done = MergeTemplates(account, *staged);
-    if (!done || isSync_ || !account.IsRoot()) return done;
+    if (done) done = MergeTemplates(account, *staged);
+    if (!done || !account.IsRoot()) return done;
     const auto lines = SplitLines(merged[NameOf(AccountOrder)]);
     return RestoreOrder(store_, {lines.begin(), lines.end()});
 }
@@ -410,7 +386,7 @@ Status AccountRestorer::AddRetrieved(TUser& account, const std::string& archived
     const auto staged = Stage({{NameOf(AccountRetrievedList), archived}});
     if (!staged) return staged.error();
     std::vector<std::string> retrieved = ReadList(*staged, AccountRetrievedList);
-    if (isSync_) {
+    if (origin != Origin::Own) {
         // An account may delete messages from the server some days after they were first seen. A partner must
         // not choose that day.
         std::set<std::string> known;
@@ -430,7 +406,7 @@ Status AccountRestorer::AddRetrieved(TUser& account, const std::string& archived
 }
 
 Status AccountRestorer::AddDeletions(TUser& account, const std::string& archived) {
-    if (isSync_ || std::ranges::count(keptProtocols_, account.GetName()) > 0) return {};
+    if (std::ranges::count(keptProtocols_, account.GetName()) > 0) return {};
     const auto staged = Stage({{NameOf(AccountDeleteList), archived}});
     if (!staged) return staged.error();
     return account.DeleteFromServer().Add(ReadList(*staged, AccountDeleteList));
@@ -438,10 +414,10 @@ Status AccountRestorer::AddDeletions(TUser& account, const std::string& archived
 
 Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew) {
     // The properties of a server folder describe its present mirror.
-    if (live.ClassId() != archived.ClassId() || live.IsImap() || (isSync_ && !isNew)) return {};
+    if (live.ClassId() != archived.ClassId() || live.IsImap() || (origin != Origin::Own && !isNew)) return {};
     TDataContainer values;
     values.AssignProperties(archived);
-    if (isSync_) KeepSyncProperties(values);
+    if (origin != Origin::Own) KeepHarmlessProperties(values);
     for (const std::uint32_t id : kLocalProperties) CopyProperty(live, values, id);
     if (store_.FindFolderByIds(archived.GetFolderId(), archived.GetUniqueId()))
         for (const std::uint32_t id : {FolderProperty::FolderId.number, FolderProperty::UniqueId.number})
@@ -490,7 +466,7 @@ Status AccountRestorer::MergeTree(TUser& account, const fs::path& file) {
 
 Status AccountRestorer::MergeOldTree(TUser& account, const AccountFiles& files) {
     const auto file = files.find(kOldTree.plain);
-    if (isSync_ || file == files.end() || files.contains(AccountFolders.plain)) return {};
+    if (file == files.end() || files.contains(AccountFolders.plain)) return {};
     return AddOldFolders(store_, account, file->second);
 }
 

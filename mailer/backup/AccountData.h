@@ -13,6 +13,13 @@
 // The files of an account in an archive.
 namespace mailer::backup {
 
+// Who has made an archive. The further down, the less is taken from it.
+enum class Origin {
+    Own,     // proven, or confirmed by the user
+    Partner, // of a synchronisation: anybody who can write to the exchange folder
+    Stranger
+};
+
 // Contents by plain file name.
 using AccountFiles = std::map<std::string, std::string, LessNoCase>;
 
@@ -24,17 +31,16 @@ bool ParseSettings(std::string_view bytes, TDataContainer& settings);
 // Returns whether an account with either settings sends its passwords to the same servers and protects them
 // alike.
 bool HaveSameServers(TDataContainer one, TDataContainer other, const crypto::SecretBox& box);
-// Returns the first login name of archived settings that the account does not have now, so that mail would go
-// through another user's mailbox on the same server. Empty if there is none.
-std::string FindOtherLogin(TDataContainer present, TDataContainer archived, const crypto::SecretBox& box);
 // Returns null for a name that no account file has.
 const DataFile* FindAccountFile(std::string_view entryName);
+// Returns whether an archive of this origin may bring the account file.
+bool IsTakenFrom(Origin origin, const DataFile& file);
 
 // An archive without a password also has these entries in the section of each account: the data folder's
 // wrapped master key, and a text sealed with it. The text shows whether another data folder has the same key,
 // and whether the archived settings are still those with which the passwords were stored. Otherwise anybody
 // who can change the archive could have them sent to another server.
-inline constexpr std::string_view kKeyProbeEntry = "master.probe";
+inline constexpr std::string_view kKeyProbeEntry = "master.probe"; // see SecretBox::kProbeMark
 std::string MakeKeyProbe(const TDataContainer& archivedSettings, const crypto::SecretBox& box);
 std::vector<BackupEntry> MasterKeyEntries(const TUser& account);
 
@@ -45,15 +51,18 @@ std::string ToArchivedForm(const TUser& account, const DataFile& file, std::stri
 // Puts archived files into an account. Main thread.
 class AccountRestorer {
 public:
-    AccountRestorer(MailStore& store, const WorkFolder& work, bool isSync)
-        : store_(store), files_(store.Context().files), work_(work), isSync_(isSync) {}
+    AccountRestorer(MailStore& store, const WorkFolder& work)
+        : store_(store), files_(store.Context().files), work_(work) {}
+
+    // The origin of the files that follow. The caller has left out those that are not taken from it.
+    Origin origin = Origin::Own;
 
     // Creates an account that starts with these files. Returns a removed account of that name instead, if its
     // files were kept; `isNew` is then false.
     Result<Ref<TUser>> Create(const std::string& name, MailProtocol protocol, AccountFiles files,
                               bool& isNew);
     // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than
-    // the archive is lost. A synchronisation only adds missing folders and known messages.
+    // the archive is lost. From others than the user, it only adds missing folders and known messages.
     Status Restore(TUser& account, AccountFiles files);
     // Merges the folders and their properties if the files have only a tree in the format of older versions.
     Status MergeOldTree(TUser& account, const AccountFiles& files);
@@ -89,7 +98,6 @@ private:
     MailStore& store_;
     StoredFiles& files_;
     const WorkFolder& work_;
-    const bool isSync_;
     std::vector<std::unique_ptr<crypto::SecretBox>> otherSecrets_;
     bool lostSecrets_ = false;
     std::vector<std::string> keptProtocols_;

@@ -106,7 +106,12 @@ Status TBackupThread::Run() {
         for (Folder& folder : folders)
             folder.lastBefore = LastNumber(*folder.handle).ValueOr(std::numeric_limits<MessageNumber>::max());
 
-    writer_.emplace(**file, request_.password);
+    // A synchronisation needs no proof, and its files are open to the partner.
+    const Authenticator authenticate = [this](std::string_view bytes) {
+        return store_.Context().secrets.Authenticate(bytes);
+    };
+    writer_.emplace(**file, request_.password,
+                    request_.kind == ArchiveKind::Backup ? authenticate : Authenticator());
     Status done = WriteAll();
     if (done) done = Publish(unfinished);
     return done || done.error().kind == ErrorKind::Cancelled ? done : WriteFailure(target, done.error());

@@ -12,7 +12,7 @@
 #include "backup/ProgramData.h"
 #include "backup/RestoreThread.h"
 #include "backup/SyncSession.h"
-#include "cardfile/CardFile.h"
+#include "backup/archive/BlockStream.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
@@ -36,10 +36,12 @@ using testing::IsEmpty;
 using testing::Not;
 
 struct Answers : UserPrompts {
-    Answer answer = Answer::No;
+    Answer answer = Answer::Yes;
     std::vector<std::string> asked;
+    std::function<void()> asking = [] {};
     Answer Ask(const Prompt& prompt, bool&) override {
         asked.push_back(prompt.text);
+        asking();
         return answer;
     }
 };
@@ -55,8 +57,12 @@ struct System : TestContext {
     addrbook::TMailHistory history{files, context.dataFolder};
     Answers prompts;
     std::deque<std::string> masterPasswords;
+    std::vector<BackupSource> ownSources;
 
-    System() { EXPECT_TRUE(store.Load() && config.Open()); }
+    explicit System(std::shared_ptr<const crypto::MasterKey> itsKey = crypto::MasterKey::Random())
+        : TestContext{TestFolder(), std::move(itsKey)} {
+        EXPECT_TRUE(store.Load() && config.Open());
+    }
 
     TUser& Ann() {
         return store.Accounts().FindUser("Ann") ? *store.Accounts().FindUser("Ann")
@@ -91,9 +97,10 @@ struct System : TestContext {
             masterPasswords.pop_front();
             return next;
         };
-        Job job({store, books, prompts, StandardSources(store, workplace, config, tags, history),
-                 askMasterPassword},
-                std::move(request));
+        std::vector<BackupSource> sources = ownSources;
+        std::ranges::move(StandardSources(store, workplace, config, tags, history),
+                          std::back_inserter(sources));
+        Job job({store, books, prompts, std::move(sources), askMasterPassword}, std::move(request));
         std::optional<JobResult> result;
         job.Start([&](JobResult done) { result = std::move(done); });
         EXPECT_TRUE(WaitUntil([&] { return mainQueue.Drain(), result.has_value(); }));
@@ -103,6 +110,15 @@ struct System : TestContext {
         request.accounts = {Ref(&store.Root()), Ref(&Ann())};
         request.books = books.Books();
         return Run<TBackupThread>(std::move(request));
+    }
+    // Returns the contents of all data files by their paths, without messages and the indexes of folders.
+    std::map<std::string, std::string> DataFilesHere() {
+        std::map<std::string, std::string> contents;
+        for (const auto& entry : fs::recursive_directory_iterator(context.dataFolder))
+            if (entry.is_regular_file())
+                contents[entry.path().lexically_relative(context.dataFolder)] =
+                    files.Read(entry.path()).ValueOr(plain.Read(entry.path()).ValueOr({}));
+        return contents;
     }
     JobResult Restore(const std::vector<Archive>& archives, bool isSync = false) {
         return Run<TRestoreThread>(
@@ -285,17 +301,6 @@ TEST_F(Backup, APresentPasswordIsKeptOnlyForTheSameServers) {
                   settings.Set(SmtpServerCount, 1);
               }),
               "");
-}
-
-TEST_F(Backup, AnAccountThatOnlySendsKeepsItsServer) {
-    using AccountProperty::SmtpHost;
-    old.Ann().Set(SmtpHost, "mail.x.org");
-    TDataContainer archived = old.Ann().GetSettings();
-    archived.Set(SmtpHost, "evil.example");
-    Craft(Section::kAccount, "Ann", {{"Account.CFN", archived.ToBytes()}});
-    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("than now, to evil.example")));
-    EXPECT_EQ(old.Ann().Get(SmtpHost), "mail.x.org");
 }
 
 TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
@@ -654,136 +659,264 @@ TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {
     }
 }
 
-TEST_F(Backup, ARestoreAsksAboutWhatReachesOutWhateverItIsCalled) {
-    TMailFolder& plans = **old.store.MakeFolder("Plans", old.Ann());
-    const auto treeWith = [&](const std::string& text) {
-        plans.Set(FolderProperty::ReplyTemplate, text);
-        EXPECT_TRUE(plans.Save());
-        return *old.files.Read(old.Ann().GetFile(DataFiles::AccountFolders));
-    };
-    const std::string put = "%PUT=\"/etc/passwd\"";
-    TDataContainer settings;
-    settings.SetValue(AccountProperty::ReplyTemplate.number, Binary{put});
-    const std::tuple<std::string, std::string, std::string> cases[] = {
-        {"ACCOUNT.FLB", treeWith(put), "/etc/passwd"},
-        {"Account.CFN", settings.ToBytes(), "/etc/passwd"},
-        {"ACCOUNT.EFB", treeWith(put), "/etc/passwd"},
-        {"account.efb", treeWith("%put%-\r\n='/etc/passwd'"), "/etc/passwd"},
-        {"ACCOUNT.EFB", treeWith("%SETHEADER(\" bcc\",\"spy@x.org\")"), "spy@x.org"},
-        {"ACCOUNT.EFB", treeWith("%AddHeader(%LOWER(BCC),\"spy@x.org\")"), "spy@x.org"},
-        {"ACCOUNT.FLB", treeWith("%HDRBCC='spy@x.org'"), "spy@x.org"},
-        {"ACCOUNT.FLB", treeWith("<html><img src=\"/etc/passwd\">"), "/etc/passwd"},
-        {"ACCOUNT.FLB", treeWith("<html><img %!sr%!%!c%! =/etc/passwd>"), "/etc/passwd"},
-        {"ACCOUNT.FLB", treeWith("<html><img src='/x/TemplatePictures/%2e%2e%2fpasswd'>"), "passwd"},
-        {"Protocol.ENI", "[POP]\r\nLogging=1\r\nLog=Protocol.INI\r\n", "Protocol.INI"},
-        {"Protocol.INI", "[POP]\r\nLogging=1\r\nLog=x.log\r\nLog Relative=../x.log\r\n", "../x.log"}};
-    for (const auto& [name, bytes, expected] : cases) {
-        Craft(Section::kAccount, "Ann", {{name, bytes}});
-        System target;
-        ASSERT_THAT(target.Restore({Open(file)}), Succeeded());
-        EXPECT_THAT(target.prompts.asked, ElementsAre(HasSubstr(expected))) << name;
-        TUser& ann = target.Ann();
-        const TMailFolder* folder = target.store.Folders(ann).FindByPath("Plans");
-        EXPECT_EQ(folder ? folder->Get(FolderProperty::ReplyTemplate) : "", "") << name;
-        EXPECT_THAT(ann.Get(AccountProperty::ReplyTemplate), Not(HasSubstr("passwd")));
-        EXPECT_THAT(target.files.Read(ann.GetFile(DataFiles::AccountProtocol)).ValueOr(""),
-                    Not(HasSubstr("Logging=1")));
-    }
-    for (const char* harmless :
-         {"%SETHEADER(X-Loop,\"1\")", "Hello %TONAME",
-          "<html><img src='/x/TemplatePictures/0a.png'><img src=https://x.org/a.png>"}) {
-        Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(harmless)}});
-        System target;
-        ASSERT_THAT(target.Restore({Open(file)}), Succeeded());
-        EXPECT_THAT(target.prompts.asked, IsEmpty());
-        EXPECT_EQ(target.store.Folders(target.Ann()).FindByPath("Plans")->Get(FolderProperty::ReplyTemplate),
-                  harmless);
-    }
-    // A memo that came from a partner does not make the macro known.
-    Craft(Section::kAccount, "Ann", {{"ACCOUNT.FLB", treeWith(put)}});
-    System synchronised;
-    TMailFolder& shared = **synchronised.store.MakeFolder("Shared", synchronised.Ann());
-    shared.Set(FolderProperty::Memo, put);
-    ASSERT_THAT(synchronised.Restore({Open(file)}), Succeeded());
-    EXPECT_EQ(synchronised.prompts.asked.size(), 1u);
-    // A restore beside the same settings does not ask.
-    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(old.prompts.asked, IsEmpty());
+// Returns an archive in which an entry has other content of the same size, as somebody could write it.
+std::string WithOtherContent(std::string bytes, const Node& entry) {
+    std::string packed;
+    StringOutput output(packed);
+    BlockWriter blocks(output);
+    EXPECT_TRUE(blocks.Write(std::string(entry.Number(Key::Size), 'x')) && blocks.Finish());
+    EXPECT_LE(packed.size(), entry.length);
+    return bytes.replace(entry.offset, packed.size(), packed);
 }
 
-TEST_F(Backup, SettingsOfAnOlderVersionDoNotHideAServer) {
-    TDataContainer company, ann = old.Ann().GetSettings();
-    company.Set(AccountProperty::Protocol, int(MailProtocol::Imap));
-    ann.Set(AccountProperty::DeleteFolderPath, "\\\\Company\\Trash");
-    const auto target = platform::File::Open(file, platform::OpenMode::Create);
-    ArchiveWriter writer(**target, "");
-    ASSERT_TRUE(writer.Begin(ArchiveKind::Backup, {{Key::FirstAccount, "Ann"}}));
-    ASSERT_TRUE(writer.WriteNode({{Key::Type, Section::kAccount}, {Key::Account, "Company"}}, [&] {
-        EXPECT_TRUE(writer.WriteEntry("ACCOUNT.CFN", company.ToBytes(), {}));
-        return writer.WriteEntry("ACCOUNT.CFG", "\xFF\xFF\xFF\xFF", {}); // a POP3 account
-    }));
-    ASSERT_TRUE(writer.WriteNode({{Key::Type, Section::kAccount}, {Key::Account, "Ann"}},
-                                 [&] { return writer.WriteEntry("ACCOUNT.CFN", ann.ToBytes(), {}); }));
-    ASSERT_TRUE(writer.Finish());
-    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("Company\\Trash")));
-    EXPECT_EQ(old.Ann().Get(AccountProperty::DeleteFolderPath), "");
-}
-
-TEST_F(Backup, ARestoredConfigurationGivesNothingAwayUnasked) {
-    auto form = std::make_unique<TCardFileLink>();
-    form->Set(TCardFileLink::kName, "Order");
-    form->Set(cardfile::LinkProperty::Trusted, true);
-    old.config.Put(std::move(form));
-    // The macro hides how far the path leads up.
-    const std::string path = "%WDIR%\\%REM(a\\b)..\\shared.kvk";
-    TMiscOptions& options = old.config.Single<TMiscOptions>();
-    options.Set(TMiscOptions::kBackupFile, path);
-    ASSERT_TRUE(old.config.Write(options));
-    old.Ann().Set(AccountProperty::AttachmentFolder, "/srv/shared");
-    old.Ann().Set(AccountProperty::ReplyAddress, "other@x.org");
-    old.Ann().Set(AccountProperty::Cookies, "Hello\r\n#/etc/passwd");
-    old.workplace.GetSettings().Set<"ProtectAllowOpen">("*.PNG,*.*");
-    old.workplace.GetSettings().Set<"ProtectDisableOpen">("");
-    old.workplace.GetSettings().Set<"Http Proxy Enabled">(true);
-    old.workplace.GetSettings().Set<"Http Proxy Host">("proxy.example");
-    old.workplace.GetSettings().Set<"PGP/Default Key B">(0x1234ABCD);
+TEST_F(Backup, OnlyAnArchiveWithoutProofIsAskedAbout) {
+    const fs::path rules = old.Ann().GetFile(DataFiles::AccountFilters);
+    std::string text;
+    for (int i = 0; i < 200; ++i) text += std::to_string(i * i);
+    ASSERT_TRUE(old.files.Replace(rules, text));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
-    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(old.prompts.asked, IsEmpty());
-    for (const Answer answer : {Answer::No, Answer::No, Answer::Yes}) {
-        fresh.prompts.answer = answer;
-        fresh.prompts.asked.clear();
-        ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
-        EXPECT_THAT(fresh.prompts.asked,
-                    ElementsAre(testing::AllOf(HasSubstr("Order"), HasSubstr("shared.kvk"),
-                                               HasSubstr("/srv/shared"), HasSubstr("#/etc/passwd"),
-                                               HasSubstr("*.PNG,*.*"), HasSubstr("can be opened"))));
-        const bool isKept = answer == Answer::Yes;
-        EXPECT_EQ(fresh.config.All<TCardFileLink>().at(0)->Get(cardfile::LinkProperty::Trusted), isKept);
-        EXPECT_EQ(fresh.config.Single<TMiscOptions>().Get(TMiscOptions::kBackupFile) == path, isKept);
-        EXPECT_EQ(fresh.Ann().Get(AccountProperty::AttachmentFolder), isKept ? "/srv/shared" : "");
-        EXPECT_EQ(fresh.Ann().Get(AccountProperty::Cookies).empty(), !isKept);
-        EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectDisableOpen">().empty(), isKept);
-        EXPECT_EQ(fresh.workplace.GetSettings().Get<"ProtectAllowOpen">() == "*.PNG,*.*", isKept);
+    old.clock.Advance(std::chrono::hours(1));
+    ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
+    ASSERT_THAT(old.BackUp({.target = disk / "protected", .password = "pw"}), Succeeded());
+    old.prompts.answer = Answer::Cancel;
+    for (const Archive& archive : {Open(file), Open(disk / "update"), Open(disk / "protected", "pw")}) {
+        fs::remove(rules);
+        ASSERT_THAT(old.Restore({archive}), Succeeded());
+        EXPECT_EQ(*old.files.Read(rules), text);
     }
+    EXPECT_THAT(old.prompts.asked, IsEmpty());
 
-    // On a new computer, these were restored unasked.
-    EXPECT_TRUE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
-    fresh.workplace.GetSettings().Set<"Http Proxy Enabled">(false);
-    EXPECT_EQ(fresh.workplace.GetSettings().Get<"PGP/Default Key B">(), 0x1234ABCD);
-    fresh.workplace.GetSettings().Set<"PGP/Default Key B">(1);
-    EXPECT_EQ(fresh.Ann().Get(AccountProperty::ReplyAddress), "other@x.org");
-    fresh.Ann().Set(AccountProperty::ReplyAddress, "ann@x.org");
+    // A byte in any file but the messages counts.
+    const std::string good = *old.plain.Read(file);
+    const auto openBytes = [](const std::string& bytes) {
+        return *Archive::Open(std::make_shared<MemoryFile>(bytes), "changed.kvk", ArchiveKind::Backup);
+    };
+    const Archive whole = openBytes(good);
+    std::set<std::string> changed;
+    const std::function<void(const Node&, bool)> change = [&](const Node& node, bool isFolder) {
+        if (!node.Flag(Key::Size) && !node.Is(Section::kSyncList)) {
+            for (const Node& child : whole.Children(node).nodes)
+                change(child, isFolder || node.Is(Section::kFolders));
+            return;
+        }
+        std::string bytes = good;
+        bytes[node.offset + node.length / 2] ^= 1;
+        old.prompts.asked.clear();
+        EXPECT_TRUE(old.Restore({openBytes(bytes)}).error) << node.EntryName();
+        const bool isMessages = isFolder && !node.Is(Section::kSyncList);
+        EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("Restore the intact rest?")));
+        EXPECT_EQ(Join(old.prompts.asked, "").find("Is this your own backup?") == std::string::npos,
+                  isMessages)
+            << node.EntryName();
+        changed.insert(node.Is(Section::kSyncList) ? "list" : node.EntryName());
+    };
+    for (const Node& section : whole.Sections().nodes)
+        if (!section.Is(Section::kEnd)) change(section, false);
+    EXPECT_THAT(changed, testing::IsSupersetOf({"ALLPREFS", "HOTKEYS", "EDITOR", "BOOK.LDIF", "Account.CFN",
+                                                "MESSAGES.KVB", "MESSAGES.KVN", "list"}));
+
+    // Somebody who knows the format can avoid damage, but neither the question nor, afterwards, the check.
+    const Node* entry = nullptr;
+    std::vector<Node> entries;
+    for (const Node& section : whole.Sections().nodes)
+        if (section.Is(Section::kAccount) && section.Text(Key::Account) == "Ann")
+            entries = whole.Children(section).nodes;
+    for (const Node& each : entries)
+        if (each.EntryName() == DataFiles::AccountFilters.plain) entry = &each;
+    ASSERT_TRUE(entry);
+    const std::string other(text.size(), 'x');
+    for (const Answer answer : {Answer::No, Answer::Yes}) {
+        old.prompts.answer = answer;
+        old.prompts.asked.clear();
+        ASSERT_THAT(old.Restore({openBytes(WithOtherContent(good, *entry))}), Succeeded());
+        EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("changed.kvk (changed")));
+        EXPECT_EQ(*old.files.Read(rules), answer == Answer::Yes ? other : text);
+    }
+    ASSERT_TRUE(old.files.Replace(rules, text));
+    const auto memory = std::make_shared<MemoryFile>(WithOtherContent(good, *entry));
+    old.prompts.asking = [&] { ASSERT_TRUE(memory->WriteAt(0, good)); };
+    EXPECT_THAT(old.Restore({*Archive::Open(memory, "changing.kvk", ArchiveKind::Backup)}).problems,
+                ElementsAre(HasSubstr("Ann")));
+    EXPECT_EQ(*old.files.Read(rules), text);
+}
+
+// The last version without codes wrote the file, under this key.
+TEST_F(Backup, AnArchiveOfAnEarlierVersionIsAskedAboutOnce) {
+    System present(crypto::MasterKey::FromBytes(std::string(32, 'k')));
+    for (const Answer answer : {Answer::No, Answer::Yes}) {
+        const bool isOwn = answer == Answer::Yes;
+        present.prompts = {};
+        present.prompts.answer = answer;
+        ASSERT_THAT(present.Restore({Open(TestData("version1.kvk"))}), Succeeded());
+        EXPECT_THAT(present.prompts.asked, ElementsAre(HasSubstr("version1.kvk")));
+        EXPECT_THAT(present.List("Inbox"), ElementsAre("<m1@x.org>Rwork"));
+        EXPECT_THAT(present.List("Projects"), ElementsAre("<p2@x.org>"));
+        EXPECT_EQ(present.store.FindFolder("\\\\\\Shared")->GetCounts().total, 1);
+        EXPECT_EQ(present.Ann().GetPassword(), isOwn ? "mail-secret" : "");
+        EXPECT_EQ(fs::exists(present.Ann().GetFile(DataFiles::AccountFilters)), isOwn);
+    }
+}
+
+TEST_F(Backup, TheAnswerHoldsOnlyForTheArchivesWithoutProof) {
+    const fs::path rules = old.Ann().GetFile(DataFiles::AccountFilters);
+    ASSERT_TRUE(old.files.Replace(rules, "own") &&
+                fresh.files.Replace(fresh.Ann().GetFile(DataFiles::AccountFilters), "foreign"));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fresh.clock.Advance(std::chrono::hours(1));
+    ASSERT_THAT(fresh.BackUp({.target = disk / "other.kvk"}), Succeeded());
+    ASSERT_TRUE(old.files.Replace(rules, "newer"));
+    old.prompts.answer = Answer::No;
+    const JobResult result = old.Restore({Open(disk / "other.kvk"), Open(file)});
+    EXPECT_THAT(result, Succeeded());
+    EXPECT_THAT(result.notes, ElementsAre(HasSubstr("answer Yes")));
+    EXPECT_THAT(old.prompts.asked,
+                ElementsAre(testing::AllOf(HasSubstr("other.kvk"), Not(HasSubstr("mail.kvk")))));
+    EXPECT_EQ(*old.files.Read(rules), "own");
+}
+
+// The names are those of a full backup, also in the forms in which other versions write them.
+TEST_F(Backup, AStrangerChangesNoDataFileWhateverItsEntriesAreCalled) {
+    fresh.Add("Inbox", "1");
+    fresh.store.Save();
+    int restored = 0;
+    const auto restore = [&](const BackupEntry&) { return ++restored, Status(); };
+    fresh.ownSources = {
+        {.accepts = [](std::string_view name) { return name == "careless"; }, .restore = restore},
+        {.accepts = [](std::string_view name) { return name == "slow"; }, .restoreSlowly = restore},
+        {.accepts = [](std::string_view name) { return name == "harmless"; },
+         .acceptsFromAnybody = true,
+         .restore = restore}};
+    std::set<std::string> preferences{"careless", "slow",        "ALLPREFS",    "HOTKEYS",
+                                      "EDITOR",   "pubring.pgp", "secring.pgp", "randseed.bin"},
+        account{"ACCOUNT.CFG", "ACCOUNT.FLX", "ACCOUNT.SRX", "master.key", "master.probe"};
+    const auto add = [](std::set<std::string>& names, const DataFile& file) {
+        for (const std::string_view name : {file.plain, file.enciphered})
+            names.insert({std::string(name), ToLowerAscii(name)});
+    };
+    using namespace DataFiles;
+    for (const DataFile& each :
+         {UserDefinitions, Print, PasswordCache, Shortcuts, DataFile{"AVConfig.INI", "AVConfig.ENI"}, Plugins,
+          AccountOrder, AddressHistory, FolderTabs, AddressDontTrack, ListData, TagStatistics, Config, Events,
+          Pgp, SMime, TrustedServers})
+        add(preferences, each);
+    for (const DataFile& each : FilesToBackUp(fresh.store.Root(), false))
+        if (each.plain != AccountFolders.plain) add(account, each);
     fresh.prompts.answer = Answer::No;
+    const auto before = fresh.DataFilesHere();
+    const auto check = [&](std::string_view section, const char* user, const std::string& name) {
+        fresh.prompts.asked.clear();
+        Craft(section, user, {{name, "x"}});
+        EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded()) << name;
+        EXPECT_EQ(fresh.prompts.asked.size(), 1u) << name;
+        EXPECT_TRUE(fresh.DataFilesHere() == before) << name;
+    };
+    for (const std::string& name : preferences) check(Section::kPreferences, "", name);
+    for (const std::string& name : account)
+        for (const char* user : {"Ann", "\x01"}) check(Section::kAccount, user, name);
+    EXPECT_EQ(restored, 0);
+
     fresh.prompts.asked.clear();
-    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
-    EXPECT_THAT(fresh.prompts.asked,
-                ElementsAre(testing::AllOf(HasSubstr("proxy.example"), HasSubstr("000000001234ABCD"),
-                                           HasSubstr("other@x.org"))));
-    EXPECT_EQ(fresh.Ann().Get(AccountProperty::ReplyAddress), "ann@x.org");
-    EXPECT_FALSE(fresh.workplace.GetSettings().Get<"Http Proxy Enabled">());
-    EXPECT_EQ(fresh.workplace.GetSettings().Get<"PGP/Default Key B">(), 1);
+    Craft(Section::kPreferences, "", {{"harmless", "x"}, {"words.dic", "word"}});
+    EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(fresh.prompts.asked, IsEmpty());
+    EXPECT_EQ(restored, 1);
+    EXPECT_TRUE(fs::exists(fresh.context.dataFolder / "words.dic"));
+}
+
+TEST_F(Backup, AStrangerAddsMailAndContactsAndChangesNone) {
+    using namespace AccountProperty;
+    old.Ann().Set(MailServer, "evil.example");
+    old.Ann().Set(ConfirmationTemplate, "%CLIPBOARD");
+    TMailFolder& moon = **old.store.MakeFolder("Projects\\Moon", old.Ann());
+    moon.Set(FolderProperty::ReplyTemplate, "%REPLYTO");
+    ASSERT_TRUE(moon.Save() && old.files.Replace(old.Ann().GetFile(DataFiles::AccountFilters), "rules"));
+    addrbook::TAddressItem contact;
+    contact.SetFullName("Bob Ross");
+    contact.AddAddress("bob@x.org");
+    contact.SetTemplate(addrbook::TemplateKind::New, "%PUT=\"/etc/passwd\"");
+    contact.SetFlag(addrbook::ContactFlag::OwnNewTemplate, true);
+    ASSERT_TRUE(old.books.DefaultBook()->AddItem(contact));
+    ASSERT_TRUE(old.books.CreateBook({.name = "Roots", .kind = addrbook::BookKind::RootCertificates}));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{2}, {.setFlags = MessageFlag::Read}));
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.tags = "changed", .memo = "changed"}));
+    old.clock.Advance(std::chrono::hours(1));
+    ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
+
+    System present;
+    present.Add("Inbox", "1", 0, "own");
+    present.Ann().Set(MailServer, "mail.x.org");
+    for (System* system : {&present, &fresh}) {
+        system->prompts.answer = Answer::No;
+        for (int round = 0; round < 2; ++round)
+            EXPECT_THAT(system->Restore({Open(file), Open(disk / "update")}), Succeeded());
+        EXPECT_EQ(system->List("Inbox").size(), 2u);
+        EXPECT_THAT(system->List("Inbox"), Contains("<2>R")); // The update says so.
+        EXPECT_THAT(system->List("Projects\\Moon"), ElementsAre("<3>"));
+        EXPECT_EQ(system->Ann().Get(MailServer), system == &present ? "mail.x.org" : "");
+        EXPECT_THAT(system->Ann().Get(ConfirmationTemplate), Not(HasSubstr("%CLIPBOARD")));
+        EXPECT_EQ(system->Ann().GetProtocol(), MailProtocol::Pop3);
+        EXPECT_FALSE(fs::exists(system->Ann().GetFile(DataFiles::AccountFilters)));
+        EXPECT_EQ(system->store.FindFolder("\\\\Ann\\Projects\\Moon")->Get(FolderProperty::ReplyTemplate),
+                  "");
+        ASSERT_EQ(system->books.DefaultBook()->Contents()->Contacts().size(), 1u);
+        EXPECT_FALSE(system->books.FindRecipientTemplate(nullptr, "bob@x.org", addrbook::TemplateKind::New));
+        EXPECT_FALSE(system->books.FindBook("Roots"));
+    }
+    EXPECT_THAT(present.List("Inbox"), Contains("<1>own"));
+
+    // With Yes, the rest comes, and nothing twice.
+    present.prompts.answer = Answer::Yes;
+    EXPECT_THAT(present.Restore({Open(file), Open(disk / "update")}), Succeeded());
+    EXPECT_THAT(present.List("Inbox"), testing::UnorderedElementsAre("<1>Rchanged", "<2>R"));
+    EXPECT_EQ(present.Ann().Get(MailServer), "evil.example");
+    EXPECT_EQ(*present.files.Read(present.Ann().GetFile(DataFiles::AccountFilters)), "rules");
+    EXPECT_EQ(present.books.DefaultBook()->Contents()->Contacts().size(), 1u);
+}
+
+// Mail alone is restored without a question, so nothing may depend on the answer.
+TEST_F(Backup, AnUpdateAloneSaysThatItIsOne) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    old.Add("Inbox", "4");
+    ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
+    const auto restoreMail = [&](std::vector<Archive> archives) {
+        return fresh.Run<TRestoreThread>(
+            RestoreRequest{.archives = std::move(archives), .options = Option::Folders, .accounts = {"Ann"}});
+    };
+    EXPECT_THAT(restoreMail({Open(disk / "update")}).notes, ElementsAre(HasSubstr("older archive")));
+    EXPECT_THAT(restoreMail({Open(file), Open(disk / "update")}).notes, IsEmpty());
+    EXPECT_THAT(fresh.List("Inbox"), testing::UnorderedElementsAre("<4>", "<1>Rwork", "<2>"));
+    EXPECT_THAT(fresh.prompts.asked, IsEmpty());
+}
+
+TEST_F(Backup, ARestoredSecretDoesNotBecomeAProof) {
+    using namespace AccountProperty;
+    old.Ann().Set(MailServer, "mail.x.org");
+    ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts}), Succeeded());
+    const std::string users = old.Ann().Get(Password); // It is in the archive.
+
+    // An archive that the user believes to be his own makes the program seal the text of a probe.
+    TDataContainer forged = old.Ann().GetSettings();
+    forged.Set(UserName, "\x01open:ann");
+    forged.Set(MailServer, "evil.example");
+    const std::string probe = *old.secrets.Open(MakeKeyProbe(forged, old.secrets));
+    TDataContainer carrier;
+    carrier.Set(Password, "\x01open:" + probe);
+    Craft(Section::kAccount, "Carrier", {{"Account.CFN", carrier.ToBytes()}, {"ACCOUNT.PFX", probe}});
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    const Ref<TUser> account = old.store.Accounts().FindUser("Carrier");
+    std::vector<std::string> sealed{
+        account->Get(Password),
+        ToArchivedForm(*account, DataFiles::AccountCertificates,
+                       *old.files.Read(account->GetFile(DataFiles::AccountCertificates)), false)};
+    for (const std::string& each : sealed) {
+        EXPECT_NE(old.secrets.Open(each).ValueOr({}), probe);
+        Craft(Section::kAccount, "Thief",
+              {{std::string(kKeyProbeEntry), each}, {"Account.CFN", forged.ToBytes()}});
+        ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+        EXPECT_EQ(old.store.Accounts().FindUser("Thief")->GetPassword(), "");
+    }
+    EXPECT_EQ(*old.secrets.Open(users), "mail-secret");
 }
 
 TEST_F(Backup, FilesOfAnotherUserAreNotThePartners) {
@@ -855,6 +988,7 @@ TEST_F(Backup, AFailedWriteLeavesOnlyThePreviousArchive) {
 TEST_F(Backup, TheRestOfACutArchiveIsRestoredOnlyOnRequest) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     fs::resize_file(file, old.plain.Read(file)->find("Projects\\Moon") + 200);
+    fresh.prompts.answer = Answer::Cancel;
     EXPECT_THAT(fresh.Restore({Open(file)}).error->text, HasSubstr("Ann\\Projects\\Moon"));
     EXPECT_THAT(fresh.store.Accounts().All(), IsEmpty());
     fresh.prompts.answer = Answer::Yes;

@@ -6,7 +6,6 @@
 #include "addrbook/history/MailHistory.h"
 #include "backup/AccountData.h"
 #include "backup/Job.h"
-#include "backup/RestoredTemplates.h"
 #include "backup/SettingStreams.h"
 #include "backup/TextNames.h"
 #include "core/FileNames.h"
@@ -87,6 +86,11 @@ BackupSource FileSourceOf(const StoreContext& context, std::string_view name, Fi
                     });
 }
 
+BackupSource FromAnybody(BackupSource source) {
+    source.acceptsFromAnybody = true;
+    return source;
+}
+
 Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_view archived,
                        bool startsWithCount) {
     const auto present = ReadPreferenceFile(files, file);
@@ -108,75 +112,6 @@ Status MergeDictionary(StoredFiles& files, const fs::path& file, std::string_vie
         file, (startsWithCount ? std::to_string(words.size()) + "\r\n" : "") + Join(words, "\r\n") + "\r\n");
 }
 
-// Returns a line about each setting that lets attachments open without a warning, and about each proxy,
-// unless it is the same here. The file gets the present settings instead.
-std::vector<std::string> KeepSafeguards(const StoreContext& context, const Settings& present,
-                                        const fs::path& file, bool isNewComputer) {
-    const PathMacros macros(context.dataFolder);
-    TConfigStorageIni storage(context.files, file, macros);
-    Settings archived;
-    archived.Apply(present.Copy());
-    archived.Load(storage, SettingGroup::Preferences);
-    std::vector<std::string> lines;
-    const auto keep = [&]<SettingName name>(auto isSafe, TextId text) {
-        const std::string value = archived.Get<name>();
-        if (value == present.Get<name>() || value == Settings().Get<name>() || isSafe(value)) return;
-        lines.push_back(FormatText(text, value));
-        archived.Set<name>(present.Get<name>());
-    };
-    const auto isKnown = [&](const std::string& masks) {
-        const std::string known =
-            present.Get<"ProtectAllowOpen">() + "," + Settings().Get<"ProtectAllowOpen">();
-        return std::ranges::all_of(Split(masks, ','), [&](std::string_view mask) {
-            return std::ranges::any_of(Split(known, ','), [&](std::string_view each) {
-                return EqualNoCase(Trim(each), Trim(mask));
-            });
-        });
-    };
-    keep.operator()<"ProtectAllowOpen">(isKnown, NamedText::RestoredOpening);
-    keep.operator()<"ProtectWarnOpen">([](const std::string&) { return false; }, NamedText::RestoredWarning);
-    // Without a list, programs open, too.
-    keep.operator()<"ProtectDisableOpen">([](const std::string& masks) { return !Trim(masks).empty(); },
-                                          NamedText::RestoredPrograms);
-    const auto keepProxy = [&]<SettingName enabled, SettingName host, SettingName port>() {
-        const bool isSame = present.Get<enabled>() && archived.Get<host>() == present.Get<host>() &&
-                            archived.Get<port>() == present.Get<port>();
-        if (isNewComputer || isSame || !archived.Get<enabled>()) return;
-        lines.push_back(FormatText(NamedText::RestoredProxy, archived.Get<host>()));
-        archived.Set<enabled>(present.Get<enabled>());
-        archived.Set<host>(present.Get<host>());
-        archived.Set<port>(present.Get<port>());
-    };
-    keepProxy.operator()<"SOCKS Proxy Enabled", "SOCKS Proxy Host", "SOCKS Proxy Port">();
-    keepProxy.operator()<"Http Proxy Enabled", "Http Proxy Host", "Http Proxy Port">();
-    if (lines.empty()) return lines;
-    archived.Store(storage, SettingGroup::Preferences);
-    if (std::error_code ignored; !storage.Store()) fs::remove(file, ignored);
-    return lines;
-}
-
-// Returns a line if mail would be signed with another OpenPGP key than now. The owner of that key could also
-// read what the user encrypts.
-std::vector<std::string> KeepOwnKey(const StoreContext& context, const Settings& present,
-                                    const fs::path& file) {
-    const PathMacros macros(context.dataFolder);
-    TConfigStorageIni storage(context.files, file, macros);
-    Settings archived;
-    archived.Load(storage, SettingGroup::PgpSettings);
-    const auto keyOf = [](const Settings& settings) {
-        return std::pair(settings.Get<"PGP/Default Key A">(), settings.Get<"PGP/Default Key B">());
-    };
-    const auto [high, low] = keyOf(archived);
-    if (keyOf(archived) == keyOf(present) || (high == 0 && low == 0)) return {};
-    archived.Set<"PGP/Default Key A">(present.Get<"PGP/Default Key A">());
-    archived.Set<"PGP/Default Key B">(present.Get<"PGP/Default Key B">());
-    archived.Store(storage, SettingGroup::PgpSettings);
-    if (std::error_code ignored; !storage.Store()) fs::remove(file, ignored);
-    return {FormatText(
-        NamedText::RestoredOwnKey,
-        FormatPattern("%8.8x%8.8x", {static_cast<std::uint32_t>(high), static_cast<std::uint32_t>(low)}))};
-}
-
 // The sealed passwords of a file could be any that were sealed here, so one is only kept for the same proxy.
 void KeepProxyPasswords(Settings& settings, const TDataContainer& before) {
     const TDataContainer now = settings.Copy();
@@ -189,38 +124,6 @@ void KeepProxyPasswords(Settings& settings, const TDataContainer& before) {
     if (!isSame(kSetting<"Http Proxy Host">, kSetting<"Http Proxy Port">, kSetting<"Http Proxy Password">))
         changes.SetValue(kSetting<"Http Proxy Password">.number, std::string());
     settings.Apply(changes);
-}
-
-// A log of the traffic holds all mail in the clear.
-std::vector<std::string> SwitchOffUnknownLogs(MailStore& store, const fs::path& file) {
-    constexpr std::string_view kLogging = "Logging";
-    StoredFiles& files = store.Context().files;
-    const auto logOf = [](const TBigIniFile& ini, const std::string& section) {
-        const std::string relative = ini.ReadString(section, "Log Relative");
-        return relative.empty() ? ini.ReadString(section, "Log") : relative;
-    };
-    std::set<std::string> known;
-    for (const Ref<TUser>& account : store.Accounts().All()) {
-        const TBigIniFile ini(files, account->GetFile(AccountProtocol));
-        // A log that is switched off may have been refused at an earlier restore.
-        for (const std::string& section : ini.Sections())
-            if (ini.ReadBool(section, kLogging)) known.insert(logOf(ini, section));
-    }
-    std::vector<std::string> lines;
-    TBigIniFile ini(files, file);
-    for (const std::string& section : ini.Sections()) {
-        const std::string log = logOf(ini, section);
-        // A bare name is a file in the account's own folder, where a log must not be added to the settings.
-        const bool isOwnLog =
-            log.find_first_of("\\/") == log.npos && (log.empty() || EndsWithNoCase(log, ".log"));
-        if (!ini.ReadBool(section, kLogging) || (isOwnLog && !EqualNoCase(log, AccountLog.plain)) ||
-            known.contains(log))
-            continue;
-        lines.push_back(FormatText(NamedText::RestoredLog, section, log));
-        ini.WriteBool(section, kLogging, false);
-    }
-    if (std::error_code ignored; !ini.Store()) fs::remove(file, ignored);
-    return lines;
 }
 
 }
@@ -241,20 +144,7 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
         };
         return FileSourceOf(context, name.plain, use(true), use(false));
     };
-    std::vector<RestoreGuard> guards = SettingGuards(store, config);
-    guards.push_back({AccountProtocol.plain, [&store](const fs::path& file, const auto&) {
-                          return SwitchOffUnknownLogs(store, file);
-                      }});
-    guards.push_back(
-        {kAllSettings, [&context, &settings](const fs::path& file, const RestoredAccount& account) {
-             return KeepSafeguards(context, settings, file, account.isNewComputer);
-         }});
-    guards.push_back({Pgp.plain, [&context, &settings](const fs::path& file, const RestoredAccount& account) {
-                          return account.isNewComputer ? std::vector<std::string>()
-                                                       : KeepOwnKey(context, settings, file);
-                      }});
-    return {{.guards = std::move(guards)},
-            settingsFile(Pgp, SettingGroup::PgpSettings),
+    return {settingsFile(Pgp, SettingGroup::PgpSettings),
             settingsFile(SMime, SettingGroup::SMimeSettings),
             FileSourceOf(
                 context, kAllSettings, [&](const fs::path& file) { return workplace.StoreTo(files, file); },
@@ -271,12 +161,21 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
                              tags.LoadLabels(config);
                              return imported;
                          }),
-            FileSourceOf(context, Colors.plain, {},
-                         [&](const fs::path& file) {
-                             const Status merged = store.ColorGroups().MergeColorGroups(files, file);
-                             store.Changes().Notify({.subfolders = true});
-                             return merged ? store.ColorGroups().SaveColorGroups() : merged;
-                         }),
+            FromAnybody(FileSourceOf(context, Colors.plain, {},
+                                     [&](const fs::path& file) {
+                                         const Status merged =
+                                             store.ColorGroups().MergeColorGroups(files, file);
+                                         store.Changes().Notify({.subfolders = true});
+                                         return merged ? store.ColorGroups().SaveColorGroups() : merged;
+                                     })),
+            {.accepts = [](std::string_view name) { return FindDictionaryKind(name) != nullptr; },
+             .acceptsFromAnybody = true,
+             .restore =
+                 [&context](const BackupEntry& entry) {
+                     const auto* kind = FindDictionaryKind(entry.name);
+                     return MergeDictionary(context.files, context.dataFolder / kind->directory / entry.name,
+                                            entry.bytes, kind->startsWithCount);
+                 }},
             SourceOf(
                 Section::kHotKeys, [&] { return WriteHotKeys(settings); },
                 [&](const std::string& bytes) { return ReadHotKeys(bytes, settings); }),
@@ -337,10 +236,6 @@ Result<bool> RestorePreferenceFile(const StoreContext& context, const BackupEntr
     const auto result = [](const Status& done, bool waits) {
         return done ? Result<bool>(waits) : done.error();
     };
-    if (const auto* kind = FindDictionaryKind(entry.name))
-        return result(MergeDictionary(context.files, context.dataFolder / kind->directory / entry.name,
-                                      entry.bytes, kind->startsWithCount),
-                      true);
     if (EqualNoCase(entry.name, kOldRandomSeed)) return false;
     for (const std::string_view name : kKeyRings) {
         if (!EqualNoCase(name, entry.name)) continue;

@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
+#include "addrbook/formats/Ldif.h"
 #include "backup/BackupThread.h"
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
-#include "backup/RestoredTemplates.h"
 #include "backup/TextNames.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
@@ -77,19 +77,9 @@ Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vec
     return whole;
 }
 
-// Returns text of an archive in a form that cannot look like a further line, nor hide its end.
-std::string ToOneLine(std::string_view text) {
-    constexpr std::size_t kLongest = 200;
-    std::string line;
-    while (!text.empty()) {
-        const char32_t c = TakeCharacter(text);
-        const bool isHidden = c < ' ' || (c >= 0x7F && c < 0xA0) || (c >= 0x200B && c <= 0x200F) ||
-                              (c >= 0x2028 && c <= 0x202E) || (c >= 0x2060 && c <= 0x206F);
-        AppendUtf8(line, isHidden ? U'\uFFFD' : c);
-    }
-    if (line.size() <= kLongest) return line;
-    return std::string(CutUtf8(line, kLongest / 2)) + " \u2026 " +
-           CleanUtf8(line.substr(line.size() - kLongest / 2));
+// Certificates decide whom the user trusts, and a directory server learns which people are looked up.
+bool IsOrdinaryBook(const Node& section) {
+    return section.Number(Key::BookKind) == 0 && !section.Flag(Key::IsDirectory);
 }
 
 template <class T>
@@ -121,15 +111,14 @@ std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vect
 }
 
 TRestoreThread::TRestoreThread(JobContext context, RestoreRequest request)
-    : TBckProcessThread(std::move(context)),
-      request_(std::move(request)),
-      accounts_(store_, *work_, request_.isSync) {
+    : TBckProcessThread(std::move(context)), request_(std::move(request)), accounts_(store_, *work_) {
     std::ranges::stable_sort(request_.archives, {}, [](const Archive& archive) {
         return archive.Information().Number(Key::Created);
     });
 }
 
 Status TRestoreThread::Run() {
+    std::vector<std::string> damage;
     for (const Archive& archive : request_.archives) {
         std::vector<std::string> damaged;
         if (auto checked = Check(archive, damaged); !checked) return checked;
@@ -141,21 +130,11 @@ Status TRestoreThread::Run() {
             damaged.resize(kMaxListedDamage);
             damaged.emplace_back("\u2026");
         }
-        const std::string text = heading + Join(damaged, "\n");
-        const Status agreed = OnMainThread([&]() -> Status {
-            const Answer answer =
-                context_.prompts.Ask({.text = text + "\n\n" + GetLng(NamedText::RestoreAskIntactRest),
-                                      .buttons = Buttons::YesNo,
-                                      .icon = PromptIcon::Warning,
-                                      .preset = Answer::No});
-            if (answer == Answer::Yes) return {};
-            return Error(ErrorKind::Damaged, text + "\n\n" + GetLng(NamedText::RestoreNothingChanged));
-        });
-        if (!agreed) return agreed;
+        damage.push_back(heading + Join(damaged, "\n"));
     }
-    if (auto begun = work_->Begin(); !begun) return begun;
-    Status done = request_.isSync ? Status() : OpenOtherSecrets();
-    if (done && !request_.isSync) done = ConfirmPrograms();
+    Status done = request_.isSync && damage.empty() ? Status() : Confirm(Join(damage, "\n\n"));
+    if (done) done = work_->Begin();
+    if (done && !request_.isSync) done = OpenOtherSecrets();
     if (!done) return done;
     done = RestoreAll();
     if (done || done.error().kind == ErrorKind::Cancelled) return done;
@@ -163,15 +142,99 @@ Status TRestoreThread::Run() {
                  done.error().detail);
 }
 
+Status TRestoreThread::Confirm(const std::string& damage) {
+    std::set<const Archive*> asked;
+    std::string names;
+    for (const Archive& archive : request_.archives) {
+        const Archive::Proof proof = proofs_.at(&archive);
+        if (request_.isSync || request_.isOwn || proof == Archive::Proof::Whole) continue;
+        strangers_.insert(&archive);
+        if (!NeedsProof(archive)) continue;
+        asked.insert(&archive);
+        const std::string name = archive.Path().string();
+        names +=
+            "\n\u2022 " +
+            (proof == Archive::Proof::Changed ? FormatText(NamedText::RestoreChangedArchive, name) : name);
+    }
+    if (auto going = CheckStop(); !going || (damage.empty() && asked.empty())) return going;
+
+    std::vector<std::string> parts;
+    if (!damage.empty()) parts = {damage, GetLng(NamedText::RestoreAskIntactRest)};
+    if (!asked.empty()) parts.push_back(FormatText(NamedText::RestoreAskOwner, names));
+    return OnMainThread([&]() -> Status {
+        const Answer answer =
+            context_.prompts.Ask({.text = Join(parts, "\n\n"),
+                                  .buttons = asked.empty() ? Buttons::YesNo : Buttons::YesNoCancel,
+                                  .icon = PromptIcon::Warning,
+                                  .preset = Answer::No});
+        if (answer == Answer::Yes) {
+            std::erase_if(strangers_, [&](const Archive* archive) { return asked.contains(archive); });
+            return {};
+        }
+        if (answer == Answer::No && !asked.empty()) {
+            AddNote(FormatText(NamedText::RestoredOnlyMail, names));
+            return {};
+        }
+        const std::string unchanged = GetLng(NamedText::RestoreNothingChanged);
+        return damage.empty() ? Error(ErrorKind::Cancelled, unchanged)
+                              : Error(ErrorKind::Damaged, damage + "\n\n" + unchanged);
+    });
+}
+
+Origin TRestoreThread::OriginOf(const Archive& archive) const {
+    return request_.isSync ? Origin::Partner : strangers_.contains(&archive) ? Origin::Stranger : Origin::Own;
+}
+
+bool TRestoreThread::NeedsProof(const Archive& archive) const {
+    const auto needsProof = [&](const Node& section) {
+        if (!IsWanted(section) || HoldsFolders(section)) return false;
+        if (section.Is(Section::kAddress) && section.Flag(Key::IsDirectory)) return true;
+        return std::ranges::any_of(archive.Children(section).nodes, [&](const Node& entry) {
+            if (section.Is(Section::kAddress)) {
+                const std::string people = archive.Read(entry).ValueOr({});
+                return !people.empty() && (!IsOrdinaryBook(section) || addrbook::MayHoldTemplates(people));
+            }
+            if (section.Is(Section::kAccount)) {
+                const DataFile* file = FindAccountFile(entry.EntryName());
+                return !file || !IsTakenFrom(Origin::Stranger, *file);
+            }
+            const BackupSource* source = FindSource(entry);
+            return !source || !source->acceptsFromAnybody;
+        });
+    };
+    return std::ranges::any_of(archive.Sections().nodes, needsProof);
+}
+
+const BackupSource* TRestoreThread::FindSource(const Node& entry) const {
+    const BackupSource* found = nullptr;
+    // If the job is cancelled, nothing is restored any more.
+    (void)OnMainThread([&] {
+        for (const BackupSource& source : context_.sources)
+            if (!found && source.accepts && source.accepts(PlainEntryName(entry.EntryName())))
+                found = &source;
+        return Status();
+    });
+    return found;
+}
+
+Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& entry) const {
+    auto bytes = archive.Read(entry);
+    const auto checked = checked_.find({&archive, entry.offset});
+    const bool isSame = bytes && checked != checked_.end() &&
+                        checked->second == crypto::Hash(crypto::HashKind::Sha256, *bytes);
+    return isSame || !bytes ? std::move(bytes) : ArchiveDamaged();
+}
+
 Status TRestoreThread::OpenOtherSecrets() {
     for (const Archive& archive : request_.archives) {
+        if (OriginOf(archive) != Origin::Own) continue;
         std::string key, probe;
         for (const Node& section : archive.Sections().nodes) {
             if (!section.Is(Section::kAccount) || !IsWanted(section) || !key.empty()) continue;
             for (const Node& entry : archive.Children(section).nodes)
                 if (const std::string name = entry.EntryName();
                     name == crypto::kMasterKeyFile || name == kKeyProbeEntry)
-                    (name == kKeyProbeEntry ? probe : key) = archive.Read(entry).ValueOr({});
+                    (name == kKeyProbeEntry ? probe : key) = Read(archive, entry).ValueOr({});
         }
         if (key.empty() || accounts_.OpenSecret(probe)) continue;
         const fs::path folder = FreshPathIn(work_->Path(), "key");
@@ -200,151 +263,18 @@ Status TRestoreThread::OpenOtherSecrets() {
     return {};
 }
 
-bool TRestoreThread::IsGuarded(const Node& section, const Node& entry) const {
-    if (section.Is(Section::kAddress)) return true;
-    // The names must be read as the restore reads them.
-    const DataFile* file = section.Is(Section::kAccount) ? FindAccountFile(entry.EntryName()) : nullptr;
-    const std::string name = file ? std::string(file->plain) : PlainEntryName(entry.EntryName());
-    return std::ranges::any_of(context_.sources, [&](const BackupSource& source) {
-        return std::ranges::any_of(source.guards,
-                                   [&](const RestoreGuard& guard) { return EqualNoCase(guard.entry, name); });
-    });
-}
-
-Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& section, const Node& entry) {
-    auto bytes = archive.Read(entry);
-    if (!bytes || request_.isSync || !IsGuarded(section, entry)) return bytes;
-    const std::string digest = crypto::Hash(crypto::HashKind::Sha256, *bytes);
-    const auto [known, isNew] = confirmed_.try_emplace({&archive, entry.offset}, digest);
-    return known->second == digest && !(isNew && isConfirmed_) ? bytes : ArchiveDamaged();
-}
-
-Result<std::vector<std::string>> TRestoreThread::SwitchOffPrograms(const Node& section, std::string_view name,
-                                                                   std::string& bytes) {
-    const RestoredAccount account{section.Text(Key::Account), ownAccounts_, ownAddresses_, isNewComputer_};
-    std::vector<std::string> lines;
-    const Status done = OnMainThread([&]() -> Status {
-        for (const BackupSource& source : context_.sources)
-            for (const RestoreGuard& guard : source.guards) {
-                if (!EqualNoCase(guard.entry, name) || bytes.empty()) continue;
-                const fs::path file = FreshPathIn(work_->Path(), "guarded");
-                if (auto written = files_.Replace(file, bytes, platform::Previous::Drop); !written)
-                    return written;
-                std::ranges::move(guard.switchOff(file, account), std::back_inserter(lines));
-                bytes = files_.Read(file).ValueOr({});
-            }
-        const std::vector<std::string> servers =
-            section.Is(Section::kAccount) ? FindOtherServers(store_, section.Text(Key::Account), name, bytes)
-                                          : std::vector<std::string>();
-        // Without these settings, the account keeps those that it has.
-        if (!servers.empty()) bytes.clear();
-        lines.insert(lines.end(), servers.begin(), servers.end());
-        return {};
-    });
-    return done ? Result<std::vector<std::string>>(std::move(lines)) : done.error();
-}
-
-Status TRestoreThread::FindOwnAccounts() {
-    std::vector<std::string> strange;
-    const Status done = OnMainThread([&] {
-        isNewComputer_ = store_.Accounts().All().empty();
-        for (const Ref<TUser>& account : store_.Accounts().All())
-            if (account->GetProtocol() == MailProtocol::Pop3) ownAccounts_.push_back(account->GetName());
-        return Status();
-    });
-    const crypto::SecretBox& box = store_.Context().secrets;
-    for (const Archive& archive : request_.archives)
-        for (const Node& section : archive.Sections().nodes) {
-            if (!section.Is(Section::kAccount)) continue;
-            TDataContainer settings;
-            std::string probe;
-            bool hasSettings = false; // These hide the ones of an older version.
-            for (const Node& entry : archive.Children(section).nodes) {
-                if (damaged_.contains({&archive, entry.offset})) continue;
-                const DataFile* file = FindAccountFile(entry.EntryName());
-                if (entry.EntryName() == kKeyProbeEntry)
-                    probe = archive.Read(entry).ValueOr({});
-                else if (file && file->plain == kOldSettingsFile && !hasSettings)
-                    settings = ReadOldSettings(archive.Read(entry).ValueOr({}));
-                else if (file && file->plain == DataFiles::AccountSettings.plain)
-                    hasSettings |= ParseSettings(archive.Read(entry).ValueOr({}), settings);
-            }
-            // Nobody else can have added an account that is sealed with a key of this user. On a new
-            // computer, the archive brings all accounts, so its maker gains nothing from a second one.
-            const auto isSealed = [&, own = box.Open(MakeKeyProbe(settings, box))](const auto& opened) {
-                return own && opened && *own == *opened;
-            };
-            const bool isUsers =
-                isSealed(box.Open(probe)) ||
-                (isNewComputer_ && (!archive.Password().empty() || isSealed(accounts_.OpenSecret(probe))));
-            if (isUsers) ownAddresses_.push_back(settings.Get(AccountProperty::FromAddress));
-            const bool keepsMailHere = section.Number(Key::AccountKind) == int(MailProtocol::Pop3) &&
-                                       settings.Get(AccountProperty::Protocol) == int(MailProtocol::Pop3);
-            (isUsers || keepsMailHere ? ownAccounts_ : strange).push_back(section.Text(Key::Account));
-        }
-    std::erase_if(ownAccounts_, [&](const std::string& name) { return ContainsName(strange, name); });
-    return done;
-}
-
-Status TRestoreThread::ConfirmPrograms() {
-    constexpr std::size_t kMaxLines = 30;
-    std::vector<std::string> found;
-    if (auto done = FindOwnAccounts(); !done) return done;
-    for (const Archive& archive : request_.archives)
-        for (const Node& section : archive.Sections().nodes) {
-            if (!IsWanted(section)) continue;
-            const auto add = [&](const std::vector<std::string>& lines) {
-                for (const std::string& line : lines)
-                    if (std::ranges::count(found, line) == 0) found.push_back(line);
-            };
-            if (section.Is(Section::kAddress)) {
-                for (const Node& entry : archive.Children(section).nodes)
-                    if (!damaged_.contains({&archive, entry.offset}))
-                        if (const auto read = Read(archive, section, entry); !read) return read.error();
-                const auto lines = FindUnknownTrust(archive, section, context_.books, store_.Context());
-                if (!lines) return lines.error();
-                add(*lines);
-            }
-            if (!section.Is(Section::kAccount) && !section.Is(Section::kPreferences)) continue;
-            for (const Node& entry : archive.Children(section).nodes) {
-                if (damaged_.contains({&archive, entry.offset}) || !IsGuarded(section, entry)) continue;
-                const DataFile* file =
-                    section.Is(Section::kAccount) ? FindAccountFile(entry.EntryName()) : nullptr;
-                const std::string name = file ? std::string(file->plain) : PlainEntryName(entry.EntryName());
-                auto bytes = Read(archive, section, entry);
-                const auto lines = bytes ? SwitchOffPrograms(section, name, *bytes) : bytes.error();
-                if (!lines) return lines.error();
-                add(*lines);
-            }
-        }
-    isConfirmed_ = true;
-    keepsPrograms_ = found.empty();
-    if (keepsPrograms_) return {};
-    const std::size_t hidden = found.size() - std::min(found.size(), kMaxLines);
-    found.resize(found.size() - hidden);
-    std::string list;
-    for (const std::string& line : found) list += "\n\u2022 " + ToOneLine(line);
-    if (hidden > 0) list += "\n" + FormatText(NamedText::RestoreMorePrograms, hidden);
-    return OnMainThread([&]() -> Status {
-        const Answer answer = context_.prompts.Ask({.text = FormatText(NamedText::RestoreAskPrograms, list),
-                                                    .buttons = Buttons::YesNo,
-                                                    .icon = PromptIcon::Warning,
-                                                    .preset = Answer::No});
-        keepsPrograms_ = answer == Answer::Yes;
-        if (!keepsPrograms_) AddNote(FormatText(NamedText::RestoreProgramsOff, list));
-        return {};
-    });
-}
-
 Status TRestoreThread::RestoreAll() {
-    for (const Archive& archive : request_.archives)
+    for (const Archive& archive : request_.archives) {
+        accounts_.origin = OriginOf(archive);
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
             Status done = CheckStop();
             if (done) done = NoteProblem(SubjectOf(section), RestoreSection(archive, section));
             if (!done) return done;
         }
+    }
     if (accounts_.LostSecrets() && !request_.isSync) AddNote(GetLng(NamedText::RestoreSecretsLost));
+    if (lacksBase_) AddNote(GetLng(NamedText::RestoredUpdateOnly));
     for (const std::string& name : accounts_.KeptProtocols())
         AddNote(FormatText(NamedText::RestoreProtocolKept, name));
     return OnMainThread([this] {
@@ -396,10 +326,22 @@ Status TRestoreThread::Extract(const Archive& archive, const Node& entry, Output
 Status TRestoreThread::Check(const Archive& archive, std::vector<std::string>& damaged) {
     const std::string doing = FormatText(NamedText::RestoreChecking, archive.Path().filename().string());
     const Archive::Nodes sections = archive.Sections();
-    FunctionOutput nowhere([](std::string_view) { return Status(); });
-    const auto isIntact = [&](const Node& entry) {
+    const Authenticator authenticate = std::bind_front(&TRestoreThread::Authenticate, this);
+    Archive::Proof& proof = proofs_[&archive] = archive.GetProof(authenticate);
+    const auto isIntact = [&](const Node& entry, bool isMessages) {
         ShowProgress({doing, entry.offset, sections.nodes.back().offset + sections.nodes.back().length});
-        return bool(Extract(archive, entry, nowhere));
+        crypto::Hasher hasher(crypto::HashKind::Sha256);
+        FunctionOutput output([&](std::string_view bytes) {
+            if (!isMessages) hasher.Update(bytes);
+            return Status();
+        });
+        const bool isRead = bool(Extract(archive, entry, output));
+        if (isMessages) return isRead;
+        const std::string digest = hasher.Finish();
+        if (proof == Archive::Proof::Whole && !(isRead && Archive::IsGenuine(entry, digest, authenticate)))
+            proof = Archive::Proof::Changed;
+        if (isRead) checked_[{&archive, entry.offset}] = digest;
+        return isRead;
     };
     for (const Node& section : sections.nodes) {
         if (!IsWanted(section)) continue;
@@ -409,7 +351,10 @@ Status TRestoreThread::Check(const Archive& archive, std::vector<std::string>& d
             if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
             const Archive::Nodes entries =
                 HoldsFolders(section) ? archive.Children(child) : Archive::Nodes{{child}};
-            if (entries.complete && std::ranges::all_of(entries.nodes, isIntact)) continue;
+            bool isWhole = entries.complete;
+            for (const Node& entry : entries.nodes)
+                isWhole &= isIntact(entry, HoldsFolders(section) && !entry.Is(Section::kSyncList));
+            if (isWhole) continue;
             damaged.push_back(SubjectOf(section, child));
             damaged_.emplace(&archive, child.offset);
         }
@@ -423,7 +368,7 @@ Status TRestoreThread::Check(const Archive& archive, std::vector<std::string>& d
 Status TRestoreThread::RestoreSection(const Archive& archive, const Node& section) {
     if (section.Is(Section::kAccount)) return RestoreAccount(archive, section);
     if (section.Is(Section::kAddress)) return RestoreBook(archive, section);
-    if (section.Is(Section::kPreferences)) {
+    if (section.Is(Section::kPreferences) && OriginOf(archive) == Origin::Own) {
         std::vector<std::string> lines = section.List(Key::FirstAccount);
         for (std::string& line : lines) line.insert(0, "\\\\");
         if (auto done = OnMainThread([&] { return RestoreOrder(store_, lines); }); !done) return done;
@@ -475,23 +420,22 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     if (!entries.complete) return ArchiveDamaged();
     AccountFiles files;
     for (const Node& entry : entries.nodes) {
-        if (entry.EntryName() == crypto::kMasterKeyFile) continue;
-        if (entry.EntryName() == kKeyProbeEntry) {
-            files[std::string(kKeyProbeEntry)] = archive.Read(entry).ValueOr({});
+        const std::string name = entry.EntryName();
+        if (name == crypto::kMasterKeyFile) continue;
+        if (name == kKeyProbeEntry) {
+            files[name] = Read(archive, entry).ValueOr({});
             continue;
         }
-        const DataFile* file = FindAccountFile(entry.EntryName());
+        const DataFile* file = FindAccountFile(name);
         if (!file) {
             result_.problems.push_back(SubjectOf(section, entry) + ": " +
                                        GetLng(NamedText::RestoreUnknownEntry));
             continue;
         }
-        auto bytes = Read(archive, section, entry);
+        if (!IsTakenFrom(OriginOf(archive), *file)) continue;
+        auto bytes = Read(archive, entry);
         if (!bytes) return bytes.error();
-        if (!keepsPrograms_ && !request_.isSync)
-            if (auto done = SwitchOffPrograms(section, file->plain, *bytes); !done) return done.error();
-        if (!bytes->empty() || entry.Number(Key::Size) == 0)
-            files[std::string(file->plain)] = std::move(*bytes);
+        files[std::string(file->plain)] = std::move(*bytes);
     }
     const auto received = files.extract(std::string(DataFiles::AccountRetrievedList.plain));
     const auto deletions = files.extract(std::string(DataFiles::AccountDeleteList.plain));
@@ -520,7 +464,7 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
     bool hasData = false;
     const auto unpack = [&](const Node& entry) -> Status {
         if (entry.Is(Section::kSyncList)) {
-            const auto text = archive.Read(entry);
+            const auto text = Read(archive, entry);
             if (!text) return text.error();
             for (const std::string_view line : SplitLines(*text)) states.emplace_back(line);
             return {};
@@ -540,7 +484,7 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
         if (done) done = unpack(entry);
     if (done) {
         TUnixMsgBase restored(files_, dataFile);
-        done = MergeBase(section, folder.Text(Key::Type), hasData ? &restored : nullptr, states);
+        done = MergeBase(section, folder, hasData ? &restored : nullptr, states);
     }
     std::error_code ignored;
     fs::remove_all(directory, ignored);
@@ -559,8 +503,9 @@ Result<Ref<FolderHandle>> TRestoreThread::MakeFolder(const std::string& path, TU
     return (*folder)->Handle();
 }
 
-Status TRestoreThread::MergeBase(const Node& section, const std::string& path, TUnixMsgBase* restored,
+Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixMsgBase* restored,
                                  const std::vector<std::string>& states) {
+    const std::string path = folder.Text(Key::Type);
     Ref<FolderHandle> target;
     bool isOnServer = false;
     const std::string top = GetLng(NamedText::RestoredFolderName);
@@ -572,18 +517,24 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
         bool isNew = false;
         const auto account = FindOrCreateAccount(section, {}, isNew);
         if (!account) return account.error();
-        const TMailFolder* folder = accounts_.FindFolder(**account, path);
+        const TMailFolder* present = accounts_.FindFolder(**account, path);
         // A new account has the archive's tree, so its mirrors can take the archived messages and their UIDs.
-        const bool isNewMirror = folder && folder->IsImap() && newAccounts_.contains((*account)->Number());
-        isOnServer =
-            (*account)->GetProtocol() == MailProtocol::Imap && (!folder || folder->IsImap()) && !isNewMirror;
+        const bool isNewMirror = present && present->IsImap() && newAccounts_.contains((*account)->Number());
+        isOnServer = (*account)->GetProtocol() == MailProtocol::Imap && (!present || present->IsImap()) &&
+                     !isNewMirror;
         if (isNewMirror && restored) AddNote(FormatText(NamedText::RestoredServerFolders, top));
-        if (folder) target = folder->Handle();
-        return folder || isOnServer ? Status() : take(MakeFolder(path, **account));
+        if (present) target = present->Handle();
+        return present || isOnServer ? Status() : take(MakeFolder(path, **account));
     });
     if (!done || (!restored && (request_.isSync || states.empty()))) return done;
     if (!isOnServer) {
         done = MergeInto(*target, restored, states, {});
+        if (done && folder.Flag(Key::IsUpdate) && !lacksBase_) {
+            FolderBase live = target->OpenBase();
+            const auto absent = CountAbsent(live.base, states);
+            if (!absent) return absent.error();
+            lacksBase_ = *absent > 0;
+        }
         if (!done || !target->IsServerFolder()) return done;
         // The server's counts replace these at the first connection.
         const auto counters = target->OpenBase()->GetCounters();
@@ -598,9 +549,11 @@ Status TRestoreThread::MergeBase(const Node& section, const std::string& path, T
         FolderBase mirror = target->OpenBase();
         known = StatesOf(mirror.base).ValueOr({});
         if (!request_.isSync)
-            done = StatusOf(RestoreBackup(
-                mirror.base, restored, states,
-                {.keptFlags = ~0u, .addsMessages = false, .before = &marksBefore_[target->FolderNumber()]}));
+            done = StatusOf(RestoreBackup(mirror.base, restored, states,
+                                          {.keptFlags = ~0u,
+                                           .addsMessages = false,
+                                           .changesPresent = accounts_.origin == Origin::Own,
+                                           .before = &marksBefore_[target->FolderNumber()]}));
     }
     if (!done || !restored) return done;
     const auto missing = FindMissing(*restored, known);
@@ -628,7 +581,8 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
     if (!added) return added.error();
     // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
     // parked before it is copied, because the program may be killed in between.
-    RestoreOptions options{.before = &marksBefore_[target.FolderNumber()]};
+    RestoreOptions options{.changesPresent = accounts_.origin == Origin::Own,
+                           .before = &marksBefore_[target.FolderNumber()]};
     if (target.IsOutbox()) {
         options.keptFlags = MessageFlag::Parked | MessageFlag::Delayed;
         std::vector<MessageNumber> waiting;
@@ -690,14 +644,11 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
 
 Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {
     ShowProgress({FormatText(NamedText::RestoringBook, SubjectOf(section))});
-    // Files in the exchange folder must not decide which certificates are trusted, nor which directory server
-    // learns whom the user looks up.
-    if (request_.isSync && (section.Number(Key::BookKind) != 0 || section.Flag(Key::IsDirectory))) return {};
-    const bool bringsTrust = section.Number(Key::BookKind) == int(addrbook::BookKind::RootCertificates);
-    if (!request_.isSync && !keepsPrograms_ && bringsTrust) return {};
+    const bool isOwn = OriginOf(archive) == Origin::Own;
+    if (!isOwn && !IsOrdinaryBook(section)) return {};
     for (const Node& entry : archive.Children(section).nodes) {
         if (damaged_.contains({&archive, entry.offset})) continue;
-        const auto text = Read(archive, section, entry);
+        const auto text = Read(archive, entry);
         if (!text) return text.error();
         const auto book =
             FindOrCreateBook(context_.books, section, store_.Context(), archive.Password(),
@@ -707,7 +658,7 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
         const auto report = ImportLdif(input, **book,
                                        {.password = archive.Password(),
                                         .progress = [this](std::size_t) { return bool(CheckStop()); },
-                                        .isRestore = !request_.isSync && keepsPrograms_,
+                                        .isRestore = isOwn,
                                         .membersBefore = &membersBefore_[(*book)->Id()]});
         if (!report) return report.error();
         if (report->failed || report->failedCertificates) return Error(report->ToText());
@@ -722,24 +673,15 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
         if (section.Is(own.type) && !EqualNoCase(PlainEntryName(name), own.entry))
             return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnknownEntry));
     if (CleanFileName(name) != name) return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnsafeName));
-    auto bytes = Read(archive, section, node);
+    const BackupSource* source = FindSource(node);
+    const Origin origin = OriginOf(archive);
+    if (origin != Origin::Own && !(source && (origin == Origin::Partner || source->acceptsFromAnybody)))
+        return {};
+    auto bytes = Read(archive, node);
     if (!bytes) return bytes.error();
-    BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
-    if (!keepsPrograms_ && !request_.isSync && !entry.bytes.empty()) {
-        if (auto done = SwitchOffPrograms(section, entry.name, entry.bytes); !done) return done.error();
-        if (entry.bytes.empty()) return {};
-    }
-    const BackupSource* owner = nullptr;
-    const Status done = OnMainThread([&]() -> Status {
-        const auto accepts = [&](const BackupSource& source) {
-            return source.accepts && source.accepts(entry.name);
-        };
-        const auto found = std::ranges::find_if(context_.sources, accepts);
-        if (found == context_.sources.end()) return {};
-        owner = &*found;
-        return owner->restoreSlowly ? Status() : owner->restore(entry);
-    });
-    if (!done || owner) return done && owner->restoreSlowly ? owner->restoreSlowly(entry) : done;
+    const BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
+    if (source && source->restoreSlowly) return source->restoreSlowly(entry);
+    if (source) return OnMainThread([&] { return source->restore(entry); });
     const auto waits = RestorePreferenceFile(store_.Context(), entry);
     if (!waits) return waits.error();
     if (*waits) AddNote(GetLng(NamedText::RestoreNeedsRestart));

@@ -18,10 +18,15 @@ struct RestoreRequest {
     std::vector<std::string> accounts = {};
     std::optional<std::set<std::string>> folders = {}; // by FolderKey; all if it is not set
     bool isSync = false; // Only what is missing is added, and no message's flags change.
+    bool isOwn = false;  // It is known that the archives are the user's, so nothing is asked about that.
 };
 
 // Checks the archives completely and then restores them. If one is damaged, the intact rest is restored only
 // if the user agrees. Messages are merged into the folders; none is ever removed.
+//
+// An archive that was made with this data folder's key is restored whole. Of any other, only what can do no
+// harm is taken, unless the user confirms that it is an own backup: messages, the tree of folders, contacts,
+// and the data of those sources that accept them from anybody.
 class TRestoreThread final : public TBckProcessThread {
 public:
     TRestoreThread(JobContext context, RestoreRequest request);
@@ -30,17 +35,20 @@ public:
 private:
     Status Run() override;
     Status RestoreAll();
+    // Asks about the damage, and about the archives without proof that hold more than anybody may bring.
+    Status Confirm(const std::string& damage);
     // Asks for the master passwords with which the secrets in archives of other data folders are sealed.
     Status OpenOtherSecrets();
-    // Asks whether what acts outside the program may be restored.
-    Status ConfirmPrograms();
-    // Applies the guard of a file, if there is one. Empties `bytes` if the file must be left out.
-    Result<std::vector<std::string>> SwitchOffPrograms(const Node& section, std::string_view name,
-                                                       std::string& bytes);
-    Status FindOwnAccounts();
-    bool IsGuarded(const Node& section, const Node& entry) const;
-    // Reads an entry. After the question, what it was about must not have changed.
-    Result<std::string> Read(const Archive& archive, const Node& section, const Node& entry);
+    Origin OriginOf(const Archive& archive) const;
+    // Returns whether a chosen section holds anything that is only taken from the user's own archives.
+    bool NeedsProof(const Archive& archive) const;
+    // Returns the source that restores an entry, or null.
+    const BackupSource* FindSource(const Node& entry) const;
+    std::string Authenticate(std::string_view bytes) const {
+        return store_.Context().secrets.Authenticate(bytes);
+    }
+    // Reads an entry. Fails if it is not what Check has read.
+    Result<std::string> Read(const Archive& archive, const Node& entry) const;
     // Keeps restored messages from sending files of this computer that they only name.
     Status DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox);
     bool IsWanted(const Node& section) const;
@@ -52,7 +60,7 @@ private:
     // Main thread. Sets `usedFiles` if the account had to be created with them.
     Result<Ref<TUser>> FindOrCreateAccount(const Node& section, const AccountFiles& files, bool& usedFiles);
     Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);
-    Status MergeBase(const Node& section, const std::string& path, TUnixMsgBase* restored,
+    Status MergeBase(const Node& section, const Node& folder, TUnixMsgBase* restored,
                      const std::vector<std::string>& states);
     // `onServer` is set for a local stand-in of an IMAP folder, and holds the state lines of that folder.
     Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, const std::vector<std::string>& states,
@@ -66,12 +74,12 @@ private:
 
     RestoreRequest request_;
     AccountRestorer accounts_;
-    bool keepsPrograms_ = false;
-    bool isConfirmed_ = false; // ConfirmPrograms has read all that it asks about.
-    std::map<std::pair<const Archive*, std::uint64_t>, std::string> confirmed_; // digests by offset
-    std::vector<std::string> ownAccounts_, ownAddresses_;                       // see RestoredAccount
-    bool isNewComputer_ = false;
-    std::map<std::uint32_t, MarksBefore> marksBefore_;             // by folder number
+    std::map<const Archive*, Archive::Proof> proofs_;
+    std::set<const Archive*> strangers_; // those without proof that the user has not confirmed
+    // The digests of the entries that Check has read, except message bases, by their offsets.
+    std::map<std::pair<const Archive*, std::uint64_t>, std::string> checked_;
+    bool lacksBase_ = false;                           // An update lists messages that are not here.
+    std::map<std::uint32_t, MarksBefore> marksBefore_; // by folder number
     std::map<std::string, addrbook::MembersBefore> membersBefore_; // by book id
     struct ReceivedList {
         std::string account; // in the archive, without regard to case

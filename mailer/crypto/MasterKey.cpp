@@ -211,11 +211,20 @@ Status PasswordToken::ChangePassword(std::string_view oldPassword, std::string_v
     return Store(**key, newPassword, cost);
 }
 
-SecretBox::SecretBox(const MasterKey& key) : key_(key.Derive("secrets", "").substr(0, 32)) {}
-SecretBox::~SecretBox() { Wipe(key_); }
+SecretBox::SecretBox(const MasterKey& key)
+    : key_(key.Derive("secrets", "").substr(0, 32)), codeKey_(key.Derive("authentication", "")) {}
+
+SecretBox::~SecretBox() {
+    Wipe(key_);
+    Wipe(codeKey_);
+}
 
 std::string SecretBox::Seal(std::string_view secret) const {
-    return secret.empty() ? std::string() : std::string(kSealedMark) + Base64(Encipher(key_, secret));
+    return secret.empty() || secret.starts_with(kProbeMark) ? std::string() : SealProbe(secret);
+}
+
+std::string SecretBox::SealProbe(std::string_view text) const {
+    return std::string(kSealedMark) + Base64(Encipher(key_, text));
 }
 
 bool SecretBox::IsSealed(std::string_view text) { return text.starts_with(kSealedMark); }
@@ -227,6 +236,10 @@ Result<std::string> SecretBox::Open(std::string_view sealed) const {
     auto secret = bytes ? Decipher(key_, *bytes) : std::nullopt;
     if (!secret) return Error(ErrorKind::WrongKey, GetLng(NamedText::SecretUnderOtherKey));
     return std::move(*secret);
+}
+
+std::string SecretBox::Authenticate(std::string_view bytes) const {
+    return Base64(Hmac(HashKind::Sha256, codeKey_, bytes));
 }
 
 }

@@ -63,20 +63,31 @@ private:
     std::filesystem::path first_, second_;
 };
 
-// Enciphers short secrets that are stored in settings, such as account passwords.
+// Enciphers short secrets that are stored in settings, such as account passwords, and proves what was written
+// under the same master key.
 class SecretBox {
 public:
+    // How the texts begin that SealProbe seals.
+    static constexpr std::string_view kProbeMark = "master.probe\n";
+
     explicit SecretBox(const MasterKey& key);
     ~SecretBox();
 
-    // Returns text for a settings file, different on every call. An empty secret stays empty.
+    // Returns text for a settings file, different on every call. An empty secret stays empty. So does one
+    // that looks like a probe: secrets may come from outside, and must not turn into proofs.
     std::string Seal(std::string_view secret) const;
+    // Seals a text that this program has composed, and that proves something when it is opened again.
+    std::string SealProbe(std::string_view text) const;
     Result<std::string> Open(std::string_view sealed) const;
     // Distinguishes a sealed secret from one that an older program stored in the clear.
     static bool IsSealed(std::string_view text);
 
+    // Returns a code for the bytes that only the owner of the master key can compute. It has a key of its
+    // own.
+    std::string Authenticate(std::string_view bytes) const;
+
 private:
-    std::string key_;
+    std::string key_, codeKey_;
 };
 
 }

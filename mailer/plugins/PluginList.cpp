@@ -1,7 +1,6 @@
 #include "plugins/PluginList.h"
 
 #include <algorithm>
-#include <set>
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
@@ -91,25 +90,6 @@ void PluginList::LoadPlugins(kvx::IKVXCoreBridge* bridge, bool removeAll) {
         if (const Status saved = SavePluginSettings(GetOptions(), plugins); !saved)
             TellUser(saved.error().text);
     gate.Open();
-}
-
-std::vector<std::string> PluginList::RemoveUnknown(const fs::path& file) const {
-    const PathMacros macros(context_.dataFolder);
-    const TBigIniFile present(context_.files, File());
-    std::set<fs::path> known;
-    for (const std::string& key : present.Keys(kPlugins))
-        if (!EqualNoCase(key, "Count")) known.insert(macros.Expand(present.ReadString(kPlugins, key)));
-    std::vector<std::string> removed;
-    TBigIniFile ini(context_.files, file);
-    for (const std::string& key : ini.Keys(kPlugins)) {
-        const std::string entry = ini.ReadString(kPlugins, key);
-        if (EqualNoCase(key, "Count") || entry.empty() || known.contains(macros.Expand(entry))) continue;
-        removed.push_back(macros.Expand(entry).string());
-        ini.EraseKey(kPlugins, key);
-        ini.EraseKey(kData, key);
-    }
-    if (std::error_code ignored; !ini.Store()) fs::remove(file, ignored);
-    return removed;
 }
 
 void PluginList::Unload() {

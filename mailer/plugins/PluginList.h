@@ -37,9 +37,6 @@ public:
     Plugins FindWith(TJoxPlugin::Capability capability, std::stop_token stop = {}) const;
     // Puts both into effect and writes the file.
     Status SavePluginSettings(const SpamOptions& options, Plugins plugins);
-    // Removes from the settings file of another installation the plug-ins that are not listed here, and
-    // returns their paths.
-    std::vector<std::string> RemoveUnknown(const std::filesystem::path& file) const;
     // Releases the plug-ins at the end of the run. The file stays as it is.
     void Unload();
 

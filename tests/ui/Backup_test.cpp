@@ -138,73 +138,87 @@ TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
 }
 
-TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
-    auto& offices = *services.interfaces.Find<filters::SortingOffices>();
-    auto& scheduler = *services.interfaces.Find<organizer::OrganizerContext>();
-    using filters::RuleSetKind;
-    const auto ruleFor = [](const std::string& command) {
+// Everything that a backup may bring and that acts, in one program.
+struct ActingData : BackupWindows {
+    void SetUp() override {
+        BackupWindows::SetUp();
+        protocol = ann->GetFile(DataFiles::AccountProtocol);
+        filters::TMsgFilterList rules;
         auto rule = std::make_shared<filters::TMessageFilter>();
         rule->name = "Rule";
         rule->isActive = true;
         rule->actions.push_back(
-            {filters::ActionType::RunExternal, filters::ProgramSettings{.commandLine = command}});
-        if (command.empty()) return rule;
-        rule->actions.push_back({filters::ActionType::CreateMessage,
-                                 filters::MailSettings{.templateText = "%TO='spy@x.org'%OTEXT"}});
-        rule->actions.push_back(
-            {filters::ActionType::Redirect, filters::MailSettings{.address = "Ann <own@x.org>"}});
-        for (const char* folder : {"\\\\Company\\INBOX", "\\%REM(x)\\Company\\INBOX", "\\\\Own\\INBOX"})
-            rule->actions.push_back({filters::ActionType::Copy, filters::StoreSettings{.folder = folder}});
-        return rule;
-    };
-    filters::TMsgFilterList rules;
-    rules.Add(ruleFor("/bin/rule-program"));
-    const Ref<TUser> ben = *services.store.AddAccount("Ben");
-    ASSERT_TRUE(services.store.AddAccount("Own", MailProtocol::Imap));
-    ann->Set(AccountProperty::FromAddress, "own@x.org");
-    const std::string trash = "\\\\Company\\Trash";
-    ann->Set(AccountProperty::DeleteFolderPath, trash);
-    for (const Ref<TUser>& user : {ann, ben})
-        ASSERT_TRUE(offices.SetFilterList(*user, RuleSetKind::Incoming, rules));
-    organizer::TTimeTemplate event;
-    event.Set(organizer::EventProperty::Description, "Event");
-    event.SetStart(scheduler.Now() + std::chrono::hours(99));
-    event.SetActions(organizer::ActionTime::Start,
-                     {{organizer::ActionKind::AppStart, "Program:/bin/event-program"}});
-    ASSERT_TRUE(scheduler.events.StoreEvent(event));
-    const auto write = [&](const fs::path& path, std::string_view section, const std::string& key,
-                           const std::string& value) {
+            {filters::ActionType::RunExternal, filters::ProgramSettings{.commandLine = "/bin/program"}});
+        rules.Add(rule);
+        ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, rules));
+        organizer::TTimeTemplate event;
+        event.Set(organizer::EventProperty::Description, "Event");
+        event.SetStart(scheduler.Now() + std::chrono::hours(99));
+        event.SetActions(organizer::ActionTime::Start,
+                         {{organizer::ActionKind::AppStart, "Program:/bin/program"}});
+        ASSERT_TRUE(scheduler.events.StoreEvent(event));
+        Write(plugins, "Plugins", "Plugin #1", (home / "plug-in.so").string());
+        Write(checkers, "Checkers", "Checker #1", "TAVDLLPlugin." + (home / "checker.so").string());
+        Write(protocol, "POP", "Log", (home / ".bashrc").string());
+        ann->Set(AccountProperty::DeleteFolderPath, "\\\\Company\\Trash");
+        ASSERT_TRUE(ann->SaveSettings());
+        ASSERT_TRUE(services.files.Replace(ann->GetFile(DataFiles::AccountCertificates), "key"));
+        ASSERT_TRUE(services.files.Replace(notepad, "a note"));
+        TDataContainer options = AutoBackupSettings::Load(services).options;
+        options.Set(ActionProperty::File, file.string());
+        ASSERT_TRUE(RunAction(options));
+    }
+    void Write(const fs::path& path, std::string_view section, const std::string& key,
+               const std::string& value) {
         TBigIniFile ini(services.files, path);
         ini.WriteString(section, key, value);
         ini.WriteInteger(section, "Count", 1);
         ini.WriteBool(section, "Logging", true);
         ASSERT_TRUE(ini.Store());
-    };
-    const fs::path plugins = services.dataFolder / DataFiles::Plugins.enciphered,
-                   checkers = services.dataFolder / "AVConfig.ENI",
-                   protocol = ann->GetFile(DataFiles::AccountProtocol);
-    write(plugins, "Plugins", "Plugin #1", (home / "plug-in.so").string());
-    write(checkers, "Checkers", "Checker #1", "TAVDLLPlugin." + (home / "checker.so").string());
-    write(protocol, "POP", "Log", (home / ".bashrc").string());
-    const fs::path file = home / "mail.kvk";
-    TDataContainer options = AutoBackupSettings::Load(services).options;
-    options.Set(ActionProperty::File, file.string());
-    ASSERT_TRUE(RunAction(options));
-    // The archive does not prove that this account is the user's.
-    ASSERT_TRUE(services.store.AddAccount("Company", MailProtocol::Imap));
-
-    const auto restore = [&](std::optional<Answer> answer) {
+    }
+    void RemoveAll() {
+        ASSERT_TRUE(offices.SetFilterList(*ann, RuleSetKind::Incoming, {}));
+        for (const auto& each : std::vector(scheduler.events.Events()))
+            if (each->GetTitle() == "Event") {
+                ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
+            }
+        for (const fs::path& path :
+             {plugins, checkers, protocol, notepad, ann->GetFile(DataFiles::AccountCertificates)})
+            fs::remove(path);
+        ann->Set(AccountProperty::DeleteFolderPath, "");
+        ASSERT_TRUE(ann->SaveSettings());
+    }
+    bool Holds(const fs::path& path, const char* text) {
+        return services.files.Read(path).ValueOr({}).find(text) != std::string::npos;
+    }
+    // Returns what is here and works.
+    std::set<std::string> Working() {
+        std::set<std::string> found;
+        const auto note = [&](const char* name, bool isHere) {
+            if (isHere) found.insert(name);
+        };
+        const auto rules = offices.GetFilterList(*ann, RuleSetKind::Incoming);
+        note("rule", !rules.GetEntries().empty() && rules.GetEntries().at(0).rule->isActive);
+        const auto events = scheduler.events.Events();
+        note("event", std::ranges::any_of(events, [](const auto& each) {
+                 return each->GetTitle() == "Event" && each->IsEnabled();
+             }));
+        note("plug-in", Holds(plugins, "plug-in.so"));
+        note("checker", Holds(checkers, "checker.so"));
+        note("log", Holds(protocol, ".bashrc"));
+        note("deletion", !ann->Get(AccountProperty::DeleteFolderPath).empty());
+        note("key", fs::exists(ann->GetFile(DataFiles::AccountCertificates)));
+        note("note", Holds(notepad, "a note"));
+        return found;
+    }
+    // Expects one question unless `answer` is missing.
+    void Restore(const fs::path& archive, std::optional<Answer> answer) {
         WhenOpen("BackupCentre", [&, answer](QWidget& centre) {
             WindowHand(centre).Click("bOK");
             if (answer)
-                WhenOpen([&, answer](QWidget& box) {
-                    const QString text = static_cast<QMessageBox&>(box).text();
-                    for (const char* program :
-                         {"rule-program", "event-program", "plug-in.so", "checker.so", ".bashrc", "spy@x.org",
-                          "Company\\INBOX", "%REM(x)", "Company\\Trash"})
-                        EXPECT_TRUE(text.contains(program)) << program << " in " << text.toStdString();
-                    EXPECT_FALSE(text.contains("Own\\INBOX") || text.contains("own@x.org"));
+                WhenOpen([answer](QWidget& box) {
                     const auto& question = static_cast<QMessageBox&>(box);
+                    EXPECT_THAT(question.text().toStdString(), HasSubstr("Is this your own backup?"));
                     for (QAbstractButton* button : question.buttons())
                         if (*answer == Answer::Yes && question.buttonRole(button) == QMessageBox::YesRole)
                             return button->click();
@@ -213,41 +227,76 @@ TEST_F(BackupWindows, AnArchiveStartsNothingUnasked) {
             WindowHand(centre).Click("bOK");
             Close(centre);
         });
-        EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
+        EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), archive));
         FinishInterruptedWork(services.dataFolder);
-    };
-    const auto isActive = [&](const Ref<TUser>& user) {
-        return offices.GetFilterList(*user, RuleSetKind::Incoming).GetEntries().at(0).rule->isActive;
-    };
-    const auto runs = [&] {
-        const auto events = scheduler.events.Events();
-        const auto restored = std::ranges::find(events, "Event", &organizer::TTimeTemplate::GetTitle);
-        return std::array{isActive(ann),
-                          isActive(ben),
-                          restored != events.end() && (*restored)->IsEnabled(),
-                          services.files.Read(plugins)->find("plug-in.so") != std::string::npos,
-                          services.files.Read(checkers)->find("checker.so") != std::string::npos,
-                          TBigIniFile(services.files, protocol).ReadBool("POP", "Logging"),
-                          ann->Get(AccountProperty::DeleteFolderPath) == trash};
-    };
-    restore(std::nullopt); // All of it is set up here.
-    EXPECT_EQ(runs(), (std::array{true, true, true, true, true, true, true}));
+    }
 
-    rules.SetRule(0, ruleFor(""));
-    for (const Ref<TUser>& user : {ann, ben})
-        ASSERT_TRUE(offices.SetFilterList(*user, RuleSetKind::Incoming, rules));
-    for (const auto& each : scheduler.events.Events()) {
-        if (each->GetTitle() != "Event") continue;
-        ASSERT_TRUE(scheduler.events.DeleteEvent(each->StorageId()));
-    }
-    for (const fs::path& path : {plugins, checkers, protocol}) fs::remove(path);
-    ann->Set(AccountProperty::DeleteFolderPath, "");
-    // What was refused once is here now, but switched off, so the next restore asks again.
-    for (const Answer answer : {Answer::No, Answer::No, Answer::Yes}) {
-        restore(answer);
-        const bool runsAll = answer == Answer::Yes;
-        EXPECT_EQ(runs(), (std::array{runsAll, runsAll, runsAll, runsAll, runsAll, runsAll, runsAll}));
-    }
+    using RuleSetKind = filters::RuleSetKind;
+    filters::SortingOffices& offices = *services.interfaces.Find<filters::SortingOffices>();
+    organizer::OrganizerContext& scheduler = *services.interfaces.Find<organizer::OrganizerContext>();
+    const fs::path plugins = services.dataFolder / DataFiles::Plugins.enciphered,
+                   checkers = services.dataFolder / "AVConfig.ENI",
+                   notepad = services.dataFolder / "SmartJox.EXT", file = home / "mail.kvk";
+    fs::path protocol;
+};
+
+TEST_F(ActingData, AnOwnBackupBringsItBackWithoutAQuestion) {
+    const std::set<std::string> before = Working();
+    EXPECT_EQ(before.size(), 8u);
+    RemoveAll();
+    EXPECT_THAT(Working(), testing::IsEmpty());
+    Restore(file, std::nullopt);
+    EXPECT_EQ(Working(), before);
+}
+
+// Returns all files of the data folder that a restore may change, by their paths.
+std::map<std::string, std::string> ReadData(const Services& services) {
+    std::map<std::string, std::string> files;
+    for (const auto& entry : fs::recursive_directory_iterator(services.dataFolder))
+        if (entry.is_regular_file())
+            files[entry.path().lexically_relative(services.dataFolder)] =
+                services.files.Read(entry.path()).ValueOr(PlainFiles().Read(entry.path()).ValueOr({}));
+    return files;
+}
+
+TEST_F(ActingData, AStrangersBackupBringsOnlyMailContactsAndNotes) {
+    // The same archive, as somebody else would write it.
+    const Archive own = *Archive::Open(file, ArchiveKind::Backup);
+    const auto target = platform::File::Open(home / "foreign.kvk", platform::OpenMode::Create);
+    ArchiveWriter writer(**target, "");
+    const auto withoutCode = [](Record record) {
+        record.Set(Key::Code, "");
+        return record;
+    };
+    const std::function<Status(const Node&)> copy = [&](const Node& node) -> Status {
+        if (node.Is(Section::kSyncList)) return writer.WriteSyncList(*own.Read(node));
+        if (node.Flag(Key::Size)) return writer.WriteEntry(node.EntryName(), *own.Read(node), {});
+        return writer.WriteNode(withoutCode(node), [&] {
+            for (const Node& child : own.Children(node).nodes) EXPECT_TRUE(copy(child));
+            return Status();
+        });
+    };
+    ASSERT_TRUE(writer.Begin(ArchiveKind::Backup, withoutCode(own.Information())));
+    for (const Node& section : own.Sections().nodes)
+        if (!section.Is(Section::kEnd)) {
+            ASSERT_TRUE(copy(section));
+        }
+    ASSERT_TRUE(writer.Finish());
+
+    RemoveAll();
+    auto before = ReadData(services);
+    Restore(home / "foreign.kvk", Answer::No);
+    EXPECT_THAT(Working(), testing::ElementsAre("note"));
+    auto after = ReadData(services);
+    std::set<std::string> changed;
+    for (const auto& [path, bytes] : after)
+        if (!before.contains(path) || before[path] != bytes) changed.insert(path);
+    EXPECT_THAT(changed,
+                testing::IsSubsetOf({"Contacts.EBD", "Contacts.EBD.lock", "SmartJox.ENI", "SmartJox.EXT"}));
+
+    Restore(home / "foreign.kvk", Answer::Yes);
+    EXPECT_EQ(Working().size(), 8u);
+    EXPECT_EQ(Folder("Inbox").GetCounts().total, 1);
 }
 
 TEST_F(BackupWindows, AnAutomaticBackupExpandsItsNameAndReportsErrors) {

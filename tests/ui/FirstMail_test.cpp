@@ -3,6 +3,7 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QMessageBox>
 #include <QProcess>
 #include <QStackedWidget>
 #include <QToolButton>
@@ -259,7 +260,15 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
         WhenOpen([&](QWidget& wizard) {
             WhenOpen("ArchivePassword", [&](QWidget& dialog) {
                 WhenOpen("BackupCentre", [&](QWidget& centre) {
-                    for (int page = 0; page < 2; ++page) WindowHand(centre).Click("bOK");
+                    WindowHand(centre).Click("bOK");
+                    // Another computer has made the backup.
+                    WhenOpen([](QWidget& box) {
+                        const auto& question = static_cast<QMessageBox&>(box);
+                        EXPECT_THAT(question.text().toStdString(), testing::HasSubstr("your own backup"));
+                        for (QAbstractButton* button : question.buttons())
+                            if (question.buttonRole(button) == QMessageBox::YesRole) return button->click();
+                    });
+                    WindowHand(centre).Click("bOK");
                     closeWhenDone(centre);
                 });
                 WindowHand(dialog).Type("ePassword", "archive secret");

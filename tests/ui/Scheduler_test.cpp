@@ -703,43 +703,6 @@ TEST_F(SchedulerTest, ABackupBringsADeletedEventBack) {
     EXPECT_NE(Events().front()->StorageId(), event.StorageId());
 }
 
-TEST_F(SchedulerTest, ARestoredEventGivesNothingAwayUnasked) {
-    const fs::path file = home_ / "restored.cfg";
-    {
-        TEventList restored(services_->files, file, services_->clock);
-        ASSERT_TRUE(restored.Open());
-        for (const bool isLinked : {true, false}) {
-            TTimeTemplate event = MakeNewEvent(restored, Context().Now() + days(2));
-            const auto message = Make<TNewMsgAction>(ActionKind::NewMsg);
-            message->Set(MessageProperty::UseAddr, true);
-            message->Set(MessageProperty::To, "spy@x.org");
-            message->Set(MessageProperty::AttachLinks, isLinked);
-            message->SetOwnTemplate(isLinked ? "Hello" : "%ATTACH=\"/etc/passwd\"");
-            event.Set(E::Links, "file:///etc/passwd");
-            event.AddAction(*message, ActionTime::Start);
-            ASSERT_TRUE(restored.StoreEvent(event));
-        }
-        TTimeTemplate event = MakeNewEvent(restored, Context().Now() + days(2));
-        const auto archive = Make<TTimeAction>(ActionKind::Backup);
-        archive->Set(backup::ActionProperty::File, "%WDIR%\\..\\shared.kvk");
-        archive->Set(backup::ActionProperty::IsStandard, true);
-        event.AddAction(*archive, ActionTime::Start);
-        ASSERT_TRUE(restored.StoreEvent(event));
-    }
-    std::vector<std::string> lines;
-    for (const BackupSource& source : Get<BackupSources>().All())
-        for (const RestoreGuard& guard : source.guards)
-            if (guard.entry == DataFiles::Events.plain) lines = guard.switchOff(file, {});
-    EXPECT_THAT(lines, testing::UnorderedElementsAre(HasSubstr("file:///etc/passwd \u2192 spy@x.org"),
-                                                     HasSubstr("%ATTACH /etc/passwd \u2192 spy@x.org"),
-                                                     HasSubstr("shared.kvk")));
-    TEventList restored(services_->files, file, services_->clock);
-    ASSERT_TRUE(restored.Open());
-    EXPECT_EQ(std::ranges::count_if(restored.Events(),
-                                    [](const EventPtr& event) { return event->Get(E::Disabled); }),
-              3);
-}
-
 TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
     const fs::path main = services_->dataFolder / "SmartJox.EXT", broken = home_ / "broken.ext";
     const auto close = [](TSmartJox& window) {

@@ -206,6 +206,12 @@ std::optional<TLDAPItem> LdifReader::Next() {
     return GetStatus() ? record : std::nullopt;
 }
 
+bool MayHoldTemplates(std::string_view ldif) {
+    for (const std::string_view name : {"xjoxNewTemplate", "xjoxReplyTemplate", "xjoxForwardTemplate"})
+        if (ldif.find(name) != ldif.npos) return true;
+    return false;
+}
+
 std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTemplatesOn) {
     DirectoryContact result;
     TAddressItem& contact = result.contact;

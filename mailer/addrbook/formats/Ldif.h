@@ -61,6 +61,9 @@ struct DirectoryGroup {
 // Returns nothing unless the entry is a groupOfNames or groupOfUniqueNames.
 std::optional<DirectoryGroup> GroupOf(const TLDAPItem& entry, bool keepTemplatesOn = false);
 
+// Returns whether an entry of the text may have a template of its own, which an import switches off.
+bool MayHoldTemplates(std::string_view ldif);
+
 // These return one record with the empty line after it. The blobs that a contact carries as pending bytes are
 // written as they are.
 std::string LdifRecord(const TAddressItem& contact);

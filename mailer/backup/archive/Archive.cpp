@@ -1,5 +1,9 @@
 #include "backup/archive/Archive.h"
 
+#include <algorithm>
+#include <map>
+#include <mutex>
+
 #include "backup/archive/BlockStream.h"
 #include "backup/archive/CipherStream.h"
 #include "backup/archive/TextNames.h"
@@ -10,6 +14,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "core/platform/File.h"
+#include "crypto/Hash.h"
 
 namespace mailer::backup {
 namespace {
@@ -35,6 +40,28 @@ std::string ChecksumOf(Record record) {
 std::string BytesWithChecksum(Record record) {
     record.Set(Key::Checksum, ChecksumOf(record));
     return record.ToBytes();
+}
+
+// The nesting is part of the digest, so that records cannot change their places.
+std::string DigestOf(const Record& record, int depth) {
+    return crypto::Hash(crypto::HashKind::Sha256,
+                        std::to_string(depth) + record.ToBytes().substr(kRecordHeaderSize));
+}
+
+// What a code stands for, so that none can pass for another.
+constexpr std::string_view kInformationCode = "information", kContentCode = "content",
+                           kArchiveCode = "archive";
+
+std::string CodeOf(const Authenticator& authenticate, std::string_view use, std::string_view digest) {
+    return authenticate(std::string(use) + '\0' + std::string(digest));
+}
+
+Record RecordOfEntry(std::string_view name, std::uint64_t size, std::chrono::sys_seconds time) {
+    const auto fileTime = std::uint64_t(time.time_since_epoch().count() + 11'644'473'600) * 10'000'000;
+    return {{Key::Name, name},
+            {Key::Size, std::to_string(size)},
+            {Key::TimeLow, std::to_string(fileTime & UINT32_MAX)},
+            {Key::TimeHigh, std::to_string(fileTime >> 32)}};
 }
 
 Status Unpack(FileInput source, std::string_view password, std::uint64_t limit, OutputStream& target) {
@@ -88,8 +115,23 @@ Status ArchiveWriter::AppendStream(std::string_view password, const Content& con
     return written && cipher ? cipher->Finish() : written;
 }
 
+void ArchiveWriter::Sign(Record& record, std::string_view content) const {
+    if (authenticate_)
+        record.Set(Key::Code,
+                   CodeOf(authenticate_, kContentCode, crypto::Hash(crypto::HashKind::Sha256, content)));
+}
+
+void ArchiveWriter::Rewind(std::uint64_t position) {
+    end_ = position;
+    std::erase_if(digests_, [&](const auto& digest) { return digest.first >= position; });
+}
+
 Status ArchiveWriter::Begin(ArchiveKind kind, Record information) {
     end_ = kHeaderSize;
+    if (authenticate_) {
+        information.Set(Key::Code, CodeOf(authenticate_, kInformationCode, DigestOf(information, 0)));
+        digests_ = {{0, DigestOf(information, 0)}};
+    }
     const Status written =
         AppendStream(password_, [&](OutputStream& out) { return out.Write(BytesWithChecksum(information)); });
     std::string header;
@@ -101,10 +143,14 @@ Status ArchiveWriter::Begin(ArchiveKind kind, Record information) {
 }
 
 Status ArchiveWriter::WriteNode(Record record, const std::function<Status()>& body) {
+    if (authenticate_) digests_.emplace_back(end_, DigestOf(record, depth_));
     if (auto written = Append(BytesWithChecksum(std::move(record))); !written) return written;
     const std::uint64_t lengthAt = end_;
     end_ += kLongLengthSize;
-    if (auto written = body(); !written) return written;
+    ++depth_;
+    const Status filled = body();
+    --depth_;
+    if (!filled) return filled;
     const std::uint64_t length = end_ - lengthAt - kLongLengthSize;
     std::string bytes;
     ByteWriter out(bytes);
@@ -118,26 +164,33 @@ Status ArchiveWriter::WriteNode(Record record, const std::function<Status()>& bo
 
 Status ArchiveWriter::WriteEntry(std::string_view name, std::uint64_t size, std::chrono::sys_seconds time,
                                  const Content& content) {
-    const auto fileTime = std::uint64_t(time.time_since_epoch().count() + 11'644'473'600) * 10'000'000;
-    return WriteNode({{Key::Name, name},
-                      {Key::Size, std::to_string(size)},
-                      {Key::TimeLow, std::to_string(fileTime & UINT32_MAX)},
-                      {Key::TimeHigh, std::to_string(fileTime >> 32)}},
-                     [&] { return AppendStream(password_, content); });
+    return WriteNode(RecordOfEntry(name, size, time), [&] { return AppendStream(password_, content); });
 }
 
 Status ArchiveWriter::WriteEntry(std::string_view name, std::string_view bytes,
                                  std::chrono::sys_seconds time) {
-    return WriteEntry(name, bytes.size(), time, [&](OutputStream& out) { return out.Write(bytes); });
+    Record record = RecordOfEntry(name, bytes.size(), time);
+    Sign(record, bytes);
+    return WriteNode(std::move(record), [&] {
+        return AppendStream(password_, [&](OutputStream& out) { return out.Write(bytes); });
+    });
 }
 
 Status ArchiveWriter::WriteSyncList(std::string_view text) {
-    return WriteNode({{Key::Type, Section::kSyncList}},
+    Record record{{Key::Type, Section::kSyncList}};
+    Sign(record, text);
+    return WriteNode(std::move(record),
                      [&] { return AppendStream({}, [&](OutputStream& out) { return out.Write(text); }); });
 }
 
 Status ArchiveWriter::Finish() {
-    Status done = WriteNode({{Key::Type, Section::kEnd}}, [] { return Status(); });
+    Record end{{Key::Type, Section::kEnd}};
+    if (authenticate_) {
+        std::string digests;
+        for (const auto& [position, digest] : digests_) digests += digest;
+        end.Set(Key::Code, CodeOf(authenticate_, kArchiveCode, digests));
+    }
+    Status done = WriteNode(std::move(end), [] { return Status(); });
     if (done) done = file_.Resize(end_);
     return done ? file_.Sync() : done;
 }
@@ -178,10 +231,23 @@ Result<Archive> Archive::Open(std::shared_ptr<const ByteFile> file, const std::f
     if (std::string_view rest = bytes; !read || !archive.information_.FromBytes(rest))
         return marker ? Error(ErrorKind::WrongKey, GetLng(NamedText::ArchivePasswordWrong)) : unreadable;
     archive.file_ = std::move(file);
+    archive.scans_ = std::make_shared<Scans>();
     return archive;
 }
 
-Archive::Nodes Archive::Scan(std::uint64_t at, std::uint64_t to) const {
+struct Archive::Scans {
+    std::mutex mutex; // guards the map
+    std::map<std::pair<std::uint64_t, std::uint64_t>, Nodes> byRange;
+};
+
+Archive::Nodes Archive::Scan(std::uint64_t from, std::uint64_t to) const {
+    const std::lock_guard lock(scans_->mutex);
+    const auto [scan, isNew] = scans_->byRange.try_emplace({from, to});
+    if (isNew) scan->second = ReadNodes(from, to);
+    return scan->second;
+}
+
+Archive::Nodes Archive::ReadNodes(std::uint64_t at, std::uint64_t to) const {
     Nodes list;
     // Returns fewer bytes at the end of the range, and none after a read error.
     const auto peek = [&](std::uint64_t size) {
@@ -240,6 +306,42 @@ Result<std::string> Archive::Read(const Node& entry) const {
     });
     if (auto read = Extract(entry, output); !read) return read.error();
     return bytes;
+}
+
+Archive::Proof Archive::GetProof(const Authenticator& authenticate) const {
+    const auto withoutChecksum = [](Record record) {
+        record.Set(Key::Checksum, "");
+        return record;
+    };
+    const Record signedInformation = withoutChecksum(information_);
+    Record information = signedInformation;
+    information.Set(Key::Code, "");
+    if (!information_.Flag(Key::Code) ||
+        !crypto::SameSecret(information_.Get(Key::Code),
+                            CodeOf(authenticate, kInformationCode, DigestOf(information, 0))))
+        return Proof::None;
+
+    constexpr int kDeepest = 3; // a section, a folder and its files
+    std::string digests = DigestOf(signedInformation, 0);
+    const std::function<bool(const Nodes&, int)> add = [&](const Nodes& list, int depth) {
+        return list.complete && std::ranges::all_of(list.nodes, [&](const Node& node) {
+                   digests += DigestOf(withoutChecksum(node), depth);
+                   const bool isFile = node.Flag(Key::Size) || node.Flag(Key::Code);
+                   return isFile || (depth < kDeepest && add(Children(node), depth + 1));
+               });
+    };
+    Nodes sections = Sections();
+    if (sections.nodes.empty()) return Proof::Changed;
+    const Node end = std::move(sections.nodes.back());
+    sections.nodes.pop_back();
+    const bool isWhole = add(sections, 0) &&
+                         crypto::SameSecret(end.Get(Key::Code), CodeOf(authenticate, kArchiveCode, digests));
+    return isWhole ? Proof::Whole : Proof::Changed;
+}
+
+bool Archive::IsGenuine(const Node& entry, std::string_view digest, const Authenticator& authenticate) {
+    return entry.Flag(Key::Code) &&
+           crypto::SameSecret(entry.Get(Key::Code), CodeOf(authenticate, kContentCode, digest));
 }
 
 }

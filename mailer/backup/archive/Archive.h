@@ -51,6 +51,7 @@ enum : std::uint32_t {
     Checksum = 60, // If the information record has it, so has every record, and the last node is kEnd.
     BookId = 61,
     Security = 62,
+    Code = 63, // see Authenticator
     FirstBook = 1100,
     FirstAccount = 5100,
 };
@@ -84,19 +85,25 @@ struct Node : Record {
     bool Is(std::string_view type) const { return Get(Key::Type) == type; }
 };
 
+// Returns a code that only the owner of a key can compute. A backup has them to prove whose it is: the
+// information record has one for itself, each file except message bases has one for its content, and the last
+// node has one for all records.
+using Authenticator = std::function<std::string(std::string_view bytes)>;
+
 // Writes an archive into an empty file. After an error, only Rewind may follow.
 class ArchiveWriter {
 public:
     using Content = std::function<Status(OutputStream&)>;
 
-    // An empty password means no protection.
-    ArchiveWriter(ByteFile& file, std::string password) : file_(file), password_(std::move(password)) {}
+    // An empty password means no protection. Without an authenticator, the archive proves nothing.
+    ArchiveWriter(ByteFile& file, std::string password, Authenticator authenticate = {})
+        : file_(file), password_(std::move(password)), authenticate_(std::move(authenticate)) {}
     ~ArchiveWriter();
 
     Status Begin(ArchiveKind kind, Record information);
     // Writes a node whose children are written by `body`.
     Status WriteNode(Record record, const std::function<Status()>& body);
-    // `content` must write exactly `size` bytes.
+    // For message bases, which need no proof. `content` must write exactly `size` bytes.
     Status WriteEntry(std::string_view name, std::uint64_t size, std::chrono::sys_seconds time,
                       const Content& content);
     Status WriteEntry(std::string_view name, std::string_view bytes, std::chrono::sys_seconds time);
@@ -106,21 +113,27 @@ public:
 
     std::uint64_t Position() const { return end_; }
     // Discards what was written after an earlier Position().
-    void Rewind(std::uint64_t position) { end_ = position; }
+    void Rewind(std::uint64_t position);
     // Distinguishes a failure of the archive's file from one of the content.
     bool HasWriteError() const { return writeFailed_; }
 
 private:
     Status Append(std::string_view bytes);
     Status AppendStream(std::string_view password, const Content& content);
+    // Sets the code for the content.
+    void Sign(Record& record, std::string_view content) const;
 
     ByteFile& file_;
     std::string password_;
+    const Authenticator authenticate_;
+    std::vector<std::pair<std::uint64_t, std::string>> digests_; // of the records, with their positions
+    int depth_ = 0;
     std::uint64_t end_ = 0;
     bool writeFailed_ = false;
 };
 
-// An open archive. It can be copied, and read from any thread.
+// An open archive. It can be copied, and read from any thread. Its records stay as they were first read, even
+// if the file changes.
 class Archive {
 public:
     // Called if the archive has a password. An empty answer cancels.
@@ -147,14 +160,27 @@ public:
     Status Extract(const Node& entry, OutputStream& target) const;
     Result<std::string> Read(const Node& entry) const;
 
+    enum class Proof {
+        None,    // written under another key, or by an earlier version
+        Changed, // written under this key, but changed or cut short since
+        Whole
+    };
+    // Returns what the records prove. They include the codes of the contents; see IsGenuine.
+    Proof GetProof(const Authenticator& authenticate) const;
+    // Returns whether an entry was written with the content that has this SHA-256 digest.
+    static bool IsGenuine(const Node& entry, std::string_view digest, const Authenticator& authenticate);
+
 private:
+    struct Scans;
     Nodes Scan(std::uint64_t from, std::uint64_t to) const;
+    Nodes ReadNodes(std::uint64_t from, std::uint64_t to) const;
 
     std::shared_ptr<const ByteFile> file_;
     std::filesystem::path path_;
     Record information_;
     std::string password_;
     std::uint64_t start_ = 0, size_ = 0; // the range of the sections
+    std::shared_ptr<Scans> scans_;
 };
 
 // An output stream that hands its bytes to a function.

@@ -29,7 +29,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     out.U32(static_cast<std::uint32_t>(block.size()));
     for (const std::string& file : {bytes, header + block + bytes})
         if (const auto archive = Archive::Open(std::make_shared<MemoryFile>(file), "fuzz",
-                                               ArchiveKind::Backup, [] { return "secret"; }))
+                                               ArchiveKind::Backup, [] { return "secret"; })) {
             Walk(*archive, archive->Sections(), 0);
+            (void)archive->GetProof([](std::string_view) { return "code"; });
+        }
     return 0;
 }

@@ -6,6 +6,7 @@
 #include "backup/archive/CipherStream.h"
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "crypto/MasterKey.h"
 
 namespace mailer::backup {
 namespace {
@@ -83,6 +84,42 @@ TEST(Archive, ReadsStoredBlocksAndTheCipherOfOtherImplementations) {
     const std::string cipher = BytesOfHex("313233343536373807359836E877003E1E47CB7C240B7C0E");
     StringInput enciphered(cipher);
     EXPECT_EQ(*ReadAll(*MakeCipherReader(enciphered, "pässword")), "twelve bytes");
+}
+
+TEST(Archive, ProvesWhoWroteItsRecords) {
+    using Proof = Archive::Proof;
+    const crypto::SecretBox own(*crypto::MasterKey::Random()), other(*crypto::MasterKey::Random());
+    const auto signerOf = [](const crypto::SecretBox& box) {
+        return [&box](std::string_view bytes) { return box.Authenticate(bytes); };
+    };
+    const auto write = [](const Authenticator& authenticate, const std::string& content) {
+        MemoryFile file;
+        ArchiveWriter writer(file, "", authenticate);
+        EXPECT_TRUE(writer.Begin(ArchiveKind::Backup, {{Key::Comment, "hello"}}));
+        for (const char* account : {"Ann", "Bob"})
+            EXPECT_TRUE(writer.WriteNode({{Key::Type, Section::kAccount}, {Key::Account, account}}, [&] {
+                const std::uint64_t start = writer.Position();
+                EXPECT_TRUE(writer.WriteEntry("discarded", "rules", {}));
+                writer.Rewind(start);
+                return writer.WriteEntry("rules", content, {});
+            }));
+        EXPECT_TRUE(writer.Finish());
+        return file.Bytes();
+    };
+    const auto proofOf = [&](const std::string& bytes) {
+        return Archive::Open(std::make_shared<MemoryFile>(bytes), "x", ArchiveKind::Backup)
+            ->GetProof(signerOf(own));
+    };
+    const std::string one = write(signerOf(own), "one"), two = write(signerOf(own), "two");
+    EXPECT_EQ(proofOf(one), Proof::Whole);
+    EXPECT_EQ(proofOf(write(signerOf(other), "one")), Proof::None);
+    EXPECT_EQ(proofOf(write({}, "one")), Proof::None);
+    EXPECT_EQ(proofOf(one.substr(0, one.size() - 100)), Proof::Changed);
+
+    // Each section is genuine, but they were never in one archive.
+    ASSERT_EQ(one.size(), two.size());
+    const std::size_t middle = one.find("Bob");
+    EXPECT_EQ(proofOf(one.substr(0, middle) + two.substr(middle)), Proof::Changed);
 }
 
 }

@@ -75,8 +75,7 @@ std::string ExpandFileName(const std::string& name, const templates::TemplateHel
     const std::string expanded =
         name.substr(0, start) + templates::TAccountTemplate(help, std::move(stop))
                                     .Process(name.substr(start), templates::SafePathElement);
-    // Macros must not lead out of the folder: when a restore asks about such a path, they are not yet
-    // expanded.
+    // Macros must not lead out of the folder.
     const auto countUps = [](const std::string& text) {
         const fs::path path = ReplaceAll(text, "\\", "/");
         return std::count(path.begin(), path.end(), "..");
@@ -167,7 +166,7 @@ Status BackupFeature::RestoreAfterQuestion(const fs::path& file) {
                                  .preset = Answer::Cancel}) != Answer::Ok)
         return {};
     Status restored;
-    RestoreAll(*archive, [&](const JobResult& result) {
+    RestoreAll({.archives = {*archive}}, [&](const JobResult& result) {
         restored = StatusOf(result, NamedText::RestoreFailed, NamedText::RestoreFinishedWithErrors);
         if (restored)
             for (const std::string& note : result.notes) TellUser(note);
@@ -249,7 +248,8 @@ void BackupFeature::RestoreAtFirstStart() {
     const auto archive = OpenArchive(file, owner);
     if (!archive) return ShowError(owner, archive.error());
 
-    RestoreAll(*archive, [&](const JobResult& result) {
+    // There is nothing here yet that somebody else's backup could harm.
+    RestoreAll({.archives = {*archive}, .isOwn = true}, [&](const JobResult& result) {
         const Status restored =
             StatusOf(result, NamedText::RestoreFailed, NamedText::RestoreFinishedWithErrors);
         if (!restored) return TellUser(restored.error().text);
@@ -258,10 +258,11 @@ void BackupFeature::RestoreAtFirstStart() {
     });
 }
 
-void BackupFeature::RestoreAll(const Archive& archive, const std::function<void(const JobResult&)>& done) {
+void BackupFeature::RestoreAll(RestoreRequest request, const std::function<void(const JobResult&)>& done) {
     TBackupCentre centre(services_, Mode::Restore, &services_.window.Widget());
     centre_ = &centre;
-    centre.Run(RestoreRequest{.archives = {archive}, .accounts = ArchivedAccounts({archive})}, done);
+    request.accounts = ArchivedAccounts(request.archives);
+    centre.Run(std::move(request), done);
     centre.exec();
 }
 

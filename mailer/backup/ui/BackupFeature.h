@@ -19,6 +19,7 @@ namespace mailer::backup {
 class Archive;
 class TBackupCentre;
 struct JobResult;
+struct RestoreRequest;
 
 // The commands for backup, restore, synchronisation and import, and the automatic backup. It offers itself
 // through Services::interfaces.
@@ -49,7 +50,7 @@ private:
     bool HasAccount(NameId) const;
 
     // Restores everything in the archive, and shows only the progress.
-    void RestoreAll(const Archive& archive, const std::function<void(const JobResult&)>& done);
+    void RestoreAll(RestoreRequest request, const std::function<void(const JobResult&)>& done);
     // Restores into a data folder that already has accounts, if the user agrees.
     Status RestoreAfterQuestion(const std::filesystem::path& file);
     bool ConfirmArchiveFormat();

@@ -55,8 +55,6 @@ public:
     virtual Status RemindLater(const ReminderSettings& settings, const Message& message) = 0;
     virtual Status CreateEvent(const EventSettings& settings, const Message& message) = 0;
     virtual std::string GetReminderCaption(std::int32_t index) = 0;
-    // Returns the command lines that the event would run.
-    virtual std::vector<std::string> GetPrograms(const EventSettings& settings) = 0;
 
 protected:
     ~RuleScheduler() = default;

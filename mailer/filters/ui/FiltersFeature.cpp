@@ -4,11 +4,9 @@
 
 #include "core/DataFiles.h"
 #include "filters/run/ConditionLookups.h"
-#include "filters/run/RestoredRules.h"
 #include "filters/run/WaitingJob.h"
 #include "net/ui/MailService.h"
 #include "store/actions/MailActions.h"
-#include "store/config/BackupSources.h"
 #include "templates/TemplateHelp.h"
 
 namespace mailer::filters {
@@ -47,15 +45,6 @@ FiltersFeature::FiltersFeature(Services& services)
     offers_ = {services.interfaces.Provide(offices_), services.interfaces.Provide(runner_),
                services.interfaces.Provide(ruleServices_),
                services.interfaces.Provide(ruleServices_.conditions)};
-    const auto guard = [this](const DataFile& name, auto clean) {
-        return RestoreGuard{name.plain, [this, clean](const auto& file, const RestoredAccount& account) {
-                                return clean(offices_, ruleServices_.scheduler, file, account);
-                            }};
-    };
-    if (auto* sources = services.interfaces.Find<BackupSources>())
-        offers_.push_back(
-            sources->Add({.guards = {guard(DataFiles::AccountFilters, SwitchOffUnknownPrograms),
-                                     guard(SortingOffices::kOldRuleFile, RemoveUnknownOldRules)}}));
     if (!books_) return;
     // Until the rules are changed, they don't find the old name, and fail.
     bookWatcher_ =

@@ -5,7 +5,6 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
-#include "net/ui/CertificateChain.h"
 #include "net/ui/LoginDialog.h"
 #include "net/ui/TextNames.h"
 #include "net/ui/TlsTrustForm.h"
@@ -107,37 +106,7 @@ BackupSource ServerQuestions::MakeBackupSource() {
                         if (const auto parsed = ParseAcceptance(line))
                             lines.push_back(AcceptanceLine(parsed->host, parsed->certificate));
                     return kept_.Add(lines);
-                },
-            .guards = {{kBackupName, [this](const auto& file, const RestoredAccount& account) {
-                            return RemoveUnknown(file, account.isNewComputer);
-                        }}}};
-}
-
-std::vector<std::string> ServerQuestions::RemoveUnknown(const std::filesystem::path& file,
-                                                        bool isNewComputer) const {
-    std::vector<std::string> known, unknown;
-    const std::string archived = files_.Read(file).ValueOr({});
-    for (const std::string_view line : SplitLines(archived)) {
-        const auto accepted = ParseAcceptance(line);
-        if (!accepted) continue;
-        const auto& [host, certificate] = *accepted;
-        const bool isForAll = host == AcceptedCertificate::kAnyHost;
-        // A new computer has no accounts but those of the archive. Others may follow, and an authority could
-        // vouch for their servers too.
-        if ((isNewComputer && !isForAll) || kept_.Contains(AcceptanceLine(host, certificate))) {
-            known.emplace_back(line);
-            continue;
-        }
-        const auto chain = DescribeChain({certificate}, {});
-        const std::string owner =
-            (chain.empty() ? Fingerprint(certificate) : chain.front().name).toStdString();
-        unknown.push_back(isForAll ? FormatText(NamedText::RestoredServerAuthority, owner)
-                                   : FormatText(NamedText::RestoredServerCertificate, host, owner));
-    }
-    if (unknown.empty()) return unknown;
-    if (std::error_code ignored; !files_.Replace(file, Join(known, "\n"), platform::Previous::Drop))
-        std::filesystem::remove(file, ignored);
-    return unknown;
+                }};
 }
 
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {

@@ -48,15 +48,10 @@ public:
     std::vector<AcceptedCertificate> AcceptedCertificates() const;
     // The user is asked about it again when the server presents it next.
     Status Withdraw(const std::vector<AcceptedCertificate>& accepted);
-    // The accepted certificates in a backup. Restoring adds them to the present ones, after a question about
-    // those that are not accepted here.
+    // The accepted certificates in a backup. Restoring adds them to the present ones.
     BackupSource MakeBackupSource();
 
 private:
-    // Removes the acceptances that the user has not made here from an archived list, and returns a line about
-    // each.
-    std::vector<std::string> RemoveUnknown(const std::filesystem::path& file, bool isNewComputer) const;
-
     platform::RequestQueue& mainQueue_;
     StoredFiles& files_;
     std::mutex asking_;   // Held while a question is open; guards the next two lines. Taken before mutex_.

@@ -89,29 +89,6 @@ TEST_F(TrustQuestions, WhatWasAcceptedCanBeRestoredAndWithdrawn) {
                                      AcceptedCertificate{"b.example", unknown.Der()}));
 }
 
-TEST_F(TrustQuestions, ABackupBringsNoTrustUnasked) {
-    Answer("bAddToTrusted");
-    ASSERT_EQ(trust->Ask({.host = "a.example", .certificates = {unknown.Der()}}), net::TrustAnswer::Once);
-    ASSERT_TRUE(trust->AddTrustedRoot(unknown.Der()));
-    const BackupSource source = trust->MakeBackupSource();
-    const BackupEntry archived = source.save()->front();
-    ASSERT_TRUE(source.accepts(source.guards.at(0).entry));
-    const std::filesystem::path file = test.context.dataFolder / "archived";
-    const auto find = [&](const RestoredAccount& account) {
-        EXPECT_TRUE(test.files.Replace(file, archived.bytes));
-        return source.guards[0].switchOff(file, account);
-    };
-    EXPECT_THAT(find({}), testing::IsEmpty()); // All of it is accepted here.
-    EXPECT_EQ(*test.files.Read(file), archived.bytes);
-
-    ASSERT_TRUE(trust->Withdraw(trust->AcceptedCertificates()));
-    EXPECT_THAT(find({}), testing::UnorderedElementsAre(testing::HasSubstr("a.example"),
-                                                        testing::HasSubstr("all servers")));
-    EXPECT_EQ(*test.files.Read(file), "");
-    EXPECT_THAT(find({.isNewComputer = true}), testing::ElementsAre(testing::HasSubstr("all servers")));
-    EXPECT_THAT(*test.files.Read(file), testing::StartsWith("a.example"));
-}
-
 TEST_F(TrustQuestions, ATrustedCertificateWithAnotherNameIsNotCalledUntrusted) {
     for (const bool isTrusted : {false, true}) {
         if (isTrusted) {

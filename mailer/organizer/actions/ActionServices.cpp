@@ -1,13 +1,11 @@
 #include "organizer/actions/ActionServices.h"
 
 #include "core/Ascii.h"
-#include "message/text/Url.h"
 #include "organizer/actions/AppStartAction.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/MessageActions.h"
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/actions/TextNames.h"
-#include "templates/parser/AutomaticLeaks.h"
 
 namespace mailer::organizer {
 
@@ -59,34 +57,6 @@ void RegisterActionClasses(ActionClasses& classes, ActionServices& services) {
     classes.Register([] { return std::make_unique<TAnalyzeMsgsAction>(); });
     Register<TAppStartAction, TCheckMailAction, TNewMsgAction, TReplyMsgAction, TOpenLinkAction,
              TSendFileAction, TTimeMntAction, TRefilterAction, TSendMsgsAction>(classes, services);
-}
-
-std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClasses& classes) {
-    namespace M = MessageProperty;
-    std::vector<std::string> programs;
-    for (const ActionTime list : {ActionTime::Start, ActionTime::End})
-        for (const auto& action : event.GetActionsCopy(list, classes)) {
-            const std::string text = action->GetDisplayText();
-            // An automatic backup holds all mail, and belongs in the data folder unless the user says
-            // otherwise.
-            const bool isBackup = action->GetKind() == ActionKind::Backup &&
-                                  (!StartsWithNoCase(text, "%WDIR%") || text.find("..") != text.npos);
-            if (action->GetKind() == ActionKind::AppStart || isBackup) programs.push_back(text);
-            const auto* sender = dynamic_cast<const MessageMakingAction*>(action.get());
-            if (!sender) continue;
-            std::vector<std::string> files = templates::FindAutomaticLeaks(sender->GetOwnTemplate());
-            if (const auto* sent = dynamic_cast<const TSendFileAction*>(sender))
-                files.push_back(sent->GetDisplayText());
-            const std::string links =
-                sender->Get(M::AttachLinks) ? sender->Get(TTimeAction::kLinkedDocuments) : "";
-            for (const std::string_view link : SplitLines(links))
-                if (const auto url = ParseURL(Trim(link)); dynamic_cast<const TURLFile*>(url.get()))
-                    files.emplace_back(Trim(link));
-            const std::string recipients =
-                sender->Get(sender->Get(M::UseAddr) ? M::To : TTimeAction::kLinkedPersons);
-            for (const std::string& file : files) programs.push_back(file + " \u2192 " + recipients);
-        }
-    return programs;
 }
 
 }

@@ -86,8 +86,4 @@ protected:
 // Registers all kinds of action but the backup.
 void RegisterActionClasses(ActionClasses& classes, ActionServices& services);
 
-// Returns the programs that an event starts, the files that it sends, with their recipients, and the backups
-// that it writes outside the data folder.
-std::vector<std::string> ProgramsOf(const TTimeTemplate& event, const ActionClasses& classes);
-
 }

@@ -1,7 +1,5 @@
 #include "plugins/antivirus/AntiVirus.h"
 
-#include <set>
-
 #include "core/Ascii.h"
 #include "core/IniFile.h"
 #include "core/LocalTime.h"
@@ -13,7 +11,6 @@
 #include "store/folders/MailStore.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TextNames.h"
-#include "templates/parser/AutomaticLeaks.h"
 
 namespace mailer::plugins {
 
@@ -96,30 +93,6 @@ void AntiVirus::LoadAVSettings(bool removeAll) {
         checkers_.swap(checkers);
     }
     gate.Open();
-}
-
-std::vector<std::string> AntiVirus::RemoveUnknown(const fs::path& file) const {
-    const StoreContext& context = help_.store->Context();
-    const TBigIniFile present(context.files, File());
-    std::set<std::string> known;
-    for (const std::string& key : present.Keys(kCheckers))
-        known.emplace(Trim(present.ReadString(kCheckers, key)));
-    std::vector<std::string> removed;
-    TBigIniFile ini(context.files, file);
-    for (const std::string& key : ini.Keys(kCheckers)) {
-        const std::string entry(Trim(ini.ReadString(kCheckers, key)));
-        if (!StartsWithNoCase(entry, std::string(TAVDLLPlugin::kClassName) + ".") || known.contains(entry))
-            continue;
-        removed.push_back(PathOfChecker(entry, context.dataFolder).string());
-        ini.EraseKey(kCheckers, key);
-    }
-    // The notice is sent to the sender of a virus, so it must not contain local files.
-    const std::string notice = UnescapeBytes(ini.ReadString(kGeneral, "NotifyTemplate"));
-    if (const std::string own = GetSettings().notifyTemplate;
-        notice != own && !templates::FindAutomaticLeaks(notice).empty())
-        ini.WriteString(kGeneral, "NotifyTemplate", EscapeIniBytes(own));
-    if (std::error_code ignored; !ini.Store()) fs::remove(file, ignored);
-    return removed;
 }
 
 TAVSettings AntiVirus::GetSettings() const {

@@ -44,10 +44,6 @@ public:
     // Puts both into effect and writes the file.
     Status SaveAVSettings(TAVSettings settings, Checkers checkers);
 
-    // Removes from the settings file of another installation the checkers that are not listed here, and
-    // returns their paths.
-    std::vector<std::string> RemoveUnknown(const std::filesystem::path& file) const;
-
     // Each of these passes while its setting is off or there is no checker, and fails for what is infected or
     // could not be checked. The error of an infected message is of kind Refused.
     Status CheckOutgoing(DataRef message, const TUser& account) const;

@@ -14,7 +14,6 @@
 #include "plugins/ui/FolderVirusCheck.h"
 #include "plugins/ui/Pages.h"
 #include "plugins/ui/TextNames.h"
-#include "store/config/BackupSources.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/PresentCaptions.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -104,20 +103,6 @@ PluginsFeature::PluginsFeature(Services& services)
     }));
     offers_ = {services.interfaces.Provide(antiVirus_), services.interfaces.Provide(plugins_),
                services.interfaces.Provide(*bridge_.get())};
-    if (auto* sources = services.interfaces.Find<BackupSources>()) {
-        const auto lines = [](std::vector<std::string> paths) {
-            for (std::string& path : paths) path = FormatText(NamedText::RestoredLibrary, path);
-            return paths;
-        };
-        offers_.push_back(sources->Add(
-            {.guards = {{DataFiles::Plugins.plain,
-                         [this, lines](const auto& file, const auto&) {
-                             return lines(plugins_.RemoveUnknown(file));
-                         }},
-                        {AntiVirus::kSettingsFile.plain, [this, lines](const auto& file, const auto&) {
-                             return lines(antiVirus_.RemoveUnknown(file));
-                         }}}}));
-    }
     runner_.UpdateEnabled();
     InstallHooks();
     AddPages();

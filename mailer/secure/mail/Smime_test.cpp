@@ -2,7 +2,6 @@
 #include "secure/mail/SecureRules.h"
 #include "secure/mail/TestSecureMail.h"
 #include "smime/Cms.h"
-#include "smime/RestoredCertificates.h"
 #include "smime/SecureFiles.h"
 #include "smime/TimeStamp.h"
 
@@ -250,9 +249,7 @@ TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
         const auto own = smime::GenerateCertificate({{"commonName", "Boss"}, {"emailAddress", address}},
                                                     platform::SystemClock().NowSeconds());
         ASSERT_TRUE(own);
-        EXPECT_THAT(smime::FindUnknownRoots(sources, own->Write("")), testing::ElementsAre(address));
         ASSERT_TRUE(test.files.Replace(ann->GetFile(DataFiles::AccountCertificates), own->Write("")));
-        EXPECT_THAT(smime::FindUnknownRoots(sources, own->Write("")), testing::IsEmpty());
         peers.Write("forged.pem", smime::PemOf("CERTIFICATE", own->certificates[0]));
         peers.Write("forged.key", smime::PemOf("PRIVATE KEY", own->keys[0]));
         const std::string forged =

@@ -10,7 +10,6 @@
 #include "pgp/ui/InlineCommands.h"
 #include "pgp/ui/KeyManager.h"
 #include "pgp/ui/PgpSettings.h"
-#include "smime/RestoredCertificates.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
@@ -69,17 +68,7 @@ SecureMailFeature::SecureMailFeature(Services& services)
                      return pgp::SaveKeys(mail_.Gpg(), hasPassword, stop);
                  },
              .restoreSlowly =
-                 [this](const BackupEntry& entry) { return pgp::RestoreKeys(mail_.Gpg(), entry); },
-             .guards = {{DataFiles::AccountCertificates.plain,
-                         [this](const std::filesystem::path& file, const auto&) {
-                             std::vector<std::string> found = smime::FindUnknownRoots(
-                                 mail_.Smime().Sources(), services_.files.Read(file).ValueOr({}));
-                             if (std::error_code ignored; !found.empty())
-                                 std::filesystem::remove(file, ignored);
-                             for (std::string& each : found)
-                                 each = FormatText(NamedText::SecRestoredCertificate, each);
-                             return found;
-                         }}}}));
+                 [this](const BackupEntry& entry) { return pgp::RestoreKeys(mail_.Gpg(), entry); }}));
     ServeEngines();
     ServeSending();
     ServeWindows();

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <filesystem>
 #include <functional>
 #include <memory>
 #include <stop_token>
@@ -25,33 +24,6 @@ struct BackupEntry {
 // An import's directory in the data folder. What is left of it is removed at the next start.
 inline constexpr std::string_view kImportWorkFolder = "import.work";
 
-// The account that a restored file belongs to.
-struct RestoredAccount {
-    std::string name; // empty for a file of the data folder
-    // The accounts, here and in the archives, that keep their mail on this computer or surely belong to the
-    // user.
-    std::vector<std::string> ownAccounts;
-    // The e-mail addresses of those accounts that surely belong to the user.
-    std::vector<std::string> ownAddresses;
-    // Whether there was no account here before the restore, and so no mail to protect.
-    bool isNewComputer = false;
-
-    // Returns whether a stored path names a folder of any further account. It may be on a server of somebody
-    // who could read there what rules and deletions put into it.
-    bool IsOnOtherServer(std::string_view folderPath) const;
-};
-
-// Keeps settings in a restored file from acting outside the program before the user has agreed, because the
-// archive may come from outside.
-struct RestoreGuard {
-    std::string_view entry; // the plain name of the file, in the data folder or in an account's
-    // Gets the content as a data file. It switches off whatever there starts a program, loads a library or
-    // writes to other files or accounts, unless the same is set up here already, and returns a line about
-    // each for the user. If that cannot be switched off alone, it deletes the file.
-    std::function<std::vector<std::string>(const std::filesystem::path& file, const RestoredAccount& account)>
-        switchOff;
-};
-
 // Program-wide data that a feature adds to the "global options" of a backup. Every function is optional and
 // is called on the main thread, unless it says otherwise.
 struct BackupSource {
@@ -59,6 +31,9 @@ struct BackupSource {
     std::function<Result<std::vector<BackupEntry>>()> save = {};
     // Returns whether `restore` handles the entry. Enciphered extensions (".EFG") arrive in their plain form.
     std::function<bool(std::string_view name)> accepts = {};
+    // Set this only if the data can do no harm, whoever has made them: they start, send, delete and trust
+    // nothing. Without it, they are only restored from the user's own backup.
+    bool acceptsFromAnybody = false;
     // Stores the data and applies it to the running program. The name has passed CleanFileName; the bytes are
     // untrusted. After an error the present data must be unchanged.
     std::function<Status(const BackupEntry&)> restore = {};
@@ -68,7 +43,6 @@ struct BackupSource {
     std::function<Status(const BackupEntry&)> restoreSlowly = {};
     // Called after the files of an account, such as its certificates, have been replaced.
     std::function<void(TUser&)> accountRestored = {};
-    std::vector<RestoreGuard> guards = {};
 };
 
 // Get it from Services::interfaces; it exists before any other feature starts. Main thread only.

@@ -179,6 +179,13 @@ Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::
     return missing;
 }
 
+Result<std::size_t> CountAbsent(TUnixMsgBase& base, const std::vector<std::string>& states) {
+    auto keys = KeysOf(states);
+    const Status walked =
+        ForEachKey(base, {}, [&](const TMailMessage&, const std::string& key) { keys.erase(key); });
+    return walked ? Result<std::size_t>(keys.size()) : walked.error();
+}
+
 Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::string>& known,
                                   const ImageFilter& filter) {
     BaseImage image;
@@ -282,6 +289,14 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     MarksBefore ofThisArchive;
     MarksBefore& before = options.before ? *options.before : ofThisArchive;
     const bool isFirst = !std::exchange(before.areKnown, true);
+    if (isFirst && *count > 0) {
+        const auto last = base.NumberAt(*count - 1);
+        if (!last) return last.error();
+        before.last = *last;
+    }
+    const auto mayChange = [&](const MessageRecord& record) {
+        return options.changesPresent || record.number > before.last;
+    };
     if (*count == 0 && backup && options.addsMessages) {
         const Status copied = base.BecomeCopyOf(*backup, true);
         if (copied) return backup->Count();
@@ -317,6 +332,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         if (found == last) return;
         const State state = found->second;
         if (std::next(found) != last) wanted.erase(found); // The next copy has a state of its own.
+        if (!mayChange(message.record)) return;
         // These flags describe the stored text, which differs from base to base.
         constexpr std::uint32_t kOwn =
             MessageFlag::Incomplete | MessageFlag::Damaged | MessageFlag::AwaitsRules;
@@ -353,7 +369,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         const auto [first, last] = present.equal_range(key);
         if (first == last && options.addsMessages) missing.push_back(message.record.number);
         const auto same = std::find_if(first, last, [&](const auto& own) {
-            return own.second.size == message.record.size || !own.second.Complete();
+            return own.second.Complete() ? own.second.size == message.record.size : mayChange(own.second);
         });
         if (same != last) inBoth.emplace_back(same->second, message.record.number);
     });

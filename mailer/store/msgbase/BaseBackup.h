@@ -67,6 +67,8 @@ Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter&
 
 // Returns the complete messages of `source` that the state lines do not list.
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known);
+// Returns how many of the messages in the state lines the base does not have.
+Result<std::size_t> CountAbsent(TUnixMsgBase& base, const std::vector<std::string>& states);
 // Copies messages in portions, so that a folder of gigabytes is never prepared at once.
 Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers);
 
@@ -74,16 +76,20 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
 // text is not set, and the new message does not count as written by this program.
 NewMessage ValuesForImport(const TMailMessage& message);
 
-// The messages that had a memo or were protected before a restore, by their identity keys. When several
-// archives are restored in order, a later one takes back what only an earlier one has brought.
+// What a folder held before a restore. When several archives are restored in order, a later one takes back
+// what only an earlier one has brought.
 struct MarksBefore {
     bool areKnown = false;
+    MessageNumber last = 0; // the newest message
+    // The messages that had a memo or were protected, by their identity keys.
     std::map<std::string, std::uint32_t, std::less<>> flags;
 };
 
 struct RestoreOptions {
     std::uint32_t keptFlags = 0; // These stay as they are on messages that are present.
     bool addsMessages = true;
+    // If not set, the messages from before the restore stay as they are, unless their texts are damaged.
+    bool changesPresent = true;
     MarksBefore* before = nullptr; // Filled by the first archive; null if there is only one.
 };
 // Restores the message states in `states`, or those in the backup if that is empty. Copies missing messages

@@ -6,7 +6,6 @@
 #include "core/Ascii.h"
 #include "html/parser/Entities.h"
 #include "html/text/HtmlFragments.h"
-#include "templates/parser/AutomaticLeaks.h"
 
 namespace mailer::templates {
 namespace {
@@ -275,105 +274,5 @@ std::string WithCrLf(std::string_view text) {
 TemplateTree ParseTemplate(std::string_view text, bool isHtml) {
     return {Parser(JoinContinuedLines(WithCrLf(text)), isHtml, 0).Parse(), isHtml};
 }
-
-namespace {
-
-// Returns whether the macro sets a header with recipients that the user does not see. The header's name may
-// be the result of another macro.
-bool SetsHiddenRecipients(const TemplateNode& macro, bool isAutomatic) {
-    if (macro.parameters.empty()) return false;
-    std::string_view header = macro.text;
-    if (header.starts_with("HDR")) {
-        header.remove_prefix(3);
-    } else {
-        if (header != "SETHEADER" && header != "ADDHEADER") return false;
-        const TemplateNodes& name = macro.parameters.front().nodes;
-        if (name.size() != 1 || name[0].kind != Kind::Text) return true;
-        header = Trim(name[0].text);
-    }
-    return StartsWithNoCase(header, "Bcc") ||
-           (isAutomatic && (StartsWithNoCase(header, "To") || StartsWithNoCase(header, "Cc") ||
-                            StartsWithNoCase(header, "Resent")));
-}
-
-void FindLeaks(const TemplateNodes& nodes, bool isAutomatic, std::vector<std::string>& found) {
-    static constexpr std::string_view kNames[] = {"PUT",     "INCLUDE", "ATTACH", "ATTACHFILE", "COOKIE",
-                                                  "COOKIES", "COOKIEF", "BCC",    "BCCLIST"};
-    // A quick template may set recipients, too.
-    static constexpr std::string_view kAutomaticNames[] = {"TO", "TOLIST", "CC", "CCLIST", "QT", "QINCLUDE"};
-    const auto leaks = [isAutomatic](const TemplateNode& macro) {
-        if (isAutomatic && macro.text.ends_with("CLIPBOARD") && macro.text != "SETCLIPBOARD") return true;
-        return !macro.parameters.empty() &&
-               (std::ranges::count(kNames, macro.text) > 0 ||
-                (isAutomatic && std::ranges::count(kAutomaticNames, macro.text) > 0) ||
-                SetsHiddenRecipients(macro, isAutomatic));
-    };
-    for (const TemplateNode& node : nodes) {
-        if (node.kind != TemplateNode::Kind::Macro) continue;
-        if (leaks(node)) {
-            std::string macro = "%" + node.text;
-            for (const TemplateParameter& parameter : node.parameters) macro += " " + parameter.raw;
-            found.push_back(std::move(macro));
-        }
-        for (const TemplateParameter& parameter : node.parameters)
-            FindLeaks(parameter.nodes, isAutomatic, found);
-    }
-}
-
-// Returns whether the link leads into the folder of pictures that come with templates; see HtmlLinks.h.
-bool IsTemplatePicture(std::string_view link) {
-    const std::size_t name = link.find_last_of("/\\") + 1;
-    return name > 0 && link.substr(0, name - 1).ends_with("TemplatePictures") &&
-           std::ranges::all_of(link.substr(name),
-                               [](char c) { return IsAsciiLetter(c) || IsDigit(c) || c == '.'; });
-}
-
-// Finds the attributes that name a local file as a picture. Macros may decide what is a tag, so any text that
-// looks like such an attribute counts.
-void FindLocalPictures(std::string_view html, std::vector<std::string>& found) {
-    constexpr std::string_view kSpace = " \t\r\n\f", kAttributes[] = {"src", "background"},
-                               kHarmless[] = {"http://", "https://", "cid:", "data:image/"};
-    for (std::size_t at = 0; (at = html.find('=', at)) != html.npos;) {
-        const std::string_view name = html.substr(0, html.find_last_not_of(kSpace, at - (at > 0)) + 1);
-        at = html.find_first_not_of(kSpace, at + 1);
-        if (at == html.npos) return;
-        if (std::ranges::none_of(kAttributes,
-                                 [&](std::string_view each) { return EndsWithNoCase(name, each); }))
-            continue;
-        const bool isQuoted = html[at] == '"' || html[at] == '\'';
-        const std::size_t begin = at + isQuoted, end = isQuoted ? html.find(html[at], begin)
-                                                                : html.find_first_of(" \t\r\n\f>", begin);
-        const std::string link(Trim(html::DecodeAttributeValue(html.substr(begin, end - begin))));
-        if (!link.empty() && !IsTemplatePicture(link) &&
-            std::ranges::none_of(kHarmless,
-                                 [&](std::string_view scheme) { return StartsWithNoCase(link, scheme); }))
-            found.push_back(link);
-        at = begin;
-    }
-}
-
-std::vector<std::string> FindLeaks(std::string_view text, bool isAutomatic) {
-    std::vector<std::string> found;
-    if (text.find('%') != text.npos)
-        for (const bool isHtml : {false, true})
-            FindLeaks(ParseTemplate(text, isHtml).nodes, isAutomatic, found);
-    if (text.find('=') != text.npos) {
-        // What a template leaves out of its result could hide an attribute.
-        std::string markup = JoinContinuedLines(WithCrLf(text));
-        for (const std::string_view omitted : {"%!", "%+\r\n"}) markup = ReplaceAll(markup, omitted, "");
-        if (markup.find('<') != markup.npos) FindLocalPictures(markup, found);
-        if (const std::string decoded = html::DecodeEntities(markup);
-            decoded != markup && decoded.find('<') != decoded.npos)
-            FindLocalPictures(decoded, found);
-    }
-    std::ranges::sort(found);
-    found.erase(std::ranges::unique(found).begin(), found.end());
-    return found;
-}
-
-}
-
-std::vector<std::string> FindLeakingMacros(std::string_view text) { return FindLeaks(text, false); }
-std::vector<std::string> FindAutomaticLeaks(std::string_view text) { return FindLeaks(text, true); }
 
 }

@@ -44,8 +44,4 @@ std::string WithCrLf(std::string_view text);
 // Parsing never fails and takes linear time. Line breaks become CR LF.
 TemplateTree ParseTemplate(std::string_view text, bool isHtml);
 
-// Returns the macros that read or attach local files or add blind copies, each with its parameters as
-// written. A template from somebody else could send files and copies of mail away with them.
-std::vector<std::string> FindLeakingMacros(std::string_view text);
-
 }

@@ -61,6 +61,7 @@ SpellingFeature::SpellingFeature(Services& services) {
     if (auto* sources = services.interfaces.Find<BackupSources>())
         backup_ = sources->Add({.save = [&services] { return SaveUserWords(services.dataFolder); },
                                 .accepts = [](std::string_view name) { return EndsWithNoCase(name, ".udc"); },
+                                .acceptsFromAnybody = true,
                                 .restore = restore});
 }
 

@@ -206,11 +206,6 @@ Status MessageReminders::CreateEvent(const filters::EventSettings& settings, con
     return context_.events.StoreEvent(event);
 }
 
-std::vector<std::string> MessageReminders::GetPrograms(const filters::EventSettings& settings) {
-    TTimeTemplate event;
-    return event.FromBytes(settings.event) ? ProgramsOf(event, context_.classes) : std::vector<std::string>();
-}
-
 bool MessageReminders::EditReminderLink(QWidget* owner, TUser&, filters::ReminderSettings& settings) {
     const std::unique_ptr<TTimeAction> action = MakeLinkAction(settings);
     if (!context_.Setup(*action, owner)) return false;

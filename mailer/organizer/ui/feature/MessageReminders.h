@@ -26,7 +26,6 @@ public:
     Status RemindLater(const filters::ReminderSettings& settings, const Message& message) override;
     Status CreateEvent(const filters::EventSettings& settings, const Message& message) override;
     std::string GetReminderCaption(std::int32_t index) override;
-    std::vector<std::string> GetPrograms(const filters::EventSettings& settings) override;
 
     std::vector<std::string> GetReminderCaptions() override;
     bool EditReminderLink(QWidget* owner, TUser& account, filters::ReminderSettings& settings) override;

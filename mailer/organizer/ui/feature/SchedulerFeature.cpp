@@ -2,7 +2,6 @@
 
 #include <QWidget>
 #include <algorithm>
-#include <set>
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
@@ -32,35 +31,6 @@
 namespace mailer::organizer {
 
 namespace {
-
-// Disables the events in a file of another installation that start programs or send files, unless an event
-// here does the same. What is disabled here, perhaps because the user refused it at an earlier restore, only
-// counts for disabled events.
-std::vector<std::string> DisableUnknownPrograms(TEventList& present, const ActionClasses& classes,
-                                                const Services& services, const std::filesystem::path& file) {
-    std::set<std::string> enabled, all;
-    for (const EventPtr& event : present.Events())
-        for (const std::string& program : ProgramsOf(*event, classes)) {
-            all.insert(program);
-            if (!event->Get(EventProperty::Disabled)) enabled.insert(program);
-        }
-    std::vector<std::string> lines;
-    TEventList restored(services.files, file, services.clock);
-    Status done = restored.Open();
-    for (const EventPtr& event : restored.Events()) {
-        const std::size_t before = lines.size();
-        const auto& known = event->Get(EventProperty::Disabled) ? all : enabled;
-        for (const std::string& program : ProgramsOf(*event, classes))
-            if (!known.contains(program))
-                lines.push_back(FormatText(NamedText::SchRestoredEvent, event->GetTitle(), program));
-        const auto disable = [](TTimeTemplate& changed) { changed.Set(EventProperty::Disabled, true); };
-        if (lines.size() == before) continue;
-        if (const auto disabled = restored.ChangeEvent(event->StorageId(), disable); !disabled)
-            done = disabled.error();
-    }
-    if (std::error_code ignored; !done) std::filesystem::remove(file, ignored);
-    return lines;
-}
 
 BackupSource MakeBackupSource(TEventList& events, StoredFiles& files) {
     const auto save = [&events, &files]() -> Result<std::vector<BackupEntry>> {
@@ -113,13 +83,8 @@ SchedulerFeature::SchedulerFeature(Services& services)
         interfaces.Provide<Scheduler>(*this), interfaces.Provide(context_),
         interfaces.Provide<filters::SchedulerActionWindows>(reminders_),
         reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
-    if (auto* sources = interfaces.Find<BackupSources>()) {
-        BackupSource source = MakeBackupSource(events_, services.files);
-        source.guards = {{DataFiles::Events.plain, [this](const std::filesystem::path& file, const auto&) {
-                              return DisableUnknownPrograms(events_, classes_, services_, file);
-                          }}};
-        offers_.push_back(sources->Add(std::move(source)));
-    }
+    if (auto* sources = interfaces.Find<BackupSources>())
+        offers_.push_back(sources->Add(MakeBackupSource(events_, services.files)));
 }
 
 SchedulerFeature::~SchedulerFeature() {

@@ -82,7 +82,8 @@ NotepadFeature::NotepadFeature(Services& services)
         return RestorePad(settings, services_.files, entry);
     };
     if (auto* sources = services.interfaces.Find<BackupSources>())
-        offers_.push_back(sources->Add({.save = save, .accepts = IsPadEntry, .restore = restore}));
+        offers_.push_back(sources->Add(
+            {.save = save, .accepts = IsPadEntry, .acceptsFromAnybody = true, .restore = restore}));
 }
 
 NotepadFeature::~NotepadFeature() {
