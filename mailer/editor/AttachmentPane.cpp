@@ -1,5 +1,7 @@
 #include "editor/AttachmentPane.h"
 
+#include <QBuffer>
+#include <QImage>
 #include <QListWidget>
 #include <QMimeDatabase>
 #include <QPointer>
@@ -241,20 +243,48 @@ void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, Mess
     for (const MessageId id : messages)
         originals.push_back({editor_.GetServices().store.FindHandle(id.folder), id.number});
     ++loading_;
-    CopyMessages(&editor_, editor_.GetServices().executor, editor_.Context().templates, std::move(originals),
-                 files, [self](Result<std::vector<Ref<TAttach>>> parts) {
+    CopyMessages(&editor_, editor_.Context(), std::move(originals), files,
+                 [self](Result<CopiedMessages> copies) {
                      if (!self || self->editor_.IsFinished()) return;
                      --self->loading_;
-                     if (!parts) return ShowError(&self->editor_, parts.error());
+                     if (!copies) return ShowError(&self->editor_, copies.error());
                      self->editor_.ChangeDraft([&](Draft& draft) {
-                         if (std::ranges::any_of(*parts, IsDecryptedCopy))
+                         if (std::ranges::any_of(copies->parts, IsDecryptedCopy))
                              draft.quotesSecret = draft.options.encrypt = true;
-                         for (const Ref<TAttach>& part : *parts) {
+                         for (const Ref<TAttach>& part : copies->parts) {
                              part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
                              draft.Attach({part});
                          }
                      });
+                     WarnOfEncryptedCopies(&self->editor_, *copies);
                  });
+}
+
+void AttachmentPane::AttachPicture(const QMimeData& data) {
+    constexpr const char* kType = "image/png";
+    const QByteArray png = data.data(kType);
+    const QImage picture = png.isEmpty() ? data.imageData().value<QImage>() : QImage();
+    if (png.isEmpty() && picture.isNull()) return;
+    ++loading_;
+    RunInBackground(
+        editor_.GetServices().executor,
+        [png, picture](std::stop_token) -> Result<std::string> {
+            QBuffer encoded;
+            if (!png.isEmpty())
+                encoded.setData(png);
+            else if (!picture.save(&encoded, "PNG"))
+                return Error(GetLng(NamedText::EdBadPicture));
+            return encoded.data().toStdString();
+        },
+        [self = QPointer(this)](Result<std::string> bytes) {
+            if (!self || self->editor_.IsFinished()) return;
+            --self->loading_;
+            if (!bytes) return ShowError(&self->editor_, bytes.error());
+            const auto part = MakeRef<TAttach>(BodyOfBytes(std::move(*bytes)), Origin::ChosenFile);
+            part->fileName = "picture.png";
+            part->contentType = kType;
+            self->editor_.ChangeDraft([&](Draft& draft) { draft.Attach({part}); });
+        });
 }
 
 bool AttachmentPane::CanAttachVCard(NameId) const {
@@ -266,14 +296,21 @@ bool AttachmentPane::CanAttachVCard(NameId) const {
            });
 }
 
-std::string AttachmentPane::AttachVCard() {
+Ref<TAttach> AttachmentPane::AttachVCard() {
     if (!CanAttachVCard({})) return {};
     const Result<Ref<TAttach>> card = templates::MakeOwnCard(editor_.GetServices().files, editor_.Account());
     if (!card) TellUser(FormatText(Text::FailedToAttachFile, templates::kOwnCardName, card.error().text));
     if (!card || !*card) return {};
     ownCard_ = (*card)->body;
     editor_.ChangeDraft([&](Draft& draft) { draft.Attach({*card}); });
-    return (*card)->fileName;
+    return editor_.GetDraft().attachments.back().part;
+}
+
+void AttachmentPane::DetachVCard() {
+    lacksCard_ = false;
+    editor_.ChangeDraft([&](Draft& draft) {
+        std::erase_if(draft.attachments, [&](const DraftAttachment& each) { return IsOwnCard(each); });
+    });
 }
 
 void AttachmentPane::AcceptDrops(TDropTarget& target) {
@@ -299,6 +336,16 @@ void AttachmentPane::AcceptDrops(TDropTarget& target) {
             AttachFiles(files);
         }),
         -5);
+    // Spreadsheets add a picture to their text, and formatted text takes pictures in.
+    target.AddProcessor({[this](const QMimeData& data) {
+                             return data.hasImage() && !data.hasText() && !data.hasUrls() &&
+                                    !editor_.Body().IsHtml();
+                         },
+                         [this](const Drop& drop) {
+                             AttachPicture(drop.data);
+                             return true;
+                         }},
+                        10);
     // Accepting a move would make the source delete what it has dragged. Text is left to the control.
     target.onGetDropEffect = [ofControl = target.onGetDropEffect](const Drop& drop) {
         if (drop.data.hasUrls()) return Qt::CopyAction;

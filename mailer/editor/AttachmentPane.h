@@ -34,11 +34,12 @@ public:
     void AttachMessages(const std::vector<MessageId>& messages,
                         MessageCopy::Attachments files = MessageCopy::Attachments::Keep);
     bool IsLoading() const { return loading_ > 0; }
-    // Returns the name of the new attachment; empty if the account has no card or it is attached already.
-    std::string AttachVCard();
+    // Returns the new attachment; null if the account has no card or it is attached already.
+    Ref<TAttach> AttachVCard();
+    void DetachVCard();
     // Follows a change of the account. The card also comes back if an account in between had none.
     void ReplaceVCard(bool hadCard) {
-        if (hadCard || lacksCard_) lacksCard_ = AttachVCard().empty();
+        if (hadCard || lacksCard_) lacksCard_ = !AttachVCard();
     }
     bool IsOwnCard(const DraftAttachment& each) const { return ownCard_ && each.part->body == ownCard_; }
 
@@ -55,6 +56,7 @@ private:
     bool HasSelection(NameId) const;
     bool CanAttachVCard(NameId) const;
 
+    void AttachPicture(const QMimeData& data);
     // Attaches a file unless an attachment has the same name and content. `others` are known to differ.
     void AttachIfNew(const DraftAttachment& file, std::vector<BodyRef> others = {});
     void CopyInBackground(const std::vector<Ref<TAttach>>& files);

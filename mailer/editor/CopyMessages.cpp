@@ -4,6 +4,7 @@
 
 #include "core/CountText.h"
 #include "core/Texts.h"
+#include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "editor/draft/Background.h"
 #include "ui/base/Lng.h"
@@ -19,24 +20,30 @@ bool MayAttach(QWidget* owner, std::size_t count) {
                         Buttons::OkCancel, Answer::Cancel);
 }
 
-void CopyMessages(QWidget* owner, TaskExecutor& executor, const templates::TemplateHelp& help,
-                  std::vector<OriginalRef> originals, MessageCopy::Attachments files,
-                  std::function<void(Result<std::vector<Ref<TAttach>>>)> done) {
+void CopyMessages(QWidget* owner, const EditorContext& context, std::vector<OriginalRef> originals,
+                  MessageCopy::Attachments files, std::function<void(Result<CopiedMessages>)> done) {
     TProgressForm* form = CreateProgressForm(owner, {}, Lng(NamedText::EdAttachingMessages),
                                              std::ssize(originals), TProgressForm::Cancel::Allowed);
     form->ShowLater(std::chrono::seconds(1));
     RunInBackground(
-        executor,
-        [&help, originals = std::move(originals), files, updater = form->Updater()](std::stop_token stop) {
-            return CopyAsAttachments(help, originals, files, [&](std::size_t count) {
+        context.services.executor,
+        [&context, originals = std::move(originals), files, updater = form->Updater()](std::stop_token stop) {
+            const auto goesOn = [&](std::size_t count) {
                 updater->Notify(Progress::Position, static_cast<std::int64_t>(count));
                 return !stop.stop_requested() && !updater->CheckStop();
-            });
+            };
+            return CopyAsAttachments(context.templates, context.drafts.hooks, originals, files, goesOn, stop);
         },
-        [form = QPointer(form), done = std::move(done)](Result<std::vector<Ref<TAttach>>> parts) {
+        [form = QPointer(form), done = std::move(done)](Result<CopiedMessages> copies) {
             if (form) form->Finish();
-            done(std::move(parts));
+            done(std::move(copies));
         });
+}
+
+void WarnOfEncryptedCopies(QWidget* owner, const CopiedMessages& copies) {
+    if (!copies.stillEncrypted.empty())
+        ShowMessage(owner, Lng(NamedText::EdAttachedEncrypted, Join(copies.stillEncrypted, "\r")),
+                    PromptIcon::Warning);
 }
 
 }

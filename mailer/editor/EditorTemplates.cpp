@@ -56,6 +56,13 @@ std::vector<DynamicItem> QuickTemplateItems(const MailStore& store, const TUser&
     return items;
 }
 
+namespace {
+
+// The fields that belong to the account.
+constexpr const char* kSenderFields[] = {"From", "Reply-to", "Organization"};
+
+}
+
 const Command<EditorTemplates> EditorTemplates::kCommands[] = {
     {"InsCookie"_id, &EditorTemplates::InsertCookie},
     {"InsertTemplates"_id, &EditorTemplates::InsertChosen},
@@ -178,18 +185,35 @@ void EditorTemplates::DropFilesOfEarlierTemplate() {
         });
 }
 
-// The template of another recipient starts with the account and the options that the message had before.
-void EditorTemplates::UndoEarlierChoices() {
+void EditorTemplates::RememberSender() {
+    if (!isInserting_ && !own_.account) own_ = editor_.GetDraft();
+}
+
+// A sender that the user has edited stays whole if it belongs to the account that the template has chosen.
+void EditorTemplates::UndoSender() {
     const Draft own = std::exchange(own_, {});
-    const bool hasEditedSender = editedHeaders_.contains("From") || editedHeaders_.contains("Reply-To") ||
-                                 editedHeaders_.contains("Organization");
-    if (own.account && !isAccountChosen_ && !hasEditedSender &&
-        editor_.GetServices().store.Accounts().FindByNumber(own.account->Number())) {
-        const QScopedValueRollback expanding(isExpanding_, true);
+    if (!own.account) return;
+    const auto isEdited = [this](const char* name) { return editedHeaders_.contains(name); };
+    const QScopedValueRollback expanding(isExpanding_, true);
+    if (own.account.get() != &editor_.Account()) {
+        if (isAccountChosen_ || std::ranges::any_of(kSenderFields, isEdited) ||
+            !editor_.GetServices().store.Accounts().FindByNumber(own.account->Number()))
+            return;
         editor_.SetAccount(*own.account);
-        editor_.ChangeDraft([&](Draft& draft) {
-            for (const char* name : {"From", "Reply-to", "Organization"}) draft.Set(name, own.Get(name));
-        });
+    }
+    editor_.ChangeDraft([&](Draft& draft) {
+        for (const char* name : kSenderFields)
+            if (!isEdited(name)) draft.Set(name, own.Get(name));
+    });
+}
+
+// The template of another recipient starts with what the message had before.
+void EditorTemplates::UndoEarlierChoices() {
+    UndoSender();
+    if (editor_.Spelling().GetLanguages() == appliedLanguages_ && appliedLanguages_ != ownLanguages_) {
+        editor_.Spelling().SetLanguages(ownLanguages_);
+        appliedLanguages_ = ownLanguages_;
+        chosenLanguages_.reset();
     }
     const DraftOptions present = editor_.GetDraft().options;
     DraftOptions options = present;
@@ -223,9 +247,23 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
 }
 
 void EditorTemplates::FollowAskedKind() {
-    const int kind = processor_.state.editorKind;
-    if (kind > 0 && kind != std::exchange(askedKind_, kind))
+    const int kind = processor_.state.editorKind, earlier = std::exchange(askedKind_, kind);
+    if (kind == earlier) return;
+    const EditorKind present = editor_.Body().Kind();
+    if (kind > 0) {
+        if (isInserting_)
+            ownKind_.reset();
+        else if (!ownKind_)
+            ownKind_ = present;
         editor_.ChangeEditorType(static_cast<EditorKind>(kind - 1));
+    } else if (const auto own = std::exchange(ownKind_, {});
+               own && static_cast<int>(present) == earlier - 1) {
+        editor_.ChangeEditorType(*own);
+    }
+}
+
+bool EditorTemplates::HasChosenLanguages() const {
+    return chosenLanguages_ == editor_.Spelling().GetLanguages();
 }
 
 void EditorTemplates::ApplyTemplate(Setup setup) {
@@ -233,7 +271,7 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
     if (setup_.text && html::IsHtmlDocumentText(*setup_.text) && !editor_.Body().IsHtml())
         editor_.ChangeEditorType(EditorKind::HtmlOnly);
     appliedOptions_ = ownOptions_ = editor_.GetDraft().options;
-    appliedLanguages_ = editor_.Spelling().GetLanguages();
+    appliedLanguages_ = ownLanguages_ = editor_.Spelling().GetLanguages();
     if (!setup_.quickReply.empty()) processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
     const Draft draft = editor_.GetDraft();
@@ -249,12 +287,13 @@ void EditorTemplates::ApplyAgain() { Apply(false); }
 void EditorTemplates::AccountChanged() {
     editor_.Commands().RefreshDynamic("Templates"_id);
     // The new account has replaced these.
-    for (const char* name : {"From", "Reply-To", "Organization"}) editedHeaders_.erase(name);
+    for (const char* name : kSenderFields) editedHeaders_.erase(name);
     const DraftOptions options = editor_.GetDraft().options;
     for (const auto option : {&DraftOptions::usePgp, &DraftOptions::useSmime})
         appliedOptions_.*option = ownOptions_.*option = options.*option;
     appliedOptions_.charset = ownOptions_.charset = options.charset;
     if (isExpanding_) return;
+    own_ = {};
     isAccountChosen_ = true;
     setup_.folder = {};
     if (IsBodyUntouched()) ApplyAgain();
@@ -318,9 +357,15 @@ templates::TemplateEditor::Snapshot EditorTemplates::GetSnapshot() {
     snapshot.omitsOriginalText = setup_.omitsOriginalText;
     snapshot.editedHeaders = editedHeaders_;
     snapshot.isAccountChosen = isAccountChosen_;
+    snapshot.isInserted = isInserting_;
     for (const DraftField& field : draft.fields) snapshot.headers[field.name] = field.text;
-    for (const auto& [part, encoding] : draft.attachments)
-        snapshot.attachments.push_back({part->fileName, part->GetSize().bytes});
+    for (const auto& [part, encoding] : draft.attachments) {
+        const auto file =
+            std::ranges::find(attached_, part->body, [](const auto& each) { return each.second; });
+        const bool isOfTemplate = isRepeating_ && part->body && file != attached_.end();
+        snapshot.attachments.push_back(
+            {part->fileName, part->GetSize().bytes, isOfTemplate ? file->first : std::filesystem::path()});
+    }
     return snapshot;
 }
 
@@ -330,6 +375,8 @@ void EditorTemplates::SetHeader(std::string_view name, std::string_view value) {
         editedHeaders_.emplace(name);
     else if (const auto edited = editedHeaders_.find(name); edited != editedHeaders_.end())
         editedHeaders_.erase(edited);
+    if (std::ranges::any_of(kSenderFields, [&](const char* field) { return EqualNoCase(field, name); }))
+        RememberSender();
     const bool isAddresses = editor_.GetServices().config.IsAddressHeaderField(name);
     editor_.ChangeDraft([&](Draft& draft) { draft.Set(name, std::string(value), isAddresses); });
 }
@@ -343,16 +390,17 @@ void EditorTemplates::AttachFile(const std::filesystem::path& file) {
     attached_[file] = attachments.size() > count && !isInserting_ ? attachments.back().part->body : nullptr;
 }
 
-std::string EditorTemplates::AttachVCard() { return editor_.Attachments().AttachVCard(); }
-
-void EditorTemplates::AttachCard(const Ref<TAttach>& card) {
+Ref<TAttach> EditorTemplates::AttachCard(const Ref<TAttach>& card) {
+    if (!card) return editor_.Attachments().AttachVCard();
     editor_.ChangeDraft([&](Draft& draft) { draft.Attach({card}); });
+    return editor_.GetDraft().attachments.back().part;
 }
 
-void EditorTemplates::DetachCard(std::string_view fileName) {
+void EditorTemplates::DetachCard(const TAttach& attached, bool isOwnCard) {
+    if (isOwnCard) return editor_.Attachments().DetachVCard();
     editor_.ChangeDraft([&](Draft& draft) {
         std::erase_if(draft.attachments,
-                      [&](const DraftAttachment& each) { return each.part->fileName == fileName; });
+                      [&](const DraftAttachment& each) { return each.part->body == attached.body; });
     });
 }
 
@@ -399,7 +447,7 @@ void EditorTemplates::SetDelay(std::string_view delay) {
 
 void EditorTemplates::SetAccount(TUser& account) {
     if (account.IsRoot() || !account.IsAccessible()) return;
-    if (!isInserting_ && !own_.account) own_ = editor_.GetDraft();
+    RememberSender();
     editor_.SetAccount(account);
 }
 
@@ -407,6 +455,7 @@ void EditorTemplates::SetLanguage(std::string_view language) {
     editctl::SpellCommands& spelling = editor_.Spelling();
     if (isRepeating_ && spelling.GetLanguages() != appliedLanguages_) return;
     spelling.SetLanguages(std::string(language));
+    chosenLanguages_ = spelling.GetLanguages();
     if (!isInserting_) appliedLanguages_ = spelling.GetLanguages();
 }
 

@@ -6,6 +6,7 @@
 
 #include "addrbook/formats/Fields.h"
 #include "editor/QuickTemplateKeys.h"
+#include "editor/controls/EditCtl.h"
 #include "editor/draft/Draft.h"
 #include "templates/EditorTemplate.h"
 #include "ui/controls/CommandTable.h"
@@ -49,6 +50,9 @@ public:
     // Applies the template and gives the focus to what the user will probably write first.
     void ApplyTemplate(Setup setup);
 
+    // Whether a template has chosen the languages that the spelling is checked in.
+    bool HasChosenLanguages() const;
+
     // Whether the body is still what the template made it.
     bool IsBodyUntouched() const;
     // Replaces the body, whatever it holds.
@@ -69,6 +73,8 @@ private:
     void TakeOriginalParts();
     void DropFilesOfEarlierTemplate();
     void UndoEarlierChoices();
+    void UndoSender();
+    void RememberSender();
 
     template <class T>
     void ApplyOption(T DraftOptions::* option, T value);
@@ -79,9 +85,8 @@ private:
     Snapshot GetSnapshot() override;
     void SetHeader(std::string_view name, std::string_view value) override;
     void AttachFile(const std::filesystem::path& file) override;
-    std::string AttachVCard() override;
-    void AttachCard(const Ref<TAttach>& card) override;
-    void DetachCard(std::string_view fileName) override;
+    Ref<TAttach> AttachCard(const Ref<TAttach>& card) override;
+    void DetachCard(const TAttach& attached, bool isOwnCard) override;
     void SetQuotePrefix(std::string_view initials) override;
     void SetOption(Option option, bool isOn) override;
     void SetPgpMime(TemplateEditor::PgpMime mode) override;
@@ -102,12 +107,14 @@ private:
     std::set<std::string> takenParts_;
     std::set<std::string, LessNoCase> editedHeaders_; // by the user, and not by a template since
     bool isAccountChosen_ = false;                    // by the user
-    Draft own_; // the account and the sender before a template has chosen others; else empty
+    Draft own_; // the account and the sender's fields before a template has chosen others; else empty
     // What templates and the account have set. Where the draft differs, the user has chosen something else.
     DraftOptions appliedOptions_;
     DraftOptions ownOptions_; // without what templates have set
-    std::string appliedLanguages_;
+    std::string appliedLanguages_, ownLanguages_;
+    std::optional<std::string> chosenLanguages_; // by the last template, also by an inserted one
     int askedKind_ = 0;
+    std::optional<EditorKind> ownKind_; // before a template has asked for another one
     bool isExpanding_ = false, isRepeating_ = false, isInserting_ = false;
     CommandRunner<EditorTemplates> runner_;
     const QuickTemplateKeys keys_;

@@ -517,7 +517,9 @@ void TMsgEditor::closeEvent(QCloseEvent* event) {
 void TMsgEditor::Finish() {
     if (std::exchange(isFinished_, true)) return;
     SavePlacement();
-    GetServices().settings.Set<"Editor/Languages">(spelling_->GetLanguages());
+    // What a template has chosen is for this message only.
+    if (!templates_->HasChosenLanguages())
+        GetServices().settings.Set<"Editor/Languages">(spelling_->GetLanguages());
     if (storing_->KeepsMessage()) completion_->RememberHeaderHistory();
     storing_->Detach();
     hide();

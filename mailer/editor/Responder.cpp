@@ -492,16 +492,16 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
         if (std::string link = LinkTo(services_.store, originals.back(), "forward"); !link.empty())
             wish.furtherLinks.push_back(std::move(link));
     }
-    CopyMessages(&services_.window.Widget(), services_.executor, help_, std::move(originals),
-                 MessageCopy::Attachments::Keep,
-                 [this, account = Ref(&account), first = messages.front(), wish](Result<Attachments> parts) {
-                     if (!parts) return ShowError(ActiveOwner(), parts.error());
-                     Load(first,
-                          [this, account, first, wish, parts = *parts](const Ref<TMsgContent>& original) {
-                              if (services_.store.Accounts().FindByNumber(account->Number()))
-                                  FillEditor(*account, first, original, wish, parts);
-                          });
-                 });
+    CopyMessages(
+        &services_.window.Widget(), feature_.Context(), std::move(originals), MessageCopy::Attachments::Keep,
+        [this, account = Ref(&account), first = messages.front(), wish](Result<CopiedMessages> copies) {
+            if (!copies) return ShowError(ActiveOwner(), copies.error());
+            Load(first, [this, account, first, wish, copies = *copies](const Ref<TMsgContent>& original) {
+                if (!services_.store.Accounts().FindByNumber(account->Number())) return;
+                FillEditor(*account, first, original, wish, copies.parts);
+                WarnOfEncryptedCopies(ActiveOwner(), copies);
+            });
+        });
 }
 
 void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
@@ -517,11 +517,17 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
     }
     RunInBackground(
         services_.executor,
-        [&help = help_, originals, to, asDrafts, text](std::stop_token stop) -> Status {
+        [&help = help_, &hooks = feature_.Context().drafts.hooks, originals, to, asDrafts,
+         text](std::stop_token stop) -> Status {
             Status outcome;
             for (const auto& [original, account] : originals) {
                 if (!original.folder || stop.stop_requested()) continue;
-                templates::TFwdMsgMaker maker(help, SourceOf(help, original));
+                const std::shared_ptr<TMessageMakerSource> source = SourceOf(help, original);
+                if (Status decrypted = Decrypt(hooks, *source, stop); !decrypted) {
+                    outcome = decrypted;
+                    continue;
+                }
+                templates::TFwdMsgMaker maker(help, source);
                 maker.account = account;
                 maker.templateText = text.value_or("");
                 maker.to = to;

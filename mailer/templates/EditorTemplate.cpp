@@ -112,12 +112,16 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     if (isFirst) cookies_.clear();
     nextCookie_ = 0;
     const TemplateEditor::Snapshot snapshot = editor_.GetSnapshot();
+    isInserted_ = snapshot.isInserted;
+    if (isFirst && !isInserted_) startState_ = state;
+    if (!isFirst && startState_) state = *startState_;
     keepsAccount_ = !isFirst && snapshot.isAccountChosen;
     keptHeaders_.clear();
     // The template of a new recipient may still add others to those that the user has entered.
     for (const std::string& name : snapshot.editedHeaders)
         if (!isFirst && (changedBefore_.contains(name) || !IsAddressHeader(name))) keptHeaders_.insert(name);
     Load(snapshot);
+    if (!isFirst) ForgetEarlierAttachments();
     const auto headersBefore = state.headers;
     if (!isFirst)
         for (const auto& [name, change] : headerChanges_)
@@ -135,8 +139,9 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     const std::set<std::string, LessNoCase> changed = std::exchange(changedNow_, {});
     if (IsPreview()) return applied;
     editor_.SetQuotePrefix(GetQuoteOptions().initials);
-    for (std::size_t i = snapshot.attachments.size(); i < state.attachments.size(); ++i)
-        if (!state.attachments[i].file.empty()) editor_.AttachFile(state.attachments[i].file);
+    for (const TemplateAttachment& each : state.attachments)
+        if (!each.file.empty()) editor_.AttachFile(each.file);
+    if (!isFirst) DropUnwantedCards();
     const auto find = [](const auto& headers, const std::string& name) {
         const auto header = headers.find(name);
         return header == headers.end() ? std::string() : header->second;
@@ -227,23 +232,49 @@ void TEditorTemplate::UpdateEditor(std::string_view name, TMacroParams& params) 
     }
 }
 
-void TEditorTemplate::AttachCard(std::string_view contact) {
-    if (cards_.contains(contact)) return;
-    std::string fileName;
-    if (contact.empty()) {
-        fileName = editor_.AttachVCard();
-    } else if (const auto card = state.options.cards.find(contact); card != state.options.cards.end()) {
-        editor_.AttachCard(card->second);
-        fileName = card->second->fileName;
+// The template lists and attaches them again if it wants them.
+void TEditorTemplate::ForgetEarlierAttachments() {
+    std::erase_if(state.attachments, [](const TemplateAttachment& each) { return !each.file.empty(); });
+    for (auto& [contact, card] : cards_) {
+        card.isWanted = card.isInserted;
+        const auto isCard = [&, name = card.attached ? card.attached->fileName : ""](const auto& each) {
+            return each.name == name;
+        };
+        // The user may have removed it.
+        if (!card.isWanted) card.isPresent = std::erase_if(state.attachments, isCard) > 0;
     }
-    if (!fileName.empty()) state.attachments.push_back({fileName});
-    cards_.emplace(contact, std::move(fileName));
+}
+
+void TEditorTemplate::DropUnwantedCards() {
+    std::erase_if(cards_, [this](const auto& each) {
+        const auto& [contact, card] = each;
+        if (!card.isWanted && card.attached) editor_.DetachCard(*card.attached, contact.empty());
+        return !card.isWanted;
+    });
+}
+
+void TEditorTemplate::AttachCard(std::string_view contact) {
+    const auto [place, isNew] = cards_.try_emplace(std::string(contact));
+    Card& card = place->second;
+    const bool isListed = !isNew && card.isWanted;
+    card.isWanted = true;
+    card.isInserted |= isInserted_;
+    if (isNew && contact.empty())
+        card.attached = editor_.AttachCard({});
+    else if (const auto found = state.options.cards.find(contact);
+             isNew && found != state.options.cards.end())
+        card.attached = editor_.AttachCard(found->second);
+    if (card.attached && card.isPresent && !isListed) state.attachments.push_back({card.attached->fileName});
 }
 
 void TEditorTemplate::DetachCard(std::string_view contact) {
     const auto card = cards_.find(contact);
     if (card == cards_.end()) return;
-    if (!card->second.empty()) editor_.DetachCard(card->second);
+    if (const Ref<TAttach> attached = card->second.attached) {
+        editor_.DetachCard(*attached, contact.empty());
+        std::erase_if(state.attachments,
+                      [&](const TemplateAttachment& each) { return each.name == attached->fileName; });
+    }
     cards_.erase(card);
 }
 

@@ -22,6 +22,9 @@ public:
         // Those that the user has changed. A template that runs again keeps them.
         std::set<std::string, LessNoCase> editedHeaders = {};
         bool isAccountChosen = false; // by the user, so a template that runs again keeps the account
+        // The user has inserted the template, so what it does counts as the user's own changes.
+        bool isInserted = false;
+        // Those that an earlier template has attached have their `file`, if this one takes its place.
         std::vector<TemplateAttachment> attachments;
         bool omitsOriginalText = false; // TEXT and QUOTES yield nothing.
     };
@@ -34,10 +37,12 @@ public:
     // Also called for fields that the grid does not show.
     virtual void SetHeader(std::string_view name, std::string_view value) = 0;
     virtual void AttachFile(const std::filesystem::path& file) = 0;
-    // Returns the name of the new attachment; empty if the account has no card.
-    virtual std::string AttachVCard() = 0;
-    virtual void AttachCard(const Ref<TAttach>& card) = 0;
-    virtual void DetachCard(std::string_view fileName) = 0;
+    // Attaches a card, or the account's own if it is null. Returns the new attachment; null if the account
+    // has no card or it is attached already.
+    virtual Ref<TAttach> AttachCard(const Ref<TAttach>& card) = 0;
+    // Removes an attachment that AttachCard has returned, or the own card of an account that was chosen
+    // since.
+    virtual void DetachCard(const TAttach& attached, bool isOwnCard) = 0;
     virtual void SetQuotePrefix(std::string_view initials) = 0;
     virtual void SetOption(Option option, bool isOn) = 0;
     virtual void SetPgpMime(PgpMime mode) = 0;
@@ -103,8 +108,9 @@ public:
         std::string title = {}; // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
-    // is false, cookies come out as they did before, header fields that the user has edited are kept, and the
-    // others start without what the earlier template made of them.
+    // is false, cookies come out as they did before, header fields that the user has edited are kept, and
+    // nothing else is left of what the earlier template has done, apart from the sender and the options,
+    // which the caller resets.
     Applied Apply(std::string_view text, bool isFirst);
 
     std::string QuoteText(std::string_view text) override;
@@ -121,6 +127,8 @@ private:
     TemplateText PlaceCursor(TMacroParams& params);
     std::optional<TemplateText> PlaceRichText(bool isQuote);
     void UpdateEditor(std::string_view name, TMacroParams& params);
+    void ForgetEarlierAttachments();
+    void DropUnwantedCards();
     void AttachCard(std::string_view contact);
     void DetachCard(std::string_view contact);
     Applied TakeMarks(std::string_view text);
@@ -128,10 +136,16 @@ private:
     TemplateEditor& editor_;
     std::unique_ptr<TTemplateRichTextExtender> extender_;
     const Charset* charset_ = nullptr;
+    bool isInserted_ = false;
     std::optional<std::string> focus_;
     std::vector<RichPart> richParts_;
-    // The file names of the attached cards, by contact. The account's own has no name.
-    std::map<std::string, std::string, LessNoCase> cards_;
+    struct Card {
+        Ref<TAttach> attached; // null if the user had attached it
+        bool isInserted = false, isPresent = true;
+        bool isWanted = true; // by the template that runs
+    };
+    std::map<std::string, Card, LessNoCase> cards_; // by contact; the account's own has no name
+    std::optional<TemplateState> startState_;       // before the first template
     std::set<std::string, LessNoCase> modifyOnce_, changedBefore_, changedNow_, keptHeaders_;
     bool keepsAccount_ = false;
     // What templates have made of the header fields, other than those that belong to the account.

@@ -79,6 +79,8 @@ TEST_F(Templates, Syntax) {
         {"100%% 20% off, 5%-10% %", "100% 20% off, 5%-10% %"},
         {"http://x.y/my%20page/%C3%a9 %OSUBJEKT(\"%OSUBJ\")",
          "http://x.y/my%20page/%C3%a9 %OSUBJEKT(\"%OSUBJ\")"},
+        {"https://x.y/No%C3%ABl/e%CC%81/%E3%82%AB/%ABle %C3%ABl",
+         "https://x.y/No%C3%ABl/e%CC%81/%E3%82%AB/%ABle %C3%ABl"},
         {"<html width=100%><img src=a%20b.png>%IF:a:\"5% &lt; %XY='&lt;'\"",
          "<html width=100%><img src=a%20b.png>5% &lt; %XY=&#39;&lt;&#39;"},
         {"%!%OSUBJ%! %!x", "%OSUBJ %!x"},
@@ -307,9 +309,18 @@ struct FakeEditor : TemplateEditor {
         snapshot.headers[std::string(name)] = value;
     }
     void AttachFile(const std::filesystem::path& file) override { calls.push_back(file.filename()); }
-    std::string AttachVCard() override { return "card.vcf"; }
-    void AttachCard(const Ref<TAttach>& card) override { calls.push_back("+" + card->fileName); }
-    void DetachCard(std::string_view fileName) override { calls.push_back("-" + std::string(fileName)); }
+    Ref<TAttach> AttachCard(const Ref<TAttach>& card) override {
+        const Ref<TAttach> attached = card ? card : MakeRef<TAttach>(BodyOfBytes({}), Origin::ChosenFile);
+        if (!card) attached->fileName = "card.vcf";
+        calls.push_back("+" + attached->fileName);
+        snapshot.attachments.push_back({attached->fileName});
+        return attached;
+    }
+    void DetachCard(const TAttach& card, bool) override {
+        calls.push_back("-" + card.fileName);
+        std::erase_if(snapshot.attachments,
+                      [&](const TemplateAttachment& each) { return each.name == card.fileName; });
+    }
     void SetQuotePrefix(std::string_view) override {}
     void SetOption(Option option, bool isOn) override {
         calls.push_back(std::to_string(int(option)) + (isOn ? "+" : "-"));
@@ -339,8 +350,12 @@ TEST_F(Templates, AppliesToAnEditor) {
     editor.calls.clear();
     ASSERT_TRUE(books.DefaultBook()->AddItem({"Annie Lee", "ann@x.y"}));
     processor.Apply("%ATTACHVCARD%ATTACHVCARD='annie lee'", true);
-    EXPECT_EQ(processor.Apply("%ATTACHVCARD='Annie Lee'%DETACHVCARD%ATTACHMENTS", false).text, "<none>");
-    EXPECT_THAT(editor.calls, ElementsAre("+Annie Lee.vcf", "-card.vcf"));
+    EXPECT_EQ(processor.Apply("%ATTACHVCARD='Annie Lee'%DETACHVCARD%ATTACHMENTS", false).text,
+              "Annie Lee.vcf");
+    EXPECT_THAT(editor.calls, ElementsAre("+card.vcf", "+Annie Lee.vcf", "-card.vcf"));
+    editor.calls.clear();
+    EXPECT_EQ(processor.Apply("%ATTACHMENTS", false).text, "<none>");
+    EXPECT_THAT(editor.calls, ElementsAre("-Annie Lee.vcf"));
 
     editor.snapshot.original->selection = {.text = "chosen"};
     EXPECT_EQ(processor.Apply("%TO='c@d'%QUOTES", false).text, "> chosen");

@@ -37,6 +37,7 @@ namespace {
 using editor::TMsgEditor;
 using net::testing::ImapServer;
 using net::testing::MailServers;
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::IsEmpty;
 using testing::Not;
@@ -426,6 +427,37 @@ TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
                                                          {plain, copy}, {});
     ASSERT_TRUE(Soon([&] { return Editor(); }));
     EXPECT_TRUE(Editor()->GetDraft().options.encrypt);
+}
+
+TEST_F(SecureMailWindows, ARecipientCanReadWhatIsForwardedOfEncryptedMail) {
+    ExchangeKeys();
+    const std::string file = "Content-Type: application/pdf; name=plan.pdf\r\n\r\nthe plan\r\n";
+    const auto encrypted = [&](const std::string& entity) {
+        return peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", entity));
+    };
+    const MessageId first = Show(encrypted(Mixed(kEntity, file))), second = Show(encrypted(kEntity));
+    services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::ForwardAsAttachment,
+                                                         {first, second}, {});
+    ASSERT_TRUE(Soon([&] { return Editor(); }));
+    editor::Draft draft = Editor()->GetDraft();
+    ASSERT_THAT(draft.attachments, SizeIs(2));
+    EXPECT_THAT(*draft.attachments[0].part->ReadText(),
+                AllOf(HasSubstr("Café secret"), HasSubstr("the plan")));
+    EXPECT_THAT(*draft.attachments[1].part->ReadText(), HasSubstr("Café secret"));
+    EXPECT_TRUE(draft.quotesSecret && draft.options.encrypt);
+    Editor()->Finish();
+
+    // What the user could not read before is not decrypted, and the user is told.
+    const MessageId partly = Show(Mixed("\r\nLook", encrypted(kEntity)));
+    std::string warning;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) warning += label->text().toStdString();
+        WindowHand(box).Click("b1");
+    });
+    Respond(MessageEditors::Response::ForwardAsAttachment, partly);
+    ASSERT_TRUE(Soon([&] { return !warning.empty(); }));
+    EXPECT_THAT(warning, HasSubstr("unable to read"));
+    EXPECT_THAT(*Editor()->GetDraft().attachments.at(0).part->ReadText(), Not(HasSubstr("secret")));
 }
 
 TEST_F(SecureMailWindows, AttachingADecryptedCopyEncryptsTheMessage) {

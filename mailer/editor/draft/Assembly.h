@@ -41,6 +41,9 @@ struct EditorHooks {
     PostponedEvents* events = nullptr;
     // Checks a finished message on a worker thread. An error keeps it from being stored.
     std::function<Status(std::shared_ptr<const ByteFile> message, const TUser& account)> checkForViruses = {};
+    // Returns an encrypted message as it would be without encryption, on a worker thread. It fails unless all
+    // of the message can be decrypted. The error is NotFound if nothing in it is encrypted.
+    std::function<Result<std::shared_ptr<const ByteFile>>(const TRFCMessage&, std::stop_token)> decrypt = {};
 };
 
 struct Protection {

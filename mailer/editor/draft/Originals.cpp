@@ -76,20 +76,44 @@ Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, Conte
     return TMsgContentLoader(options, std::move(loading)).LoadFromFolder(*original.folder, original.number);
 }
 
-Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
-                                                    const std::vector<OriginalRef>& originals,
-                                                    MessageCopy::Attachments files,
-                                                    const std::function<bool(std::size_t)>& goesOn) {
+Status Decrypt(const EditorHooks& hooks, TMessageMakerSource& original, std::stop_token stop) {
+    const Result<Ref<TMsgContent>> sealed = original.GetContent();
+    const Result<TRFCMessage> message = original.GetMessage();
+    if (!message) return message.error();
+    if (!hooks.decrypt) return {};
+    const auto decrypted = hooks.decrypt(*message, stop);
+    if (!decrypted)
+        return decrypted.error().kind == ErrorKind::NotFound ? Status() : Status(decrypted.error());
+    const Result<TRFCMessage> parsed = ParseRFCMessage(*decrypted);
+    if (!parsed) return parsed.error();
+    const Ref<TMsgContent> content =
+        TMsgContentLoader({.both = BodyView::TextAndHtml}).LoadFromMessage(*parsed);
+    content->account = (*sealed)->account;
+    content->folder = (*sealed)->folder;
+    content->record = (*sealed)->record;
+    original.UseDecrypted(content);
+    return {};
+}
+
+Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, const EditorHooks& hooks,
+                                         const std::vector<OriginalRef>& originals,
+                                         MessageCopy::Attachments files,
+                                         const std::function<bool(std::size_t)>& goesOn,
+                                         std::stop_token stop) {
     // All copies share one file. A file for each could use up the limit on open files.
     const auto file = crypto::MakeTemporaryFile();
     if (!file) return file.error();
     FileOutput output(**file);
     AttachmentNames names;
-    std::vector<Ref<TAttach>> parts;
+    CopiedMessages copies;
     for (const OriginalRef& original : originals) {
-        if (!goesOn(parts.size())) return Error(ErrorKind::Cancelled, {});
+        if (!goesOn(copies.parts.size())) return Error(ErrorKind::Cancelled, {});
         if (!original.folder) return Gone();
-        const Result<TRFCMessage> message = SourceOf(help, original)->GetMessage();
+        const std::shared_ptr<TMessageMakerSource> source = SourceOf(help, original);
+        if (const Result<TRFCMessage> message = source->GetMessage(); !message) return message.error();
+        const Status decrypted = Decrypt(hooks, *source, stop);
+        if (stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
+        const Result<TRFCMessage> message = source->GetMessage();
         if (!message) return message.error();
         const Result<MessageCopy> copy = MessageCopy::Make(*message, message->Root(), files);
         if (!copy) return copy.error();
@@ -99,10 +123,11 @@ Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHel
             MakeRef<TAttach>(BodyOfFile(*file, start, output.Position() - start), Origin::Received);
         part->contentType = "message/rfc822";
         part->fileName = names.Take(original);
-        parts.push_back(part);
+        copies.parts.push_back(part);
+        if (!decrypted) copies.stillEncrypted.push_back(part->fileName);
     }
     if (const Status written = output.Finish(); !written) return written.error();
-    return parts;
+    return copies;
 }
 
 bool IsDecryptedCopy(const Ref<TAttach>& message) {

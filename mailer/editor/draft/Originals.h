@@ -4,6 +4,7 @@
 #include <stop_token>
 #include <vector>
 
+#include "editor/draft/Assembly.h"
 #include "message/maker/MakerSource.h"
 #include "message/maker/MessageCopy.h"
 #include "templates/makers/AutoMaker.h"
@@ -28,12 +29,22 @@ std::string LinkTo(const MailStore& store, const OriginalRef& original, const st
 Result<Ref<TMsgContent>> LoadOriginal(const templates::TemplateHelp& help, ContentHelp loading,
                                       const OriginalRef& original);
 
-// Returns copies named after their subjects, without their Bcc fields. Fails if any message is unreadable, or
-// if `goesOn` returns false. It is called before each message with the number of copies.
-Result<std::vector<Ref<TAttach>>> CopyAsAttachments(const templates::TemplateHelp& help,
-                                                    const std::vector<OriginalRef>& originals,
-                                                    MessageCopy::Attachments files,
-                                                    const std::function<bool(std::size_t)>& goesOn);
+// Replaces an encrypted original by its decrypted form, because its new recipients lack the key. What is made
+// of it must be encrypted again. It fails if the original stays encrypted, even in part.
+Status Decrypt(const EditorHooks& hooks, TMessageMakerSource& original, std::stop_token stop);
+
+struct CopiedMessages {
+    std::vector<Ref<TAttach>> parts;
+    std::vector<std::string> stillEncrypted; // the names of those that could not be decrypted
+};
+// Returns copies named after their subjects, without their Bcc fields, and decrypted. Fails if any message is
+// missing or damaged, or if `goesOn` returns false. It is called before each message with the number of
+// copies.
+Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, const EditorHooks& hooks,
+                                         const std::vector<OriginalRef>& originals,
+                                         MessageCopy::Attachments files,
+                                         const std::function<bool(std::size_t)>& goesOn,
+                                         std::stop_token stop);
 
 // Whether an attached message is the copy of a decrypted one, which may only leave encrypted.
 bool IsDecryptedCopy(const Ref<TAttach>& message);

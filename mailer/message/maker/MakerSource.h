@@ -27,8 +27,11 @@ public:
     TUser& Account() const { return *account_; }
     const Ref<FolderHandle>& Folder() const { return folder_; } // may be null
 
-    // Puts the decrypted form of the message in its place. Call it before the first use.
-    void UseDecrypted(Ref<TMsgContent> content) { content_ = std::move(content); }
+    // Puts the decrypted form of the message in its place.
+    void UseDecrypted(Ref<TMsgContent> content) {
+        content_ = std::move(content);
+        message_ = {};
+    }
 
     // Returns the content for display and quoting.
     Result<Ref<TMsgContent>> GetContent();

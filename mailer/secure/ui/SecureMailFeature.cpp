@@ -102,7 +102,14 @@ void SecureMailFeature::ServeEngines() {
     templates.exportPgpKey = [this](std::string_view userId) {
         return pgp::ExportKeyForTemplate(mail_.Gpg(), userId);
     };
-    interfaces.Get<editor::EditorHooks>().inlineOpenPgp = &mail_.PgpInline();
+    auto& editor = interfaces.Get<editor::EditorHooks>();
+    editor.inlineOpenPgp = &mail_.PgpInline();
+    editor.decrypt = [this](const TRFCMessage& message,
+                            std::stop_token stop) -> Result<std::shared_ptr<const ByteFile>> {
+        const auto decrypted = mail_.DecryptContent(TMsgContent(message), std::move(stop));
+        if (!decrypted) return decrypted.error();
+        return decrypted->message;
+    };
 
     auto& rules = interfaces.Get<filters::RuleServices>();
     rules.secureMail = &rules_;
