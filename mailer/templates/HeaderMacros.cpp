@@ -189,11 +189,12 @@ TemplateText ExpandVariable(Processor& p, std::string_view name, Params& params)
     return argument ? *argument : TemplateText();
 }
 
-TemplateText ExpandContactField(Processor& p, std::string_view name, Params& params) {
+// Returns nothing if there is no such field.
+std::optional<TemplateText> ExpandContactField(Processor& p, std::string_view name, Params& params) {
     const Person* person = FindPerson(name);
     const std::optional<int> field =
         person ? kContactFields.Find(name.substr(person->prefix.size())) : std::nullopt;
-    if (!field) return params.GetPieces(0);
+    if (!field) return std::nullopt;
     const addrbook::Contact contact =
         FindContact(p, GetAddressPart(AddressesOf(p, *person), AddressPart::Address));
     const std::int64_t number = *field == Field::Email ? params.GetNumber(0).value_or(0) : 0;

@@ -31,6 +31,20 @@ std::size_t SignedNumberSize(std::string_view text) {
     return end == text.size() || IsOneOf(text[end], ",)\r\n") ? end : 0;
 }
 
+// Returns the size of an encoded character such as "C3%AB" after a percent sign; 0 if there is none.
+std::size_t EncodedCharacterSize(std::string_view text) {
+    const auto byteAt = [&](std::size_t index) {
+        return index + 2 <= text.size() && (index == 0 || text[index - 1] == '%')
+                   ? ParseInteger<unsigned>(text.substr(index, 2), 16).value_or(0)
+                   : 0;
+    };
+    const unsigned first = byteAt(0);
+    const std::size_t bytes = first >= 0xF0 ? 4 : first >= 0xE0 ? 3 : first >= 0xC2 ? 2 : 0;
+    for (std::size_t i = 1; i < bytes; ++i)
+        if (const unsigned next = byteAt(3 * i); next < 0x80 || next > 0xBF) return 0;
+    return bytes == 0 ? 0 : 3 * bytes - 1;
+}
+
 // Joins the lines that end in "%-". The mark stays where a macro's name would run into the next word.
 std::string JoinContinuedLines(std::string_view text) {
     enum class After { Text, Percent, MacroName } after = After::Text;
@@ -110,8 +124,20 @@ private:
         nodes_.back().text += text;
     }
 
-    // A percent sign that starts nothing is text, as in "20% off".
+    // Whether the text before the current place is the start of a link.
+    bool IsInLink() const {
+        if (nodes_.empty() || nodes_.back().kind != Kind::Text) return false;
+        constexpr std::size_t kLongestLink = 4096;
+        std::string_view text = nodes_.back().text;
+        text.remove_prefix(text.size() - std::min(text.size(), kLongestLink));
+        return text.substr(text.find_last_of(" \t\r\n\"'<>") + 1).find("://") != kNone;
+    }
+
+    // A percent sign that starts nothing is text, as in "20% off". In a link, "%CC%81" is a character and no
+    // macro.
     void ParseAfterPercent() {
+        if (const std::size_t size = EncodedCharacterSize(rest_); size > 0 && IsInLink())
+            return AddText('%' + std::string(Take(size)));
         const std::size_t close = rest_.starts_with('!') ? rest_.find("%!", 1) : kNone;
         if (close != kNone)
             nodes_.push_back({Kind::Literal, std::string(Take(close + 2).substr(1, close - 1)), {}});
