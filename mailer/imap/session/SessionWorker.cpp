@@ -69,6 +69,7 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
     }
     typedLogin_.reset();
     confirmedLogin_ = login;
+    OnLoginAccepted(*login); // This may store it as one that is yet to be confirmed.
     if (account_->Get(NewPasswordPending)) account_->Set(NewPasswordPending, false);
     return {};
 }

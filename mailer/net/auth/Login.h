@@ -22,6 +22,8 @@ public:
     // Called on the session's thread. `refusal` describes why the previous attempt failed, and is empty
     // before the first one. Returns nothing if the user cancels.
     virtual std::optional<Login> AskLogin(const Login& known, const std::string& refusal) = 0;
+    // Called when the server has accepted a login, whether the user has typed it or not.
+    virtual void OnLoginAccepted(const Login&) {}
 };
 
 }

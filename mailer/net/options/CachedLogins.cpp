@@ -16,7 +16,8 @@ void CachedLogins::Keep(const TUser& account, const net::Login& login) {
     if (CacheTime(account).count() <= 0) return;
     const StoreContext& context = account.Context();
     const std::lock_guard lock(mutex_);
-    entries_[account.Number()] = {login.user, context.secrets.Seal(login.password), context.clock.Steady()};
+    entries_.insert_or_assign(account.Number(), Entry{login.user, context.secrets.Seal(login.password),
+                                                      platform::Stopwatch(context.clock)});
 }
 
 std::optional<net::Login> CachedLogins::Find(const TUser& account) {
@@ -25,7 +26,7 @@ std::optional<net::Login> CachedLogins::Find(const TUser& account) {
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find(account.Number());
     if (found == entries_.end()) return std::nullopt;
-    if (context.clock.Steady() - found->second.entered < limit)
+    if (found->second.entered.Elapsed(context.clock) < limit)
         return net::Login{found->second.user, context.secrets.Open(found->second.sealedPassword).ValueOr({})};
     entries_.erase(found);
     return std::nullopt;
@@ -34,6 +35,25 @@ std::optional<net::Login> CachedLogins::Find(const TUser& account) {
 void CachedLogins::Forget(const TUser& account) {
     const std::lock_guard lock(mutex_);
     entries_.erase(account.Number());
+}
+
+void CachedLogins::KeepTyped(const TUser& account, const std::string& place, const Typed& typed) {
+    std::string sealed = account.Context().secrets.Seal(typed.login.password);
+    const std::lock_guard lock(mutex_);
+    typed_[{account.Number(), place}] = {typed.login.user, std::move(sealed), typed.remember};
+}
+
+std::optional<CachedLogins::Typed> CachedLogins::FindTyped(const TUser& account, const std::string& place) {
+    const std::lock_guard lock(mutex_);
+    const auto found = typed_.find({account.Number(), place});
+    if (found == typed_.end()) return std::nullopt;
+    const auto& [user, sealedPassword, remember] = found->second;
+    return Typed{{user, account.Context().secrets.Open(sealedPassword).ValueOr({})}, remember};
+}
+
+void CachedLogins::ForgetTyped(const TUser& account, const std::string& place) {
+    const std::lock_guard lock(mutex_);
+    typed_.erase({account.Number(), place});
 }
 
 }

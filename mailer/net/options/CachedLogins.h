@@ -4,27 +4,43 @@
 #include <mutex>
 #include <optional>
 
+#include "core/platform/Stopwatch.h"
 #include "net/auth/Login.h"
 #include "store/accounts/Account.h"
 
 namespace mailer {
 
-// The logins of accounts that do not store their password but cache it for some minutes. They are held in
-// memory only, sealed. Thread-safe.
+// Logins that the user has typed. They are held in memory only, sealed. Thread-safe.
 class CachedLogins {
 public:
-    // Does nothing unless the account's settings ask for caching.
+    // For accounts that do not store their password but cache it for some minutes. Does nothing unless the
+    // account's settings ask for that.
     void Keep(const TUser& account, const net::Login& login);
     std::optional<net::Login> Find(const TUser& account);
     void Forget(const TUser& account);
 
+    // Keeps a login until a server has accepted or refused it, because the connection may break before that.
+    // `place` identifies the server and the stored login, so that no other is replaced.
+    struct Typed {
+        net::Login login;
+        bool remember = false; // store it in the account once it is accepted
+    };
+    void KeepTyped(const TUser& account, const std::string& place, const Typed& typed);
+    std::optional<Typed> FindTyped(const TUser& account, const std::string& place);
+    void ForgetTyped(const TUser& account, const std::string& place);
+
 private:
     struct Entry {
         std::string user, sealedPassword;
-        platform::SteadyTime entered;
+        platform::Stopwatch entered;
     };
-    std::mutex mutex_; // guards the map
+    struct TypedEntry {
+        std::string user, sealedPassword;
+        bool remember;
+    };
+    std::mutex mutex_; // guards the maps
     std::map<std::uint32_t, Entry> entries_;
+    std::map<std::pair<std::uint32_t, std::string>, TypedEntry> typed_;
 };
 
 }

@@ -268,7 +268,10 @@ Status TPopSession::LogIn() {
         }
         const auto reply = TryLogin(login);
         if (!reply) return reply.error();
-        if (reply->positive) return {};
+        if (reply->positive) {
+            if (options_.prompt) options_.prompt->OnLoginAccepted(login);
+            return {};
+        }
         const Error answer = ServerError(reply->text);
         if (IsTemporaryRefusal(reply->text)) return answer;
         LogLine(LogLevel::Error, answer.text);

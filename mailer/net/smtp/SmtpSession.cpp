@@ -324,7 +324,10 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
         const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
         const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
         if (!reply) return reply.error();
-        if (reply->outcome == SaslCarrier::Outcome::Yes) return false;
+        if (reply->outcome == SaslCarrier::Outcome::Yes) {
+            if (options_.prompt) options_.prompt->OnLoginAccepted(login);
+            return false;
+        }
         const std::string answer = FormatText(Text::ServerReportsErrorTheResponse, reply->text);
         LogLine(LogLevel::Warning, answer);
         refusal = GetLng(NamedText::NetLoginRefused) + " " + answer;

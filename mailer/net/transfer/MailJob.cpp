@@ -4,6 +4,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "crypto/Hash.h"
 #include "net/transfer/TextNames.h"
 
 namespace mailer {
@@ -29,6 +30,7 @@ net::Security MailJob::SecurityOf(std::int32_t stored) {
 }
 
 net::Login MailJob::MailboxLogin() const {
+    if (auto typed = TypedLogin()) return std::move(*typed);
     if (auto cached = context_.cachedLogins->Find(*account_)) return std::move(*cached);
     return {account_->GetUserName(),
             account_->Get(AccountProperty::AskPassword) ? "" : account_->GetPassword()};
@@ -50,7 +52,10 @@ void MailJob::LogAndFail(const Error& error) {
 }
 
 void MailJob::FailToConnect(const Error& error) {
-    if (error.kind == ErrorKind::WrongKey) context_.cachedLogins->Forget(*account_);
+    if (error.kind == ErrorKind::WrongKey) {
+        context_.cachedLogins->Forget(*account_);
+        context_.cachedLogins->ForgetTyped(*account_, LoginPlace());
+    }
     const auto advice = [&]() -> std::string {
         switch (error.kind) {
             case ErrorKind::Cancelled:
@@ -87,10 +92,36 @@ void MailJob::OnStatus(const std::string& text) {
 std::optional<net::Login> MailJob::AskLogin(const net::Login& known, const std::string& refusal) {
     const auto answer = context_.askLogin ? context_.askLogin(*account_, known, refusal) : std::nullopt;
     if (!refusal.empty()) context_.cachedLogins->Forget(*account_);
+    context_.cachedLogins->ForgetTyped(*account_, LoginPlace());
     if (!answer) return std::nullopt;
-    if (UsesMailboxLogin()) context_.cachedLogins->Keep(*account_, answer->login);
-    if (answer->remember && !account_->Get(AccountProperty::AskPassword)) KeepLogin(answer->login);
+    context_.cachedLogins->KeepTyped(*account_, LoginPlace(), {answer->login, answer->remember});
     return answer->login;
+}
+
+void MailJob::OnLoginAccepted(const net::Login& login) {
+    const std::string place = LoginPlace();
+    const auto typed = context_.cachedLogins->FindTyped(*account_, place);
+    if (!typed || typed->login.user != login.user || typed->login.password != login.password) return;
+    context_.cachedLogins->ForgetTyped(*account_, place);
+    if (UsesMailboxLogin()) context_.cachedLogins->Keep(*account_, login);
+    if (typed->remember && !account_->Get(AccountProperty::AskPassword)) KeepLogin(login);
+}
+
+std::string MailJob::LoginPlace() const {
+    return DigestOf(account_->Get(AccountProperty::MailServer),
+                    {account_->GetUserName(), account_->GetPassword()});
+}
+
+std::string MailJob::DigestOf(const std::string& server, const net::Login& stored) {
+    std::string all = server + '\0' + stored.user + '\0' + stored.password;
+    std::string digest = crypto::Hash(crypto::HashKind::Sha256, all);
+    Wipe(all);
+    return digest;
+}
+
+std::optional<net::Login> MailJob::TypedLogin() const {
+    auto typed = context_.cachedLogins->FindTyped(*account_, LoginPlace());
+    return typed ? std::optional(std::move(typed->login)) : std::nullopt;
 }
 
 }

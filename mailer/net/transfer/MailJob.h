@@ -114,7 +114,7 @@ protected:
                                      std::stop_token stop);
     // Converts the stored number. Unknown values mean no encryption.
     static net::Security SecurityOf(std::int32_t stored);
-    // Returns the stored login for the mailbox, without a password if the account asks for it every time.
+    // Returns the login for the mailbox, without a password if the user must be asked for it.
     net::Login MailboxLogin() const;
 
     void Log(LogLevel level, const std::string& text, LogMark mark = LogMark::None);
@@ -125,13 +125,19 @@ protected:
     void FailToConnect(const Error& error);
     // Returns false if the job logs in with a user and password of its own.
     virtual bool UsesMailboxLogin() const { return true; }
-    // Stores a login that the server has not confirmed yet.
+    // Returns the login that the user has typed for this server and that it has not judged yet.
+    std::optional<net::Login> TypedLogin() const;
+    // Identifies the server that the job logs in to, and its stored login.
+    virtual std::string LoginPlace() const;
+    static std::string DigestOf(const std::string& server, const net::Login& stored);
+    // Stores a login that the server has accepted.
     virtual void KeepLogin(const net::Login& login);
 
     void OnLogLine(LogLevel level, const std::string& text) override { Log(level, text); }
     void OnStatus(const std::string& text) override;
     void OnGreeted() override { SetState(JobState::Connected); }
     std::optional<net::Login> AskLogin(const net::Login& known, const std::string& refusal) override;
+    void OnLoginAccepted(const net::Login& login) override;
 
     const TransferContext& context_;
     const Ref<TUser> account_;

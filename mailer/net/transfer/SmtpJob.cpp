@@ -101,6 +101,18 @@ TDataContainer SmtpJob::ServerSettings() const {
 
 bool SmtpJob::UsesMailboxLogin() const { return !ServerSettings().Get(AccountProperty::SmtpOwnLogin); }
 
+net::Login SmtpJob::OwnLogin(const TDataContainer& server) const {
+    return {server.Get(AccountProperty::SmtpUser),
+            account_->Context().secrets.Open(server.Get(AccountProperty::SmtpPassword)).ValueOr({})};
+}
+
+std::string SmtpJob::LoginPlace() const {
+    const TDataContainer server = ServerSettings();
+    return server.Get(AccountProperty::SmtpOwnLogin)
+               ? DigestOf(server.Get(AccountProperty::SmtpHost), OwnLogin(server))
+               : MailJob::LoginPlace();
+}
+
 net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     const TDataContainer server = ServerSettings();
     net::SmtpOptions options;
@@ -113,11 +125,7 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.allowsPlainLogin = account_->Get(AccountProperty::PlainLoginAllowed);
     options.onlySecureMethods =
         server.Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
-    options.login = own ? net::Login{server.Get(AccountProperty::SmtpUser),
-                                     account_->Context()
-                                         .secrets.Open(server.Get(AccountProperty::SmtpPassword))
-                                         .ValueOr({})}
-                        : MailboxLogin();
+    options.login = own ? TypedLogin().value_or(OwnLogin(server)) : MailboxLogin();
     if (WantsBiometrics(server) && net::LoadBioApi()) {
         const auto& reader = server.Get(AccountProperty::SmtpBioOption)
                                  ? AccountProperty::SmtpBioReaderName

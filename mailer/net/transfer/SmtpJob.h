@@ -52,6 +52,8 @@ private:
     // Returns the account's settings with those of the route's server in place.
     TDataContainer ServerSettings() const;
     bool UsesMailboxLogin() const override;
+    net::Login OwnLogin(const TDataContainer& server) const;
+    std::string LoginPlace() const override;
     void KeepLogin(const net::Login& login) override;
     ::mailer::Status CheckPreconditions();
     Result<std::vector<MessageRecord>> FindQueued() const;

@@ -198,7 +198,8 @@ TEST(Pop3Job, CachesAPasswordThatIsNotStored) {
         return LoginAnswer{{"ann", "secret"}};
     };
     for (const auto& [hours, expected] : {std::pair(0, 1), std::pair(0, 1), std::pair(10'000, 2)}) {
-        test.clock.Advance(std::chrono::hours(hours));
+        // The steady clock stands still while the machine sleeps.
+        test.clock.Set(test.clock.Now() + std::chrono::hours(hours));
         EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 0 0\n" + kQuit), "");
         EXPECT_EQ(questions, expected);
     }
@@ -373,6 +374,36 @@ TEST(Pop3Job, DeletesWhatWasStoredEvenIfTheHistoryWasNeverWritten) {
     std::filesystem::remove(pending);
     EXPECT_EQ(office.Fetch(start + "C: DELE 1\nS: +OK\n" + kQuit), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
+TEST(Pop3Job, StoresATypedPasswordOnlyAfterTheServerHasAcceptedIt) {
+    TestContext test;
+    Office office(test);
+    std::vector<std::string> typed;
+    office.context.askLogin = [&](const auto&...) -> std::optional<LoginAnswer> {
+        if (typed.empty()) return std::nullopt;
+        const LoginAnswer answer{{"ann", typed.front()}, true};
+        typed.erase(typed.begin());
+        return answer;
+    };
+    const std::string greeting = "S: +OK ready\nC: CAPA\nS: -ERR\n";
+    const auto login = [](const std::string& password, const std::string& reply) {
+        return "C: USER ann\nS: +OK\nC: PASS " + password + "\n" + reply;
+    };
+    const std::string refused = login("secret", "S: -ERR no\n"),
+                      done = "S: +OK\nC: STAT\nS: +OK 0 0\n" + kQuit;
+
+    typed = {"a sentence"};
+    EXPECT_EQ(office.Fetch(greeting + refused + login("a sentence", "S: -ERR no\n")), "");
+    EXPECT_EQ(office.account->GetPassword(), "secret");
+
+    // The connection breaks before the server has answered, so the next one tries it without a question.
+    typed = {"new"};
+    office.Fetch(greeting + refused + login("new", "CLOSE"));
+    EXPECT_EQ(office.account->GetPassword(), "secret");
+    EXPECT_EQ(office.Fetch(greeting + login("new", done)), "");
+    EXPECT_EQ(office.account->GetPassword(), "new");
+    EXPECT_FALSE(office.account->Get(AccountProperty::NewPasswordPending));
 }
 
 TEST(Pop3Job, AsksForThePasswordAndUsesTopWhenToldTo) {
