@@ -2,9 +2,11 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "core/platform/Stopwatch.h"
 #include "crypto/Hash.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/TextNames.h"
@@ -17,7 +19,8 @@ constexpr std::size_t kLineLength = 498;
 
 struct Credential {
     std::string record;
-    platform::SteadyTime expiry = {};
+    std::optional<platform::Stopwatch> captured = {};
+    std::chrono::minutes keep{0};
 
     ~Credential() { Wipe(record); }
 };
@@ -25,9 +28,11 @@ struct Credential {
 class CredentialCache {
 public:
     // Removes the account's entry, and returns it unless it has expired.
-    Credential Take(std::uint32_t account, platform::SteadyTime now) {
+    Credential Take(std::uint32_t account, const platform::Clock& clock) {
         const std::lock_guard lock(mutex_);
-        std::erase_if(entries_, [now](const auto& entry) { return entry.second.expiry <= now; });
+        std::erase_if(entries_, [&clock](const auto& entry) {
+            return entry.second.captured->Elapsed(clock) >= entry.second.keep;
+        });
         const auto node = entries_.extract(account);
         return node ? node.mapped() : Credential();
     }
@@ -49,13 +54,14 @@ Error BioNotOffered() { return Error(ErrorKind::Refused, GetLng(NamedText::BioNo
 Status BioLogin::LogIn(const std::string& user, const Dialogue& dialogue) const {
     if (!dialogue.isEncrypted) return Error(ErrorKind::Refused, GetLng(NamedText::BioNeedsTls));
     static CredentialCache cache;
-    Credential credential = keep.count() > 0 ? cache.Take(account, clock.Steady()) : Credential();
+    Credential credential = keep.count() > 0 ? cache.Take(account, clock) : Credential();
     if (credential.record.empty()) {
         dialogue.log(FormatText(NamedText::BioReading, reader));
         Result<std::string> captured = CaptureBioRecord(reader);
         if (!captured) return captured.error();
         credential.record = std::move(*captured);
-        credential.expiry = clock.Steady() + keep;
+        credential.captured.emplace(clock);
+        credential.keep = keep;
     }
 
     const std::string command = "AUTH " + std::string(kMechanism) + ' ';

@@ -15,11 +15,11 @@ using namespace AccountProperty;
 MailRounds::MailRounds(MailStore& store, MailCheckers& checkers, MailTransfer& transfer, UserPrompts& prompts,
                        const platform::Clock& clock)
     : store_(store), checkers_(checkers), transfer_(transfer), prompts_(prompts), clock_(clock) {
-    for (const Ref<TUser>& account : store.Accounts().All()) checked_[account->Number()] = clock.Steady();
+    for (const Ref<TUser>& account : store.Accounts().All()) checked_.emplace(account->Number(), clock);
 }
 
 bool MailRounds::Fetch(TUser& account, Reason reason) {
-    checked_[account.Number()] = clock_.Steady();
+    checked_.insert_or_assign(account.Number(), platform::Stopwatch(clock_));
     transfer_.FileSent(account);
     return checkers_.CheckMail(account, reason == Reason::Asked);
 }
@@ -69,7 +69,7 @@ bool MailRounds::SendAll() {
 }
 
 void MailRounds::CheckAutomatically(const Ref<TUser>& account) {
-    checked_[account->Number()] = clock_.Steady();
+    checked_.insert_or_assign(account->Number(), platform::Stopwatch(clock_));
     const auto check = [this, account] {
         if (!store_.Accounts().FindByNumber(account->Number())) return;
         Fetch(*account, Reason::Periodic);
@@ -90,8 +90,8 @@ std::optional<SteadyTime> MailRounds::DueTime(const TUser& account) {
     const std::int64_t period = account.Get(CheckPeriod);
     if (!account.Get(PeriodicCheck) || period == 0 || !account.IsAvailable()) return std::nullopt;
     // A new account's first period begins when it is first seen.
-    const SteadyTime last = checked_.try_emplace(account.Number(), clock_.Steady()).first->second;
-    return last + std::chrono::seconds(period > 0 ? period * 60 : -period);
+    const platform::Stopwatch& last = checked_.try_emplace(account.Number(), clock_).first->second;
+    return clock_.Steady() + std::chrono::seconds(period > 0 ? period * 60 : -period) - last.Elapsed(clock_);
 }
 
 void MailRounds::CheckDue() {

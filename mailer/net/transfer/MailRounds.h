@@ -7,6 +7,7 @@
 #include <vector>
 
 #include "core/UserPrompts.h"
+#include "core/platform/Stopwatch.h"
 #include "net/transfer/MailTransfer.h"
 
 namespace mailer {
@@ -52,7 +53,7 @@ private:
     MailTransfer& transfer_;
     UserPrompts& prompts_;
     const platform::Clock& clock_;
-    std::map<std::uint32_t, platform::SteadyTime> checked_; // The last check, by account number.
+    std::map<std::uint32_t, platform::Stopwatch> checked_; // since the last check, by account number
 };
 
 // Returns the accounts that a command line names, in that order and each once. Names are separated by ";",

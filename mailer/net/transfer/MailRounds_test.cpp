@@ -66,6 +66,11 @@ TEST_F(MailRoundsTest, ChecksEachAccountWhenItsPeriodIsOver) {
         course += std::to_string(std::chrono::round<std::chrono::seconds>(wait).count()) + " " + Checked();
     }
     EXPECT_EQ(course, "90 Bob 90 Bob 90 Bob 30 Ann 60 Bob ");
+
+    test.clock.Set(test.clock.Now() + 8h); // The steady clock has stood still while the machine slept.
+    EXPECT_LT(*rounds.NextDue(), test.clock.Steady());
+    rounds.CheckDue();
+    EXPECT_EQ(Checked(), "Ann Bob ");
 }
 
 TEST_F(MailRoundsTest, LeavesOutWhoWantsThat) {

@@ -56,7 +56,11 @@ MailService::MailService(Services& services)
       checkers_(services.prompts),
       transfer_(*context_, services.store, services.connections, checkers_),
       rounds_(services.store, checkers_, transfer_, services.prompts, services.clock),
-      sounds_(SoundsFolder(services.dataFolder)) {
+      sounds_(SoundsFolder(services.dataFolder)),
+      due_([this] {
+          rounds_.CheckDue();
+          SetTimer();
+      }) {
     if (auto* books = services.interfaces.Find<addrbook::AddressBooks>())
         context_->expandList = [books](const TUser& account, std::string_view name) {
             return books->ExpandAddressBookList(name, &account);
@@ -83,11 +87,6 @@ MailService::MailService(Services& services)
         });
     net::SetResolverSwitches({.onlyIPv4 = services.options.onlyIPv4, .log = services.options.logResolver});
     removalWatcher_ = services.accountRemoving.Watch([this](TUser& account) { checkers_.Forget(account); });
-    due_.setSingleShot(true);
-    QObject::connect(&due_, &QTimer::timeout, [this] {
-        rounds_.CheckDue();
-        SetTimer();
-    });
 }
 
 MailService::~MailService() {
@@ -113,10 +112,8 @@ void MailService::SuspendPeriodicChecks(bool suspended) {
 
 void MailService::SetTimer() {
     const auto next = rounds_.NextDue();
-    if (!next || isSuspended_) return due_.stop();
-    const auto wait =
-        std::chrono::ceil<std::chrono::milliseconds>(*next - store_.Context().clock.Steady()).count();
-    due_.start(static_cast<int>(std::clamp<std::int64_t>(wait, 0, std::numeric_limits<int>::max())));
+    if (!next || isSuspended_) return due_.Stop();
+    due_.Start(*next - store_.Context().clock.Steady());
 }
 
 void MailService::NewMail(const std::map<Ref<FolderHandle>, int>& newMail) {

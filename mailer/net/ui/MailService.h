@@ -1,11 +1,11 @@
 #pragma once
 
-#include <QTimer>
 #include <map>
 #include <memory>
 #include <string_view>
 
 #include "net/transfer/MailRounds.h"
+#include "net/ui/WakingTimer.h"
 #include "store/sounds/Sounds.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/Services.h"
@@ -53,7 +53,7 @@ private:
     MailTransfer transfer_;
     MailRounds rounds_;
     EventSounds sounds_;
-    QTimer due_;
+    WakingTimer due_;
     int received_ = 0;
     bool isSuspended_ = false;
     std::unique_ptr<TransferCommands> commands_;
