@@ -245,6 +245,20 @@ void TWAGAddrListHandler::EntryChosen(const QString& text, bool accept) {
         {});
 }
 
+bool TWAGAddrListHandler::AcceptCompletion(TXTRichTextEditor& edit) {
+    const TextSpan proposed = edit.Selection();
+    const qsizetype start = proposed.start - typed_.size();
+    if (typed_.isEmpty() || proposed.IsEmpty() || start < 0 ||
+        edit.Text().mid(start, typed_.size()).compare(typed_, Qt::CaseInsensitive) != 0)
+        return false;
+    typed_.clear();
+    edit.SetSelection(proposed.end, proposed.end);
+    // The next address can be typed at once.
+    if (const AddressToken accepted = TokenOf(edit); accepted.after.isEmpty())
+        edit.ReplaceText(edit.Text() + QStringLiteral(", "));
+    return true;
+}
+
 // A part of a name is no address that mail could be sent to, but a nickname is complete.
 bool TWAGAddrListHandler::EnterTakesFirstSuggestion() const {
     const TXTRichTextEditor* edit = owner_.Grid().Editor();

@@ -88,6 +88,7 @@ public:
     void RunCommand(HeaderButton button) override;
     void BeforeStore(QString& text) override;
     void EntryChosen(const QString& text, bool accept) override;
+    bool AcceptCompletion(TXTRichTextEditor& edit) override;
     bool EnterTakesFirstSuggestion() const override;
     bool HasAdvancedSearch() const override { return true; }
     void AdvancedSearch(bool backwards) override;

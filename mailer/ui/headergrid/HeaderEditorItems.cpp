@@ -32,6 +32,8 @@ constexpr struct {
 
 bool IsEnter(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
+bool IsCommand(const QKeyEvent& key) { return key.modifiers() & (Qt::ControlModifier | Qt::AltModifier); }
+
 bool IsPrintable(const QKeyEvent& key) { return !key.text().isEmpty() && key.text().front().isPrint(); }
 
 void ShowPin(QListWidgetItem& item, bool pinned) {
@@ -200,6 +202,11 @@ void TXTHeaderEditorItems::CloseDropDown(bool accept) {
     HandlerOf(CurrentRow()).EntryChosen(text, accept && item);
 }
 
+void TXTHeaderEditorItems::DismissSuggestions(const HeaderRow& row) {
+    dropDown_->hide();
+    HandlerOf(&row).EntryChosen({}, false);
+}
+
 bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
     using Action = TXTHeaderEditorHandler::EntryAction;
     QListWidgetItem* item = dropDown_->currentItem();
@@ -255,6 +262,12 @@ bool TXTHeaderEditorItems::WantsKey(const HeaderRow& row, const QKeyEvent& key) 
 }
 
 bool TXTHeaderEditorItems::HandleKey(HeaderRow& row, const QKeyEvent& key) {
+    const bool hasChosen = dropDown_->isVisible() && dropDown_->currentItem();
+    if (IsEnter(key) && !(key.modifiers() & ~Qt::KeypadModifier) && !hasChosen &&
+        HandlerOf(&row).AcceptCompletion(row.Editor())) {
+        DismissSuggestions(row);
+        return true;
+    }
     if (dropDown_->isVisible() && HandleDropDownKey(key)) return true;
     if (key.key() == Qt::Key_Down && key.modifiers() & Qt::AltModifier) {
         OpenHistory();
@@ -262,25 +275,30 @@ bool TXTHeaderEditorItems::HandleKey(HeaderRow& row, const QKeyEvent& key) {
     }
     TXTHeaderEditorHandler& handler = HandlerOf(&row);
     if (handler.KeyDown(row.Editor(), key)) return true;
-    const bool isCommand = key.modifiers() & (Qt::ControlModifier | Qt::AltModifier);
-    if (isCommand || !(IsPrintable(key) || IsEnter(key))) return false;
+    if (IsCommand(key) || !(IsPrintable(key) || IsEnter(key))) return false;
     if (handler.KeyPress(row.Editor(), IsEnter(key) ? QChar(u'\r') : key.text().front())) return true;
     if (IsEnter(key) && !MoveFocus(true)) PassFocus(true);
     return IsEnter(key);
 }
 
-// Lets the value control process an input event, and then tells the handler if the text changed. The handler
-// may replace the text, which is not safe while the control is still editing it.
+// Lets the value control process an input event, and then tells the handler if the user has typed. The
+// handler may replace the text, which is not safe while the control is still editing it.
 void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
     const QString before = row.Field().text;
     const bool hadSelection = !row.Editor().Selection().IsEmpty();
+    const auto* key = event.type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(&event) : nullptr;
+    const bool types = !key || (IsPrintable(*key) && !IsCommand(*key));
+    const bool deletes = key && (key->key() == Qt::Key_Backspace || key->key() == Qt::Key_Delete);
     static_cast<QObject&>(row.Editor()).event(&event);
     // Typing over a selected completion may leave the same text with a shorter selection.
-    const bool retyped = hadSelection && event.type() == QEvent::KeyPress &&
-                         row.Editor().Selection().IsEmpty() && IsPrintable(static_cast<QKeyEvent&>(event));
+    const bool retyped = hadSelection && key && types && row.Editor().Selection().IsEmpty();
     if (row.Field().text == before && !retyped) return;
     if (!openedByTyping_) CloseDropDown(false);
-    HandlerOf(&row).TextChanged(row.Editor());
+    // After a cut or a paste, the user may go on in another field, which a list would cover.
+    if (types || (deletes && !hadSelection))
+        HandlerOf(&row).TextChanged(row.Editor());
+    else
+        DismissSuggestions(row);
 }
 
 bool TXTHeaderEditorItems::HandleEvent(HeaderRow& row, QEvent& event) {

@@ -64,6 +64,8 @@ private:
     void PlaceDropDown();
     bool HandleDropDownKey(const QKeyEvent& key);
     void CloseDropDown(bool accept);
+    // Hides the suggestions, also those that are still being searched for.
+    void DismissSuggestions(const HeaderRow& row);
 
     std::map<const HeaderRow*, QPointer<TXTHeaderEditorHandler>> handlers_;
     QListWidget* dropDown_;

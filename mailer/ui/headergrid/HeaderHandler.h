@@ -24,7 +24,7 @@ struct DropDownEntry {
 // several fields: all hooks but GetButtons() concern TXTHeaderViewerItems::FocusedField().
 class TXTHeaderEditorHandler : public QObject {
 public:
-    // The user changed the text with the keyboard. Other changes are not reported.
+    // The user typed or deleted a character. Other changes, such as cutting and pasting, are not reported.
     virtual void TextChanged(TXTRichTextEditor&) {}
     // These two return true to swallow the key. KeyPress() gets typed characters and Enter (as CR), but not
     // Tab, Esc, or the keys that an open drop-down list uses.
@@ -49,6 +49,8 @@ public:
     virtual void EntryFocused(const QString& /*text*/, bool /*openedByTyping*/) {}
     // The user closed the drop-down list. If `accept` is set, the handler puts the entry into the field.
     virtual void EntryChosen(const QString& /*text*/, bool /*accept*/) {}
+    // Enter was pressed. Returns false unless the selected text is a proposal, which is then accepted.
+    virtual bool AcceptCompletion(TXTRichTextEditor&) { return false; }
     // Returns whether Enter accepts the first suggestion although the user has selected none.
     virtual bool EnterTakesFirstSuggestion() const { return false; }
 
