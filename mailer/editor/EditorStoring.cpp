@@ -66,6 +66,13 @@ const TMailFolder* OutboxOf(const TMsgEditor& editor) {
     return isThere ? store.Folders(editor.Account()).Outbox() : nullptr;
 }
 
+bool HasLargeAttachments(const Draft& draft) {
+    constexpr std::uint64_t kLarge = 1 << 20;
+    std::uint64_t size = 0;
+    for (const DraftAttachment& each : draft.attachments) size += each.part->GetSize().bytes;
+    return size > kLarge;
+}
+
 // The printed copy of a draft is stored in the Outbox, whose print settings therefore apply.
 void RunPrintSetup(TMsgEditor& editor) {
     Services& services = editor.GetServices();
@@ -146,8 +153,12 @@ void EditorStoring::Edited() {
 }
 
 void EditorStoring::AutoSave() {
+    if (!IsModified()) return;
+    // A server may be slow or out of reach. In a local Outbox, each version of a large message would take its
+    // space again until the folder is compacted.
+    if (HasServerOutbox() || HasLargeAttachments(editor_.GetDraft())) return StartLocalCopy([](bool) {});
     // The end of a store restarts the timer.
-    if (!IsModified() || session_->IsBusy()) return;
+    if (session_->IsBusy()) return;
     if (isAsking_) return saveTimer_.start();
     Request(Purpose::AutoSave);
 }
@@ -323,8 +334,10 @@ void EditorStoring::SessionChanged() {
         // Another job was already sending the message when the user began to change it.
         const QScopedValueRollback asking(isAsking_, true);
         ShowMessage(&editor_, Lng(NamedText::EdSentUnchanged), PromptIcon::Warning);
+        RemoveUnsavedFile();
         editor_.Finish();
     } else if (state == State::Sent && (!IsModified() || (!storing_ && editor_.isHidden()))) {
+        RemoveUnsavedFile();
         editor_.Finish(); // Nobody can change what is hidden.
     }
     emit StateChanged();
@@ -475,45 +488,62 @@ Status EditorStoring::SaveEditorForRestart() {
     return isKept ? Status() : saved;
 }
 
+bool EditorStoring::HasServerOutbox() const {
+    const TMailFolder* outbox = OutboxOf(editor_);
+    return outbox && outbox->Handle()->IsServerFolder();
+}
+
 // Returns whether the message is safe in the file.
 bool EditorStoring::KeepInLocalFile() {
-    Services& services = editor_.GetServices();
-    const TMailFolder* outbox = OutboxOf(editor_);
-    if (editor_.IsFinished() || !IsModified() || !outbox || !outbox->Handle()->IsServerFolder()) return false;
-
-    isUnsavedFileNewer_ = storing_ && Differs(*storing_);
-    const DraftSession::Copy& copy = session_->StoredCopy();
+    if (editor_.IsFinished() || !IsModified() || !HasServerOutbox()) return false;
     struct Outcome {
-        std::optional<Result<std::filesystem::path>> file;
+        std::optional<bool> isSafe;
         QEventLoop loop;
     };
     const auto outcome = std::make_shared<Outcome>();
+    StartLocalCopy([outcome](bool isSafe) {
+        outcome->isSafe = isSafe;
+        outcome->loop.quit();
+    });
+    const QScopedValueRollback waiting(isWaiting_, true);
+    QTimer::singleShot(kLongestWait, &outcome->loop, &QEventLoop::quit);
+    if (!outcome->isSafe) outcome->loop.exec(QEventLoop::ExcludeUserInputEvents);
+    return outcome->isSafe.value_or(false);
+}
+
+void EditorStoring::StartLocalCopy(std::function<void(bool)> done) {
+    Services& services = editor_.GetServices();
+    isUnsavedFileNewer_ = storing_ && Differs(*storing_);
+    const DraftSession::Copy& copy = session_->StoredCopy();
+    if (isCopyObsolete_) *isCopyObsolete_ = true;
+    const auto isObsolete = isCopyObsolete_ = std::make_shared<std::atomic<bool>>(false);
     RunInBackground(
         services.executor,
-        [&services, &help = editor_.Context().drafts.maker,
+        [isObsolete, &services, &help = editor_.Context().drafts.maker,
          request = AssemblyRequest{editor_.GetDraft(), editor_.Body().GetContent()},
          version = LinkTo(services.store, {copy.folder, copy.number}),
          event = copy.event](std::stop_token stop) {
-            return KeepUnsaved(services.files, request, help, version, event, stop);
+            auto file = KeepUnsaved(services.files, request, help, version, event, stop);
+            // The next start would open a message that has been sent.
+            std::error_code ignored;
+            if (file && *isObsolete) std::filesystem::remove(*file, ignored);
+            return file;
         },
-        [outcome](Result<std::filesystem::path> file) {
-            outcome->file = std::move(file);
-            outcome->loop.quit();
+        [self = QPointer(this), isObsolete,
+         done = std::move(done)](const Result<std::filesystem::path>& file) {
+            std::error_code ignored;
+            if (!file) LogError("MEdit", file.error().text);
+            const bool isSafe = file && self && !*isObsolete;
+            const std::filesystem::path superfluous = isSafe ? std::exchange(self->unsavedFile_, *file)
+                                                      : file ? *file
+                                                             : std::filesystem::path();
+            if (!superfluous.empty()) std::filesystem::remove(superfluous, ignored);
+            done(isSafe);
         });
-    const QScopedValueRollback waiting(isWaiting_, true);
-    QTimer::singleShot(kLongestWait, &outcome->loop, &QEventLoop::quit);
-    if (!outcome->file) outcome->loop.exec(QEventLoop::ExcludeUserInputEvents);
-    if (!outcome->file || !*outcome->file) {
-        if (outcome->file) LogError("MEdit", outcome->file->error().text);
-        return false;
-    }
-    const std::filesystem::path earlier = std::exchange(unsavedFile_, **outcome->file);
-    std::error_code ignored;
-    if (!earlier.empty()) std::filesystem::remove(earlier, ignored);
-    return true;
 }
 
 void EditorStoring::RemoveUnsavedFile() {
+    if (isCopyObsolete_) *isCopyObsolete_ = true;
     std::error_code ignored;
     if (const auto file = std::exchange(unsavedFile_, {}); !file.empty())
         std::filesystem::remove(file, ignored);

@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QPointer>
 #include <QTimer>
+#include <atomic>
 #include <functional>
 #include <optional>
 #include <vector>
@@ -78,7 +79,10 @@ private:
     bool Differs(const Version& version) const;
     void Edited();
     void AutoSave();
+    bool HasServerOutbox() const;
     bool KeepInLocalFile();
+    // Copies the message to a new local file, and then calls `done` with whether it is safe there.
+    void StartLocalCopy(std::function<void(bool)> done);
     Status WaitForStore(std::chrono::seconds limit);
     void Request(Purpose purpose);
     Status StoreMessage(Purpose purpose, bool recipientsConfirmed = false);
@@ -104,6 +108,7 @@ private:
         false;                    // Saving has made a draft of a waiting message, and the user was not told.
     std::string reportedFailure_; // Why the text is not saved.
     std::filesystem::path unsavedFile_;
+    std::shared_ptr<std::atomic<bool>> isCopyObsolete_; // for the last local copy, which may be under way
     bool isUnsavedFileNewer_ = false; // It holds more than the version that is being stored.
     QTimer saveTimer_;
     EventWatcher outboxWatcher_;

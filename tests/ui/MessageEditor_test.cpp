@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <QAccessible>
+#include <QClipboard>
 #include <QComboBox>
 #include <QDropEvent>
 #include <QFileDialog>
@@ -17,6 +18,7 @@
 #include <fstream>
 
 #include "addrbook/AddressBooks.h"
+#include "app/commandline/CommandLineQueue.h"
 #include "core/DataFiles.h"
 #include "core/StoredFiles.h"
 #include "core/platform/Process.h"
@@ -28,6 +30,7 @@
 #include "editor/controls/EditDriver.h"
 #include "editor/dialogs/DelayDialog.h"
 #include "editor/dialogs/Questions.h"
+#include "editor/draft/UnsavedMessage.h"
 #include "editor/html/Pictures.h"
 #include "editor/quickreply/QuickReplyFrame.h"
 #include "message/charsets/Charset.h"
@@ -1101,6 +1104,27 @@ TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));
 }
 
+TEST_F(MessageEditor, APastedPictureIsAttachedUnlessItComesWithText) {
+    TMsgEditor& editor = Compose();
+    editor.Focus({});
+    QImage image(8, 4, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    for (const char* text : {"cells", ""}) {
+        auto* data = new QMimeData;
+        data->setImageData(image);
+        if (*text) data->setText(text);
+        QGuiApplication::clipboard()->setMimeData(data);
+        Run(editor, "Paste"_id);
+    }
+    ASSERT_TRUE(Soon([&] { return !editor.Attachments().IsLoading(); }));
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("cells"));
+    const std::vector<DraftAttachment> attachments = editor.GetDraft().attachments;
+    ASSERT_THAT(attachments, SizeIs(1));
+    EXPECT_EQ(attachments[0].part->fileName, "picture.png");
+    const std::string bytes = ReadAll(**attachments[0].part->Open()).ValueOr({});
+    EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(bytes)).size(), image.size());
+}
+
 TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
     TMsgEditor& editor = Compose();
     QWidget* target = editor.childAt(editor.rect().center());
@@ -1130,6 +1154,26 @@ TEST_F(MessageEditor, AnAnswerThroughAMailLinkStaysInItsThread) {
     Run(Newest(), "Store"_id);
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("\r\nIn-reply-to: <1@x.org>\r\n"));
+}
+
+TEST_F(MessageEditor, AsksBeforeAttachingWhatAMailLinkOfAnotherProgramNames) {
+    std::ofstream(home / "a b.txt") << "content";
+    const std::string link = "mailto:bob@x.org?attach=" + (home / "a%20b.txt").string() + "&subject=Hi";
+    OpenLink(*services, link, nullptr);
+    EXPECT_THAT(Newest().GetDraft().attachments, IsEmpty());
+    program->Run().Begin();
+    for (const char* answer : {"b1", "b2"}) {
+        std::string question;
+        AnswerNext(answer, &question);
+        static_cast<CommandLineQueue&>(services->interfaces.Get<CommandLine>())
+            .Add({"/OPEN:" + link}, home.Path(), CommandLineQueue::Origin::OtherStart);
+        ASSERT_TRUE(Soon([&] { return !question.empty(); }));
+        EXPECT_THAT(question, HasSubstr((home / "a b.txt").string()));
+        const bool isWanted = answer == std::string("b1");
+        ASSERT_TRUE(Soon([&] { return Open().size() == (isWanted ? 2u : 3u); }));
+        EXPECT_EQ(Open().back()->GetDraft().Get("Subject"), "Hi");
+        EXPECT_THAT(Open().back()->GetDraft().attachments, SizeIs(isWanted ? 1 : 0));
+    }
 }
 
 TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyped) {
@@ -1304,6 +1348,28 @@ TEST_F(MessageEditor, OffersEachPersonOnceAndTakesTheNextAddressAtOnce) {
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, ");
     editor.Focus({});
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org");
+}
+
+TEST_F(MessageEditor, CuttingAnAddressOpensNoListAndEnterAcceptsACompletion) {
+    for (const char* known : {"Bob Brown <bob@x.org>", "Ed Dunn <ed@x.org>"})
+        ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));
+    services->store.History(*account)->AddEntry("TO History", "Ed Dunn <ed@x.org>");
+    TMsgEditor& editor = Compose({});
+    for (const char* typed : {"bo", "ed"}) {
+        Type(editor, typed);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+    }
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, Ed Dunn <ed@x.org>, ");
+
+    // Somebody else's address must not be put in place of what was cut.
+    const auto& list = *editor.findChild<QListWidget*>("dropDown");
+    TXTRichTextEditor& to = *editor.Header().Editor();
+    to.SetSelection(to.Text().indexOf("Dunn"), static_cast<int>(to.Text().size()));
+    QTest::keyClick(&to, Qt::Key_X, Qt::ControlModifier);
+    EXPECT_EQ(to.Text().toStdString(), "Bob Brown <bob@x.org>, Ed ");
+    EXPECT_FALSE(list.isVisible());
+    QTest::keyClick(&to, Qt::Key_Backspace);
+    EXPECT_TRUE(list.isVisible());
 }
 
 TEST_F(MessageEditor, APickedRecipientIsGreetedAndAFavouriteIsAppended) {
@@ -1522,6 +1588,14 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
         exit.request_stop();
         EXPECT_FALSE(automatic.Run(exit.get_token()));
     }
+    // Automatic saving does not need the server.
+    services->settings.Set<"Editor/Autosave">(1);
+    Type(editor, " and");
+    ASSERT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 2; }));
+    const Result<UnsavedMessage> kept = ReadUnsaved(services->files, FindUnsaved(*account).back());
+    ASSERT_TRUE(kept);
+    EXPECT_THAT(kept->content->GetText().ValueOr({}), HasSubstr("unsaved words and"));
+
     QTimer::singleShot(0, [] { std::raise(SIGTERM); });
     QCoreApplication::exec();
     std::filesystem::remove(home / "a.txt");

@@ -14,6 +14,7 @@ namespace {
 constexpr std::uint32_t kMovable = LastFolders | Selection | Preferences | Environment | EditorSettings |
                                    TickerSettings | HeaderPanels | Charsets;
 constexpr std::int32_t kMessageBaseVersion = 3;
+constexpr std::int32_t kFirstAutosave = 60; // seconds
 
 struct SecurityFile {
     DataFile name;
@@ -85,6 +86,8 @@ Status Workplace::Load(StoredFiles& files, const Screen& screen) {
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
     settings_.Load(storage, kMovable);
     settings_.LoadWindows(storage, screen);
+    // Older data folders keep the default, which is off.
+    if (settings_.Get<"Version">().empty()) settings_.Set<"Editor/Autosave">(kFirstAutosave);
     Status status = storage.GetStatus();
     for (const SecurityFile& file : kSecurityFiles) {
         TConfigStorageIni security(files, GetDataFolder() / file.name.Name(files.Enciphered()), macros);
