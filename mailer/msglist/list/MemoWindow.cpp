@@ -18,7 +18,6 @@
 #include "ui/base/ReadableText.h"
 #include "ui/base/TextMemo.h"
 #include "ui/controls/GuiController.h"
-#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
@@ -50,7 +49,6 @@ TMsgMemoEditor::TMsgMemoEditor(Services& services)
     setObjectName(QStringLiteral("MsgMemoEditor"));
     setAttribute(Qt::WA_QuitOnClose, false);
     setWindowFlag(Qt::Tool);
-    ReturnFocusAfterDialogs(*this);
     memo_->setObjectName(QStringLiteral("eMemo"));
     memo_->setAccessibleName(Lng(Text::MemoColumn));
     memo_->setFrameShape(QFrame::NoFrame);

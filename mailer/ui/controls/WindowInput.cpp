@@ -9,6 +9,7 @@
 #include <QScopedValueRollback>
 #include <QTimer>
 #include <QWindow>
+#include <algorithm>
 #include <chrono>
 
 #include "ui/base/Desktop.h"
@@ -40,10 +41,12 @@ void BringBackAfterDialogs() {
     }
 }
 
+// Belongs to a window that a dialog has blocked.
 class FocusReturner final : public QObject {
 public:
-    explicit FocusReturner(QWidget& window) : QObject(&window), window_(window) {
-        window.installEventFilter(this);
+    static void Watch(QWidget& window) {
+        const auto isOne = [](QObject* child) { return dynamic_cast<FocusReturner*>(child) != nullptr; };
+        if (std::ranges::none_of(window.children(), isOne)) new FocusReturner(window);
     }
 
 protected:
@@ -51,20 +54,36 @@ protected:
     // back. The window manager chooses the next window only after the dialog has disappeared.
     bool eventFilter(QObject*, QEvent* event) override {
         if (event->type() == QEvent::WindowBlocked) {
-            isBlocked_ = true;
-            wasActive_ |= QApplication::activeWindow() == &window_;
+            if (!std::exchange(isBlocked_, true) && !wasActive_) {
+                wasActive_ = QApplication::activeWindow() == &window_;
+                others_ = VisibleWindows();
+            }
         } else if (event->type() == QEvent::WindowUnblocked) {
             isBlocked_ = false;
             QTimer::singleShot(0, this, [this] {
-                if (!isBlocked_ && std::exchange(wasActive_, false) && window_.isVisible())
-                    TakeFocusBack(window_);
+                if (isBlocked_ || !std::exchange(wasActive_, false) || !window_.isVisible()) return;
+                // The dialog may have opened a window, and the user goes on there.
+                const auto isKnown = [this](QWindow* each) { return others_.contains(each); };
+                if (std::ranges::all_of(VisibleWindows(), isKnown)) TakeFocusBack(window_);
             });
         }
         return false;
     }
 
 private:
+    explicit FocusReturner(QWidget& window) : QObject(&window), window_(window) {
+        window.installEventFilter(this);
+    }
+    static QWindowList VisibleWindows() {
+        QWindowList windows = QGuiApplication::topLevelWindows();
+        windows.removeIf([](const QWindow* each) {
+            return !each->isVisible() || (each->type() != Qt::Window && each->type() != Qt::Dialog);
+        });
+        return windows;
+    }
+
     QWidget& window_;
+    QWindowList others_; // Those that were visible before the dialog. They may be gone.
     bool isBlocked_ = false, wasActive_ = false;
 };
 
@@ -100,6 +119,8 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (watched->isWindowType() &&
         (event->type() == QEvent::WindowBlocked || event->type() == QEvent::WindowUnblocked))
         watched->setProperty(kIsBlocked, event->type() == QEvent::WindowBlocked);
+    if (event->type() == QEvent::WindowBlocked && watched->isWidgetType())
+        if (auto* widget = static_cast<QWidget*>(watched); widget->isWindow()) FocusReturner::Watch(*widget);
     if (event->type() == QEvent::WindowBlocked && watched->isWindowType())
         MakeWayForDialog(static_cast<QWindow&>(*watched));
     if (event->type() == QEvent::WindowUnblocked) BringBackAfterDialogs();
@@ -156,7 +177,5 @@ void TakeFocusBack(QWidget& window) {
     };
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, watch, insist);
 }
-
-void ReturnFocusAfterDialogs(QWidget& window) { new FocusReturner(window); }
 
 }

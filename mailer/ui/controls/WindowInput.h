@@ -16,6 +16,7 @@ namespace mailer {
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
+// - A window gets the focus back after the dialogs that were opened from it.
 // - On Wayland, a window that a dialog blocks brings that dialog to the front when it gets the focus.
 //
 // There is one for each QApplication, which owns it.
@@ -39,8 +40,5 @@ private:
 // Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
 // main window a moment later, where the next keys would act on the user's mail.
 void TakeFocusBack(QWidget& window);
-
-// Gives the focus back to the window after dialogs that were opened from it. Tool windows need this.
-void ReturnFocusAfterDialogs(QWidget& window);
 
 }

@@ -10,7 +10,6 @@
 #include "ui/base/Colors.h"
 #include "ui/base/Desktop.h"
 #include "ui/controls/GuiController.h"
-#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/Services.h"
 #include "ui/widgets/ChoiceButtons.h"
@@ -42,7 +41,6 @@ TAddressViewer::TAddressViewer(BookContext& context, QWidget* owner)
     setObjectName("AddressViewer");
     setWindowTitle(Lng(NamedText::AbViewerCaption));
     setAttribute(Qt::WA_ShowWithoutActivating);
-    ReturnFocusAfterDialogs(*this);
     setMinimumSize(300, 120);
     setCentralWidget(page_);
     addresses_->setAccessibleName(Lng(Text::Addresses));

@@ -15,7 +15,6 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
-#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/Preferences.h"
@@ -48,7 +47,6 @@ TSmartJox::TSmartJox(OrganizerContext& context)
     setObjectName("SmartJox");
     setWindowTitle(Lng(NamedText::PadCaption));
     setAttribute(Qt::WA_DeleteOnClose);
-    ReturnFocusAfterDialogs(*this);
     book_->setObjectName("Book");
     book_->setTabPosition(QTabWidget::West);
     book_->setDocumentMode(true);
