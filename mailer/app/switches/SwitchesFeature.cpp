@@ -8,9 +8,12 @@
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Texts.h"
+#include "message/text/MailLinkFiles.h"
 #include "store/folders/MailStore.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/FolderWindows.h"
+#include "ui/shell/MailLink.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/OpenLink.h"
@@ -22,10 +25,38 @@ namespace {
 
 namespace fs = std::filesystem;
 
-Status OpenAddress(Services& services, CommandLine&, std::string_view text) {
+// Characters that could disguise a path are replaced.
+std::string PathToShow(const fs::path& path) {
+    std::u32string text = QString::fromStdString(path).toStdU32String();
+    for (char32_t& c : text)
+        if (!QChar::isPrint(c)) c = QChar::ReplacementCharacter;
+    return QString::fromStdU32String(text).toStdString();
+}
+
+// A mail link from another program may name files to attach. Links on web pages arrive in the same way, so
+// the user decides.
+void ComposeWithFiles(Services& services, CommandLine& line, const TURLMailTo& link,
+                      const std::vector<std::string>& files) {
+    ComposeRequest request = RequestOfLink(link, 0);
+    std::string question = GetLng(NamedText::SwitchAttachFiles) + "\r";
+    for (const std::string& file : files) {
+        std::error_code ignored;
+        const fs::path named = line.ResolvePath(file), target = fs::canonical(named, ignored);
+        request.files.push_back(target.empty() ? named : target);
+        question += "\r" + PathToShow(request.files.back());
+    }
+    if (!AskToConfirm(&services.window.Widget(), question, Buttons::YesNo, Answer::No)) request.files.clear();
+    if (auto* editors = services.interfaces.Find<MessageEditors>()) editors->Compose(request);
+}
+
+Status OpenAddress(Services& services, CommandLine& line, std::string_view text) {
     const TMailFolder* shown = services.selection.Folder();
-    const bool isMail =
-        ClassifyLink(Unquote(text)).kind == LinkTarget::Kind::Mail; // uses the default account
+    const LinkTarget target = ClassifyLink(Unquote(text));
+    const bool isMail = target.kind == LinkTarget::Kind::Mail; // uses the default account
+    const std::unique_ptr<TURLContainer> link = isMail ? ParseURL(target.url) : nullptr;
+    const std::vector<std::string> files = isMail ? FilesOfMailLink(target.url) : std::vector<std::string>();
+    if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()); mail && !files.empty())
+        return ComposeWithFiles(services, line, *mail, files), Status();
     OpenLink(services, Unquote(text), &services.window.Widget(), shown && !isMail ? shown->Number() : 0);
     return {};
 }
