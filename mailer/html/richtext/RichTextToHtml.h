@@ -33,9 +33,9 @@ struct RichTextPage {
     QColor quoteColor = Qt::darkGray;
     int quoteWidth = 2;
 
-    // Text in this font needs no markup.
-    QString baseFontFace = "ms sans serif";
-    int baseFontSize = 8; // in points
+    // Text in this font needs no markup. Every other font is named, and all are if it is not set.
+    QString baseFontFace;
+    int baseFontSize = 0; // in points
     // Names this font in the page, so that every reader shows it. Otherwise readers use their own.
     bool writesBaseFont = false;
 

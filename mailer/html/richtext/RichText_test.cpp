@@ -11,7 +11,11 @@ namespace mailer::html {
 namespace {
 
 struct RichText : testing::Test {
-    RichText() { document.setDefaultFont(QFont(page.baseFontFace, page.baseFontSize)); }
+    RichText() {
+        page.baseFontFace = "ms sans serif";
+        page.baseFontSize = 8;
+        document.setDefaultFont(QFont(page.baseFontFace, page.baseFontSize));
+    }
 
     std::string Content() const {
         const std::string html = RichViewToHtml(document, page);
