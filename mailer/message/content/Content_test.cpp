@@ -129,7 +129,7 @@ TEST(Content, NumbersPartsWithoutNames) {
                 "--b\nContent-Type: message/rfc822\n\nSubject: inner\n\nInside\n--b--\n"));
     std::vector<std::string> names;
     for (const Ref<TAttach>& part : content->Parts()) names.push_back(part->fileName);
-    EXPECT_THAT(names, ElementsAre("", "Part_01.pdf", "Part_02.pdf", "1.msg"));
+    EXPECT_THAT(names, ElementsAre("", "Part_01.pdf", "Part_02.pdf", "1.eml"));
 
     const auto inner = TMsgContentLoader().LoadFromAttachment(*content->Parts()[3]);
     ASSERT_TRUE(inner);
