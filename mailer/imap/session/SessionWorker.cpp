@@ -41,6 +41,10 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
         reconnectsToLogIn_ = true;
         return typedLogin_ = AskLogin(known, refusal);
     };
+    const auto accept = [this] {
+        OnLoginAccepted(*confirmedLogin_); // This may store it as one that is yet to be confirmed.
+        if (account_->Get(NewPasswordPending)) account_->Set(NewPasswordPending, false);
+    };
     std::optional<net::Login> login = std::exchange(typedLogin_, std::nullopt);
     // The stored password may have worked in an earlier run.
     const bool isFirst = !login && !confirmedLogin_ && !account_->Get(NewPasswordPending);
@@ -48,7 +52,10 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
         confirmedLogin_ = stored;
     if (confirmedLogin_) {
         const mailer::Status loggedIn = client.LogIn(*confirmedLogin_);
-        if (loggedIn) refusals_ = 0;
+        if (loggedIn) {
+            refusals_ = 0;
+            accept(); // The user may have typed it in an earlier session.
+        }
         if (loggedIn || loggedIn.error().kind != ErrorKind::WrongKey) return loggedIn;
         // A server that cannot reach its user database refuses the right password too.
         const bool isCertain = isFirst && client.IsPasswordWrong();
@@ -69,8 +76,7 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
     }
     typedLogin_.reset();
     confirmedLogin_ = login;
-    OnLoginAccepted(*login); // This may store it as one that is yet to be confirmed.
-    if (account_->Get(NewPasswordPending)) account_->Set(NewPasswordPending, false);
+    accept();
     return {};
 }
 
