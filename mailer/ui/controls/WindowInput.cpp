@@ -46,7 +46,8 @@ class FocusReturner final : public QObject {
 public:
     static void Watch(QWidget& window) {
         const auto isOne = [](QObject* child) { return dynamic_cast<FocusReturner*>(child) != nullptr; };
-        if (std::ranges::none_of(window.children(), isOne)) new FocusReturner(window);
+        const bool takesFocus = !(window.windowFlags() & Qt::WindowDoesNotAcceptFocus);
+        if (takesFocus && std::ranges::none_of(window.children(), isOne)) new FocusReturner(window);
     }
 
 protected:
