@@ -273,7 +273,8 @@ def add(name, *subjects, flags=(), **parts):
 
 def find(name, subject):
     line = f"Subject: {subject}\r\n".encode()
-    return next(entry for entry in find_mailbox(name).entries if line in entry.message.raw)
+    return next(entry for entry in find_mailbox(name).entries
+                if line in entry.message.raw and "\\Deleted" not in entry.flags)
 
 
 def move(name, subject, target):
