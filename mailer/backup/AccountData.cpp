@@ -211,11 +211,12 @@ std::vector<BackupEntry> MasterKeyEntries(const TUser& account) {
     return entries;
 }
 
-Result<std::string> AccountRestorer::OpenSecret(std::string_view sealed) const {
-    Result<std::string> opened = store_.Context().secrets.Open(sealed);
-    for (const auto& box : otherSecrets_)
-        if (!opened) opened = box->Open(sealed);
-    return opened;
+const SecretBox& AccountRestorer::FindKeyOf(std::string_view sealed) const {
+    const SecretBox& own = store_.Context().secrets;
+    if (!own.Open(sealed))
+        for (const auto& other : otherSecrets_)
+            if (other->Open(sealed)) return *other;
+    return own;
 }
 
 std::string ToArchivedForm(const TUser& account, const DataFile& file, std::string bytes, bool hasPassword) {
@@ -255,7 +256,10 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
         keptProtocols_.push_back(name);
         return {};
     }
-    const bool isGenuine = probe && OpenSecret(probe.mapped()).ValueOr({}) == DescribeSecrets(archived, box);
+    // Only the key that has sealed the probe counts. The maker of another one could have added secrets that
+    // were sealed here.
+    const SecretBox& key = probe ? FindKeyOf(probe.mapped()) : box;
+    const bool isGenuine = probe && key.Open(probe.mapped()).ValueOr({}) == DescribeSecrets(archived, box);
     TDataContainer settings = archived, kept;
     // A present password must not be sent to another server than the one it was entered for.
     if (present && HaveSameServers(present->GetSettings(), archived, box)) kept = present->GetSettings();
@@ -266,9 +270,8 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
         if (text.starts_with(kOpenMark)) {
             settings.SetValue(id, box.Seal(std::string_view(text).substr(kOpenMark.size())));
         } else if (SecretBox::IsSealed(text)) {
-            if (isGenuine && box.Open(text)) continue;
-            if (const auto secret = isGenuine ? OpenSecret(text) : Error(std::string())) {
-                settings.SetValue(id, box.Seal(*secret));
+            if (const auto secret = isGenuine ? key.Open(text) : Error(std::string())) {
+                settings.SetValue(id, &key == &box ? text : box.Seal(*secret));
                 continue;
             }
             CopyProperty(kept, settings, id);

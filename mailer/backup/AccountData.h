@@ -79,7 +79,7 @@ public:
     // Adds the key of another data folder, with which archived secrets are opened.
     void AddSecrets(std::unique_ptr<crypto::SecretBox> box) { otherSecrets_.push_back(std::move(box)); }
     // Opens a secret with this data folder's key or an added one.
-    Result<std::string> OpenSecret(std::string_view sealed) const;
+    Result<std::string> OpenSecret(std::string_view sealed) const { return FindKeyOf(sealed).Open(sealed); }
     // Returns whether a secret was sealed with another key, and therefore left out.
     bool LostSecrets() const { return lostSecrets_; }
     // Returns the names of the accounts that have kept their settings, because they get their mail by another
@@ -87,6 +87,8 @@ public:
     const std::vector<std::string>& KeptProtocols() const { return keptProtocols_; }
 
 private:
+    // Returns this data folder's key if none opens the secret.
+    const crypto::SecretBox& FindKeyOf(std::string_view sealed) const;
     Status PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present);
     Result<std::filesystem::path> Stage(const AccountFiles& files);
     Status CleanTree(const std::filesystem::path& file);

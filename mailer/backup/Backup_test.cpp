@@ -327,6 +327,20 @@ TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
         EXPECT_EQ(restored->GetPassword(), server == "mail.x.org" ? "mail-secret" : "");
     }
 
+    // Nor can somebody vouch for it with a master key and password of their own.
+    const auto key = crypto::PasswordToken(disk.Path()).Create("theirs", {.logN = 4});
+    ASSERT_TRUE(key);
+    TDataContainer forged = old.Ann().GetSettings();
+    forged.Set(MailServer, "evil.example");
+    Craft(Section::kAccount, "Forged",
+          {{std::string(crypto::kMasterKeyFile), *PlainFiles().Read(disk / crypto::kMasterKeyFile)},
+           {std::string(kKeyProbeEntry), MakeKeyProbe(forged, crypto::SecretBox(**key))},
+           {"Account.CFN", forged.ToBytes()}});
+    old.masterPasswords = {"theirs"};
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.masterPasswords, IsEmpty());
+    EXPECT_EQ(old.store.Accounts().FindUser("Forged")->GetPassword(), "");
+
     // Nor does a directory server get it.
     const auto target = platform::File::Open(file, platform::OpenMode::Create);
     ArchiveWriter writer(**target, "");
@@ -466,14 +480,18 @@ TEST_F(Backup, AnUpdateKeepsTheMemoOfEachCopy) {
 TEST_F(Backup, AnUpdateHoldsTextsThatWereDownloadedSince) {
     NewMessage summary = NewMessage::FromBytes("Message-ID: <5>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
     summary.summarySize = 999;
-    ASSERT_TRUE(old.Base("Late")->AddMessage(summary));
-    EXPECT_THAT(old.BackUp({.target = file}).notes, Contains(HasSubstr("1 message has not been")));
     const std::string text = *summary.raw->ReadWhole(999) + "text";
-    ASSERT_TRUE(old.Base("Late")->StoreBody(1, std::make_shared<MemoryFile>(text), BodyPart::Whole));
+    for (const char* folder : {"Late", "Outbox"}) ASSERT_TRUE(old.Base(folder)->AddMessage(summary));
+    EXPECT_THAT(old.BackUp({.target = file}).notes, Contains(HasSubstr("2 messages have not been")));
+    for (const char* folder : {"Late", "Outbox"})
+        ASSERT_TRUE(old.Base(folder)->StoreBody(1, std::make_shared<MemoryFile>(text), BodyPart::Whole));
     ASSERT_THAT(old.BackUp({.target = disk / "update", .base = Open(file)}), Succeeded());
     ASSERT_THAT(fresh.Restore({Open(file), Open(disk / "update")}), Succeeded());
-    EXPECT_THAT(fresh.List("Late"), ElementsAre("<5>"));
-    EXPECT_EQ(fresh.Base("Late")->FindBody(1).ValueOr({}).size, text.size());
+    for (const char* folder : {"Late", "Outbox"}) {
+        EXPECT_THAT(fresh.List(folder), ElementsAre("<5>"));
+        EXPECT_EQ(fresh.Base(folder)->FindBody(1).ValueOr({}).size, text.size());
+    }
+    EXPECT_EQ(fresh.Base("Outbox")->GetCounters()->parked, 1); // It is not sent.
 }
 
 // Calls back when a file is opened, which happens when the backup reaches its folder.
@@ -1104,6 +1122,17 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     const MessageNumber number = *old.Base("Projects\\Moon")->NumberAt(0);
     ASSERT_TRUE(old.Base("Projects\\Moon")->Change({&number, 1}, {.serverId = "moon"}));
     EXPECT_EQ(restoreSome(backUpSome({"Inbox"}), {inbox}), 1u);
+
+    // The mail that is restored together with the list is somebody else's.
+    ASSERT_THAT(old.BackUp({.target = disk / "accounts", .options = Option::Accounts}), Succeeded());
+    System stranger;
+    stranger.Add("Inbox", "7");
+    ASSERT_THAT(stranger.BackUp({.target = disk / "foreign"}), Succeeded());
+    for (IdList* list : {&old.Ann().Retrieved(), &old.Ann().DeleteFromServer()})
+        ASSERT_TRUE(list->Keep([](const std::string&) { return false; }));
+    old.prompts.answer = Answer::No;
+    ASSERT_THAT(old.Restore({Open(disk / "accounts"), Open(disk / "foreign")}), Succeeded());
+    EXPECT_EQ(countReceived(old), 0u);
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {

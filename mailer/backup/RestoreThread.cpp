@@ -47,11 +47,11 @@ std::string SubjectOf(const Node& section, const Node& child) {
 
 // Returns the messages that are neither in `live` nor among the `known` state lines.
 Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& restored,
-                                           std::vector<std::string> known) {
+                                           std::vector<std::string> known, bool onlyComplete) {
     const auto present = StatesOf(live);
     if (!present) return present.error();
     known.insert(known.end(), present->begin(), present->end());
-    return FindMissing(restored, known);
+    return FindMissing(restored, known, onlyComplete);
 }
 
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
@@ -488,9 +488,9 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
     }
     std::error_code ignored;
     fs::remove_all(directory, ignored);
-    // An update lacks the messages of its base.
+    // An update lacks the messages of its base, and a stranger's archive those of the user.
     if (done && StandardFolderOf(folder.Text(Key::Type)) == StandardFolder::Inbox &&
-        !folder.Flag(Key::IsUpdate))
+        !folder.Flag(Key::IsUpdate) && OriginOf(archive) != Origin::Stranger)
         restoredInboxes_.insert(FoldCase(section.Text(Key::Account)));
     return done;
 }
@@ -574,10 +574,10 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
     if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
     FolderBase live = target.OpenBase();
     const bool onlyAdds = onServer || request_.isSync;
-    const auto added =
-        restored && (onlyAdds || target.IsOutbox())
-            ? FindNew(live.base, *restored, std::move(onServer).value_or(std::vector<std::string>()))
-            : std::vector<MessageNumber>();
+    const auto added = restored && (onlyAdds || target.IsOutbox())
+                           ? FindNew(live.base, *restored,
+                                     std::move(onServer).value_or(std::vector<std::string>()), onlyAdds)
+                           : std::vector<MessageNumber>();
     if (!added) return added.error();
     // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
     // parked before it is copied, because the program may be killed in between.

@@ -169,11 +169,13 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
     return static_cast<int>(numbers.size());
 }
 
-Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known) {
+Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known,
+                                               bool onlyComplete) {
     const auto keys = KeysOf(known);
     std::vector<MessageNumber> missing;
     const auto walked = ForEachKey(source, {}, [&](const TMailMessage& message, const std::string& key) {
-        if (message.record.Complete() && !keys.contains(key)) missing.push_back(message.record.number);
+        if ((message.record.Complete() || !onlyComplete) && !keys.contains(key))
+            missing.push_back(message.record.number);
     });
     if (!walked) return walked.error();
     return missing;

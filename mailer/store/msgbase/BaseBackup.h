@@ -65,8 +65,9 @@ private:
 // Returns the state lines of all messages, sorted.
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter = {});
 
-// Returns the complete messages of `source` that the state lines do not list.
-Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known);
+// Returns the messages of `source` that the state lines do not list.
+Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known,
+                                               bool onlyComplete = true);
 // Returns how many of the messages in the state lines the base does not have.
 Result<std::size_t> CountAbsent(TUnixMsgBase& base, const std::vector<std::string>& states);
 // Copies messages in portions, so that a folder of gigabytes is never prepared at once.
