@@ -94,10 +94,13 @@ struct MessageList : testing::Test {
             if ((*message)->record.Live()) subjects.push_back((*message)->Subject());
         return subjects;
     }
-    void SetFlaggingRule(TUser& owner, filters::RuleSetKind kind, const QKeySequence& key = {}) const {
+    void SetRule(TUser& owner, filters::RuleSetKind kind, const QKeySequence& key = {},
+                 const std::string& action = "Flag") const {
         auto& offices = *services->interfaces.Find<filters::SortingOffices>();
         auto rule = std::make_shared<filters::TMessageFilter>();
-        std::string_view text = "beginFilter\nName: r\nUID: r\nFilter: \nIsActive\nFlag\nendFilter\n";
+        const std::string written =
+            "beginFilter\nName: r\nUID: r\nFilter: \nIsActive\n" + action + "\nendFilter\n";
+        std::string_view text = written;
         ReadRuleText(*rule, text, offices.TextContext());
         rule->isHotkey = !key.isEmpty();
         rule->hotkey = static_cast<std::uint16_t>(CodeOfKey(key));
@@ -437,6 +440,62 @@ TEST_F(MessageList, AMemoFollowsItsMessage) {
     EXPECT_TRUE(Soon([&] { return report.contains(u"do not call back"); }));
 }
 
+// Mail on a server has other readers, and rules and other windows remove messages, too.
+TEST_F(MessageList, ARemovalByOthersSelectsAndReadsNothing) {
+    account->Set(AccountProperty::MarkReadAfterDelay, true);
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    AddNumbered(6);
+    TXTVNodes& nodes = frame->Tree().Nodes();
+    const auto take = [&](std::vector<MessageNumber> numbers) {
+        const std::size_t left = frame->Model().GetAcceptedCount() - numbers.size();
+        ASSERT_TRUE(inbox->Handle()->OpenBase()->DeleteMessages(numbers));
+        ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == left; }));
+        EXPECT_TRUE(Soon([&] { return !services->selection.FocusedMessage(); }));
+    };
+    // Reading one message shows that no other was read before.
+    const auto unreadAfter = [&](MessageNumber read) {
+        EXPECT_EQ(frame->CurrentMessage(), Id(read));
+        EXPECT_TRUE(Soon([&] { return !Read(read)->record.Unread(); }));
+        std::vector<MessageNumber> numbers;
+        for (MessageNumber number = 1; number <= 6; ++number)
+            if (Read(number)->record.Unread()) numbers.push_back(number);
+        return numbers;
+    };
+    frame->SelectMessage(Id(5));
+    EXPECT_THAT(unreadAfter(5), ElementsAre(1, 2, 3, 4, 6));
+    take({5});
+    EXPECT_EQ(nodes.SelectedCount(), 0u);
+    QTest::keyClick(&frame->Tree(), Qt::Key_Delete);
+    EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 1", "No. 2", "No. 3", "No. 4", "No. 6"));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Down); // goes to the message that took the place
+    EXPECT_THAT(unreadAfter(4), ElementsAre(1, 2, 3, 6));
+
+    // Of several selected messages, the others stay selected, but none of them is shown.
+    nodes.SelectAll();
+    take({4});
+    EXPECT_EQ(nodes.SelectedCount(), 4u);
+
+    // The list is arranged again without the first messages of a conversation.
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::Sender));
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    frame->SelectMessage(Id(6));
+    EXPECT_THAT(unreadAfter(6), ElementsAre(1, 2, 3));
+    take({6, 1});
+    EXPECT_EQ(nodes.SelectedCount(), 0u);
+    frame->SelectMessage(Id(2));
+    EXPECT_THAT(unreadAfter(2), ElementsAre(1, 3));
+}
+
+TEST_F(MessageList, ARuleThatTheUserStartsGoesOnToTheNextMessage) {
+    ASSERT_TRUE(services->store.MakeFolder("Other", *account));
+    SetRule(*account, filters::RuleSetKind::Incoming, QKeySequence(Qt::CTRL | Qt::Key_F9),
+            "MoveMessage folder Other");
+    AddNumbered(3);
+    frame->SelectMessage(Id(3));
+    QTest::keyClick(&frame->Tree(), Qt::Key_F9, Qt::ControlModifier);
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
+}
+
 TEST_F(MessageList, AWindowDoesNotPassToTheNeighbourOfAMessageThatIsMovedElsewhere) {
     services->settings.Set<"Viewer/Show Messages List">(true);
     AddNumbered(3);
@@ -522,6 +581,8 @@ TEST_F(MessageList, AWindowOfItsOwnClosesWithItsLastMessage) {
     const QPointer window = FindWindow<TMsgListViewer>("MsgListViewer");
     ASSERT_TRUE(window);
     EXPECT_THAT(window->windowTitle().toStdString(), HasSubstr("No. 1"));
+    program.Window().activateWindow();
+    ASSERT_TRUE(Soon([&] { return !window->isActiveWindow(); }));
 
     TMailFolder* other = *services->store.MakeFolder("Other", *account);
     dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(*other, false);
@@ -588,7 +649,7 @@ TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
         QWidget widget;
         MessageId message;
     } view;
-    SetFlaggingRule(*account, filters::RuleSetKind::Read);
+    SetRule(*account, filters::RuleSetKind::Read);
     account->Set(AccountProperty::MarkReadOnOpen, false);
     account->Set(AccountProperty::MarkReadAfterDelay, true);
     account->Set(AccountProperty::MarkReadDelay, 0);
@@ -607,8 +668,8 @@ TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {
 }
 
 TEST_F(MessageList, AHotKeyRunsTheRuleOfAnotherAccount) {
-    SetFlaggingRule(**services->store.AddAccount("Bob"), filters::RuleSetKind::Incoming,
-                    Qt::CTRL | Qt::ALT | Qt::Key_Semicolon);
+    SetRule(**services->store.AddAccount("Bob"), filters::RuleSetKind::Incoming,
+            Qt::CTRL | Qt::ALT | Qt::Key_Semicolon);
     AddNumbered(1);
     frame->SelectMessage(Id(1));
     QTest::keyClick(&frame->Tree(), Qt::Key_Semicolon, Qt::ControlModifier | Qt::AltModifier);

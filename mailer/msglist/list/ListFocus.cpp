@@ -1,5 +1,7 @@
 // The part of TXTMessages that moves the focus and collects the selected messages.
 
+#include <QApplication>
+
 #include "msglist/list/MessageListModel.h"
 #include "ui/tree/XTreeView.h"
 
@@ -120,16 +122,18 @@ bool TXTMessages::GoTo(Move move, bool queue) {
     }
     const MoveRule& rule = *std::ranges::find(kMoves, move, &MoveRule::move);
     const TreeNode focused = nodes_.GetFocused(), start = rule.fromEnd ? kNoNode : focused;
+    // The row after a message that was taken away has the focus, but has not been visited.
+    const bool isNew = focused && nodes_.SelectedCount() == 0 && !rule.backwards;
     TreeNode found = kNoNode;
     if (rule.flag == 0 && !rule.sameColour) {
-        found = rule.backwards ? nodes_.PrevInTree(focused) : nodes_.NextInTree(focused);
+        found = rule.backwards ? nodes_.PrevInTree(focused) : isNew ? focused : nodes_.NextInTree(focused);
         while (nodes_.IsFullRow(found))
             found = rule.backwards ? nodes_.PrevInTree(found) : nodes_.NextInTree(found);
     } else {
         const std::int32_t colour = EntryAt(focused) ? EntryAt(focused)->colour : 0;
-        found = nodes_.SearchRows(start, rule.backwards, true, [&](TreeNode node) {
+        found = nodes_.SearchRows(start, rule.backwards, !isNew, [&](TreeNode node) {
             const ListEntry* entry = EntryAt(node);
-            if (!entry || node == start) return false;
+            if (!entry || (node == start && !isNew)) return false;
             return rule.sameColour ? entry->colour == colour
                                    : entry->Is(rule.flag) == (rule.flag != MessageFlag::Read);
         });
@@ -242,6 +246,36 @@ void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focus
                     shown = above;
             return SelectMessage(shown);
         }
+    leavingFocus_ = current->Key();
+}
+
+void TXTMessages::ExpectRemoval(const std::vector<MessageId>& messages) {
+    constexpr std::chrono::seconds kLongest{10};
+    for (const MessageId message : messages) expectedRemovals_.insert(KeyOf(message));
+    QTimer::singleShot(kLongest, &arrivalTimer_, [this, messages] {
+        for (const MessageId message : messages)
+            expectedRemovals_.erase(expectedRemovals_.find(KeyOf(message)));
+    });
+}
+
+// A command in an open menu is meant for the message that the menu was opened for, not for the next one.
+bool TXTMessages::IsRemovalExpected(MessageKey key) const {
+    return expectedRemovals_.contains(key) && !QApplication::activePopupWidget();
+}
+
+// The focused message is gone, and the user has not chosen another one. What is focused and selected would be
+// shown, marked as read and answered, so the focus only keeps the place for the keyboard.
+void TXTMessages::LeaveFocusUnselected(MessageKey taken) {
+    if (taken != 0 && taken != leavingFocus_) taken_ = taken;
+    const auto isFree = [this](TreeNode node) {
+        return !nodes_.IsFullRow(node) && !nodes_.IsSelected(node) && nodes_.IsShown(node);
+    };
+    const TreeNode start = nodes_.GetFocused();
+    TreeNode node = start;
+    while (node && !isFree(node)) node = nodes_.NextInTree(node);
+    if (!node)
+        for (node = start; node && !isFree(node);) node = nodes_.PrevInTree(node);
+    nodes_.SetFocused(node);
 }
 
 void TXTMessages::UnmarkLeaving(const std::vector<MessageId>& messages) {

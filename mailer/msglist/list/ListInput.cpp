@@ -132,7 +132,10 @@ bool ListInput::eventFilter(QObject* watched, QEvent* event) {
         return WindowKey(*receiver, key) || (receiver == &tree_ && ListKey(key));
     }
     if (type == QEvent::Close && receiver->isWindow()) frame_.Closing(true);
-    if (type == QEvent::WindowActivate && receiver->isWindow()) frame_.Lists().FrameActivated(frame_);
+    if (type == QEvent::WindowActivate && receiver->isWindow()) {
+        frame_.GetReading().WindowActivated();
+        frame_.Lists().FrameActivated(frame_);
+    }
     return false;
 }
 

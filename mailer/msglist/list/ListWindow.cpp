@@ -229,7 +229,6 @@ void TMsgListViewer::ShowList(bool isShown) {
 }
 
 void TMsgListViewer::ShowState() {
-    if (frame_->CurrentMessage()) statusBar()->clearMessage();
     const TXTMessages& model = frame_->Model();
     const Ref<TMailMessage> message = frame_->ReadMessage(frame_->CurrentMessage());
     const std::string caption =
@@ -273,30 +272,11 @@ void TMsgListViewer::CloseIfFinished() {
     const bool isFolderGone = !holder && !filledHolder_.expired() && !selection_.Folder();
     const bool isLeaving = current_ && frame_->Model().IsLeaving(current_);
     const bool isCurrentGone = wasFilled && current_ && (isLeaving || !holder->Find(KeyOf(current_)));
-    const bool isInUse = isActiveWindow() && !isLeaving;
-    if (isFolderGone || (wasFilled && holder->GetEntries().empty()) ||
-        (isCurrentGone && listPane_->isHidden() && !isInUse))
-        CloseSoon();
-    else if (isCurrentGone && !isLeaving)
-        ReleaseTakenMessage();
+    const bool isEmptied = wasFilled && holder->GetEntries().empty();
+    const bool isInUse = isActiveWindow() && (isEmptied ? frame_->Model().IsFocusTaken() : !isLeaving);
+    if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) CloseSoon();
     filledHolder_ = holder && !holder->GetEntries().empty() ? holder : nullptr;
     current_ = frame_->CurrentMessage();
-}
-
-void TMsgListViewer::ReleaseTakenMessage() {
-    const MessageId taken = std::exchange(current_, MessageId());
-    Ref<TMailMessage> message = frame_->ReadMessage(taken);
-    if (message && message->record.Live()) return; // Only this list has lost it.
-    frame_->Tree().Nodes().SelectRow(-1, TXTVNodes::Select::SelectAndFocus);
-    frame_->Tree().FocusItemNow();
-
-    const auto place = services_.actions.Tracker()->Follow({taken.folder, taken.number});
-    const Ref<FolderHandle> folder = place ? services_.store.FindHandle(place->folder) : nullptr;
-    if (folder) message = frame_->ReadMessage({place->folder, place->number});
-    const std::string subject = message ? message->Subject() : std::string();
-    statusBar()->showMessage(QString::fromStdString(
-        folder ? FormatText(NamedText::ListMessageMoved, subject, folder->DisplayName())
-               : FormatText(NamedText::ListMessageDeleted, subject)));
 }
 
 void TMsgListViewer::ToggleList(TProperty& isShown) {

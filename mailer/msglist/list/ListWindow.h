@@ -32,9 +32,6 @@ private:
     void ShowList(bool isShown);
     void ShowState();
     void CloseIfFinished();
-    // Selects nothing if the message on display was moved or deleted by another window or program. Otherwise
-    // the next command would reach its neighbour.
-    void ReleaseTakenMessage();
     void CloseSoon();
 
     void ToggleList(TProperty& isShown);

@@ -1030,6 +1030,7 @@ bool MessageCommands::RunHotkeyRule(std::uint16_t key) {
             .kinds = {}, .mode = filters::RunMode::Hotkey, .ruleUid = rule->uid, .ruleAccount = account};
         const Messages messages = Selected();
         if (messages.empty()) return true;
+        frame_.Model().ExpectRemoval(messages);
         for (const auto& [number, numbers] : ByFolder(messages))
             if (const Ref<FolderHandle> handle = services_.store.FindHandle(number))
                 runner->Start(handle, numbers, request);

@@ -3,11 +3,14 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QEventLoop>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMainWindow>
 #include <QMenu>
 #include <QPushButton>
 #include <QStackedWidget>
+#include <QStatusBar>
 #include <QStyle>
 #include <QTabBar>
 #include <limits>
@@ -24,6 +27,7 @@
 #include "msglist/list/ViewCommands.h"
 #include "msglist/selector/FolderView.h"
 #include "net/jobs/ConnectionCentre.h"
+#include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Counts.h"
@@ -34,6 +38,7 @@
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/DraggedMessages.h"
+#include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
@@ -100,6 +105,12 @@ public:
     }
 
 protected:
+    void keyPressEvent(QKeyEvent* event) override {
+        // The message after one that was taken away has the focus, but the user has not visited it yet.
+        const bool isStep = event->key() == Qt::Key_Down && !(event->modifiers() & ~Qt::KeypadModifier);
+        if (!isStep || Nodes().SelectedCount() > 0 || !GetFocused()) return TXTreeView::keyPressEvent(event);
+        SelectNode(GetFocused());
+    }
     void resizeEvent(QResizeEvent* event) override {
         TXTreeView::resizeEvent(event);
         if (auto* columns = dynamic_cast<TMsgListColumns*>(&Columns())) columns->FitWidths();
@@ -139,8 +150,14 @@ TMessageListFrame::TMessageListFrame(MessageLists& lists, ListRole role, Selecti
     // Deeper rows make the first column wider.
     connect(tree_, &TXTreeView::ItemExpanded, this, [this] { columns_->FitWidths(); });
     watchers_.push_back(model_->changed.Watch([this] { ModelChanged(); }));
+    watchers_.push_back(model_->focusTaken.Watch([this](MessageId message) { ReportTaken(message); }));
+    watchers_.push_back(selection_.removalExpected.Watch(
+        [this](const std::vector<MessageId>& messages) { model_->ExpectRemoval(messages); }));
     watchers_.push_back(selection_.folderChanged.Watch([this] { FollowSelection(); }));
-    watchers_.push_back(services_.settingsChanged.Watch([this] { Redisplay(); }));
+    watchers_.push_back(services_.settingsChanged.Watch([this] {
+        Redisplay();
+        ScheduleMidnight(); // The time zone may have changed.
+    }));
     watchers_.push_back(services_.store.Changes().Watch([this](const FolderChange& change) {
         if (!change.settings) return;
         tree_->viewport()->update(); // The column "Folder" may show the old name.
@@ -324,6 +341,26 @@ void TMessageListFrame::ModelChanged() {
     stateChanged.Notify();
 }
 
+void TMessageListFrame::ReportTaken(MessageId taken) {
+    Ref<TMailMessage> message = ReadMessage(taken);
+    if (message && message->record.Live()) return; // Only this list has lost it.
+    const auto place = services_.actions.Tracker()->Follow({taken.folder, taken.number});
+    const Ref<FolderHandle> folder = place ? services_.store.FindHandle(place->folder) : nullptr;
+    if (folder) message = ReadMessage({place->folder, place->number});
+    const std::string subject = message ? message->Subject() : std::string();
+    // Another client may have moved the message.
+    const Ref<FolderHandle> own = services_.store.FindHandle(taken.folder);
+    const bool isOnServer = own && own->IsServerFolder();
+    const QString text = QString::fromStdString(
+        folder
+            ? FormatText(NamedText::ListMessageMoved, subject, folder->DisplayName())
+            : FormatText(isOnServer ? NamedText::ListMessageGone : NamedText::ListMessageDeleted, subject));
+    if (role_ == ListRole::MainWindow)
+        services_.window.ShowStatus(text);
+    else if (auto* owner = qobject_cast<QMainWindow*>(window()))
+        owner->statusBar()->showMessage(text);
+}
+
 std::size_t TMessageListFrame::CountSelected() const {
     const TXTVNodes& nodes = tree_->Nodes();
     const bool isOneRow =
@@ -336,6 +373,9 @@ void TMessageListFrame::PublishSelection() {
     const std::size_t count = CountSelected();
     if (count > 1 || count != selection_.MessageCount() || current != selection_.FocusedMessage())
         selection_.SetMessages(current, count, [this] { return TakeSelected(); });
+    // What ReportTaken has shown is out of date.
+    if (auto* owner = qobject_cast<QMainWindow*>(window()); owner && current && role_ != ListRole::MainWindow)
+        owner->statusBar()->clearMessage();
     stateChanged.Notify();
     lists_.UpdateMemoWindow();
 }

@@ -113,6 +113,8 @@ private:
     void FollowSelection();
     TMLHolders::Holder SourceHolder() const;
     void ModelChanged();
+    // Shows in the status bar where the message is now that something else has moved or deleted.
+    void ReportTaken(MessageId message);
     // Returns the number of selected messages, which may be more than the rows.
     std::size_t CountSelected() const;
     void PublishSelection();

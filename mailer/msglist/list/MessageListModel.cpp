@@ -80,6 +80,8 @@ struct TXTMessages::Build {
 struct TXTMessages::KeptState {
     std::uint64_t top = 0, focused = 0;
     bool isFocusedSelected = false;
+    bool isFocusTaken = false; // See LeaveFocusUnselected.
+    MessageKey taken = 0;
     std::optional<int> focusedOffset;             // from the top row, if it was in view
     std::vector<std::uint64_t> selected, toggled; // toggled: not expanded as by default
 };
@@ -118,6 +120,7 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     leaving_.clear();
     arrived_.clear();
     newcomers_.clear();
+    taken_ = 0;
     if (!keepSelection) {
         nodes_.Clear();
         rows_.reset();
@@ -245,6 +248,7 @@ void TXTMessages::Show(Build& build) {
         nodes_.Take(*build.nodes);
         RestoreSelection(state);
         SelectRanges(ranges, newest);
+        if (state.isFocusTaken) LeaveFocusUnselected(state.taken);
     }
     // Rows that were selected before stand for the same messages as before.
     std::ranges::sort(state.selected);
@@ -287,8 +291,11 @@ TXTMessages::KeptState TXTMessages::KeepSelection(const ListRows& next) const {
     if (top > 0) state.top = survivorOf(nodes_.RowToNode(top));
     // The focus passes to a neighbour of a deleted message, but not of one that a filter hides.
     const bool isDeleted = EntryAt(focused) && holder_ && !holder_->Find(identityOf(focused));
+    const bool isSelected = nodes_.IsSelected(focused);
     state.focused = isDeleted ? survivorOf(focused) : identityOf(focused);
-    state.isFocusedSelected = nodes_.IsSelected(focused);
+    state.isFocusTaken = isDeleted && !(isSelected && IsRemovalExpected(identityOf(focused)));
+    state.taken = isSelected ? identityOf(focused) : 0;
+    state.isFocusedSelected = isSelected && !state.isFocusTaken;
     if (focused && offset >= 0 && offset < view_.VisibleRows()) state.focusedOffset = offset;
     nodes_.ForEachNode([&](TreeNode node) {
         if (nodes_.IsSelected(node)) state.selected.push_back(identityOf(node));
@@ -456,10 +463,14 @@ void TXTMessages::RowPlaced(ListRows::RowId id, ListRows::RowId next) {
         newcomers_.insert(row.entry->Key());
 }
 
-void TXTMessages::RowRemoved(ListRows::RowId row) {
-    const TreeNode node = (*rows_)[row].node;
-    const bool hadFocus = nodes_.GetFocused() == node && nodes_.IsSelected(node);
-    nodes_.DeleteNode(node);
+void TXTMessages::RowRemoved(ListRows::RowId id) {
+    const ListRows::Row row = (*rows_)[id];
+    const bool hadFocus = nodes_.GetFocused() == row.node, wasSelected = nodes_.IsSelected(row.node);
+    const MessageKey key = row.entry ? row.entry->Key() : 0;
+    const bool selectsNext = hadFocus && wasSelected && IsRemovalExpected(key);
+    if (!selectsNext) nodes_.SetSelected(row.node, false);
+    nodes_.DeleteNode(row.node);
+    if (hadFocus && !selectsNext) return LeaveFocusUnselected(wasSelected ? key : 0);
     // The focus goes on to a message, so that the next Delete does not take a whole group.
     if (!hadFocus || !nodes_.IsFullRow(nodes_.GetFocused())) return;
     const bool isEmptied = !nodes_.HasChildren(nodes_.GetFocused());
@@ -470,6 +481,12 @@ void TXTMessages::RowRemoved(ListRows::RowId row) {
 
 void TXTMessages::Changed() {
     RunFocusRequest();
+    // The message may have given way to another one that is about to be listed.
+    if (taken_ != 0 && !(focusRequest_ && IsBusy())) {
+        const MessageKey taken = std::exchange(taken_, 0);
+        if (!GetFocusedMessage()) focusTaken.Notify(IdOf(taken));
+        view_.FocusItemNow();
+    }
     changed.Notify();
 }
 

@@ -112,9 +112,15 @@ public:
     void MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious);
     void UnmarkLeaving(const std::vector<MessageId>& messages);
     bool IsLeaving(MessageId message) const { return leaving_.contains(KeyOf(message)); }
+    // Notes that a command of this window, such as a rule's hot key, may move the messages away. For some
+    // seconds their removal selects the next message, like that of deleted ones.
+    void ExpectRemoval(const std::vector<MessageId>& messages);
 
     // Rows, messages, counts or the load state have changed.
     Notifier<> changed;
+    // Something other than this window's commands has removed the focused message. Nothing is focused now.
+    Notifier<MessageId> focusTaken;
+    bool IsFocusTaken() const { return taken_ != 0; } // until it has been notified
     Notifier<> filterChanged;
 
 private:
@@ -151,6 +157,9 @@ private:
     const filters::SourceContext& ConditionContext() const;
     void Changed();
 
+    // Whether the user waits for the next message after this one is gone.
+    bool IsRemovalExpected(MessageKey key) const;
+    void LeaveFocusUnselected(MessageKey taken);
     // Returns the selected row that stands for this message, which is in its group or collapsed thread.
     TreeNode SelectedRowAbove(TreeNode node) const;
     void ForgetSeenNewcomers();
@@ -184,6 +193,9 @@ private:
     std::optional<FocusRequest> focusRequest_;
     bool isSeeking_ = false;
     std::set<MessageKey> leaving_, arrived_;
+    std::multiset<MessageKey> expectedRemovals_;
+    MessageKey taken_ = 0;           // to be reported by focusTaken
+    MessageKey leavingFocus_ = 0;    // the focused message, if there is none to go on to while it leaves
     std::set<MessageKey> newcomers_; // See GetSelectedMessages.
     QTimer arrivalTimer_;
 };

@@ -16,7 +16,10 @@ namespace mailer::msglist {
 
 Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
     readTimer_.setSingleShot(true);
-    readTimer_.callOnTimeout([this] { MarkShownRead(); });
+    readTimer_.callOnTimeout([this] {
+        isUnseen_ = frame_.window()->isMinimized();
+        if (!isUnseen_) MarkShownRead();
+    });
     selectionWatcher_ = frame.GetSelection().messagesChanged.Watch([this] {
         if (frame_.GetSelection().FocusedMessage() == shown_) return;
         shown_ = {};
@@ -31,6 +34,10 @@ void Reading::FollowViewer() {
                                     : EventWatcher();
 }
 
+void Reading::WindowActivated() {
+    if (std::exchange(isUnseen_, false)) MarkShownRead();
+}
+
 void Reading::MessageShown(MessageId id) {
     const Ref<TMailMessage> message = frame_.ReadMessage(id);
     TMailFolder* folder = frame_.GetServices().store.FindFolderByNumber(id.folder);
@@ -43,6 +50,7 @@ void Reading::MessageShown(MessageId id) {
     }
 
     readTimer_.stop();
+    isUnseen_ = false;
     const TUser& account = folder->Account();
     if (!message->record.Unread()) return;
     if (account.Get(AccountProperty::MarkReadOnOpen)) {

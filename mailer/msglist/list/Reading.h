@@ -12,6 +12,8 @@ public:
     explicit Reading(TMessageListFrame& frame);
 
     void FollowViewer();
+    // Call this when the user comes to the window.
+    void WindowActivated();
     // Confirms and filters the message that this frame has marked as read, if there is one.
     void MessageWasRead();
 
@@ -29,6 +31,7 @@ private:
     TMsgViewHistory history_;
     MessageId shown_, markedRead_;
     std::uint32_t unwritable_ = 0; // The folder in which marking failed last.
+    bool isUnseen_ = false; // The time to mark the message as read came while the window was minimised.
     QTimer readTimer_;
     EventWatcher shownWatcher_, selectionWatcher_;
 };

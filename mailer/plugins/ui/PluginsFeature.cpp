@@ -56,9 +56,10 @@ private:
 
     void MarkSpam(TProperty& command) {
         std::vector<MessageRef> messages;
-        for (const MessageId message : selection_.AwaitMessages())
-            messages.push_back({message.folder, message.number});
-        if (messages.empty()) return; // The list may have been closed meanwhile, and this object with it.
+        const std::vector<MessageId> selected = selection_.AwaitMessages();
+        if (selected.empty()) return; // The list may have been closed meanwhile, and this object with it.
+        for (const MessageId message : selected) messages.push_back({message.folder, message.number});
+        selection_.removalExpected.Notify(selected);
         const auto feed = [&antiSpam = feature_.antiSpam_, messages, isSpam = command.GetInt() != 0,
                            stop = feature_.stop_.get_token()] {
             return antiSpam.FeedSpam(messages, isSpam, stop);

@@ -35,6 +35,9 @@ public:
     // Called by the message list. `collect` stays in use until the next call.
     void SetMessages(MessageId focused, std::size_t count, std::function<std::vector<MessageId>()> collect);
 
+    // Notify this when the user runs a command that may move the selected messages away, so that the list
+    // goes on to the next one. Otherwise nothing is selected once they are gone.
+    Notifier<const std::vector<MessageId>&> removalExpected;
     // Another folder is selected, or the selected one was deleted.
     Notifier<> folderChanged;
     // The focused or the selected messages changed.
