@@ -206,8 +206,12 @@ void Responder::ReplyTo(MessageId message, const std::string& addresses) {
 }
 
 void Responder::QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
-                             bool send) {
-    OpenEditors({message}, {.recipient = recipient, .quickReply = text, .sends = send});
+                             bool send, TMsgContent* original) {
+    const Wish wish{.recipient = recipient, .quickReply = text, .sends = send};
+    const auto place = services_.actions.Tracker()->Follow({message.folder, message.number});
+    if (place) message = {place->folder, place->number};
+    const Ref<TUser> account = place || !original ? nullptr : ResolveAccount(message);
+    account ? OpenLoaded(*account, message, Ref(original), wish) : OpenEditors({message}, wish);
 }
 
 void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish) {

@@ -27,8 +27,8 @@ public:
     // Goes on with the confirmations that the previous run has not finished, and stores those of this run.
     void ResumeConfirmations();
     void StoreConfirmations();
-    void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
-                      bool send) override;
+    void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient, bool send,
+                      TMsgContent* original) override;
 
     struct Wish {
         Response response = Response::Reply;

@@ -953,6 +953,34 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     EXPECT_TRUE(Soon([&] { return !pane.isVisible(); }));
 }
 
+TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
+    services->features.Begin();
+    TMailFolder& inbox = *Folders().Inbox();
+    inbox.Set(FolderProperty::QuickReply, 1);
+    ASSERT_TRUE(inbox.Save());
+    Receive("From: eve@y.org\r\nSubject: No\r\n\r\n");
+    const MessageId letter = Receive(kLetter);
+    const MessageView& view = services->interfaces.Find<MessageViewers>()->MainView();
+    ASSERT_TRUE(Soon([&] {
+        services->interfaces.Find<MessageNavigator>()->ShowMessage(letter);
+        return view.ShownMessage() == letter;
+    }));
+    auto& pane = *static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
+    QWidget& field = pane.Driver().GetControl();
+    field.setFocus();
+    ASSERT_TRUE(Soon([&] { return pane.IsActive(); }));
+    QTest::keyClicks(&field, "Fine");
+    ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages({{letter.number}}));
+    ASSERT_TRUE(Soon([&] { return !view.ShownMessage(); }));
+    QTest::keyClicks(&field, " with me");
+    std::string error;
+    AnswerNext("b1", &error);
+    pane.findChild<QPushButton*>("bSend")->click();
+    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
+                                                   HasSubstr("\r\n\r\nFine with me")));
+}
+
 TEST_F(MessageEditor, AQuickReplyIsNotLostWithItsMessage) {
     services->features.Begin();
     EditorFeature& feature = *services->interfaces.Find<EditorFeature>();

@@ -141,10 +141,19 @@ void TFrQreply::changeEvent(QEvent* event) {
 }
 
 bool TFrQreply::eventFilter(QObject*, QEvent* event) {
-    if (event->type() == QEvent::KeyPress) return TakeKey(*event);
+    if (event->type() == QEvent::KeyPress && TakeKey(*event)) return true;
+    const bool isClick = event->type() == QEvent::MouseButtonPress;
+    const bool isTyping =
+        event->type() == QEvent::InputMethod ||
+        (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent*>(event)->text().isEmpty());
+    // The field may have kept the focus while the list went on to another message.
+    if (!isActive_ && (isClick || isTyping)) {
+        SetActive(true);
+        isActivatedByClick_ = isClick;
+    }
     // The click that activates the frame was meant for the hint. It must not move the caret into the
     // quotation, where the reply would be taken for a part of it.
-    return event->type() == QEvent::MouseButtonPress && std::exchange(isActivatedByClick_, false);
+    return isClick && std::exchange(isActivatedByClick_, false);
 }
 
 bool TFrQreply::event(QEvent* event) {
@@ -159,7 +168,7 @@ bool TFrQreply::TakeKey(QEvent& event) {
     const bool isEnter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
     if (!isEnter || (key.modifiers() & ~Qt::KeypadModifier) != Qt::ControlModifier) return false;
     event.accept();
-    if (event.type() == QEvent::KeyPress) Reply(true);
+    if (event.type() == QEvent::KeyPress && isActive_) Reply(true);
     return true;
 }
 
@@ -244,7 +253,7 @@ void TFrQreply::Reply(bool sends) {
     auto* replies = services_.interfaces.Find<QuickReplies>();
     if (!replies || !original_.id) return;
     replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(),
-                          sends ? recipient.toStdString() : "", sends);
+                          sends ? recipient.toStdString() : "", sends, original_.content.get());
     driver_->GetControl().clearFocus();
     SetActive(false);
 }

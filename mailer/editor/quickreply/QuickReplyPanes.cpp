@@ -1,6 +1,5 @@
 #include "editor/quickreply/QuickReplyPanes.h"
 
-#include <QApplication>
 #include <algorithm>
 #include <functional>
 #include <iterator>
@@ -81,6 +80,8 @@ MessageId QuickReplyPanes::Find(MessageId message) const {
 void QuickReplyPanes::Update(Pane& pane) {
     viewer::TMsgViewFrame& frame = *pane.frame;
     const MessageId shown = frame.ShownMessage();
+    // Something else may have taken the message away. The user writes on until another one is shown.
+    if (!shown && pane.reply && pane.reply->HasUnsent()) return;
     const bool isOffered = IsOffered(frame);
     if (pane.reply && pane.reply->IsActive() && (!isOffered || pane.reply->Message() != shown)) {
         KeepUnsent(pane);
@@ -101,8 +102,6 @@ void QuickReplyPanes::Update(Pane& pane) {
     if (unsent != unsent_.end()) {
         pane.reply->Resume(*unsent);
         unsent_.erase(unsent);
-    } else if (pane.reply->isAncestorOf(QApplication::focusWidget())) {
-        pane.reply->SetActive(true);
     }
 }
 

@@ -11,6 +11,10 @@
 
 class QWidget;
 
+namespace mailer {
+class TMsgContent;
+}
+
 // The interfaces through which windows open each other. Get them from Services::interfaces; each is absent
 // unless its feature is running. Main thread only. Implementations report their own errors to the user.
 namespace mailer {
@@ -80,9 +84,10 @@ protected:
 class QuickReplies {
 public:
     // Puts literal text into the account's quick-reply template. With `send`, the editor appears only if it
-    // has a question or sending fails. An empty `recipient` stands for the usual one.
+    // has a question or sending fails. An empty `recipient` stands for the usual one. `original` is the
+    // message's content if it is known, in case the message has been deleted.
     virtual void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
-                              bool send) = 0;
+                              bool send, TMsgContent* original = nullptr) = 0;
 
 protected:
     ~QuickReplies() = default;
