@@ -6,6 +6,7 @@
 #include "editor/TextNames.h"
 #include "net/transfer/AwaitedMessage.h"
 #include "net/ui/MailService.h"
+#include "net/ui/ServerQuestions.h"
 
 namespace mailer::editor {
 
@@ -30,6 +31,7 @@ void SendWatcher::Send(TUser& account, MessageNumber number, std::function<void(
             ended(std::move(failure));
         };
     auto* mail = services_.interfaces.Find<MailService>();
+    if (mail) mail->Questions().AskAgain();
     if (!mail || !isThere || !mail->Transfer().Send(account, {number})) {
         services_.mainQueue.Post([ended, name = account.GetName()] {
             ended({.reason = FormatText(NamedText::EdNoServer, name)});

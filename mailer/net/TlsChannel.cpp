@@ -211,7 +211,10 @@ bool TlsChannel::Accepts(X509_STORE_CTX* context) {
         }
         report = checkWithOwnAuthorities();
     }
-    if (report.verdict == Verdict::Valid) return true;
+    if (report.verdict == Verdict::Valid) {
+        if (options_.trust) options_.trust->NoteValid(options_.host);
+        return true;
+    }
     refusal_ = report.reason;
     X509_STORE_CTX_set_error(context, report.libraryError); // chooses the alert that the server gets
     return false;

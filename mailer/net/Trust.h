@@ -24,6 +24,7 @@ struct TrustQuestion {
     Verdict verdict = Verdict::RootNotTrusted;
     bool isForOtherHost = false; // None of the certificate's names is `host`.
     std::vector<std::string> certificates;
+    bool wasValidBefore = false; // An earlier certificate of this host passed the check. Set by Trust.
 };
 
 enum class TrustAnswer {
@@ -44,6 +45,9 @@ public:
     // Returns the authorities (DER) that the user trusts to issue certificates for any server. Called on the
     // connection's thread.
     virtual std::vector<std::string> TrustedAuthorities() { return {}; }
+
+    // Called on the connection's thread when the certificate of this host has passed the check.
+    virtual void NoteValid(const std::string& /*host*/) {}
 
     // Called only if no trusted authority has issued the certificate and it is sound otherwise. It may then
     // have another host's name, as many have that servers make for themselves: the name proves nothing

@@ -15,6 +15,7 @@
 #include "imap/ui/Monitor.h"
 #include "message/charsets/ImapNames.h"
 #include "net/ui/MailService.h"
+#include "net/ui/ServerQuestions.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
@@ -158,8 +159,9 @@ bool ImapFeature::Check(const Status& outcome) const {
 
 // The main window reports a failed connection itself.
 void ImapFeature::Connect(TProperty&) {
-    if (const Ref<TUser> account = UnlockedAccount())
-        services_.interfaces.Get<MailService>().Checkers().CheckMail(*account, true);
+    auto& mail = services_.interfaces.Get<MailService>();
+    mail.Questions().AskAgain();
+    if (const Ref<TUser> account = UnlockedAccount()) mail.Checkers().CheckMail(*account, true);
 }
 
 void ImapFeature::Disconnect(TProperty&) {

@@ -1,5 +1,6 @@
 #include "net/ui/ServerQuestions.h"
 
+#include <QApplication>
 #include <QPointer>
 
 #include "core/Log.h"
@@ -9,11 +10,13 @@
 #include "net/ui/TextNames.h"
 #include "net/ui/TlsTrustForm.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/shell/AccountWindows.h"
 
 namespace mailer {
 
 namespace {
 
+constexpr DataFile kValidServers{"VALID.LST", "VALID.EST"};
 constexpr std::string_view kBackupName = DataFiles::TrustedServers.plain;
 
 std::string AcceptanceLine(const std::string& host, const std::string& certificate) {
@@ -34,8 +37,8 @@ ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles&
                                  const std::filesystem::path& dataFolder)
     : mainQueue_(mainQueue),
       files_(files),
-      kept_(files,
-            [file = dataFolder / DataFiles::TrustedServers.Name(files.Enciphered())] { return file; }) {}
+      kept_(files, [file = dataFolder / DataFiles::TrustedServers.Name(files.Enciphered())] { return file; }),
+      valid_(files, [file = dataFolder / kValidServers.Name(files.Enciphered())] { return file; }) {}
 
 std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const net::Login& known,
                                                      const std::string& refusal) {
@@ -109,21 +112,41 @@ BackupSource ServerQuestions::MakeBackupSource() {
                 }};
 }
 
+void ServerQuestions::NoteValid(const std::string& host) {
+    if (const Status noted = valid_.Add({ToLowerAscii(host)}); !noted)
+        LogError("ServerQuestions", noted.error().text);
+}
+
+void ServerQuestions::AskAgain() {
+    const std::lock_guard lock(mutex_);
+    refused_.clear();
+}
+
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     if (question.certificates.empty()) return net::TrustAnswer::No;
     const std::string& own = question.certificates.front();
-    const std::string line = AcceptanceLine(question.host, own);
+    const std::string line = AcceptanceLine(question.host, own), host = ToLowerAscii(question.host);
     const auto asked = std::chrono::steady_clock::now();
     const std::lock_guard lock(asking_);
     // Answered for another job meanwhile, such as that of another account on this server.
     if (IsAccepted(question.host, own)) return net::TrustAnswer::Once;
-    if (refused_ == line && refusedAt_ > asked) return net::TrustAnswer::No;
     if (rootAddedAt_ > asked) return net::TrustAnswer::CheckAgain;
-    const TrustChoice choice = mainQueue_.Call([this, question] { return ShowTlsTrust(question, *this); })
-                                   .value_or(TrustChoice::Refuse);
+    net::TrustQuestion full = question;
+    full.wasValidBefore = valid_.Contains(host);
+    const auto ask = [this, full, host] {
+        const QWidget* modal = QApplication::activeModalWidget();
+        const bool isUserWaiting = modal && modal->property(kWaitsForServer).toBool();
+        if (!isUserWaiting) {
+            const std::lock_guard guard(mutex_);
+            if (refused_.contains(host)) return TrustChoice::NotAsked;
+        }
+        return ShowTlsTrust(full, *this);
+    };
+    const TrustChoice choice = mainQueue_.Call(ask).value_or(TrustChoice::NotAsked);
+    if (choice == TrustChoice::NotAsked) return net::TrustAnswer::No;
     if (choice == TrustChoice::Refuse) {
-        refused_ = line;
-        refusedAt_ = std::chrono::steady_clock::now();
+        const std::lock_guard guard(mutex_);
+        refused_.insert(host);
         return net::TrustAnswer::No;
     }
     if (choice == TrustChoice::RootAdded) {

@@ -37,7 +37,12 @@ public:
     // An accepted certificate stays accepted for its host until the program ends, or permanently if the user
     // asks for that.
     bool IsAccepted(const std::string& host, const std::string& certificate) override;
+    void NoteValid(const std::string& host) override;
+    // After a refusal, connections to that host are refused without a question. Otherwise the question would
+    // return whenever the program tries to connect again.
     net::TrustAnswer Ask(const net::TrustQuestion& question) override;
+    // Forgets the refusals. Call this when the user wants to fetch or send mail.
+    void AskAgain();
     std::vector<std::string> TrustedAuthorities() override;
     Status AddTrustedRoot(const std::string& certificate) override;
 
@@ -54,12 +59,13 @@ public:
 private:
     platform::RequestQueue& mainQueue_;
     StoredFiles& files_;
-    std::mutex asking_;   // Held while a question is open; guards the next two lines. Taken before mutex_.
-    std::string refused_; // the acceptance that the user refused last
-    std::chrono::steady_clock::time_point refusedAt_, rootAddedAt_;
-    IdList kept_;               // Each line is a host or kAnyHost, a space and a certificate in Base64.
-    mutable std::mutex mutex_;  // Guards now_.
-    std::set<std::string> now_; // Such lines for this run only.
+    std::mutex asking_; // Held while a question is open; guards the next line. Taken before mutex_.
+    std::chrono::steady_clock::time_point rootAddedAt_;
+    IdList kept_;                   // Each line is a host or kAnyHost, a space and a certificate in Base64.
+    IdList valid_;                  // The hosts that have had a valid certificate.
+    mutable std::mutex mutex_;      // Guards the next two.
+    std::set<std::string> now_;     // Lines as in kept_, for this run only.
+    std::set<std::string> refused_; // Hosts.
 };
 
 }

@@ -51,6 +51,7 @@ TEST_F(TrustQuestions, AnAcceptedCertificateCountsForItsOwnHostOnly) {
     const auto both = unknown.Issue({"a.example", "b.example"});
     Answer("bCancel");
     EXPECT_FALSE(Connects("a.example", both));
+    trust->AskAgain();
     Answer("bOK");
     EXPECT_TRUE(Connects("a.example", both));
     Answer("bAddToTrusted");
@@ -66,6 +67,26 @@ TEST_F(TrustQuestions, AnAcceptedCertificateCountsForItsOwnHostOnly) {
     StartProgram();
     EXPECT_FALSE(ConnectsUnasked("a.example", both));
     EXPECT_TRUE(trust->IsAccepted("c.example", unknown.Der()));
+}
+
+// The program tries to connect again and again while the login page of a hotel answers for the server.
+TEST_F(TrustQuestions, AfterARefusalOnlyTheUserBringsTheQuestionBack) {
+    trust->NoteValid("A.example");
+    StartProgram();
+    const auto page = unknown.Issue({"login.hotel.example"});
+    Answer("bCancel");
+    EXPECT_FALSE(Connects("a.example", page));
+    QString caption;
+    WhenOpen([&](QWidget& window) {
+        caption = window.findChild<QLabel*>("lCaption")->text();
+        WindowHand(window).Click("bCancel");
+    });
+    EXPECT_FALSE(Connects("a.example", page));
+    EXPECT_FALSE(Connects("a.example", unknown.Issue({"b.hotel.example"})));
+    EXPECT_EQ(caption, "");
+    trust->AskAgain();
+    EXPECT_FALSE(Connects("a.example", page));
+    EXPECT_TRUE(caption.contains("this server had a valid certificate"));
 }
 
 TEST_F(TrustQuestions, WhatWasAcceptedCanBeRestoredAndWithdrawn) {

@@ -40,6 +40,7 @@ public:
         QStringList reasons;
         if (!isTrusted) reasons << Lng(reason);
         if (question.isForOtherHost) reasons << Lng(NamedText::TrustOtherHost);
+        if (question.wasValidBefore) reasons.prepend(Lng(NamedText::TrustWasValid));
         const QString fingerprint =
             Fingerprint(question.certificates.front()).insert(kHalfFingerprint, u'\n');
         QLabel* caption =
@@ -98,7 +99,7 @@ TrustChoice ShowTlsTrust(const net::TrustQuestion& question, TrustedRoots& roots
     static_assert(int(TrustChoice::Refuse) == QDialog::Rejected);
     QWidget* const modal = QApplication::activeModalWidget();
     if (question.certificates.empty() || (modal && !modal->property(kWaitsForServer).toBool()))
-        return TrustChoice::Refuse;
+        return TrustChoice::NotAsked;
     // The dialog is on the heap because its owner may be destroyed while it is open.
     const QPointer dialog = new TTlsTrustForm(question, roots, limit, modal ? modal : ActiveOwner());
     const auto choice = TrustChoice(dialog->exec());

@@ -12,12 +12,12 @@ enum class TrustChoice {
     Continue,     // until the program ends
     AddToTrusted, // this certificate, for this host only
     RootAdded,    // in the certificate viewer
+    NotAsked,     // because of another window
 };
 
 // Asks whether to connect to a server whose certificate is not trusted. Without an answer within `limit`
-// the connection is refused, unless the user has opened the certificate. It is also refused, without a
-// question, while another modal window is open that does not have the property kWaitsForServer. Main thread
-// only.
+// the connection is refused, unless the user has opened the certificate. There is no question while another
+// modal window is open that does not have the property kWaitsForServer. Main thread only.
 TrustChoice ShowTlsTrust(const net::TrustQuestion& question, TrustedRoots& roots,
                          std::chrono::milliseconds limit = std::chrono::minutes(3));
 

@@ -5,6 +5,8 @@
 #include "core/CountText.h"
 #include "core/Log.h"
 #include "net/transfer/MailRounds.h"
+#include "net/ui/MailService.h"
+#include "net/ui/ServerQuestions.h"
 #include "net/ui/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/AccountWindows.h"
@@ -92,14 +94,19 @@ Ref<TUser> TransferCommands::CurrentAccount() const {
                                     : services_.store.Accounts().FindByNumber(lastAccount_);
 }
 
+MailRounds& TransferCommands::RoundsForUser() {
+    services_.interfaces.Get<MailService>().Questions().AskAgain();
+    return rounds_;
+}
+
 void TransferCommands::GetMailFor(TUser& account) {
-    if (IsReady(account, Owner()) && rounds_.Check(account)) ShowMonitor();
+    if (IsReady(account, Owner()) && RoundsForUser().Check(account)) ShowMonitor();
 }
 
 void TransferCommands::SendMailFor(TUser& account) {
     if (MailTransfer::CountQueued(services_.store, account) == 0) {
-        if (!rounds_.Send(account)) ShowNothingToSend({Ref(&account)});
-    } else if (IsReady(account, Owner()) && rounds_.Send(account)) {
+        if (!RoundsForUser().Send(account)) ShowNothingToSend({Ref(&account)});
+    } else if (IsReady(account, Owner()) && RoundsForUser().Send(account)) {
         ShowMonitor();
     }
 }
@@ -115,16 +122,16 @@ void TransferCommands::SendMail(TProperty& command) {
 }
 
 void TransferCommands::GetAllMail(TProperty&) {
-    if (rounds_.CheckAll()) ShowMonitor();
+    if (RoundsForUser().CheckAll()) ShowMonitor();
 }
 
 void TransferCommands::SendAllMail(TProperty&) {
-    rounds_.SendAll() ? ShowMonitor() : ShowNothingToSend(services_.store.Accounts().All());
+    RoundsForUser().SendAll() ? ShowMonitor() : ShowNothingToSend(services_.store.Accounts().All());
 }
 
 void TransferCommands::GetAndSendAll(TProperty&) {
-    const bool checks = rounds_.CheckAll();
-    if (rounds_.SendAll() || checks) ShowMonitor();
+    const bool checks = RoundsForUser().CheckAll();
+    if (RoundsForUser().SendAll() || checks) ShowMonitor();
 }
 
 void TransferCommands::GetMailOf(TProperty& account) {
