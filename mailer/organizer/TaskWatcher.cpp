@@ -179,7 +179,10 @@ void TTaskWatcher::Serve(std::stop_token stop) {
         // The timer follows the system's clock, which need not be ours.
         if (next) *next += ceil<seconds>(platform::SystemClock().Now() - clock_.Now() - 500ms);
         const AlarmTimer::Cause cause = inbox_->timer.Wait(next, stop);
-        if (cause == AlarmTimer::Cause::ZoneChanged) ReloadTimeZone();
+        if (cause == AlarmTimer::Cause::ZoneChanged) {
+            ReloadTimeZone();
+            if (callbacks_.zoneChanged) callbacks_.zoneChanged();
+        }
         if (cause != AlarmTimer::Cause::Other)
             for (const EventPtr& event : events_.Events()) ScheduleEvent(event->StorageId());
     }

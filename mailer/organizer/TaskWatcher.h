@@ -33,7 +33,8 @@ public:
     // These are called on the watcher's thread, with no lock held.
     struct Callbacks {
         std::function<void(DueReminder)> remind = {};
-        std::function<void()> ended = {}; // An occurrence is over.
+        std::function<void()> ended = {};       // An occurrence is over.
+        std::function<void()> zoneChanged = {}; // Local times are different now.
     };
 
     // The owner must pass every change of `events` on to ScheduleEvent.

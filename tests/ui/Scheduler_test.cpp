@@ -154,6 +154,41 @@ TEST_F(SchedulerTest, AMessagePostponedByThreeDaysIsSentOnce) {
     EXPECT_EQ(Context().events.Events().front()->Get(E::Links), "");
 }
 
+TEST_F(SchedulerTest, WhatWasSentWithoutANetworkLeavesLater) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(*account_, servers);
+    account_->Set(AccountProperty::SmtpPort, 1);
+    Context().watcher.Stop();
+    Get<MessageEditors>().Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Now"}}});
+    const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
+    bool isTold = false;
+    WhenOpen([&](QWidget& box) {
+        isTold = true;
+        WindowHand(box).Click("b1");
+    });
+    editors.back().window->Commands().FindProperty("Send"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return isTold; }));
+    editors.back().window->Commands().FindProperty("Cancel"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return editors.empty(); }));
+
+    // What the system event does every five minutes.
+    const auto retry = [&] {
+        const auto action = Make<TTimeAction>(ActionKind::SendMsgs);
+        action->Set(TTimeAction::kLinkedDocuments, Context().events.Events().front()->Get(E::Links));
+        EXPECT_TRUE(Execute(*action));
+        EXPECT_TRUE(Soon([&] { return !HasBusyJobs(services_->connections); }));
+    };
+    retry();
+    EXPECT_EQ(Folders().Sent()->GetCounts().total, 0);
+    account_->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
+    retry();
+    EXPECT_EQ(Folders().Sent()->GetCounts().total, 1);
+    EXPECT_TRUE(servers.WaitForMessages(1));
+    retry();
+    EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
+}
+
 TEST_F(SchedulerTest, APostponedMessageWaitsForItsAccount) {
     NewMessage message = NewMessage::FromBytes(kLetter);
     message.flags = MessageFlag::Parked | MessageFlag::Delayed;

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "core/StoredFiles.h"
 #include "core/platform/Clock.h"
@@ -56,6 +57,15 @@ namespace SecurityDemand {
 inline constexpr unsigned Signature = 4, Encryption = 8;
 }
 
+// A message that is still queued after an attempt to send it, and has certainly not arrived.
+struct UnsentMessage {
+    MessageNumber number = 0;
+    std::string reason = {};
+    // There was no network, or the server was away or busy. Otherwise the next attempt would fail too, or ask
+    // the user something again.
+    bool mayRetry = false;
+};
+
 // What all mail jobs share. It must outlive the connection centre's jobs.
 struct TransferContext {
     const platform::Clock& clock;
@@ -84,6 +94,8 @@ struct TransferContext {
     std::function<unsigned(std::string_view address)> getSecurityDemands = {};
     // Called on a job's thread for a queued message that lacks the protection which they demand.
     std::function<void(std::uint32_t folder, MessageNumber)> needsProtection = {};
+    // Called on a job's thread with what an attempt has left in an Outbox.
+    std::function<void(const Ref<FolderHandle>& outbox, const std::vector<UnsentMessage>&)> notSent = {};
     // Checks a message in the form in which it is sent, on a job's thread. An error keeps it back, and one
     // of kind Refused parks it.
     std::function<Status(std::shared_ptr<const ByteFile> message, const TUser&)> checkForViruses = {};

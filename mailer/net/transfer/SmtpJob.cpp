@@ -255,13 +255,16 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     // Each piece goes to the recipients that have received all earlier ones.
     std::vector<std::string> reached = message.envelope.recipients, notes;
     SendFailure failure{.mayHaveArrived = !message.served.empty()};
-    bool failed = false;
+    bool failed = false, mayRetry = false;
     for (std::size_t index = 0; index < message.PieceCount() && !reached.empty(); ++index) {
         const net::SmtpReport report =
             session.IsAlive() ? SendPiece(session, message, index, reached, filer) : net::SmtpReport();
         const std::size_t before = std::exchange(reached, report.With(Outcome::Delivered)).size();
         if (reached.size() == before) continue;
         failed = true;
+        // The kind Busy means that the server wants to be asked again later.
+        mayRetry = !report.problem ||
+                   (report.problem->kind != ErrorKind::Refused && report.problem->kind != ErrorKind::Invalid);
         const auto refused = report.With(Outcome::Refused), unknown = report.With(Outcome::Unknown);
         if (report.problem && failure.reason.empty()) {
             if (!refused.empty())
@@ -305,8 +308,16 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         values.serverId = ServedRecipientsId(reached);
     }
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
-    if (!session.IsAlive()) sessionProblem_ = failure.reason;
+    if (!failure.mayHaveArrived) unsent_.push_back({message.number, failure.reason, mayRetry});
+    if (!session.IsAlive()) {
+        sessionProblem_ = failure.reason;
+        mayRetrySession_ = mayRetry;
+    }
     NoteProblem(message.number, std::move(failure), filer);
+}
+
+void SmtpJob::ReportUnsent() {
+    if (!unsent_.empty() && context_.notSent) context_.notSent(folders_.outbox, unsent_);
 }
 
 void SmtpJob::Run(std::stop_token stop) {
@@ -340,6 +351,8 @@ void SmtpJob::Run(std::stop_token stop) {
         isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive());
         if (isOver) {
             NoteFailure(record.number, {.reason = sessionProblem_});
+            if (!endSoon_ && !filer.HasFailed())
+                unsent_.push_back({record.number, sessionProblem_, mayRetrySession_});
             continue;
         }
         const auto message = Prepare(record.number, filer);
@@ -352,6 +365,12 @@ void SmtpJob::Run(std::stop_token stop) {
             if (auto opened = session.emplace(Options(stop)).Open(); !opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();
+                // After a refused or cancelled login, the next attempt would ask for the password again.
+                const ErrorKind kind = opened.error().kind;
+                const bool mayRetry = kind != ErrorKind::Cancelled && kind != ErrorKind::WrongKey;
+                for (const MessageRecord* left = &record; left <= &queued->back(); ++left)
+                    unsent_.push_back({left->number, opened.error().text, mayRetry});
+                if (!stop.stop_requested()) ReportUnsent();
                 return FailToConnect(opened.error());
             }
             SetState(JobState::Transferring);
@@ -364,6 +383,7 @@ void SmtpJob::Run(std::stop_token stop) {
         progress_.EndMessage();
     }
     filer.Finish();
+    if (!stop.stop_requested()) ReportUnsent();
     if (filer.HasFailed()) NoteProblem(GetLng(NamedText::SendNotAllFiled));
 
     const bool allSent = static_cast<std::size_t>(sent_) == queued->size();

@@ -62,6 +62,7 @@ private:
     void Send(net::TSmtpSession& session, const OutgoingMessage& message, OutboxFiler& filer);
     net::SmtpReport SendPiece(net::TSmtpSession& session, const OutgoingMessage& message, std::size_t index,
                               const std::vector<std::string>& recipients, OutboxFiler& filer);
+    void ReportUnsent();
     // Keeps the first problem as the job's error.
     void NoteProblem(const std::string& text);
     // The same for a message that stays in the Outbox.
@@ -74,6 +75,8 @@ private:
     std::atomic<bool> endSoon_ = false;
     std::atomic<int> sent_ = 0;
     std::string sessionProblem_; // Why the connection has ended before its time.
+    bool mayRetrySession_ = true;
+    std::vector<UnsentMessage> unsent_;
 };
 
 }

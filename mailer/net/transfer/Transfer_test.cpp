@@ -670,6 +670,44 @@ TEST(SmtpJob, KnowsForEachMessageWhyItWasNotSent) {
     EXPECT_FALSE(job->FindFailure(6, "the job's error"));
 }
 
+TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
+    using Unsent = std::map<MessageNumber, bool>;
+    const std::string mail = "C: MAIL FROM:<ann@x.org>*\nS: 250\nC: RCPT TO:<bob@x.org>*\n",
+                      login =
+                          "S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 334\nC: *\nS: 535 wrong\n",
+                      rest = "C: RSET\nS: 250\n" + Delivery("S: 250 taken\n") + kQuit;
+    const struct {
+        const char* what;
+        std::string script;
+        Unsent expected;
+    } cases[] = {{"no server", "", {{1, true}, {2, true}}},
+                 {"not ready", "S: 421 later\n", {{1, true}, {2, true}}},
+                 {"a break before the text", kHello + mail + "CUT\n", {{1, true}, {2, true}}},
+                 {"a break after it", kHello + Delivery("CUT\n"), {{2, true}}},
+                 {"busy", kHello + mail + "S: 451 greylisted\n" + rest, {{1, true}}},
+                 {"refused", kHello + mail + "S: 550 nobody\n" + rest, {{1, false}}},
+                 {"a wrong password", login + mail + "S: 554 denied\n", {{1, false}, {2, false}}}};
+    for (const auto& c : cases) {
+        TestContext test;
+        Office office(test);
+        Unsent unsent;
+        office.context.notSent = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
+            for (const UnsentMessage& message : messages) unsent[message.number] = message.mayRetry;
+        };
+        office.account->Set(AccountProperty::SmtpAuth, c.script.starts_with(login));
+        for (int i = 0; i < 2; ++i) office.Queue(kMail);
+        if (c.script.empty()) {
+            office.account->Set(AccountProperty::SmtpPort, 1);
+            ASSERT_TRUE(office.transfer.Send(*office.account));
+            test.mainQueue.Drain();
+            office.Finish();
+        } else {
+            office.Send(c.script);
+        }
+        EXPECT_EQ(unsent, c.expected) << c.what;
+    }
+}
+
 TEST(SmtpJob, TheCopyInSentNamesTheMembersOfAList) {
     TestContext test;
     Office office(test);

@@ -1,6 +1,7 @@
 #include "store/config/MessageDate.h"
 
 #include <unicode/smpdtfmt.h>
+#include <unicode/timezone.h>
 
 #include <algorithm>
 
@@ -81,8 +82,16 @@ struct MessageDateFormat::State {
     bool showTime = true, onlyTimeToday = true;
     unsigned firstWeekday = 1; // 0 is Sunday
     sys_seconds today, tomorrow, weekStart, weekEnd;
+    std::unique_ptr<icu::TimeZone> zone{icu::TimeZone::createDefault()};
 
     void Follow(sys_seconds now) {
+        // The user may be travelling.
+        if (std::unique_ptr<icu::TimeZone> present(icu::TimeZone::createDefault()); *present != *zone) {
+            for (const Formatter* format : {&date, &weekDate, &timeOfDay})
+                if (*format) (*format)->setTimeZone(*present);
+            zone = std::move(present);
+            tomorrow = today;
+        }
         if (now >= today && now < tomorrow) return;
         const sys_days day{ToLocal(now).date};
         const unsigned sinceWeekStart = (weekday(day).c_encoding() + 7 - firstWeekday) % 7;

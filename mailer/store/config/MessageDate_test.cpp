@@ -1,4 +1,5 @@
 #include <gtest/gtest.h>
+#include <unicode/timezone.h>
 
 #include "core/LocalTime.h"
 #include "store/config/MessageDate.h"
@@ -46,6 +47,17 @@ TEST(MessageDate, FollowsTheUsersChoices) {
         EXPECT_EQ(format.Format(at(6, 8, 9), now), c.thisWeek) << c.what;
         EXPECT_EQ(format.Format(at(6, 7, 9), now), c.earlier) << c.what;
     }
+}
+
+TEST(MessageDate, FollowsTheTimeZone) {
+    const std::unique_ptr<icu::TimeZone> before(icu::TimeZone::createDefault());
+    MessageDateFormat format(Settings().Copy(), "en");
+    const sys_seconds time = sys_days(year(2026) / 6 / 10) + hours(12);
+    for (const auto& [zone, shown] : {std::pair("Asia/Tokyo", "21:00"), {"Europe/London", "13:00"}}) {
+        icu::TimeZone::adoptDefault(icu::TimeZone::createTimeZone(zone));
+        EXPECT_EQ(format.Format(time, time), shown);
+    }
+    icu::TimeZone::adoptDefault(before->clone());
 }
 
 }

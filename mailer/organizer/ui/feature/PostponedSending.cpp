@@ -3,6 +3,7 @@
 #include <QRandomGenerator>
 #include <algorithm>
 #include <limits>
+#include <map>
 #include <set>
 
 #include "core/Ascii.h"
@@ -11,7 +12,10 @@
 #include "editor/draft/Delay.h"
 #include "message/text/Url.h"
 #include "msglist/model/EntryTexts.h"
+#include "msglist/model/MessageLink.h"
+#include "net/transfer/AwaitedMessage.h"
 #include "organizer/ui/feature/TextNames.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer::organizer {
 
@@ -33,6 +37,46 @@ void AddLinkedMessages(const TTimeTemplate& event, MessageIds& ids) {
 
 PostponedSending::PostponedSending(TEventList& events, MailStore& store, const platform::Clock& clock)
     : events_(events), store_(store), clock_(clock) {}
+
+void PostponedSending::NoteUnsent(const Ref<FolderHandle>& outbox,
+                                  const std::vector<UnsentMessage>& messages) {
+    const auto findPath = [&store = store_, number = outbox->FolderNumber()]() -> std::string {
+        const TMailFolder* folder = store.FindFolderByNumber(number);
+        return folder ? folder->GetPath() : "";
+    };
+    const std::string path = store_.Context().mainQueue.Call(findPath).value_or("");
+    if (path.empty()) return; // The account is being deleted, or the program ends.
+    std::map<std::string, std::string, std::less<>> waiting, failed; // links and notices, by Message-ID
+    for (const UnsentMessage& unsent : messages) {
+        const auto message = outbox->OpenBase()->GetMessage(unsent.number);
+        if (!message || GetOutgoingState((*message)->record) != OutgoingState::Queued) continue;
+        TURLMsgID link = msglist::MakeMessageLink(**message, path);
+        if (unsent.mayRetry)
+            waiting[link.messageId] = link.GetURL();
+        else
+            failed[link.messageId] =
+                AwaitedMessage::Exists(outbox->FolderNumber(), unsent.number)
+                    ? ""
+                    : outbox->Account().GetName() + ": " + (*message)->Subject() + "\n" + unsent.reason;
+    }
+    std::vector<std::string> notices;
+    const auto changed = events_.ChangeResendLinks([&](std::vector<std::string>& links) {
+        std::erase_if(links, [&](const std::string& line) {
+            const auto url = ParseURL(line);
+            const auto* link = dynamic_cast<const TURLMsgID*>(url.get());
+            if (!link) return false;
+            waiting.erase(link->messageId);
+            const auto found = failed.find(link->messageId);
+            if (found == failed.end()) return false;
+            notices.push_back(found->second);
+            return true;
+        });
+        for (const auto& [id, link] : waiting) links.push_back(link);
+    });
+    if (!changed) TellUser(changed.error().text);
+    for (const std::string& notice : notices)
+        if (!notice.empty()) TellUser(notice);
+}
 
 // The number is random, so that an old message never names the event of a newer one.
 std::int32_t PostponedSending::Reserve() {

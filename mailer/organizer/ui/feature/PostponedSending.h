@@ -4,6 +4,7 @@
 
 #include "editor/draft/Assembly.h"
 #include "message/maker/MessageMaker.h"
+#include "net/transfer/MailJob.h"
 #include "organizer/EventList.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/MailStore.h"
@@ -22,6 +23,10 @@ public:
     // Safe from any thread.
     std::int32_t Add(const TUser& account, std::string_view messageId, std::string_view when,
                      std::string_view caption) override;
+
+    // Sends again by itself what has failed only for want of a network or server. For other messages, that
+    // ends with a notice, unless a window shows the reason. Safe from any thread.
+    void NoteUnsent(const Ref<FolderHandle>& outbox, const std::vector<UnsentMessage>& messages);
 
     // Makes drafts of the postponed messages in these Outboxes that have lost their event, so that the user
     // sees that they will not leave. Messages stored since `start` are left alone, because their events may

@@ -62,7 +62,9 @@ SchedulerFeature::SchedulerFeature(Services& services)
                         services_.mainQueue.Post(
                             [this, reminder = std::move(reminder)] { ShowReminder(reminder); });
                     },
-                .ended = [this] { PostChange(); }}),
+                .ended = [this] { PostChange(); },
+                .zoneChanged =
+                    [this] { services_.mainQueue.Post([this] { services_.settingsChanged.Notify(); }); }}),
       context_{services, events_, watcher_, classes_, eventDeleted, ReadWeek()},
       paths_(events_, classes_, services.store),
       postponed_(events_, services.store, services.clock),
@@ -78,6 +80,8 @@ SchedulerFeature::SchedulerFeature(Services& services)
     Interfaces& interfaces = services.interfaces;
     interfaces.Get<templates::TemplateHelp>().maker.schedule = &postponed_;
     if (auto* hooks = interfaces.Find<editor::EditorHooks>()) hooks->events = &postponed_;
+    interfaces.Get<MailService>().Context().notSent =
+        std::bind_front(&PostponedSending::NoteUnsent, &postponed_);
     if (auto* rules = interfaces.Find<filters::RuleServices>()) rules->scheduler = &reminders_;
     offers_ = {
         interfaces.Provide<Scheduler>(*this), interfaces.Provide(context_),
