@@ -569,6 +569,11 @@ std::string TAccountWizard::GetServerInfo(std::string_view key) const {
 }
 
 std::optional<TextId> TAccountWizard::Information() const {
+    // Many organisations have their mail there, in domains of their own.
+    const std::string host = servers_.Get<QComboBox>("ePOP").currentText().trimmed().toStdString();
+    for (const std::string_view owner : {".office365.com", ".outlook.com"})
+        if (GetProtocol() != MailProtocol::Exchange && EndsWithNoCase(host, owner))
+            return NamedText::WizardNoPassword;
     const std::string named = GetServerInfo("infotxt");
     for (const auto& [name, text] : kInformation)
         if (EqualNoCase(name, named)) return text;

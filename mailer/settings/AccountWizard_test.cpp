@@ -172,6 +172,24 @@ TEST_F(AccountWizard, ProposesTheTrashWhereFoldersAreLabels) {
     EXPECT_FALSE(FilesSentMail("smtp.gmail.com", "imap.example.org"));
 }
 
+TEST_F(AccountWizard, SaysThatMicrosoftRefusesPasswords) {
+    for (const bool isOwnDomain : {false, true})
+        EXPECT_FALSE(Run([&](Hand& hand) {
+            hand.Type("eName", "Home");
+            hand.Click("bNext");
+            hand.Type("eFrom", "Ann Lee");
+            hand.Type("eAddress", isOwnDomain ? "ann@company.test" : "ann@hotmail.com");
+            hand.Click("bNext");
+            if (isOwnDomain) hand.Type("ePOP", "outlook.office365.com");
+            if (isOwnDomain) hand.Type("eSMTP", "smtp.office365.com");
+            hand.Click("bNext");
+            hand.Type("ePassword", "hush");
+            hand.Click("bNext");
+            EXPECT_EQ(hand.Page(), "InfoPage");
+            EXPECT_TRUE(hand.window.findChild<QLabel*>("lInfo")->text().contains("Microsoft"));
+        }));
+}
+
 TEST_F(AccountWizard, AsksTheDomainForItsServersAndKeepsWhatTheUserTyped) {
     const net::testing::TestAuthority authority;
     net::testing::ScriptedServer server(R"(TLS
