@@ -973,10 +973,8 @@ TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
     ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages({{letter.number}}));
     ASSERT_TRUE(Soon([&] { return !view.ShownMessage(); }));
     QTest::keyClicks(&field, " with me");
-    std::string error;
-    AnswerNext("b1", &error);
     pane.findChild<QPushButton*>("bSend")->click();
-    ASSERT_TRUE(Soon([&] { return !error.empty(); }));
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
                                                    HasSubstr("\r\n\r\nFine with me")));
 }

@@ -162,13 +162,10 @@ TEST_F(SchedulerTest, WhatWasSentWithoutANetworkLeavesLater) {
     Context().watcher.Stop();
     Get<MessageEditors>().Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Now"}}});
     const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
-    bool isTold = false;
-    WhenOpen([&](QWidget& box) {
-        isTold = true;
-        WindowHand(box).Click("b1");
-    });
     editors.back().window->Commands().FindProperty("Send"_id)->Fire();
-    ASSERT_TRUE(Soon([&] { return isTold; }));
+    ASSERT_TRUE(Soon([&] {
+        return Context().events.AddResendLinks({})->size() == 1 && editors.back().window->isVisible();
+    }));
     editors.back().window->Commands().FindProperty("Cancel"_id)->Fire();
     ASSERT_TRUE(Soon([&] { return editors.empty(); }));
 
