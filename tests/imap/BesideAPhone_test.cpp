@@ -145,6 +145,15 @@ TEST_P(BesideAPhone, MessagesCanBeMovedInAFullMailbox) {
                 ::testing::AllOf(HasSubstr("1 message"), HasSubstr("Work"), HasSubstr("Quota exceeded")));
 }
 
+TEST_P(BesideAPhone, AMoveNeedsNoRightToExpunge) {
+    Other("add('INBOX', 'a'); refuse('UID MOVE', 'NO [NOPERM] Permission denied')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    EXPECT_TRUE(Move(Inbox(), Work()).AllDone());
+    const std::string left = GetParam() == std::string_view("gmail") ? "" : "a:D";
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
+    EXPECT_EQ(AtWork(), "a:");
+}
+
 TEST_P(BesideAPhone, AMoveNeedsNoAnswerThatNamesTheCopies) {
     Other("add('INBOX', 'a', 'b', 'c')");
     ASSERT_EQ(Synced(Inbox()), "a: b: c:");

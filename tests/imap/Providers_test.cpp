@@ -56,7 +56,7 @@ TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
     EXPECT_TRUE(
         engine->Run(engine->actions.SetValues(Inbox(), restored, {.clearFlags = MessageFlag::Deleted}))
             .AllDone());
-    Other("come_back()");
+    Other("mailboxes.remove(find_mailbox(profile.trash)); come_back()"); // It is created again.
     // Without MOVE, the original stays until the folder is compacted.
     const std::string left = GetParam() == std::string("icloud") ? "a:DS b:S c:" : "b:S c:";
     EXPECT_TRUE(Eventually([&] { return Synced(Inbox()) == left; })) << Local(Inbox());

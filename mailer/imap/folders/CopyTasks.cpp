@@ -254,7 +254,7 @@ Status Copying::Copy(TImapThread& connection) {
     if (uids.empty()) return {};
     for (Transfer* transfer : group) transfer->stage = Stage::Sent;
     // A copy needs space that a full mailbox does not have, and leaves the original behind.
-    const bool moves = onMoved_ && connection.GetClient().Has("MOVE");
+    const bool moves = onMoved_ && !isMoveRefused_ && connection.GetClient().Has("MOVE");
     std::optional<Reply> copyUid; // A server reports it before it removes the originals.
     const bool wasInStep = !connection.IsOutOfStep();
     const std::size_t countBefore = connection.MessageCount();
@@ -283,7 +283,10 @@ Status Copying::Copy(TImapThread& connection) {
     const auto left = connection.ListUids();
     if (!left) return left.error();
     std::erase_if(uids, [&](Uid uid) { return std::ranges::binary_search(*left, uid); });
-    return uids.empty() ? Refusal(*reply) : source_->OnChanged({}, uids);
+    if (!uids.empty()) return source_->OnChanged({}, uids);
+    // In a shared folder, the user may be allowed to mark messages as deleted, but not to expunge them.
+    isMoveRefused_ = moves && !IsTemporary(*reply) && (connection.PermanentFlags() & ImapFlag::Deleted);
+    return isMoveRefused_ ? Status() : Refusal(*reply);
 }
 
 // Lets the moved originals disappear here too. A server may have left some of them; the caller deletes those.

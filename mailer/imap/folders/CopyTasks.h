@@ -89,6 +89,7 @@ private:
     const std::vector<MessageNumber> numbers_;
     std::vector<Transfer> transfers_;
     MoveHandler onMoved_;
+    bool isMoveRefused_ = false; // Copying may still be allowed.
     bool onlyFinds_ = false;
 };
 

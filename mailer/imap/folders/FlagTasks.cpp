@@ -2,6 +2,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "imap/folders/CopyTasks.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 
@@ -48,9 +49,12 @@ Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingCha
     return gone.empty() ? Status() : mirror->OnChanged({}, gone);
 }
 
-Status MoveToTrash(TImapThread& connection, const ImapAccount& account, const std::vector<Uid>& uids) {
+Status MoveToTrash(TImapThread& connection, ImapAccount& account, const std::vector<Uid>& uids) {
     const Mirror trash = account.Trash();
     if (!trash) return Error(ErrorKind::Refused, GetLng(NamedText::ImapNoTrash));
+    // Another program may have deleted or renamed it.
+    if (const Status prepared = TransferTarget(account, trash).Prepare(connection); !prepared)
+        return prepared;
     // A repeated MOVE finds nothing left to do. After a COPY whose answer was lost, the Trash gets two
     // copies.
     const bool moves = connection.GetClient().Has("MOVE");

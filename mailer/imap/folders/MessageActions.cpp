@@ -261,8 +261,10 @@ private:
         Status done;
         if (options.markRead) done = source_.mirror->Change(numbers, {.setFlags = MessageFlag::Read});
         if (done) done = source_.mirror->MoveToTrashLater(numbers);
-        if (done) postponed_.insert(postponed_.end(), numbers.begin(), numbers.end());
-        return done;
+        if (!done) return done;
+        postponed_.insert(postponed_.end(), numbers.begin(), numbers.end());
+        source_.account->SendChanges(source_.mirror); // The server may have come back just now.
+        return {};
     }
 
     // A copy that was listed before the interrupted move was finished lacks what only the original has.
