@@ -2,6 +2,7 @@
 
 #include "ImapFixture.h"
 #include "net/transfer/MailTransfer.h"
+#include "net/transfer/SendingJournal.h"
 
 namespace mailer::imap {
 namespace {
@@ -167,14 +168,17 @@ TEST_P(BesideAPhone, AMoveNeedsNoAnswerThatNamesTheCopies) {
 }
 
 TEST_P(BesideAPhone, SentMailIsFiledOnce) {
-    const auto file = [&](const std::string& subject) {
-        TMailFolder& outbox = *engine->Tree().Outbox();
+    TMailFolder& outbox = *engine->Tree().Outbox();
+    const auto queueMail = [&](const std::string& subject) {
         const auto store = engine->actions.CreateStoreAction(outbox.Handle());
         store->messages = {
             NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: " + subject +
                                   "\r\nMessage-ID: <" + subject + "@mail.test>\r\n\r\nHello\r\n")};
         store->mayQueue = true;
         ASSERT_TRUE(engine->Run(store).AllDone());
+    };
+    const auto file = [&](const std::string& subject) {
+        queueMail(subject);
         MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
         ASSERT_TRUE(transfer.Send(Account()));
         EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
@@ -190,11 +194,24 @@ TEST_P(BesideAPhone, SentMailIsFiledOnce) {
     EXPECT_EQ(Other("show(profile.sent)"), "a:S");
     EXPECT_EQ(Synced(*engine->Tree().Sent()), "a:S");
 
+    // A run that crashed has sent this one, and the server's copy was not listed yet.
+    queueMail("c");
+    {
+        SendingJournal journal(engine->transfer.files, Account().GetFile(DataFiles::AccountSendingJournal));
+        ASSERT_TRUE(journal.Open());
+        ASSERT_TRUE(journal.Note(Find(outbox, "c").back(), SendingJournal::State::Taken));
+    }
+    Other("add(profile.sent, 'c', flags=['\\\\Seen'])");
+    MailTransfer settling(engine->transfer, engine->store, engine->centre, engine->checkers);
+    settling.SettleEarlierRun(Account());
+    EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S c:S");
+
     // The answer to the upload is lost. Sizes may be estimates.
     Other("profile.files_sent = False; cut('APPEND')");
     engine->transfer.filesSentMail = {};
     file("b");
-    EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S");
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S c:S");
 }
 
 }

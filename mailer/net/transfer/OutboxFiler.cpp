@@ -28,6 +28,8 @@ constexpr std::size_t kFiledTogether = 100;
 constexpr std::chrono::seconds kFilingLimit(60), kLaterFilingLimit(10);
 // Between two looks for the server's own copies.
 constexpr std::chrono::seconds kLongestPause(10);
+// How long other mail waits for these copies.
+constexpr std::chrono::seconds kCopyPatience(15);
 
 using State = SendingJournal::State;
 
@@ -232,18 +234,30 @@ void OutboxFiler::TakeServerCopies() {
     toFile_.erase(kept.begin(), kept.end());
 
     using std::chrono::steady_clock;
-    const auto end = steady_clock::now() + context_.serverCopyLimit;
+    const auto start = steady_clock::now(), end = start + context_.serverCopyLimit;
     std::mutex mutex;
     std::condition_variable_any never;
     for (std::chrono::seconds pause(1); !toFile_.empty(); pause = std::min(pause * 2, kLongestPause)) {
         (void)ListServerMoves(sent_->Account(), stop_, sent_.get());
         std::erase_if(toFile_, [this](const Delivered& message) { return TakeServerCopy(message); });
         if (toFile_.empty() || steady_clock::now() >= end) break;
+        if (steady_clock::now() - start >= kCopyPatience && IsMailWaiting()) break;
         std::unique_lock lock(mutex);
         never.wait_until(lock, stop_, std::min(steady_clock::now() + pause, end), [] { return false; });
         if (stop_.stop_requested()) break;
     }
     std::ranges::move(own, std::back_inserter(toFile_));
+}
+
+// Returns whether the Outbox has queued messages that this job has not sent.
+bool OutboxFiler::IsMailWaiting() const {
+    bool isWaiting = false;
+    const Status walked = outbox_->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        isWaiting = GetOutgoingState(row.Record()) == OutgoingState::Queued &&
+                    !OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Sending, *outbox_, row.Record().number);
+        return !isWaiting;
+    });
+    return walked && isWaiting;
 }
 
 // Lets the server's copy take the place of the message in the Outbox.

@@ -40,7 +40,7 @@ public:
     Status Open();
 
     // Says that the server puts copies of what it sends into Sent by itself. A message is then moved there
-    // only if no such copy appears.
+    // only if no such copy appears. Call it before Open, because a crashed run may have waited for copies.
     void ExpectServerCopies();
 
     // Locks the next message, which must not be sent if this returns false. The lock lasts until the message
@@ -67,6 +67,7 @@ private:
     void FileEarlier();
     void TakeServerCopies();
     bool TakeServerCopy(const Delivered& message);
+    bool IsMailWaiting() const;
     ActionResult MoveToSent(std::vector<MessageNumber> numbers, std::chrono::seconds limit);
     void ApplyOutgoingRules();
     void CompleteNotes(const Delivered& message);

@@ -323,11 +323,11 @@ void SmtpJob::ReportUnsent() {
 void SmtpJob::Run(std::stop_token stop) {
     OutboxFiler filer(context_, *account_, folders_.outbox, folders_.sent,
                       std::bind_front(&SmtpJob::Log, this), stop);
-    if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     if (context_.filesSentMail && folders_.sent->IsServerFolder() &&
         context_.filesSentMail(ServerSettings().Get(AccountProperty::SmtpHost),
                                account_->Get(AccountProperty::MailServer)))
         filer.ExpectServerCopies();
+    if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     if (onlySettles_) {
         filer.Finish();
         return SetState(JobState::Finished);
