@@ -249,8 +249,7 @@ void AttachmentPane::AttachMessages(const std::vector<MessageId>& messages, Mess
                      --self->loading_;
                      if (!copies) return ShowError(&self->editor_, copies.error());
                      self->editor_.ChangeDraft([&](Draft& draft) {
-                         if (std::ranges::any_of(copies->parts, IsDecryptedCopy))
-                             draft.quotesSecret = draft.options.encrypt = true;
+                         KeepSecretCopies(draft, copies->parts);
                          for (const Ref<TAttach>& part : copies->parts) {
                              part->fileName = std::to_string(draft.attachments.size() + 1) + ".eml";
                              draft.Attach({part});

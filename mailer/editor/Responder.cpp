@@ -320,7 +320,7 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         if (!attached.empty()) draft.attachments.clear();
         for (const Ref<TAttach>& part : attached) draft.Attach({part});
         for (const DraftAttachment& each : draft.attachments) setup.originalFiles.push_back(each.part);
-        if (std::ranges::any_of(attached, IsDecryptedCopy)) draft.quotesSecret = draft.options.encrypt = true;
+        KeepSecretCopies(draft, attached);
     } else {
         PrepareCopy(draft, *original);
         setup.text = "";

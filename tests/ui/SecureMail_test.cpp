@@ -422,11 +422,12 @@ TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {
 }
 
 TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
-    const MessageId plain = Show("\r\nHello"), copy = Show("Subject: Plans (decrypted)\r\n\r\nsecret");
+    const MessageId plain = Show("\r\nHello"), copy = Show("X-Jox-Decrypted: OpenPGP\r\n\r\nsecret");
     services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::ForwardAsAttachment,
                                                          {plain, copy}, {});
     ASSERT_TRUE(Soon([&] { return Editor(); }));
-    EXPECT_TRUE(Editor()->GetDraft().options.encrypt);
+    const editor::DraftOptions& options = Editor()->GetDraft().options;
+    EXPECT_TRUE(options.encrypt && options.usePgp && !options.useSmime);
 }
 
 TEST_F(SecureMailWindows, ARecipientCanReadWhatIsForwardedOfEncryptedMail) {

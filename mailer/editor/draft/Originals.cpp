@@ -7,8 +7,8 @@
 #include "core/FileNames.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
+#include "editor/draft/Preparation.h"
 #include "editor/draft/TextNames.h"
-#include "message/content/Secrecy.h"
 #include "message/text/Url.h"
 #include "store/actions/MailActions.h"
 #include "templates/makers/OwnMessageHelp.h"
@@ -130,10 +130,16 @@ Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, co
     return copies;
 }
 
-bool IsDecryptedCopy(const Ref<TAttach>& message) {
+void KeepSecretCopies(Draft& draft, const std::vector<Ref<TAttach>>& messages) {
     constexpr std::uint64_t kHeaderBytes = 64 * 1024;
-    const auto start = BodyWithin(message->body, 0, std::min(kHeaderBytes, message->GetSize().bytes))->Open();
-    return start && SecrecyOf(TMsgContent(ParseRFCMessage(ReadAll(**start).ValueOr({})))).isSecret;
+    for (const Ref<TAttach>& message : messages) {
+        const auto start =
+            BodyWithin(message->body, 0, std::min(kHeaderBytes, message->GetSize().bytes))->Open();
+        if (!start) continue;
+        Secrecy secrecy = SecrecyOf(TMsgContent(ParseRFCMessage(ReadAll(**start).ValueOr({}))));
+        if (draft.options.encrypt) secrecy.method = Secrecy::Method::Unknown;
+        KeepSecret(draft, secrecy);
+    }
 }
 
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,

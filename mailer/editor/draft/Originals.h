@@ -46,8 +46,9 @@ Result<CopiedMessages> CopyAsAttachments(const templates::TemplateHelp& help, co
                                          const std::function<bool(std::size_t)>& goesOn,
                                          std::stop_token stop);
 
-// Whether an attached message is the copy of a decrypted one, which may only leave encrypted.
-bool IsDecryptedCopy(const Ref<TAttach>& message);
+// Presets encryption if one of the attached messages is the copy of a decrypted one, which may only leave
+// encrypted. A draft that is to be encrypted already keeps its method.
+void KeepSecretCopies(Draft& draft, const std::vector<Ref<TAttach>>& messages);
 
 // Runs a maker that forwards or redirects the original, and then flags the original as forwarded.
 Status PassOn(const templates::TemplateHelp& help, templates::TMsgAutoMaker& maker,

@@ -5,7 +5,6 @@
 
 #include "core/Ascii.h"
 #include "message/charsets/Charset.h"
-#include "message/content/Secrecy.h"
 #include "message/content/SplitMessage.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
@@ -47,13 +46,7 @@ void TakeCharset(Draft& draft, const Charset* charset) {
 
 // Presets encryption if the original was encrypted. Returns its subject without the markers of decryption.
 std::string TakeSecrecy(Draft& draft, const TMsgContent& original) {
-    const Secrecy secrecy = SecrecyOf(original);
-    draft.quotesSecret |= secrecy.isSecret;
-    draft.options.encrypt |= draft.quotesSecret;
-    if (secrecy.method != Secrecy::Method::Unknown) {
-        draft.options.useSmime = secrecy.method == Secrecy::Method::Smime;
-        draft.options.usePgp = !draft.options.useSmime;
-    }
+    KeepSecret(draft, SecrecyOf(original));
     return std::string(WithoutDecryptedMarkers(templates::FoldLineBreaks(original.GetHeaderText("Subject"))));
 }
 
@@ -155,6 +148,14 @@ Draft PrepareMessage(TUser& account, const TMailFolder* folder) {
     draft.options.receiptConfirm = account.Get(AccountProperty::AskReturnReceipt);
     ApplyCharsetDefault(draft);
     return draft;
+}
+
+void KeepSecret(Draft& draft, const Secrecy& secrecy) {
+    draft.quotesSecret |= secrecy.isSecret;
+    draft.options.encrypt |= draft.quotesSecret;
+    if (secrecy.method == Secrecy::Method::Unknown) return;
+    draft.options.useSmime = secrecy.method == Secrecy::Method::Smime;
+    draft.options.usePgp = !draft.options.useSmime;
 }
 
 void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {

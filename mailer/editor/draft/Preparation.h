@@ -4,6 +4,7 @@
 
 #include "editor/draft/Draft.h"
 #include "message/content/MsgContent.h"
+#include "message/content/Secrecy.h"
 #include "store/folders/MailFolder.h"
 
 // Fills the header, options and attachments of new messages, replies and forwards. The text comes from a
@@ -18,6 +19,9 @@ void ApplySecurityDefaults(Draft& draft);
 void ApplyCharsetDefault(Draft& draft);
 
 Draft PrepareMessage(TUser& account, const TMailFolder* folder);
+
+// Presets encryption, in the same way, for what holds something of a secret message.
+void KeepSecret(Draft& draft, const Secrecy& secrecy);
 
 enum class ReplyTo { Usual, Sender, All };
 void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
