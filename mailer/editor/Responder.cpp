@@ -551,7 +551,11 @@ void Responder::Redirect(const std::vector<MessageId>& messages) {
     const Ref<TUser> account = ResolveAccount(messages.front());
     if (!account) return;
     redirectors_.remove(nullptr);
-    redirectors_.emplace_back(new TMsgRedirector(services_, help_, *account, messages))->show();
+    const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
+    redirectors_
+        .emplace_back(new TMsgRedirector(services_, help_, *account, messages,
+                                         viewers ? viewers->HelpFor(nullptr) : ContentHelp()))
+        ->show();
 }
 
 // ---- Reading confirmations

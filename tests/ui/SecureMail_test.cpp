@@ -426,7 +426,7 @@ TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
     services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::ForwardAsAttachment,
                                                          {plain, copy}, {});
     ASSERT_TRUE(Soon([&] { return Editor(); }));
-    const editor::DraftOptions& options = Editor()->GetDraft().options;
+    const editor::DraftOptions options = Editor()->GetDraft().options;
     EXPECT_TRUE(options.encrypt && options.usePgp && !options.useSmime);
 }
 
@@ -459,6 +459,27 @@ TEST_F(SecureMailWindows, ARecipientCanReadWhatIsForwardedOfEncryptedMail) {
     ASSERT_TRUE(Soon([&] { return !warning.empty(); }));
     EXPECT_THAT(warning, HasSubstr("unable to read"));
     EXPECT_THAT(*Editor()->GetDraft().attachments.at(0).part->ReadText(), Not(HasSubstr("secret")));
+}
+
+TEST_F(SecureMailWindows, RedirectingEncryptedMailAsksFirst) {
+    ExchangeKeys();
+    const std::vector messages{Show("\r\nHello"),
+                               Show(peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", kEntity)))};
+    services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::Redirect, messages, {});
+    ASSERT_TRUE(Soon([] { return FindWindow("MsgRedirector") != nullptr; }));
+    const QPointer window = FindWindow("MsgRedirector");
+    QTest::keyClicks(window->focusWidget(), "eve@mail.test");
+    const auto* queue = window->findChild<QAbstractButton*>("bQueue");
+    steps.Click("b2");
+    WindowHand(*window).Click("bQueue");
+    EXPECT_TRUE(steps.Done());
+    EXPECT_THAT(steps.seen, HasSubstr("1 message is encrypted"));
+    ASSERT_TRUE(Soon([&] { return queue->isEnabled(); }));
+    EXPECT_THAT(RawIn(Folders().Outbox()), IsEmpty());
+    steps.Yes();
+    WindowHand(*window).Click("bQueue");
+    ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+    EXPECT_THAT(RawIn(Folders().Outbox()), SizeIs(2));
 }
 
 TEST_F(SecureMailWindows, AttachingADecryptedCopyEncryptsTheMessage) {

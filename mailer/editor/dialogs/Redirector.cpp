@@ -15,12 +15,14 @@
 #include "editor/dialogs/TextNames.h"
 #include "editor/draft/Background.h"
 #include "editor/draft/Originals.h"
+#include "message/content/Secrecy.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
@@ -43,9 +45,10 @@ const Command<TMsgRedirector> TMsgRedirector::kCommands[] = {
 };
 
 TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp& help, TUser& account,
-                               const std::vector<MessageId>& messages)
+                               const std::vector<MessageId>& messages, ContentHelp loading)
     : services_(services),
       help_(help),
+      loading_(std::move(loading)),
       header_(new TXTHeaderEditorItems),
       accounts_(new QComboBox),
       tabs_(new QTabBar),
@@ -192,7 +195,31 @@ void TMsgRedirector::Start(StoreMode mode) {
     if (!ConfirmIncompleteAddresses(this, incomplete)) return;
     completion_.RememberHeaderHistory();
     SetWorking(true);
-    RedirectNext(mode);
+    ConfirmEncrypted(mode);
+}
+
+void TMsgRedirector::ConfirmEncrypted(StoreMode mode) {
+    std::vector<OriginalRef> originals;
+    for (const MessageId id : messages_)
+        originals.push_back({services_.store.FindHandle(id.folder), id.number});
+    RunInBackground(
+        services_.executor,
+        [originals, loader = TMsgContentLoader({}, loading_)](std::stop_token stop) -> Result<std::size_t> {
+            std::size_t encrypted = 0;
+            for (const OriginalRef& each : originals) {
+                if (!each.folder || stop.stop_requested()) continue;
+                const auto content = loader.LoadFromFolder(*each.folder, each.number);
+                encrypted += content && FindUndecrypted(**content);
+            }
+            return encrypted;
+        },
+        [self = QPointer(this), mode](const Result<std::size_t>& encrypted) {
+            if (!self || self->isHidden()) return;
+            const bool goesOn = !encrypted || *encrypted == 0 ||
+                                AskToConfirm(self, FormatText(NamedText::EdRedirectEncrypted, *encrypted),
+                                             Buttons::YesNo, Answer::No);
+            if (self) goesOn ? self->RedirectNext(mode) : self->SetWorking(false);
+        });
 }
 
 void TMsgRedirector::RedirectNext(StoreMode mode) {

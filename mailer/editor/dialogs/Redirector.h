@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "editor/completion/Completion.h"
+#include "message/content/ContentLoader.h"
 #include "templates/makers/AutoMaker.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/MessageView.h"
@@ -24,7 +25,7 @@ namespace mailer::editor {
 class TMsgRedirector final : public QDialog {
 public:
     TMsgRedirector(Services& services, const templates::TemplateHelp& help, TUser& account,
-                   const std::vector<MessageId>& messages);
+                   const std::vector<MessageId>& messages, ContentHelp loading);
     ~TMsgRedirector() override;
 
     void done(int result) override;
@@ -39,11 +40,14 @@ private:
     Ref<TUser> Account() const;
     void ShowMessage();
     void Start(templates::StoreMode mode);
+    // Asks before encrypted messages are passed on as they are. The new recipients may lack the key.
+    void ConfirmEncrypted(templates::StoreMode mode);
     void RedirectNext(templates::StoreMode mode);
     void SetWorking(bool isWorking);
 
     Services& services_;
     const templates::TemplateHelp& help_;
+    const ContentHelp loading_;
     std::vector<MessageId> messages_; // those not redirected yet, one for each tab
     TXTHeaderEditorItems* const header_;
     QComboBox* const accounts_;
