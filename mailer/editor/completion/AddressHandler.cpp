@@ -149,20 +149,23 @@ void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const Addre
 
 void TWAGAddrListHandler::Suggest(const QString& token) {
     const Sources sources(owner_.GetServices().settings.Get<"Address Suggestion Source">());
+    // An address that is complete needs no list, which would cover the next field.
+    const auto isTyped = [token](const QString& text) { return !text.compare(token, Qt::CaseInsensitive); };
     suggestions_.clear();
     QStringList known;
     if (sources.history)
         for (const DropDownEntry& entry : GetHistory())
             for (const std::string& address : SplitAddressList(entry.text.toStdString()))
                 if (const auto text = QString::fromStdString(address);
-                    text.contains(token, Qt::CaseInsensitive))
+                    text.contains(token, Qt::CaseInsensitive) && !isTyped(text))
                     known.append(text);
     AddSuggestions(suggestions_, known);
     owner_.Grid().ShowSuggestions(suggestions_);
 
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     if (!books || !sources.books) return;
-    const auto show = [this, search = search_](const QStringList& found) {
+    const auto show = [this, isTyped, search = search_](QStringList found) {
+        found.removeIf(isTyped);
         const TXTRichTextEditor* edit = owner_.Grid().Editor();
         if (search != search_ || !edit || edit->window()->focusWidget() != edit) return;
         const qsizetype known = suggestions_.size();
