@@ -219,6 +219,7 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
         !started)
         return started;
     storing_ = std::move(version);
+    isUnsavedFileNewer_ = false;
     isDraftUnnoticed_ = (isDraftUnnoticed_ || makesDraft) && purpose < Purpose::SaveAndClose;
     isCopyOnlyAutomatic_ =
         (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
