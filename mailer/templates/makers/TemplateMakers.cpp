@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
+#include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
 #include "message/maker/OriginalParts.h"
 #include "message/maker/TextNames.h"
@@ -192,7 +193,8 @@ void TMsgReplyMaker::PrepareHeaders(const TMsgContent& original) {
         references.push_back(std::move(id));
     }
     SetHeader("References", Join(references, " "));
-    SetHeader("Subject", MakeSubject(FoldLineBreaks(original.GetHeaderText("Subject"))));
+    const std::string subject = FoldLineBreaks(original.GetHeaderText("Subject"));
+    SetHeader("Subject", MakeSubject(WithoutDecryptedMarkers(subject)));
     SetHeader("To", GetRecipients(original));
     const Charset* charset = original.GetCharset();
     if (charset && charset != &DefaultCharset() && charset->IsAvailable() && charset->IsAsciiCompatible())
