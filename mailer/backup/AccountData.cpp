@@ -5,13 +5,12 @@
 
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
-#include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
-#include "net/pop3/MessageList.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/config/InputHistory.h"
 #include "store/config/QuickTemplates.h"
@@ -53,7 +52,7 @@ constexpr Row kFiles[] = {
     {AccountAssociations},
     {AccountCapabilities},
     {AccountHistories},
-    {.file = AccountKnownIds, .takenFrom = Origin::Partner},
+    {AccountKnownIds},
     {AccountVariables},
     {AccountLists},
     // Files of older versions, which are kept although nothing reads them.
@@ -167,8 +166,9 @@ bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& 
 
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
     std::vector<DataFile> files;
+    // Earlier versions take the ids of messages on an Exchange server from a partner.
     for (const Row& row : kFiles)
-        if ((row.takenFrom >= Origin::Partner || !isSync) &&
+        if ((row.takenFrom >= Origin::Partner || row.file.plain == AccountKnownIds.plain || !isSync) &&
             (account.IsRoot() || row.file.plain != AccountOrder.plain))
             files.push_back(row.file);
     return files;
@@ -281,6 +281,9 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
         }
     }
     settings.Set(AccountProperty::Name, name);
+    settings.Set(ExpectsRepeatedMail, true);
+    settings.Remove(LastUnmarkedDay.number);
+    if (present) CopyProperty(present->GetSettings(), settings, LastUnmarkedDay.number);
     settings.Remove(TakenOut.number);
     for (const Ref<TUser>& other : store_.Accounts().All()) {
         if (other.get() == present) continue;
@@ -381,38 +384,10 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
     return RestoreOrder(store_, {lines.begin(), lines.end()});
 }
 
-std::vector<std::string> AccountRestorer::ReadList(const fs::path& directory, const DataFile& file) const {
-    return IdList(files_, [path = directory / file.Name(files_.Enciphered())] { return path; }).All();
-}
-
-Status AccountRestorer::AddRetrieved(TUser& account, const std::string& archived) {
-    const auto staged = Stage({{NameOf(AccountRetrievedList), archived}});
+Result<std::string> AccountRestorer::ReadList(const DataFile& file, const std::string& archived) {
+    const auto staged = Stage({{NameOf(file), archived}});
     if (!staged) return staged.error();
-    std::vector<std::string> retrieved = ReadList(*staged, AccountRetrievedList);
-    if (origin != Origin::Own) {
-        // An account may delete messages from the server some days after they were first seen. A partner must
-        // not choose that day.
-        std::set<std::string> known;
-        for (const auto& entry : net::RetrievalHistory::ParseLines(account.Retrieved().Text().ValueOr({})))
-            known.insert(entry.uidl);
-        const auto now = ToLocal(store_.Context().clock.NowSeconds()).date;
-        const std::int64_t today = std::chrono::sys_days(now).time_since_epoch().count();
-        std::vector<net::RetrievalHistory::Entry> added =
-            net::RetrievalHistory::ParseLines(Join(retrieved, "\n"));
-        retrieved.clear();
-        for (net::RetrievalHistory::Entry& entry : added) {
-            if (entry.day != 0) entry.day = today; // Without a day, it is never deleted because of its age.
-            if (known.insert(entry.uidl).second) retrieved.push_back(net::RetrievalHistory::LineOf(entry));
-        }
-    }
-    return account.Retrieved().Add(retrieved);
-}
-
-Status AccountRestorer::AddDeletions(TUser& account, const std::string& archived) {
-    if (std::ranges::count(keptProtocols_, account.GetName()) > 0) return {};
-    const auto staged = Stage({{NameOf(AccountDeleteList), archived}});
-    if (!staged) return staged.error();
-    return account.DeleteFromServer().Add(ReadList(*staged, AccountDeleteList));
+    return IdList(files_, [path = *staged / file.Name(files_.Enciphered())] { return path; }).Text();
 }
 
 Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew) {

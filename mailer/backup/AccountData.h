@@ -67,12 +67,8 @@ public:
     // Merges the folders and their properties if the files have only a tree in the format of older versions.
     Status MergeOldTree(TUser& account, const AccountFiles& files);
 
-    // Adds the archived list of messages on the server that have been received. Call this only if the archive
-    // has brought them: those in the list are never fetched, and deleted from the server after some days.
-    Status AddRetrieved(TUser& account, const std::string& archived);
-    // Adds the archived list of messages that are still to be deleted from the server. The same applies: what
-    // has been fetched for a deletion that the server did not confirm is not stored again.
-    Status AddDeletions(TUser& account, const std::string& archived);
+    // Returns the lines of an archived list of messages on the server.
+    Result<std::string> ReadList(const DataFile& file, const std::string& archived);
 
     // Returns the folder that had this path when the archive was made; null if there is none.
     TMailFolder* FindFolder(const TUser& account, const std::string& archivedPath) const;
@@ -94,7 +90,6 @@ private:
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);
     Status MergeFolder(const TMailFolder& archived, TMailFolder& live, bool isNew);
-    std::vector<std::string> ReadList(const std::filesystem::path& directory, const DataFile& file) const;
     Status MergeTemplates(TUser& account, const std::filesystem::path& directory);
 
     MailStore& store_;

@@ -16,6 +16,7 @@
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/QuickTemplates.h"
@@ -640,6 +641,15 @@ TEST_F(Backup, APartnerSuppliesNeitherProgramsNorRulesNorLocalFiles) {
     EXPECT_TRUE(MayHaveArrived(stored->record));
 }
 
+TEST_F(Backup, ADraftOfAPartnerMayHaveBeenSent) {
+    old.Add("Outbox", "draft", MessageFlag::Parked);
+    ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts | Option::Folders}), Succeeded());
+    const JobResult result = fresh.Restore({Open(file)}, true);
+    EXPECT_THAT(result, Succeeded());
+    EXPECT_THAT(result.notes, IsEmpty());
+    EXPECT_TRUE(MayHaveArrived(*fresh.Base("Outbox")->GetRecord(1)));
+}
+
 TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {
     TMailFolder& plans = **old.store.MakeFolder("Plans", old.Ann());
     plans.Set(FolderProperty::ReplyTemplate, "%PUT=\"/etc/passwd\"");
@@ -773,6 +783,34 @@ TEST_F(Backup, AnArchiveOfAnEarlierVersionIsAskedAboutOnce) {
         EXPECT_EQ(present.Ann().GetPassword(), isOwn ? "mail-secret" : "");
         EXPECT_EQ(fs::exists(present.Ann().GetFile(DataFiles::AccountFilters)), isOwn);
     }
+
+    // It does not tell what the user had deleted. Only if all of it is restored, that is what is missing.
+    const auto receivedBy = [](const std::vector<std::string>& accounts) {
+        System target(crypto::MasterKey::FromBytes(std::string(32, 'k')));
+        EXPECT_THAT(target.Run<TRestoreThread>(
+                        RestoreRequest{.archives = {Open(TestData("version1.kvk"))}, .accounts = accounts}),
+                    Succeeded());
+        std::vector<std::string> ids;
+        for (const auto& entry : ParseReceivedLines(*target.Ann().Retrieved().Text()))
+            ids.push_back(entry.uidl);
+        return ids;
+    };
+    EXPECT_THAT(receivedBy({"Ann", "\x01"}), testing::UnorderedElementsAre("m1", "p2", "c3", "deleted"));
+    EXPECT_THAT(receivedBy({"Ann"}), testing::UnorderedElementsAre("m1", "p2"));
+}
+
+TEST_F(Backup, MailOnAMissingDiskStaysReceived) {
+    const fs::path removable = disk / "removable";
+    TMailFolder& moon = **old.store.MakeFolder("Moon", old.Ann());
+    moon.Set(FolderProperty::BaseFolder, removable.string());
+    ASSERT_TRUE(moon.Save());
+    old.Add("Moon", "6");
+    moon.Set(FolderProperty::Memo, "saved with its counts");
+    ASSERT_TRUE(moon.Save() && old.Ann().Retrieved().Add({"         20450 moon"}));
+    ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts}), Succeeded());
+    fs::remove_all(removable);
+    EXPECT_FALSE(old.Restore({Open(file)}).error);
+    EXPECT_THAT(old.Ann().Retrieved().All(), ElementsAre("         20450 moon"));
 }
 
 TEST_F(Backup, TheAnswerHoldsOnlyForTheArchivesWithoutProof) {
@@ -1075,6 +1113,7 @@ TEST_F(Backup, AThirdSystemIsNotToldThatItHasSynchronised) {
 
 // Of the messages on the server, those in the list are never fetched, and deleted after some days.
 TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = "uidl"}));
     ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
     ASSERT_TRUE(old.Ann().DeleteFromServer().Add({"uidl"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
@@ -1106,7 +1145,7 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
         return countReceived(system);
     };
     const std::string inbox = FolderKey("Ann", "Inbox"), moon = FolderKey("Ann", "Projects\\Moon");
-    EXPECT_EQ(restoreSome(archive, {inbox}), 0u);
+    EXPECT_EQ(restoreSome(archive, {inbox}), 1u);
     EXPECT_EQ(restoreSome(archive, {inbox, moon}), 1u);
     const auto backUpSome = [&](std::vector<std::string_view> paths) {
         TFolderIDList chosen;
@@ -1130,12 +1169,15 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     ASSERT_THAT(stranger.BackUp({.target = disk / "foreign"}), Succeeded());
     for (IdList* list : {&old.Ann().Retrieved(), &old.Ann().DeleteFromServer()})
         ASSERT_TRUE(list->Keep([](const std::string&) { return false; }));
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = ""}));
+    ASSERT_TRUE(old.Base("Projects\\Moon")->Change({&number, 1}, {.serverId = ""}));
     old.prompts.answer = Answer::No;
     ASSERT_THAT(old.Restore({Open(disk / "accounts"), Open(disk / "foreign")}), Succeeded());
     EXPECT_EQ(countReceived(old), 0u);
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = "uidl"}));
     ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
     fresh.Add("Inbox", "2", MessageFlag::Read);
     fresh.Add("Inbox", "5");

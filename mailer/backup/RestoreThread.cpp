@@ -9,14 +9,17 @@
 #include "backup/TextNames.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
 #include "message/rfc822/LocalFiles.h"
-#include "store/accounts/OldSettings.h"
+#include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
+#include "store/folders/ServerIds.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
 
@@ -47,11 +50,12 @@ std::string SubjectOf(const Node& section, const Node& child) {
 
 // Returns the messages that are neither in `live` nor among the `known` state lines.
 Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& restored,
-                                           std::vector<std::string> known, bool onlyComplete) {
+                                           std::vector<std::string> known, bool onlyComplete,
+                                           const IsElsewhere& isElsewhere) {
     const auto present = StatesOf(live);
     if (!present) return present.error();
     known.insert(known.end(), present->begin(), present->end());
-    return FindMissing(restored, known, onlyComplete);
+    return FindMissing(restored, known, onlyComplete, isElsewhere);
 }
 
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
@@ -75,6 +79,22 @@ Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vec
         size = 0;
     }
     return whole;
+}
+
+Status ClearServerIds(TUnixMsgBase& base) {
+    std::vector<MessageNumber> numbers;
+    const Status walked = base.ForEach(RowSelection::All(), [&](const MessageRow& row) {
+        if (!row.Text(MessageField::ServerId).empty()) numbers.push_back(row.Record().number);
+        return true;
+    });
+    if (!walked) return walked;
+    const auto changed = base.Change(numbers, {.serverId = ""});
+    return changed ? Status() : changed.error();
+}
+
+// Two accounts may have received the same message. Otherwise it has been filed in the other folder.
+bool SharesMail(const FolderHandle& one, const FolderHandle& other) {
+    return &one.Account() == &other.Account() || one.Account().IsRoot() || other.Account().IsRoot();
 }
 
 // Certificates decide whom the user trusts, and a directory server learns which people are looked up.
@@ -134,6 +154,7 @@ Status TRestoreThread::Run() {
     }
     Status done = request_.isSync && damage.empty() ? Status() : Confirm(Join(damage, "\n\n"));
     if (done) done = work_->Begin();
+    if (done) done = OnMainThread([this] { return ExpectRepeatedMail(), Status(); });
     if (done && !request_.isSync) done = OpenOtherSecrets();
     if (!done) return done;
     done = RestoreAll();
@@ -266,6 +287,7 @@ Status TRestoreThread::OpenOtherSecrets() {
 Status TRestoreThread::RestoreAll() {
     for (const Archive& archive : request_.archives) {
         accounts_.origin = OriginOf(archive);
+        if (auto noted = NoteMailBefore(); !noted) return noted;
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
             Status done = CheckStop();
@@ -277,23 +299,103 @@ Status TRestoreThread::RestoreAll() {
     if (lacksBase_) AddNote(GetLng(NamedText::RestoredUpdateOnly));
     for (const std::string& name : accounts_.KeptProtocols())
         AddNote(FormatText(NamedText::RestoreProtocolKept, name));
-    return OnMainThread([this] {
-        const Status added = AddReceivedLists();
-        store_.Save();
-        return added;
-    });
+    const Status settled = SettleReceivedMail();
+    const Status saved = OnMainThread([this] { return store_.Save(), Status(); });
+    return settled ? saved : settled;
 }
 
-Status TRestoreThread::AddReceivedLists() {
-    // Mail that could not be restored may still be on the server.
-    if (!result_.problems.empty()) return {};
-    for (const ReceivedList& list : receivedLists_)
-        if (const Ref<TUser> account = store_.Accounts().FindByNumber(list.number);
-            account && restoredInboxes_.contains(list.account) && !partAccounts_.contains(list.account))
-            for (const Status& added : {accounts_.AddRetrieved(*account, list.bytes),
-                                        accounts_.AddDeletions(*account, list.deletions)})
-                if (auto noted = NoteProblem(account->GetName(), added); !noted) return noted;
+std::vector<Ref<TUser>> TRestoreThread::ReceivingAccounts() const {
+    std::vector<Ref<TUser>> accounts;
+    for (const std::string& name : request_.accounts)
+        if (Ref<TUser> account = store_.Accounts().FindUser(name);
+            account && account->IsAvailable() && !account->IsRoot() &&
+            account->GetProtocol() != MailProtocol::Imap)
+            accounts.push_back(std::move(account));
+    return accounts;
+}
+
+void TRestoreThread::ExpectRepeatedMail() {
+    std::set<std::string> filled;
+    for (const Archive& archive : request_.archives)
+        for (const Node& section : archive.Sections().nodes)
+            if (HoldsFolders(section) && IsWanted(section))
+                filled.insert(FoldCase(section.Text(Key::Account)));
+    for (const Ref<TUser>& account : ReceivingAccounts()) {
+        if (!HasReceivedMail(*account) && !filled.contains(FoldCase(account->GetName()))) continue;
+        (void)GetLastUnmarkedDay(*account);
+        account->Set(AccountProperty::ExpectsRepeatedMail, true);
+        // If its disk is missing, restoring the account fails as well.
+        if (const Status saved = account->SaveSettings(); !saved) LogError("BckCentr", saved.error().text);
+    }
+}
+
+Status TRestoreThread::SettleReceivedMail() {
+    std::vector<std::pair<Ref<TUser>, std::vector<Ref<FolderHandle>>>> accounts;
+    const Status found = OnMainThread([&] {
+        ExpectRepeatedMail(); // The accounts that have been created, too.
+        for (Ref<TUser>& account : ReceivingAccounts()) {
+            std::vector<Ref<FolderHandle>> folders;
+            for (const TMailFolder* folder : store_.Folders(*account).All())
+                if (folder->HasMessageBase() && !folder->IsVirtual()) folders.push_back(folder->Handle());
+            accounts.emplace_back(std::move(account), std::move(folders));
+        }
+        return Status();
+    });
+    if (!found) return found;
+    for (const auto& [account, folders] : accounts) {
+        std::vector<ArchivedLists> archived;
+        for (ReceivedLists& each : receivedLists_) {
+            if (each.number != account->Number()) continue;
+            each.lists.isWhole = IsWhole(*each.archive) && !lacksBase_ &&
+                                 restoredInboxes_.contains(each.account) &&
+                                 !partAccounts_.contains(each.account);
+            archived.push_back(each.lists);
+        }
+        const Status settled = backup::SettleReceivedMail(*account, folders, archived);
+        if (auto noted = NoteProblem(account->GetName(), settled); !noted) return noted;
+    }
     return {};
+}
+
+bool TRestoreThread::IsWhole(const Archive& archive) const {
+    const Record& information = archive.Information();
+    return result_.problems.empty() && information.Flag(Key::HasFolders) &&
+           (request_.options & Option::Folders) &&
+           std::ranges::all_of(information.List(Key::FirstAccount), [&](const std::string& name) {
+               return ContainsName(request_.accounts, name);
+           });
+}
+
+Status TRestoreThread::NoteMailBefore() {
+    mailBefore_ = {};
+    if (!(request_.options & Option::Folders)) return {};
+    std::vector<Ref<FolderHandle>> folders;
+    const Status found = OnMainThread([&] {
+        std::vector<Ref<TUser>> users = store_.Accounts().All();
+        users.emplace_back(&store_.Root());
+        for (const Ref<TUser>& user : users)
+            for (const TMailFolder* folder :
+                 user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
+                if (folder->HasMessageBase() && !folder->IsVirtual() && !folder->IsImap())
+                    folders.push_back(folder->Handle());
+        return Status();
+    });
+    for (const Ref<FolderHandle>& folder : folders) {
+        if (auto going = CheckStop(); !going) return going;
+        // Deleted mail comes back from an archive, but not from a partner.
+        if (folder->IsOutbox() || (IsTrash(folder->FolderNumber()) && !request_.isSync)) continue;
+        FolderBase base = folder->OpenBase();
+        // The folder is reported when it is restored.
+        const auto marks = marksBefore_.find(folder->FolderNumber());
+        const auto visit = [&](MessageNumber number, std::uint64_t identity, const std::string& key) {
+            const bool isBrought =
+                marks != marksBefore_.end() && marks->second.areKnown && number > marks->second.last;
+            mailBefore_.places.emplace(identity, MailBefore::Place{folder, number, isBrought});
+            mailBefore_.keys.insert(std::hash<std::string>()(key));
+        };
+        (void)ForEachIdentity(base.base, visit);
+    }
+    return found;
 }
 
 bool TRestoreThread::IsWanted(const Node& section) const {
@@ -437,17 +539,39 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         if (!bytes) return bytes.error();
         files[std::string(file->plain)] = std::move(*bytes);
     }
-    const auto received = files.extract(std::string(DataFiles::AccountRetrievedList.plain));
-    const auto deletions = files.extract(std::string(DataFiles::AccountDeleteList.plain));
+    if (request_.folders || !IsWhole(archive)) files.erase(std::string(DataFiles::AccountKnownIds.plain));
+    ArchivedLists lists{.origin = OriginOf(archive)};
+    const auto takeList = [&](const DataFile& file, std::string& text) -> Status {
+        const auto found = files.extract(std::string(file.plain));
+        auto read = found ? accounts_.ReadList(file, found.mapped()) : Result<std::string>("");
+        if (read) text = std::move(*read);
+        return read ? Status() : read.error();
+    };
+    Status read = takeList(DataFiles::AccountRetrievedList, lists.received);
+    if (read) read = takeList(DataFiles::AccountDeleteList, lists.deletions);
+    if (!read) return read;
+    TDataContainer settings;
+    if (lists.origin == Origin::Own && !archive.Information().Flag(Key::Code))
+        lists.lastUnmarkedDay = INT64_MAX; // Earlier versions note no deletions.
+    else if (const auto file = files.find(DataFiles::AccountSettings.plain);
+             file != files.end() && ParseSettings(file->second, settings) &&
+             settings.HasProperty(AccountProperty::LastUnmarkedDay.number))
+        lists.lastUnmarkedDay = settings.Get(AccountProperty::LastUnmarkedDay);
     return OnMainThread([&]() -> Status {
+        const Ref<TUser> present = store_.Accounts().FindUser(section.Text(Key::Account));
+        const std::string serverBefore = present ? GetServerKey(*present) : "";
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(section, files, usedFiles);
         if (!account) return account.error();
-        if (received)
-            receivedLists_.push_back({FoldCase(section.Text(Key::Account)), (*account)->Number(),
-                                      received.mapped(), deletions ? deletions.mapped() : ""});
+        receivedLists_.push_back(
+            {&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(), std::move(lists)});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
+        // The ids of another server say nothing.
+        const auto none = [](const std::string&) { return false; };
+        if (present && GetServerKey(**account) != serverBefore)
+            for (IdList* list : {&(*account)->Retrieved(), &(*account)->DeleteFromServer()})
+                if (restored) restored = list->Keep(none);
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
         return restored;
@@ -531,9 +655,11 @@ Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixM
         done = MergeInto(*target, restored, states, {});
         if (done && folder.Flag(Key::IsUpdate) && !lacksBase_) {
             FolderBase live = target->OpenBase();
-            const auto absent = CountAbsent(live.base, states);
+            const auto absent = FindAbsent(live.base, states);
             if (!absent) return absent.error();
-            lacksBase_ = *absent > 0;
+            lacksBase_ = std::ranges::any_of(*absent, [&](const std::string& key) {
+                return !mailBefore_.keys.contains(std::hash<std::string>()(key));
+            });
         }
         if (!done || !target->IsServerFolder()) return done;
         // The server's counts replace these at the first connection.
@@ -570,26 +696,48 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
                                  std::optional<std::vector<std::string>> onServer) {
     if (restored && !request_.isSync)
         if (auto dropped = DropLinkedFiles(*restored, target.IsOutbox()); !dropped) return dropped;
+    // They would keep the user's own messages from being fetched. An Outbox has other texts in this field.
+    if (restored && accounts_.origin == Origin::Stranger && !target.IsOutbox() &&
+        target.Account().GetProtocol() == MailProtocol::Pop3)
+        if (auto cleared = ClearServerIds(*restored); !cleared) return cleared;
     const FolderTurn turn({target.FolderNumber()});
     if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
     FolderBase live = target.OpenBase();
     const bool onlyAdds = onServer || request_.isSync;
-    const auto added = restored && (onlyAdds || target.IsOutbox())
-                           ? FindNew(live.base, *restored,
-                                     std::move(onServer).value_or(std::vector<std::string>()), onlyAdds)
-                           : std::vector<MessageNumber>();
+    std::vector<MailBefore::Place> moved; // What an earlier archive has put where it was then.
+    IsElsewhere isElsewhere;
+    if (!mailBefore_.places.empty() && !target.IsOutbox())
+        isElsewhere = [&](std::uint64_t identity) {
+            const auto [first, last] = mailBefore_.places.equal_range(identity);
+            const auto other = std::find_if(first, last, [&](const auto& each) {
+                return each.second.folder.get() != &target && SharesMail(*each.second.folder, target);
+            });
+            if (other == last || !other->second.isBrought || request_.isSync) return other != last;
+            moved.push_back(other->second);
+            return false;
+        };
+    const auto added =
+        restored && (onlyAdds || target.IsOutbox())
+            ? FindNew(live.base, *restored, std::move(onServer).value_or(std::vector<std::string>()),
+                      onlyAdds, isElsewhere)
+            : std::vector<MessageNumber>();
     if (!added) return added.error();
     // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
     // parked before it is copied, because the program may be killed in between.
     RestoreOptions options{.changesPresent = accounts_.origin == Origin::Own,
+                           .isElsewhere = isElsewhere,
                            .before = &marksBefore_[target.FolderNumber()]};
     if (target.IsOutbox()) {
         options.keptFlags = MessageFlag::Parked | MessageFlag::Delayed;
         std::vector<MessageNumber> waiting;
+        bool isAnyQueued = false;
         for (const MessageNumber number : *added) {
             const auto record = restored->GetRecord(number);
             if (!record) return record.error();
-            if (GetOutgoingState(*record) != OutgoingState::Draft) waiting.push_back(number);
+            const bool isDraft = GetOutgoingState(*record) == OutgoingState::Draft;
+            isAnyQueued |= !isDraft;
+            // The partner may have sent the draft meanwhile, or be sending it.
+            if (!isDraft || request_.isSync) waiting.push_back(number);
         }
         const auto parked = waiting.empty()
                                 ? 0
@@ -597,11 +745,15 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
                                                              .clearFlags = MessageFlag::Delayed,
                                                              .setExtendedFlags = kMayHaveArrived});
         if (!parked) return parked.error();
-        if (*parked > 0) AddNote(GetLng(NamedText::RestoredOutboxParked));
+        if (isAnyQueued) AddNote(GetLng(NamedText::RestoredOutboxParked));
     }
     if (request_.isSync) return ImportMessages(*restored, live.base, *added);
-    return StatusOf(onlyAdds ? CopyAll(*restored, live.base, *added)
-                             : RestoreBackup(live.base, restored, states, options));
+    const auto merged = onlyAdds ? CopyAll(*restored, live.base, *added)
+                                 : RestoreBackup(live.base, restored, states, options);
+    for (const MailBefore::Place& place : merged ? moved : std::vector<MailBefore::Place>())
+        if (auto left = place.folder->OpenBase()->DeleteMessages({&place.number, 1}, true); !left)
+            return left.error();
+    return StatusOf(merged);
 }
 
 Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {

@@ -2,10 +2,13 @@
 
 #include <map>
 #include <set>
+#include <unordered_map>
+#include <unordered_set>
 
 #include "addrbook/Import.h"
 #include "backup/AccountData.h"
 #include "backup/Job.h"
+#include "backup/ReceivedMail.h"
 #include "backup/archive/Archive.h"
 #include "store/msgbase/BaseBackup.h"
 
@@ -51,6 +54,8 @@ private:
     Result<std::string> Read(const Archive& archive, const Node& entry) const;
     // Keeps restored messages from sending files of this computer that they only name.
     Status DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox);
+    // An archive adds only mail that no folder has, because it may have been fetched or filed since.
+    Status NoteMailBefore();
     bool IsWanted(const Node& section) const;
     bool IsWantedFolder(const Node& section, const Node& folder) const;
     Status Check(const Archive& archive, std::vector<std::string>& damaged);
@@ -68,8 +73,15 @@ private:
     Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
     Status RestoreBook(const Archive& archive, const Node& section);
     Status RestoreEntry(const Archive& archive, const Node& section, const Node& entry);
-    // Main thread. Marks the mail on the servers as received that the archives have brought.
-    Status AddReceivedLists();
+    // Returns the chosen accounts that remember which mail they have received. Main thread.
+    std::vector<Ref<TUser>> ReceivingAccounts() const;
+    // Makes the next checks recognise the mail that they fetch although it is here. The list of what has been
+    // received is only written at the end, so this must be noted before anything changes. Main thread.
+    void ExpectRepeatedMail();
+    Status SettleReceivedMail();
+    // Returns whether the archive's lists of received mail may name messages that are not here because they
+    // were deleted: everything in it was chosen, and nothing has failed so far.
+    bool IsWhole(const Archive& archive) const;
     void AddNote(const std::string& text);
 
     RestoreRequest request_;
@@ -78,15 +90,27 @@ private:
     std::set<const Archive*> strangers_; // those without proof that the user has not confirmed
     // The digests of the entries that Check has read, except message bases, by their offsets.
     std::map<std::pair<const Archive*, std::uint64_t>, std::string> checked_;
+    // The mail that was here before the archive that is being restored.
+    struct MailBefore {
+        struct Place {
+            Ref<FolderHandle> folder;
+            MessageNumber number = 0;
+            bool isBrought = false; // by an earlier archive of this restore
+        };
+        std::unordered_multimap<std::uint64_t, Place> places; // by identity
+        std::unordered_set<std::size_t> keys;                 // hashes of those that ForEachIdentity passes
+    };
+    MailBefore mailBefore_;
     bool lacksBase_ = false;                           // An update lists messages that are not here.
     std::map<std::uint32_t, MarksBefore> marksBefore_; // by folder number
     std::map<std::string, addrbook::MembersBefore> membersBefore_; // by book id
-    struct ReceivedList {
+    struct ReceivedLists {
+        const Archive* archive = nullptr;
         std::string account; // in the archive, without regard to case
         std::uint32_t number = 0;
-        std::string bytes, deletions;
+        ArchivedLists lists;
     };
-    std::vector<ReceivedList> receivedLists_;
+    std::vector<ReceivedLists> receivedLists_;
     std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
     std::set<std::string> partAccounts_;    // the archived accounts with mail that was not chosen
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree

@@ -291,6 +291,8 @@ TEST_F(ActingData, AStrangersBackupBringsOnlyMailContactsAndNotes) {
     std::set<std::string> changed;
     for (const auto& [path, bytes] : after)
         if (!before.contains(path) || before[path] != bytes) changed.insert(path);
+    // The account notes that its next check must recognise the restored mail.
+    std::erase_if(changed, [](const std::string& path) { return path.find("EFN") != path.npos; });
     EXPECT_THAT(changed,
                 testing::IsSubsetOf({"Contacts.EBD", "Contacts.EBD.lock", "SmartJox.ENI", "SmartJox.EXT"}));
 

@@ -5,6 +5,7 @@
 #include "backup/exchange/TestProvider.h"
 #include "core/StoredFiles.h"
 #include "core/Unicode.h"
+#include "store/accounts/ServerLists.h"
 #include "support/TestStore.h"
 #include "support/WaitUntil.h"
 
@@ -73,6 +74,17 @@ TEST_F(Exchange, MailIsReceivedOnceIntoMatchingFolders) {
     EXPECT_THAT(server.profiles, ElementsAre("Exchange-ann@server"));
     EXPECT_THAT(Utf8OfUtf16Bytes(*PlainFiles().Read(ann->GetHomeDir() / "account_exchange.log"), false),
                 HasSubstr("Skipped 1 messages in the folder \"Eingang\""));
+}
+
+TEST_F(Exchange, WhatARestoreHasBroughtIsNotReceivedAgain) {
+    server.Add(server.inbox, "one");
+    EXPECT_EQ(Receive(), "");
+    ASSERT_TRUE(StoreKnownIds(*ann, {}));
+    ann->Set(AccountProperty::ExpectsRepeatedMail, true);
+    server.Add(server.inbox, "two");
+    EXPECT_EQ(Receive(), "");
+    EXPECT_THAT(Subjects(Folders().Inbox()), ElementsAre("one", "two"));
+    EXPECT_FALSE(ann->Get(AccountProperty::ExpectsRepeatedMail));
 }
 
 TEST_F(Exchange, AMessageWithAFailingPieceStaysOnTheServer) {

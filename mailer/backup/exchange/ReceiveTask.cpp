@@ -1,4 +1,5 @@
 #include <mutex>
+#include <set>
 
 #include "backup/exchange/ExchangeJobs.h"
 #include "backup/exchange/FolderListing.h"
@@ -10,6 +11,7 @@
 #include "crypto/TemporaryFile.h"
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
 
 namespace mailer::exchange {
@@ -65,12 +67,17 @@ private:
             TMapiFolderInfo tree;
             std::vector<std::string> problems = {};
             int folders = 0;
+            std::vector<Ref<FolderHandle>> searched = {}; // for messages that are here already
         };
         const std::optional<Mapping> mapped = store_.Context().mainQueue.Call(
             [&store = store_, account = account_, mapping = Mapping{std::move(*tree)}]() mutable {
                 if (store.Accounts().FindByNumber(account->Number())) {
                     FolderTree& local = store.Folders(*account);
                     mapping.folders = MapFolders(mapping.tree, local.Root(), local, mapping.problems);
+                    if (account->Get(AccountProperty::ExpectsRepeatedMail))
+                        for (const TMailFolder* folder : local.All())
+                            if (folder->HasMessageBase() && !folder->IsVirtual())
+                                mapping.searched.push_back(folder->Handle());
                 }
                 return std::move(mapping);
             },
@@ -79,9 +86,19 @@ private:
         for (const std::string& problem : mapped->problems) session.Report(problem);
         session.Log(FormatText(NamedText::ExProcessingFolders, mapped->folders));
         started_ = context_.clock.Steady();
+        for (const Ref<FolderHandle>& folder : mapped->searched)
+            (void)folder->OpenBase()->ForEach({}, [this](const MessageRow& row) {
+                if (!row.Text(MessageField::ServerId).empty())
+                    present_.emplace(row.Text(MessageField::ServerId));
+                return true;
+            });
         CheckChildren(mapped->tree);
         book_.reset();
         if (hasUnsavedKeys_) SaveKeys();
+        if (stop_.stop_requested() || mapped->searched.empty()) return;
+        account_->Set(AccountProperty::ExpectsRepeatedMail, false);
+        if (const ::mailer::Status saved = account_->SaveSettings(); !saved)
+            session.Report(saved.error().text);
     }
 
     void CheckChildren(const TMapiFolderInfo& parent) {
@@ -153,6 +170,12 @@ private:
                 "This message has the same RECORD_KEY as a previously received message, skipping. "
                 "RECORD_KEY " +
                 HexOfBytes(keys.recordKey));
+            return false;
+        }
+        // A restore or synchronisation has brought the message without its record key.
+        if (present_.contains(crypto::Base64(keys.searchKey))) {
+            keys_->recordKeys.insert(keys.recordKey);
+            hasUnsavedKeys_ = true;
             return false;
         }
         // The copies of what this program has sent are recognised by their search keys.
@@ -271,6 +294,7 @@ private:
     MapiSession* session_ = nullptr;
     std::stop_token stop_;
     std::shared_ptr<mapi::AddressBook> book_;
+    std::set<std::string> present_; // the server ids of messages, only after a restore
     bool hasTriedBook_ = false;
     std::int64_t total_ = 0, processed_ = 0, received_ = 0;
     std::uint64_t bytes_ = 0;

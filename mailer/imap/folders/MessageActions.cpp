@@ -248,6 +248,7 @@ private:
                     {number, FormatText(NamedText::ImapCopiedNotDeleted, deleted.error().text)});
             result.copies.clear();
         }
+        NoteCopies(result.done);
         return {};
     }
 

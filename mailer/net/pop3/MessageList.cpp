@@ -15,8 +15,6 @@ namespace mailer::net {
 
 namespace {
 
-constexpr std::size_t kDayWidth = 15; // Includes the space after the day.
-
 template <class Number>
 bool ReadNumber(std::string_view text, Number& number) {
     return std::from_chars(text.data(), text.data() + text.size(), number).ec == std::errc();
@@ -86,26 +84,6 @@ bool IsMailboxField(std::string_view name) {
     return std::ranges::any_of(kNames, [&](std::string_view each) { return EqualNoCase(each, name); });
 }
 
-}
-
-std::vector<RetrievalHistory::Entry> RetrievalHistory::ParseLines(std::string_view text) {
-    std::vector<Entry> entries;
-    entries.reserve(static_cast<std::size_t>(std::ranges::count(text, '\n')) + 1);
-    while (!text.empty()) {
-        std::string_view line = CutToken(text, '\n');
-        if (line.ends_with('\r')) line.remove_suffix(1);
-        if (line.size() <= kDayWidth) continue;
-        Entry& entry = entries.emplace_back();
-        ReadNumber(Trim(line.substr(0, kDayWidth)), entry.day);
-        entry.uidl = line.substr(kDayWidth);
-    }
-    return entries;
-}
-
-std::string RetrievalHistory::LineOf(const Entry& entry) {
-    char day[32];
-    std::snprintf(day, sizeof day, "%14lld ", static_cast<long long>(entry.day));
-    return day + entry.uidl;
 }
 
 void RetrievalHistory::ReadDeletions(std::vector<std::string> lines) {

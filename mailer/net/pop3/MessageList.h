@@ -8,23 +8,16 @@
 #include <string_view>
 #include <vector>
 
+#include "store/accounts/ReceivedList.h"
+
 namespace mailer::net {
 
 // What an account remembers about the messages on its server between checks.
-//
-// A history line holds the day on which the message was first seen, in 14 characters, then a space and the
-// server's unique id (UIDL).
 class RetrievalHistory {
 public:
-    struct Entry {
-        std::int64_t day = 0; // Days since 1 January 1970 in local time, or 0 if unknown.
-        std::string uidl;
-        bool operator==(const Entry&) const = default;
-    };
-
-    // A line with an invalid day keeps its id.
-    static std::vector<Entry> ParseLines(std::string_view text);
-    static std::string LineOf(const Entry& entry);
+    using Entry = ReceivedEntry;
+    static std::vector<Entry> ParseLines(std::string_view text) { return ParseReceivedLines(text); }
+    static std::string LineOf(const Entry& entry) { return mailer::LineOf(entry); }
 
     // Sorts the lines of the account's deletion list into `pendingDeletions` and `unconfirmedDeletions`.
     void ReadDeletions(std::vector<std::string> lines);

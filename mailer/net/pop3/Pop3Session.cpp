@@ -437,6 +437,8 @@ Status TPopSession::ReadList(TPopMsgList& list, int headerLines, Sizes sizes) {
 
     const auto ids = ask("UIDL", pipelining_);
     if (!ids) return Fail(ids.error());
+    // With ids made from the headers, everything would be fetched again.
+    if (!ids->positive && Offers("UIDL")) return Fail(ServerError(ids->text));
     if (ids->positive) {
         IdListing listing(list, withSizes ? 0 : count);
         if (const Status read = ReadDotText(connection_, &listing); !read) return Fail(read.error());

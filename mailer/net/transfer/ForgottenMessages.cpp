@@ -1,14 +1,22 @@
 #include "net/transfer/ForgottenMessages.h"
 
+#include <algorithm>
+#include <functional>
 #include <set>
 
 #include "core/Log.h"
+#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
 namespace {
 
 constexpr int kRecentMessages = 5000;
+
+std::uint32_t HashOf(std::string_view uidl) {
+    const std::string_view id = net::UnqualifiedId(uidl);
+    return id.empty() ? 0 : static_cast<std::uint32_t>(std::hash<std::string_view>()(id)) | 1;
+}
 
 bool IsSame(const StoredBody& body, const ByteFile& raw) {
     constexpr std::uint64_t kBlock = 256 * 1024;
@@ -22,40 +30,64 @@ bool IsSame(const StoredBody& body, const ByteFile& raw) {
 
 }
 
-ForgottenMessages::ForgottenMessages(Ref<FolderHandle> folder, const net::TPopMsgList& list)
-    : folder_(std::move(folder)) {
+ForgottenMessages::ForgottenMessages(Ref<FolderHandle> inbox, const net::TPopMsgList& list,
+                                     const std::vector<Ref<FolderHandle>>& others) {
     std::set<std::string_view> wanted;
     for (const net::TPopMsgRecord& record : list.records)
         if (record.Has(net::TPopMsgRecord::Retrieve) && !record.uidl.empty())
             wanted.insert(net::UnqualifiedId(record.uidl));
     if (wanted.empty()) return;
-    FolderBase base = folder_->OpenBase();
-    RowSelection recent = RowSelection::All();
-    // After a restore without the history, everything on the server is fetched again.
-    const int count = kRecentMessages + static_cast<int>(wanted.size());
-    recent.first = std::max(0, base->Count().ValueOr(0) - count);
-    const Status walked = base->ForEach(recent, [&](const MessageRow& row) {
-        const std::string_view uidl = net::UnqualifiedId(row.Text(MessageField::ServerId));
+    const auto isWanted = [&](std::string_view uidl) { return wanted.contains(uidl); };
+    folders_.push_back(inbox);
+    if (others.empty()) {
+        // After a restore without the history, everything on the server is fetched again.
+        const int count = kRecentMessages + static_cast<int>(wanted.size());
+        Collect({.first = std::max(0, inbox->OpenBase()->Count().ValueOr(0) - count)}, isWanted);
+    } else {
+        Collect(RowSelection::All(), isWanted);
+    }
+    for (const Ref<FolderHandle>& folder : others) {
+        if (folder == inbox || folder->IsOutbox()) continue;
+        folders_.push_back(folder);
+        Collect(RowSelection::All(), isWanted);
+    }
+    std::ranges::sort(candidates_, {},
+                      [](const Candidate& each) { return std::pair(each.size, each.isDeleted); });
+}
+
+void ForgottenMessages::Collect(const RowSelection& selection,
+                                const std::function<bool(std::string_view uidl)>& isWanted) {
+    FolderHandle& folder = *folders_.back();
+    const bool isForeign = &folder.Account() != &folders_.front()->Account();
+    const Status walked = folder.OpenBase()->ForEach(selection, [&](const MessageRow& row) {
         const MessageRecord& record = row.Record();
-        if (record.Live() && record.Complete() && (uidl.empty() || wanted.contains(uidl)))
-            candidates_.emplace(std::pair(uidl, record.size), record.number);
+        if (!record.Complete()) return true;
+        // The ids of another account are those of another server.
+        const std::string_view uidl = isForeign || !OwnsServerId(folder.FolderNumber(), record.number)
+                                          ? std::string_view()
+                                          : net::UnqualifiedId(row.Text(MessageField::ServerId));
+        if (uidl.empty() || isWanted(uidl))
+            candidates_.push_back({record.size, HashOf(uidl), static_cast<std::uint32_t>(folders_.size() - 1),
+                                   record.number, !record.Live() || IsTrash(folder.FolderNumber())});
         return true;
     });
     if (!walked) LogError("POP", walked.error().text);
 }
 
-MessageNumber ForgottenMessages::Take(std::string_view uidl, const ByteFile& raw) {
+ForgottenMessages::Found ForgottenMessages::Take(std::string_view uidl, const ByteFile& raw) {
     const auto size = raw.Size();
-    if (candidates_.empty() || !size) return 0;
-    for (const std::string_view id : {net::UnqualifiedId(uidl), std::string_view()}) {
-        const auto [first, last] = candidates_.equal_range({std::string(id), *size});
-        for (auto each = first; each != last; ++each) {
-            const auto body = folder_->OpenBase()->FindBody(each->second);
+    if (candidates_.empty() || !size) return {};
+    const auto [first, last] = std::ranges::equal_range(candidates_, *size, {}, &Candidate::size);
+    for (const std::uint32_t id : {HashOf(uidl), std::uint32_t{0}})
+        for (Candidate& each : std::ranges::subrange(first, last)) {
+            if (each.id != id || each.number == 0) continue;
+            const Ref<FolderHandle>& folder = folders_[each.folder];
+            FolderBase base = folder->OpenBase();
+            const auto body = base->FindBody(each.number, TUnixMsgBase::Need::Unverified);
             if (!body || body->size != *size || !IsSame(*body, raw)) continue;
-            return candidates_.extract(each).mapped();
+            return {folder, std::exchange(each.number, 0), each.isDeleted};
         }
-    }
-    return 0;
+    return {};
 }
 
 }

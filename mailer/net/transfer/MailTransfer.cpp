@@ -4,6 +4,7 @@
 #include "core/Log.h"
 #include "message/text/Url.h"
 #include "net/transfer/SendingJournal.h"
+#include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
@@ -55,6 +56,15 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
     }
     TMailFolder* inbox = store_.Folders(account).Inbox();
     if (!inbox) return false;
+    if (account.Get(AccountProperty::ExpectsRepeatedMail) || !account.DeleteFromServer().All().empty()) {
+        std::vector<Ref<TUser>> users = store_.Accounts().All();
+        users.emplace_back(&store_.Root());
+        for (const Ref<TUser>& user : users)
+            for (const TMailFolder* folder :
+                 user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
+                if (folder->HasMessageBase() && !folder->IsVirtual())
+                    task.folders.push_back(folder->Handle());
+    }
     centre_.Add(std::make_shared<Pop3Job>(context_, Ref<TUser>(&account), inbox->Handle(), std::move(task)));
     return true;
 }

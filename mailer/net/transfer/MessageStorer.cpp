@@ -2,9 +2,11 @@
 
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/actions/StandardActions.h"
 #include "store/actions/TextNames.h"
 
@@ -15,6 +17,18 @@ namespace {
 constexpr std::uint64_t kMaxWaiting = 64 << 20;
 
 std::uint64_t SizeOf(const MessageStorer::Arrived& message) { return message.message.raw->Size().ValueOr(0); }
+
+bool IsStillThere(FolderHandle& folder, MessageNumber number) {
+    return !folder.IsRemoved() && folder.OpenBase()->GetRecord(number);
+}
+
+// Returns the line of the history for a message that the user has deleted or refused.
+std::string WithoutCopy(const std::string& line) {
+    std::vector<ReceivedEntry> entries = ParseReceivedLines(line);
+    if (entries.empty()) return line;
+    entries.front().copies = 0;
+    return LineOf(entries.front());
+}
 
 }
 
@@ -128,17 +142,24 @@ void MessageStorer::Store(std::vector<Arrived> batch) {
         IncomingMessage& message = incoming.emplace_back(IncomingMessage{batch[i].message, folder_});
         message.handled = batch[i].wasStored;
         if (batch[i].present != 0) {
-            const auto action =
-                actions_.SetValues(folder_, {&batch[i].present, 1}, {.serverId = message.message.serverId});
-            safe[i] = action && action->ExecuteAndWait().AllDone();
+            const Ref<FolderHandle>& place = batch[i].presentIn ? batch[i].presentIn : folder_;
+            safe[i] = IsStillThere(*place, batch[i].present);
+            // In another account, the id would name another message.
+            if (safe[i] && &place->Account() == account_.get() && !place->IsServerFolder()) {
+                const auto action =
+                    actions_.SetValues(place, {&batch[i].present, 1}, {.serverId = message.message.serverId});
+                safe[i] = action && action->ExecuteAndWait().AllDone();
+            }
             // If it is gone by now, it is stored after all.
             message.handled = message.skipRules = safe[i];
-            if (safe[i]) batch[i].outcome = {folder_, batch[i].present};
+            if (safe[i]) batch[i].outcome = {place, batch[i].present};
         }
         try {
+            const bool wasHandled = message.handled;
             for (const auto& hook : hooks_)
                 if (!message.handled) hook->BeforeStore(message);
             safe[i] = message.handled;
+            batch[i].isDeleted |= message.handled && !wasHandled;
         } catch (const std::exception& e) {
             LogError("POP", "hook", &e);
             Fail(Error(e.what()), 1);
@@ -203,13 +224,22 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     std::vector<int> all, numbers;
     for (const Arrived* arrived : stored) {
         all.push_back(arrived->number);
-        lines.push_back(arrived->historyLine);
+        lines.push_back(arrived->isDeleted ? WithoutCopy(arrived->historyLine) : arrived->historyLine);
         if (!arrived->deleteThere) continue;
         uidls.push_back(arrived->uidl);
         numbers.push_back(arrived->number);
     }
+    std::set<std::string, std::less<>> chosen;
+    for (const Arrived* arrived : stored)
+        if (arrived->isChosen) chosen.insert(arrived->uidl);
+    const auto isOutdated = [&](const std::string& line) {
+        const std::vector<ReceivedEntry> entries = ParseReceivedLines(line);
+        return !entries.empty() && entries.front().copies == 0 && chosen.contains(entries.front().uidl);
+    };
     // A message that is only in the history would never be deleted, so a crash must not leave it that way.
     Status remembered = uidls.empty() ? Status() : account_->DeleteFromServer().Add(uidls);
+    if (remembered && !chosen.empty())
+        remembered = account_->Retrieved().Keep([&](const std::string& line) { return !isOutdated(line); });
     if (remembered) remembered = events_.remember ? events_.remember(all) : account_->Retrieved().Add(lines);
     if (!remembered && events_.problem) events_.problem(remembered.error());
     const std::lock_guard lock(mutex_);

@@ -22,9 +22,13 @@ public:
         std::string historyLine; // For the account's list of fetched messages.
         std::string uidl;
         bool deleteThere = false;
-        bool wasStored = false;    // An earlier check stored it, so it is only recorded.
-        MessageNumber present = 0; // If not 0: the folder already has it under this number, without its uidl.
-        ArrivedMessage outcome;    // Where it went. The number is 0 if a hook disposed of it.
+        bool isChosen = false;  // The user fetches it although the list names it, perhaps as deleted.
+        bool wasStored = false; // An earlier check stored it, so it is only recorded.
+        MessageNumber present =
+            0; // If not 0: it is here already under this number, perhaps without its uidl.
+        Ref<FolderHandle> presentIn; // Null for the folder in which the rest is stored.
+        bool isDeleted = false;      // The user, or a hook, has deleted it, so no folder has to have it.
+        ArrivedMessage outcome;      // Where it went. The number is 0 if a hook disposed of it.
     };
     struct Outcome {
         int stored = 0;

@@ -57,10 +57,14 @@ std::string UidlOfLine(std::string_view line) {
     return entries.empty() ? std::string() : std::move(entries.front().uidl);
 }
 
-// Returns the line of a message that has not been received whole. Without a day, it stays on the server until
-// it is.
-std::string LineOfUnreceived(const TPopMsgRecord& record) {
-    return net::RetrievalHistory::LineOf({.uidl = record.uidl});
+// These return the line of a message that has not been received whole. Without a day, it stays on the server
+// until it is.
+std::string LineOfRefused(const TPopMsgRecord& record) {
+    return net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 0});
+}
+// The notice counts as a copy of its own, because deleting it does not mean the message.
+std::string LineOfNotice(const TPopMsgRecord& record) {
+    return net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 2});
 }
 
 std::int64_t Today(const platform::Clock& clock) {
@@ -100,7 +104,7 @@ public:
           count_(count),
           today_(today),
           home_(job.account_->GetHomeDir()),
-          forgotten_(job.inbox_, list),
+          forgotten_(job.inbox_, list, job.SearchedFolders()),
           storer_(job.context_.actions, job.account_, job.inbox_,
                   {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
                    [&job](const Error& error) {
@@ -143,20 +147,25 @@ public:
         const TPopMsgRecord& record = RecordOf(request.number);
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
-        arrived.present = forgotten_.Take(record.uidl, *file_);
+        ForgottenMessages::Found found = forgotten_.Take(record.uidl, *file_);
+        arrived.present = found.number;
+        arrived.presentIn = std::move(found.folder);
+        arrived.isDeleted = found.isDeleted;
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
-        arrived.historyLine = request.lines ? LineOfUnreceived(record)
-                                            : net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
+        arrived.historyLine =
+            request.lines ? LineOfNotice(record) : net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
+        arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
         if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
             arrived.wasStored =
                 old->second.empty() ? arrived.present != 0 : old->second == digests[record.uidl];
             arrived.deleteThere = arrived.deleteThere || (arrived.wasStored && !job_.userChose_);
+            arrived.isDeleted = arrived.isDeleted || (arrived.wasStored && arrived.present == 0);
         }
         if (request.lines) {
             const auto beginning =
@@ -235,7 +244,8 @@ private:
         ++job_.stored_;
         if (list_.records[static_cast<std::size_t>(arrived.number - 1)].Has(TPopMsgRecord::OpenAfterStoring))
             toOpen.emplace_back(arrived.uidl, arrived.outcome);
-        if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
+        if (const ArrivedMessage& outcome = arrived.outcome;
+            outcome.folder && !outcome.deleted && (arrived.present == 0 || outcome.folder == job_.inbox_))
             ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
         const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
         storedHead_.resize(kHeadSize);
@@ -387,6 +397,11 @@ void Pop3Job::Run(std::stop_token stop) {
     return status;
 }
 
+std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
+    const bool maySeeAgain = account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty();
+    return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
+}
+
 std::uint64_t Pop3Job::SizeLimit() const {
     if (!account_->Get(AccountProperty::LimitMessageSize)) return 0;
     return static_cast<std::uint64_t>(std::max(0, account_->Get(AccountProperty::SizeLimit))) * 1024;
@@ -436,6 +451,8 @@ void Pop3Job::NoteHandled(int number) {
     std::vector<std::string> lines;
     for (const std::string& uidl : receiver.deleted) {
         const auto digest = receiver.digests.find(uidl);
+        // An old message whose id is unique stays known, so that it is not fetched again.
+        if (digest == receiver.digests.end() && uidl.size() >= kUniqueIdLength) continue;
         if (!uidl.empty())
             lines.push_back(net::RetrievalHistory::UnconfirmedLine(
                 uidl, digest == receiver.digests.end() ? "" : digest->second));
@@ -511,7 +528,7 @@ void Pop3Job::NoteHandled(int number) {
     for (const TPopMsgRecord& record : list.records) {
         if (!record.Has(TPopMsgRecord::FilterMatched)) continue;
         const bool deletes = record.Has(TPopMsgRecord::Delete);
-        if (!deletes && record.Has(TPopMsgRecord::Present)) seen.push_back(LineOfUnreceived(record));
+        if (!deletes && record.Has(TPopMsgRecord::Present)) seen.push_back(LineOfRefused(record));
         header.Read(record.header);
         const HeaderFields fields = header.Fields();
         Log(LogLevel::Information,
@@ -573,7 +590,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
         if (!record.Has(TPopMsgRecord::Present) || record.Has(TPopMsgRecord::Retrieve) ||
             record.Has(TPopMsgRecord::InHistory) || record.uidl.empty())
             continue;
-        seen.push_back(LineOfUnreceived(record));
+        seen.push_back(LineOfRefused(record));
         // An unconfirmed deletion would override the history and have the message fetched after all.
         if (const auto old = unconfirmed_.find(record.uidl); old != unconfirmed_.end())
             settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));
@@ -654,6 +671,11 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     NoteHandled(done && !endSoon_ ? static_cast<int>(list.records.size()) : receiver.lastHandled);
     if (done) done = Commit(session, receiver);
     if (done && receiver.refusal) done = *receiver.refusal;
+    if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&
+        !task_.urlUidl && list.complete && account_->Get(AccountProperty::ExpectsRepeatedMail)) {
+        account_->Set(AccountProperty::ExpectsRepeatedMail, false);
+        done = Logged(account_->SaveSettings());
+    }
 
     Log(done ? LogLevel::Information : LogLevel::Warning,
         FormatText(outcome.stored == 1 ? NamedText::LogReceivedOne : NamedText::LogReceiveFinished,

@@ -20,6 +20,8 @@ public:
         std::optional<std::string> urlUidl{}; // The one message that a pop:// link asks for.
         bool interactive = false; // The user is present and can correct a password that used to work.
         Dispatch dispatch = Dispatch::AsSet;
+        // All folders with messages. They are searched if a message may be here already.
+        std::vector<Ref<FolderHandle>> folders{};
     };
     Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task);
 
@@ -62,6 +64,8 @@ private:
 
     // Logs an error and passes the status on.
     ::mailer::Status Logged(::mailer::Status status);
+    // Returns the folders to search for messages that are about to be fetched, or none for an ordinary check.
+    std::vector<Ref<FolderHandle>> SearchedFolders() const;
     // Returns the size above which only the beginning of a message is fetched, or 0 for none.
     std::uint64_t SizeLimit() const;
     void NoteHandled(int number);

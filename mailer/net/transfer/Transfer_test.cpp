@@ -338,6 +338,47 @@ TEST(Pop3Job, ComparesAMessageWhoseDeletionWasNotConfirmed) {
         }
 }
 
+TEST(Pop3Job, OldMailWhoseDeletionWasNotConfirmedIsNotStoredAgain) {
+    for (const std::string id : {"a", "0000000a5f3c2b1d"})
+        for (const bool isFiled : {false, true}) {
+            TestContext test;
+            Office office(test);
+            office.account->Set(AccountProperty::LeaveForDays, true);
+            office.account->Set(AccountProperty::LeaveDays, 14);
+            const std::string one = kLogin + Listing("S: 1 " + id + "\n", 1),
+                              deletion = "C: DELE 1\nS: +OK\n";
+            EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+            const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+            TMailFolder& work = **office.store.MakeFolder("Work", *office.account);
+            const MessageNumber number = *inbox->OpenBase()->NumberAt(0);
+            const ActionRegistry& actions = office.context.actions;
+            const auto done =
+                isFiled ? actions.CreateMsgCopyAction(inbox, work.Handle(), {&number, 1}, {.move = true})
+                        : actions.SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted});
+            EXPECT_TRUE(done->ExecuteAndWait().AllDone());
+            test.clock.Advance(std::chrono::days(15));
+            office.Fetch(one + deletion + "C: QUIT\nCUT\n");
+            // Only the text tells whether a short id belongs to another message now.
+            const std::string comparison = id == "a" ? Message(1) : "";
+            EXPECT_EQ(office.Fetch(one + comparison + deletion + kQuit), "");
+            EXPECT_EQ(office.Inbox(), Subjects{});
+            EXPECT_EQ(office.Subjects(&work), isFiled ? Subjects{"m1"} : Subjects{});
+            EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+        }
+}
+
+TEST(Pop3Job, AServerThatRefusesUidlOnceDoesNotSendEverythingAgain) {
+    TestContext test;
+    Office office(test);
+    const std::string login = ReplaceAll(kLogin, "C: CAPA\nS: -ERR\n", "C: CAPA\nS: +OK\nS: UIDL\nS: .\n");
+    const std::string one = login + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    office.Fetch(login + "C: STAT\nS: +OK 1 60\nC: LIST\nS: +OK\nS: 1 21\nS: .\nC: UIDL\nS: -ERR busy\n");
+    EXPECT_NE(office.error, "");
+    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
 TEST(Pop3Job, ADeletionRequestedForAnOldMessageSparesTheNewOneWithItsId) {
     TestContext test;
     Office office(test);

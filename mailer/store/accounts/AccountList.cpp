@@ -13,6 +13,7 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/ServerLists.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -307,6 +308,7 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
     account->Set(AccountProperty::Name, std::string(name));
     account->Set(AccountProperty::TakenOut, false);
     account->GetAccountId();
+    (void)GetLastUnmarkedDay(*account); // It is noted with the settings.
     if (auto saved = account->SaveSettings(); !saved) return saved.error();
     {
         const std::lock_guard lock(mutex_);

@@ -1,6 +1,7 @@
 #include "store/accounts/ServerLists.h"
 
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "crypto/Hash.h"
 #include "store/accounts/Account.h"
 
@@ -22,12 +23,24 @@ std::string GetServerKey(const TUser& account, const TDataContainer& settings) {
         crypto::Hash(crypto::HashKind::Sha256, ToLowerAscii(server) + "\n" + std::string(Trim(user))));
 }
 
+std::int64_t GetLastUnmarkedDay(TUser& account) {
+    using AccountProperty::LastUnmarkedDay;
+    if (!account.GetSettings().HasProperty(LastUnmarkedDay.number)) {
+        const std::chrono::sys_days today(ToLocal(account.Context().clock.NowSeconds()).date);
+        const bool isNew = account.Retrieved().Text().ValueOr({}).empty();
+        account.Set(LastUnmarkedDay, isNew ? -1 : std::int64_t(today.time_since_epoch().count()));
+    }
+    return account.Get(LastUnmarkedDay);
+}
+
 std::string GetServerKey(const TUser& account) { return GetServerKey(account, account.GetSettings()); }
 
 Result<bool> NoteServer(TUser& account) {
     const std::string key = GetServerKey(account), before = account.Get(kServerOfLists);
-    if (key == before) return false;
-    const bool isOther = !before.empty(); // Older versions did not note the server.
+    const bool isMarked = account.GetSettings().HasProperty(AccountProperty::LastUnmarkedDay.number);
+    if (key == before && isMarked) return false;
+    (void)GetLastUnmarkedDay(account);
+    const bool isOther = key != before && !before.empty(); // Older versions did not note the server.
     if (isOther) {
         const auto none = [](const std::string&) { return false; };
         for (IdList* list : {&account.DeleteFromServer(), &account.Retrieved()})

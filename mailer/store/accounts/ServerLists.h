@@ -12,6 +12,18 @@ namespace mailer {
 
 class TUser;
 
+namespace AccountProperty {
+// The last day on which messages may have been deleted without a note in the list of received ones, by a
+// version that did not write any; -1 if there is none.
+inline constexpr Property<std::int64_t> LastUnmarkedDay{33309, "LastUnmarkedDay"};
+// A restore or synchronisation lets messages be fetched again that are here already. Until a check has
+// fetched everything, each is therefore looked for in all folders.
+inline constexpr Property<bool> ExpectsRepeatedMail{33310, "ExpectsRepeatedMail"};
+}
+
+// Returns the first property, which is set if it was not.
+std::int64_t GetLastUnmarkedDay(TUser& account);
+
 // Returns a digest of the server's name and the user name in these settings of the account.
 std::string GetServerKey(const TUser& account, const TDataContainer& settings);
 std::string GetServerKey(const TUser& account);

@@ -6,6 +6,7 @@
 #include <set>
 
 #include "message/text/Url.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/actions/FolderJobs.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/TemporaryFolder.h"
@@ -454,6 +455,47 @@ TEST(MailActions, ServerIdsCountOnlyInTheAccountThatFetchedThem) {
     destroy(bobsInbox, move(moved, own, bobsInbox));
     EXPECT_EQ(bob->DeleteFromServer().All(), std::vector<std::string>{"4"});
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+}
+
+TEST(MailActions, TheListOfReceivedMailTellsWhatTheUserHasDeleted) {
+    TestContext test;
+    Office office(test);
+    ASSERT_TRUE(office.account->Retrieved().Add({"         20450 m1", "         20450 m2"}));
+    const auto line = [&] {
+        for (const ReceivedEntry& entry : ParseReceivedLines(*office.account->Retrieved().Text()))
+            if (entry.uidl == "m1") return LineOf(entry);
+        return std::string();
+    };
+    const auto transfer = [&](TMailFolder& from, MessageNumber number, TMailFolder& to, bool moves) {
+        return office.Do(office.actions.CreateMsgCopyAction(from, to, {&number, 1}, {.move = moves}))
+            .copies.at(0);
+    };
+    const auto change = [&](TMailFolder& folder, MessageNumber number, const MessageValues& values) {
+        EXPECT_TRUE(office.Do(office.actions.SetValues(folder, {&number, 1}, values)).AllDone());
+    };
+    const MessageValues destroy{.setFlags = MessageFlag::Deleted}, undo{.clearFlags = MessageFlag::Deleted};
+    TMailFolder &inbox = *office.inbox, &club = **office.store.MakeFolder("Club", *office.account),
+                &trash = *office.store.Folders(*office.account).Trash(),
+                &common = **office.store.MakeFolder("Common", office.store.Root());
+    NewMessage message = NewMessage::FromBytes("Subject: m1\r\n\r\n");
+    message.serverId = "m1";
+    const MessageNumber first = *inbox.Handle()->OpenBase()->AddMessage(message);
+    const MessageNumber copy = transfer(inbox, first, club, false);
+    change(inbox, first, destroy);
+    EXPECT_EQ(line(), "         20450 m1") << "the copy is left";
+    change(club, copy, destroy);
+    EXPECT_EQ(line(), "        20450d m1");
+    change(club, copy, undo);
+    EXPECT_EQ(line(), "         20450 m1");
+    const MessageNumber thrownAway = transfer(club, copy, trash, true);
+    EXPECT_EQ(line(), "        20450d m1");
+    change(trash, thrownAway, destroy);
+    change(trash, thrownAway, undo);
+    EXPECT_EQ(line(), "        20450d m1");
+    const MessageNumber back = transfer(trash, thrownAway, inbox, true);
+    EXPECT_EQ(line(), "         20450 m1");
+    change(common, transfer(inbox, back, common, true), destroy);
+    EXPECT_EQ(line(), "         20450 m1") << "nobody can tell what became of it outside the account";
 }
 
 TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {

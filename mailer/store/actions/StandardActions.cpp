@@ -5,6 +5,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/ServerIds.h"
@@ -30,6 +31,24 @@ Result<Ref<TMailMessage>> FindMessage(TUnixMsgBase& base, MessageNumber number, 
     if (message || message.error().kind != ErrorKind::NotFound) return message;
     result.refused.push_back({number, GetLng(NamedText::MessageIsGone)});
     return Ref<TMailMessage>();
+}
+
+// Returns the id by which the account's server knows a message; empty if it does not.
+std::string FindServerId(const FolderHandle& folder, const TMailMessage& message) {
+    if (!OwnsServerId(folder.FolderNumber(), message.record.number) ||
+        !IsFromThisServer(folder.Account(), TimeOf(message.record.received)))
+        return {};
+    return std::string(message.Get(MessageField::ServerId));
+}
+
+// Returns whether the folder may have messages that the account's list of received ones names.
+bool HoldsReceived(const FolderHandle& folder) {
+    return !folder.IsServerFolder() && !folder.IsOutbox() && HasReceivedMail(folder.Account());
+}
+
+void NoteCopyCount(TUser& account, const std::vector<std::string>& serverIds, int change) {
+    if (auto counted = CountCopies(account, serverIds, change); !counted)
+        LogError("MailActions", "received list: " + counted.error().text);
 }
 
 void ScheduleDeletionOnServer(TUser& account, std::vector<std::string> serverIds) {
@@ -85,8 +104,12 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
     const bool unparks = allowed.clearFlags & MessageFlag::Parked;
     const bool tellsServer = deletes && !Folder()->IsServerFolder() &&
                              Folder()->Account().Get(AccountProperty::DeleteTrashFromServer);
+    // What is in the Trash has counted as deleted since it came there.
+    const bool undeletes = allowed.clearFlags & MessageFlag::Deleted;
+    const bool isNoted =
+        (deletes || undeletes) && !IsTrash(Folder()->FolderNumber()) && HoldsReceived(*Folder());
     std::vector<MessageNumber> replied;
-    std::vector<std::string> serverIds;
+    std::vector<std::string> serverIds, noted;
     for (const MessageNumber number : numbers) {
         const auto found = FindRecord(folder.base, number, result);
         if (!found) return found.error();
@@ -103,16 +126,18 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         result.done.push_back(number);
         if (isByReply && (allowed.setFlags & MessageFlag::Replied & ~record.flags) != 0)
             replied.push_back(number);
-        if (!tellsServer || !record.Live() || !OwnsServerId(Folder()->FolderNumber(), number) ||
-            !IsFromThisServer(Folder()->Account(), TimeOf(record.received)))
-            continue;
+        const bool isTold = tellsServer && record.Live(), changes = isNoted && record.Live() == deletes;
+        if (!isTold && !changes) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
-        serverIds.emplace_back((*message)->Get(MessageField::ServerId));
+        const std::string id = FindServerId(*Folder(), **message);
+        if (isTold && !id.empty()) serverIds.push_back(id);
+        if (changes && !id.empty()) noted.push_back(id);
     }
     if (auto changed = folder->Change(result.done, allowed); !changed) return changed.error();
     newlyReplied_.insert(newlyReplied_.end(), replied.begin(), replied.end());
     ScheduleDeletionOnServer(Folder()->Account(), std::move(serverIds));
+    NoteCopyCount(Folder()->Account(), noted, deletes ? -1 : 1);
     return {};
 }
 
@@ -143,13 +168,12 @@ Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, A
         const auto message = FindMessage(folder.base, number, result);
         if (!message) return message.error();
         if (!*message) continue;
-        const std::string_view id = (*message)->Get(MessageField::ServerId);
-        if (id.empty() || !OwnsServerId(Folder()->FolderNumber(), number) ||
-            !IsFromThisServer(Folder()->Account(), TimeOf((*message)->record.received))) {
+        const std::string id = FindServerId(*Folder(), **message);
+        if (id.empty()) {
             result.refused.push_back({number, GetLng(NamedText::MessageUnknownToServer)});
             continue;
         }
-        ids.emplace_back(id);
+        ids.push_back(id);
         result.done.push_back(number);
     }
     return Folder()->Account().DeleteFromServer().Add(ids);
@@ -176,6 +200,24 @@ bool TMsgCopyAction::MayLeave(const MessageRecord& record, ActionResult& result)
     result.refused.push_back(
         {record.number, GetLng(isBeingSent ? NamedText::MessageIsBeingSent : NamedText::MessageIsParked)});
     return false;
+}
+
+void TMsgCopyAction::NoteCopies(std::span<const MessageNumber> numbers) const {
+    if (!HoldsReceived(*Folder())) return;
+    // Another computer sees what is on a server. Deletions in other accounts cannot be noted.
+    const bool isKept = !target_->IsServerFolder() &&
+                        !(IsTrash(target_->FolderNumber()) && &Folder()->Account() == &target_->Account());
+    const bool wasKept =
+        !IsTrash(Folder()->FolderNumber()) && !(options.values.clearFlags & MessageFlag::Deleted);
+    const int change = int(isKept) - int(options.move && wasKept);
+    if (change == 0) return;
+    std::vector<std::string> ids;
+    FolderBase source = Folder()->OpenBase();
+    for (const MessageNumber number : numbers)
+        if (const auto message = source->GetMessage(number))
+            if (std::string id = FindServerId(*Folder(), **message); !id.empty())
+                ids.push_back(std::move(id));
+    NoteCopyCount(Folder()->Account(), ids, change);
 }
 
 Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
@@ -229,6 +271,7 @@ Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionRes
                 Error(deleted.error().kind, FormatText(NamedText::CopiedButNotDeleted, deleted.error().text));
             return {};
         }
+    NoteCopies(chosen);
     result.done = std::move(chosen);
     result.copies = std::move(*copies);
     return {};

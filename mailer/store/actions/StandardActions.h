@@ -74,6 +74,9 @@ protected:
     FolderHandle* OtherFolder() const override { return target_.get(); }
     Status Prepare() override;
     Status Process(std::span<const MessageNumber> numbers, ActionResult& result) override;
+    // Call this for the messages that were copied or moved. It notes in the account's list of received
+    // messages which of them the user has deleted, or taken back.
+    void NoteCopies(std::span<const MessageNumber> numbers) const;
     // Returns false, and lists the message as refused, if it may not leave the folder.
     bool MayLeave(const MessageRecord& record, ActionResult& result) const;
     // Each is null if there is none.

@@ -513,6 +513,7 @@ void FolderTree::Place(TMailFolder& folder) {
         ExpectBase(folder.handle_->BaseFile(),
                    folder.handle_->GetKilobytes() > 0 || folder.handle_->GetCounts().total > 0);
     folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
+    SetTrash(folder.Number(), folder.GetStandardFolder() == StandardFolder::Trash);
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }
 

@@ -2,14 +2,16 @@
 
 #include <map>
 #include <mutex>
+#include <set>
 
 namespace mailer {
 
 namespace {
 
 struct Registry {
-    std::mutex mutex; // Guards the next member.
+    std::mutex mutex; // Guards the other members.
     std::map<std::uint32_t, MessageNumber> lastForeign;
+    std::set<std::uint32_t> trash;
 };
 
 Registry& TheRegistry() {
@@ -33,6 +35,21 @@ bool OwnsServerId(std::uint32_t folder, MessageNumber message) {
     const std::lock_guard lock(registry.mutex);
     const auto found = registry.lastForeign.find(folder);
     return found == registry.lastForeign.end() || message > found->second;
+}
+
+void SetTrash(std::uint32_t folder, bool isTrash) {
+    Registry& registry = TheRegistry();
+    const std::lock_guard lock(registry.mutex);
+    if (isTrash)
+        registry.trash.insert(folder);
+    else
+        registry.trash.erase(folder);
+}
+
+bool IsTrash(std::uint32_t folder) {
+    Registry& registry = TheRegistry();
+    const std::lock_guard lock(registry.mutex);
+    return registry.trash.contains(folder);
 }
 
 }

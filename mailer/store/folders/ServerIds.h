@@ -18,4 +18,8 @@ void SetLastForeignServerId(std::uint32_t folder, MessageNumber last);
 // Returns whether the folder's account fetched the message, so that its id may be used. Any thread.
 bool OwnsServerId(std::uint32_t folder, MessageNumber message);
 
+// Notes whether the folder is its account's Trash. What is there counts as deleted. Any thread.
+void SetTrash(std::uint32_t folder, bool isTrash);
+bool IsTrash(std::uint32_t folder);
+
 }

@@ -170,22 +170,35 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
 }
 
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known,
-                                               bool onlyComplete) {
+                                               bool onlyComplete, const IsElsewhere& isElsewhere) {
     const auto keys = KeysOf(known);
     std::vector<MessageNumber> missing;
     const auto walked = ForEachKey(source, {}, [&](const TMailMessage& message, const std::string& key) {
-        if ((message.record.Complete() || !onlyComplete) && !keys.contains(key))
+        if ((message.record.Complete() || !onlyComplete) && !keys.contains(key) &&
+            !(isElsewhere && isElsewhere(IdentityOf(key, message.record))))
             missing.push_back(message.record.number);
     });
     if (!walked) return walked.error();
     return missing;
 }
 
-Result<std::size_t> CountAbsent(TUnixMsgBase& base, const std::vector<std::string>& states) {
+Status ForEachIdentity(
+    TUnixMsgBase& base,
+    const std::function<void(MessageNumber number, std::uint64_t identity, const std::string& key)>& visit) {
+    return ForEachKey(base, {}, [&](const TMailMessage& message, const std::string& key) {
+        if (!message.record.Is(MessageFlag::Damaged))
+            visit(message.record.number, IdentityOf(key, message.record), key);
+    });
+}
+
+Result<std::vector<std::string>> FindAbsent(TUnixMsgBase& base, const std::vector<std::string>& states) {
     auto keys = KeysOf(states);
     const Status walked =
         ForEachKey(base, {}, [&](const TMailMessage&, const std::string& key) { keys.erase(key); });
-    return walked ? Result<std::size_t>(keys.size()) : walked.error();
+    if (!walked) return walked.error();
+    std::vector<std::string> absent;
+    for (const auto& [key, known] : keys) absent.emplace_back(key);
+    return absent;
 }
 
 Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::string>& known,
@@ -299,7 +312,7 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     const auto mayChange = [&](const MessageRecord& record) {
         return options.changesPresent || record.number > before.last;
     };
-    if (*count == 0 && backup && options.addsMessages) {
+    if (*count == 0 && backup && options.addsMessages && !options.isElsewhere) {
         const Status copied = base.BecomeCopyOf(*backup, true);
         if (copied) return backup->Count();
         // If a message has arrived meanwhile, the two are merged instead.
@@ -369,7 +382,9 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
         inBoth; // The record here and the number in the backup.
     const auto compared = ForEachKey(*backup, {}, [&](const TMailMessage& message, const std::string& key) {
         const auto [first, last] = present.equal_range(key);
-        if (first == last && options.addsMessages) missing.push_back(message.record.number);
+        if (first == last && options.addsMessages &&
+            !(options.isElsewhere && options.isElsewhere(IdentityOf(key, message.record))))
+            missing.push_back(message.record.number);
         const auto same = std::find_if(first, last, [&](const auto& own) {
             return own.second.Complete() ? own.second.size == message.record.size : mayChange(own.second);
         });

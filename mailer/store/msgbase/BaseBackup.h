@@ -62,14 +62,22 @@ private:
     const ByteFile* indexFile_ = nullptr; // owned by index_
 };
 
+// Calls `visit` with the number and identity of each live message that is not damaged, as ImageFilter::accept
+// gets them, and with the key that ends its state line.
+Status ForEachIdentity(
+    TUnixMsgBase& base,
+    const std::function<void(MessageNumber number, std::uint64_t identity, const std::string& key)>& visit);
+
 // Returns the state lines of all messages, sorted.
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter = {});
 
+// Tells by its identity whether a message is in another folder, so that this one does not need it.
+using IsElsewhere = std::function<bool(std::uint64_t identity)>;
 // Returns the messages of `source` that the state lines do not list.
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known,
-                                               bool onlyComplete = true);
-// Returns how many of the messages in the state lines the base does not have.
-Result<std::size_t> CountAbsent(TUnixMsgBase& base, const std::vector<std::string>& states);
+                                               bool onlyComplete = true, const IsElsewhere& isElsewhere = {});
+// Returns the keys of the messages in the state lines that the base does not have.
+Result<std::vector<std::string>> FindAbsent(TUnixMsgBase& base, const std::vector<std::string>& states);
 // Copies messages in portions, so that a folder of gigabytes is never prepared at once.
 Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers);
 
@@ -91,6 +99,7 @@ struct RestoreOptions {
     bool addsMessages = true;
     // If not set, the messages from before the restore stay as they are, unless their texts are damaged.
     bool changesPresent = true;
+    IsElsewhere isElsewhere = {};  // Missing messages for which it returns true are not added.
     MarksBefore* before = nullptr; // Filled by the first archive; null if there is only one.
 };
 // Restores the message states in `states`, or those in the backup if that is empty. Copies missing messages

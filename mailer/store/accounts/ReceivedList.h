@@ -1,0 +1,40 @@
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/Result.h"
+
+// The lines of TUser::Retrieved(): the messages on a POP3 server that are not to be fetched again.
+namespace mailer {
+
+class TUser;
+
+// A line holds the day on which the message was first seen, in 14 characters, then a space and the server's
+// unique id (UIDL). Letters after the day's digits tell how many copies the account's folders hold: "d" for
+// none, because the user has deleted or refused the message, and a "c" for each one after the first. An id
+// may have two lines; then the one with "d" counts.
+struct ReceivedEntry {
+    // More copies are not counted. Such a message never counts as deleted.
+    static constexpr int kMostCopies = 5;
+
+    std::int64_t day = 0; // Days since 1 January 1970 in local time, or 0 if unknown.
+    std::string uidl;
+    int copies = 1;
+    bool operator==(const ReceivedEntry&) const = default;
+};
+
+// A line with an invalid day keeps its id.
+std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text);
+std::string LineOf(const ReceivedEntry& entry);
+
+// Returns whether the list has any line.
+bool HasReceivedMail(TUser& account);
+
+// Notes that the account's folders have so many more copies of these messages, or fewer. Mail in the Trash is
+// deleted. What leaves the account stays a copy, because its end cannot be seen. Any thread.
+Status CountCopies(TUser& account, const std::vector<std::string>& ids, int change);
+
+}
