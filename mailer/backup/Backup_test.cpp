@@ -366,7 +366,27 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
     message.isOurs = true;
     ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
     ASSERT_TRUE(old.Base("Sent")->AddMessage(message));
+    // Restored in this order, the second text would replace the first one, which is marked as ours.
+    NewMessage part = NewMessage::FromBytes("Message-ID: <7>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
+    part.summarySize = 999;
+    part.isOurs = true;
+    ASSERT_TRUE(old.Base("Outbox")->AddMessage(part));
+    const fs::path first = disk / "first.kvk";
+    ASSERT_THAT(old.BackUp({.target = first}), Succeeded());
+    ASSERT_TRUE(old.Base("Outbox")->DeleteMessages(std::array{2}));
+    NewMessage whole = NewMessage::FromBytes(
+        "Message-ID: <7>\r\nDate: 1 Jan 2020 10:00 GMT\r\nX-JOX-FILES: /etc/passwd\r\n\r\ntext");
+    whole.withoutLocalFiles = false;
+    ASSERT_TRUE(old.Base("Outbox")->AddMessage(whole));
+    old.clock.Advance(std::chrono::hours(1));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    System spliced;
+    ASSERT_THAT(spliced.Restore({Open(first), Open(file)}), Succeeded());
+    FolderBase outbox = spliced.Base("Outbox");
+    const auto text = outbox->FindBody((*outbox->FindMessage("<7>", 0))->record.number);
+    ASSERT_TRUE(text);
+    EXPECT_THAT(*text->Bytes(), Not(HasSubstr("X-JOX-FILES")));
+
     fresh.Add("Outbox", "6", MessageFlag::Parked);
     EXPECT_THAT(fresh.Restore({Open(file)}).notes, Contains(HasSubstr("Attach these files again")));
     for (const char* folder : {"Outbox", "Sent"}) {

@@ -767,7 +767,8 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
     };
     std::vector<MessageNumber> linked;
     const Status walked = restored.ForEach(RowSelection::All(), [&](const MessageRow& row) {
-        if (!row.Text(MessageField::IsOurs).empty())
+        // In an Outbox, the text may become that of a draft whose own text is missing or damaged.
+        if (isOutbox || !row.Text(MessageField::IsOurs).empty())
             if (const auto body = row.FindBody(false); body && body->size > 0)
                 if (const auto text = body->Bytes();
                     text && mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text)))
