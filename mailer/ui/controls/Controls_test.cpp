@@ -358,6 +358,19 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         press(Qt::Key_C);
         EXPECT_EQ(text->toPlainText(), u"c");
     }
+
+    // So has a menu's letter, even if the window takes a moment to appear.
+    QMenu menu;
+    menu.addAction(QStringLiteral("&Delete"));
+    menu.popup({});
+    QTest::keyClick(menu.windowHandle(), Qt::Key_D);
+    QCoreApplication::processEvents();
+    Question question;
+    question.show();
+    activate(question);
+    question.yes->setFocus();
+    press(Qt::Key_Space);
+    EXPECT_EQ(question.clicks, 1);
 }
 
 TEST_F(Controls, AWindowThatStaysOnTopMakesWayForADialog) {

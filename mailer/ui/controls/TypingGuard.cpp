@@ -5,6 +5,7 @@
 #include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
+#include <QMenu>
 #include <QTimer>
 #include <QWidget>
 #include <QWindow>
@@ -167,8 +168,11 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
                     ? Handling::Escape
                     : Handling::Key;
     if (handling_ == Handling::Escape) return;
-    const QWidget* control = QApplication::focusWidget();
-    if ((IsText(control) && BelongsToText(key, *control)) || IsStrayLetter(key, control))
+    const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
+    const bool isInMenu = qobject_cast<const QMenu*>(QApplication::activePopupWidget()) != nullptr;
+    const bool belongsToText = IsText(control) ? BelongsToText(key, *control)
+                                               : IsTypingWithin(kTypingTime) && IsStrayLetter(key, control);
+    if (!isInMenu && belongsToText)
         NoteTyping(window);
     else
         sinceTyping_.invalidate();
