@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <memory>
+#include <set>
 
 #include "core/CountText.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
 #include "store/accounts/ReceivedList.h"
+#include "store/actions/RunningMoves.h"
 #include "store/config/Settings.h"
 #include "store/folders/ServerIds.h"
 #include "store/msgbase/ExpectedBases.h"
@@ -226,6 +228,7 @@ void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, con
 void FolderWork::Delete(TMailFolder& folder) {
     if (!FolderTree::CanBeDeleted(folder))
         return ShowMessage(owner_, Lng(Text::CannotDeleteASystemFolder), PromptIcon::Error);
+    if (IsMovingMail(folder)) return;
     const Status available =
         folder.Handle()->HasBase() ? CheckExpectedBase(folder.Handle()->BaseFile()) : Status();
     if (!available && !folder.IsImap()) {
@@ -301,7 +304,18 @@ void FolderWork::MoveToTrashAndRemove(TMailFolder& folder) {
           });
 }
 
+// Messages on their way to another folder would be lost, and so would those that are about to arrive.
+bool FolderWork::IsMovingMail(TMailFolder& folder) {
+    std::set<std::uint32_t> numbers;
+    for (const TMailFolder* each : folder.Tree().All())
+        if (each->IsSelfOrBelow(folder)) numbers.insert(each->Number());
+    if (!HasRunningMoves(numbers)) return false;
+    ShowMessage(owner_, Lng(NamedText::FolderMovesMail, folder.GetDisplayName()), PromptIcon::Warning);
+    return true;
+}
+
 void FolderWork::Remove(TMailFolder& folder, FolderTree::Files files) {
+    if (IsMovingMail(folder)) return; // Much may have happened during the questions.
     if (ServerFolderCommands* server = ServerCommandsFor(folder)) return server->Delete(folder);
     const std::string name = folder.GetDisplayName();
     if (Check(folder.Tree().Remove(folder, files))) showStatus_(FormatText(NamedText::FolderDeleted, name));

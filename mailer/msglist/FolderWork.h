@@ -61,6 +61,8 @@ private:
     void Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done);
     void Ask(TMailFolder& folder, const Content& content);
     void MoveToTrashAndRemove(TMailFolder& folder);
+    // Tells the user if messages are on their way from or to the folder, which must then stay.
+    bool IsMovingMail(TMailFolder& folder);
     void Remove(TMailFolder& folder, FolderTree::Files files = FolderTree::Files::Delete);
     void Play(std::string_view sound) const;
     bool Check(const Status& done);

@@ -1,5 +1,8 @@
 #include <gtest/gtest.h>
 
+#include <QRadioButton>
+
+#include "store/actions/FolderTurn.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
@@ -32,6 +35,7 @@ protected:
         bool asked = false;
         WhenOpen([&](QWidget& question) {
             asked = true;
+            offersChoice = question.findChild<QRadioButton*>() != nullptr;
             button ? WindowHand(question).Click(button) : QTest::keyClick(&question, Qt::Key_Escape);
         });
         program.Window().Commands().FindProperty(command)->Fire();
@@ -54,6 +58,7 @@ protected:
     const TestFolder home;
     Program program{home};
     Ref<TUser> account;
+    bool offersChoice = false; // the last question
 };
 
 TEST_F(Refusals, NoAndEscapeChangeNothing) {
@@ -64,6 +69,17 @@ TEST_F(Refusals, NoAndEscapeChangeNothing) {
             ASSERT_EQ(Store().Accounts().All().size(), 2u);
             ASSERT_EQ(MessagesLeft(), 1);
         }
+}
+
+// The messages that have not been moved yet would be lost.
+TEST_F(Refusals, NothingIsDeletedWhileItsMailIsOnItsWay) {
+    const TMailFolder& other = *Store().Folders(*Store().Accounts().FindUser("Work")).Inbox();
+    const FolderTurn moving({Store().FindFolder("\\\\Home\\Old")->Number(), other.Number()});
+    for (const NameId command : {"FolderDelete"_id, "AccountDelete"_id}) {
+        Answer(command, "b1");
+        EXPECT_FALSE(offersChoice);
+        EXPECT_TRUE(Store().FindFolder("\\\\Home\\Old"));
+    }
 }
 
 TEST_F(Refusals, TheLogOnLimitsFolderAndAccountCommands) {
