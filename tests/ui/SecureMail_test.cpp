@@ -26,6 +26,7 @@
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/shell/AccountKeys.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/MessageWindows.h"
@@ -594,6 +595,20 @@ TEST_F(SecureMailWindows, SettingsCertificatesAndFiles) {
     steps.File(peers.Path("data.p7m")).Yes().File(peers.Path("again"));
     Fire("MessageSecurityFileDecryptOrVerify"_id);
     EXPECT_EQ(peers.Run("cat again"), "text\n");
+}
+
+// Mail that was moved to another account must stay readable.
+TEST_F(SecureMailWindows, AnotherAccountTakesOverTheKeysOfADeletedOne) {
+    smime::CertificateSources& sources = Mail().Smime().Sources();
+    const auto own = smime::GenerateCertificate({{"commonName", "Ann"}, {"emailAddress", "ann@mail.test"}},
+                                                services->clock.NowSeconds());
+    ASSERT_TRUE(own);
+    ASSERT_TRUE(sources.ChangeOwn(*account, [&](auto& store) { store.Merge(*own); }));
+    auto& keys = *services->interfaces.Find<AccountKeys>();
+    EXPECT_FALSE(keys.PassOn(*account, AccountKeys::MayAsk::Yes)) << "there is no other account";
+    const Ref<TUser> heir = *services->store.AddAccount("Bob");
+    EXPECT_TRUE(keys.PassOn(*account, AccountKeys::MayAsk::Yes));
+    EXPECT_EQ(sources.ReadOwn(*heir)->keys, own->keys);
 }
 
 TEST_F(SecureMailWindows, PartlySignedMailAndSecretKeysAreNotTakenAtFaceValue) {
