@@ -143,16 +143,23 @@ void TMsgViewFrame::BuildControls() {
     lines->setSpacing(0);
     lines->addWidget(header_);
     lines->addWidget(findBar_);
+    lines->addWidget(splitter_, 1);
+    auto* upper = new QWidget;
+    pages_ = new QStackedLayout(upper);
+    pages_->addWidget(banner_);
+    pages_->addWidget(message);
+    // The banner leaves the pane below in view, because a reply may be in the middle of a word.
     rows_ = new QSplitter(Qt::Vertical);
     rows_->setChildrenCollapsible(false);
     rows_->setHandleWidth(1);
-    rows_->addWidget(splitter_);
-    lines->addWidget(rows_, 1);
-    pages_ = new QStackedLayout(this);
-    pages_->addWidget(banner_);
-    pages_->addWidget(message);
+    rows_->addWidget(upper);
+    auto* all = new QVBoxLayout(this);
+    all->setContentsMargins({});
+    all->addWidget(rows_);
     // The content of a message must not move the window's splitters.
     message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+    rows_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
+    setMinimumSize(banner_->minimumSizeHint());
 }
 
 void TMsgViewFrame::AddBelow(QWidget& pane) {

@@ -972,6 +972,7 @@ TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
     QTest::keyClicks(&field, "Fine");
     ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages({{letter.number}}));
     ASSERT_TRUE(Soon([&] { return !view.ShownMessage(); }));
+    ASSERT_TRUE(field.isVisible()); // Otherwise the next keys would reach the list.
     QTest::keyClicks(&field, " with me");
     pane.findChild<QPushButton*>("bSend")->click();
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));

@@ -197,6 +197,8 @@ void TFrQreply::SetActive(bool active) {
     header_->setEnabled(active);
     header_->SetHeaderFieldText("To", {});
     ListRecipients();
+    // The message was taken away while the reply was being written.
+    if (!active && getOriginal_ && !getOriginal_().id) hide();
 }
 
 void TFrQreply::LoadPage(const std::string& html) {

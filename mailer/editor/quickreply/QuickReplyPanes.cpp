@@ -47,7 +47,8 @@ QuickReplyPanes::~QuickReplyPanes() {
 void QuickReplyPanes::Serve(viewer::TMsgViewFrame& frame) {
     if (frame.GetPlace() == viewer::Place::Inplace) return;
     Pane& pane = panes_.emplace_back(&frame);
-    pane.shownWatcher = frame.messageShown.Watch([this, &pane] { Update(pane); });
+    // This also tells when nothing is on display any more.
+    pane.shownWatcher = frame.partChanged.Watch([this, &pane] { Update(pane); });
     connect(&frame, &QObject::destroyed, this, &QuickReplyPanes::Remove);
 }
 
@@ -81,7 +82,7 @@ void QuickReplyPanes::Update(Pane& pane) {
     viewer::TMsgViewFrame& frame = *pane.frame;
     const MessageId shown = frame.ShownMessage();
     // Something else may have taken the message away. The user writes on until another one is shown.
-    if (!shown && pane.reply && pane.reply->HasUnsent()) return;
+    if (!shown && pane.reply && pane.reply->IsActive()) return;
     const bool isOffered = IsOffered(frame);
     if (pane.reply && pane.reply->IsActive() && (!isOffered || pane.reply->Message() != shown)) {
         KeepUnsent(pane);
