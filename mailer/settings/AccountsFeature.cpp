@@ -54,8 +54,7 @@ std::optional<QString> WhyNotDeletable(const MailStore& store, const TUser& acco
     // What is on its way to or from another account would be lost.
     std::set<std::uint32_t> folders;
     for (const TMailFolder* folder : store.Folders(account).All()) folders.insert(folder->Number());
-    if (HasRunningMoves(folders))
-        return Lng(NamedText::AccountMovesMail, account.GetName());
+    if (HasRunningMoves(folders)) return Lng(NamedText::AccountMovesMail, account.GetName());
     return std::nullopt;
 }
 
