@@ -180,8 +180,11 @@ TEST_P(BesideAPhone, SentMailIsFiledOnce) {
     const auto file = [&](const std::string& subject) {
         queueMail(subject);
         MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+        const std::size_t otherJobs = engine->centre.Jobs().size();
         ASSERT_TRUE(transfer.Send(Account()));
-        EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
+        // The job still clears its journal after it has emptied the Outbox.
+        EXPECT_TRUE(Eventually(
+            [&] { return outbox.GetCounts().total == 0 && engine->centre.Jobs().size() <= otherJobs; }));
     };
     using namespace AccountProperty;
     Account().Set(SmtpHost, "127.0.0.1");
