@@ -790,6 +790,8 @@ TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {
     ASSERT_TRUE(days && days->focusChild()); // what a screen reader reads
     EXPECT_EQ(days->focusChild()->text(QAccessible::Name),
               calendar.locale().toString(ToQDate(calendar.CurrentDay())));
+    QTest::keyClick(&calendar, Qt::Key_Left);
+    ASSERT_EQ(tasks.model()->rowCount(), 1);
     tasks.setFocus();
     SavePicture(window, "tasks");
     services_->controller.Manager().InstancesOf("SmartPad"_id).front()->FindProperty("RunTask"_id)->Fire();
