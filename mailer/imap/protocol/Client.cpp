@@ -1,5 +1,7 @@
 #include "imap/protocol/Client.h"
 
+#include <algorithm>
+
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "imap/protocol/TextNames.h"
