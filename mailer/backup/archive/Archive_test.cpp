@@ -110,7 +110,11 @@ TEST(Archive, ProvesWhoWroteItsRecords) {
         return Archive::Open(std::make_shared<MemoryFile>(bytes), "x", ArchiveKind::Backup)
             ->GetProof(signerOf(own));
     };
-    const std::string one = write(signerOf(own), "one"), two = write(signerOf(own), "two");
+    const std::string one = write(signerOf(own), "one");
+    // The codes are compressed, so the size may differ by some bytes.
+    std::string two;
+    for (int i = 100; i < 1000 && two.size() != one.size(); ++i)
+        two = write(signerOf(own), std::to_string(i));
     EXPECT_EQ(proofOf(one), Proof::Whole);
     EXPECT_EQ(proofOf(write(signerOf(other), "one")), Proof::None);
     EXPECT_EQ(proofOf(write({}, "one")), Proof::None);
