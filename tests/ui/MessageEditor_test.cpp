@@ -333,9 +333,10 @@ TEST_F(MessageEditor, AMessageThatWasNotSentStaysBehindTheNextOne) {
     account->Set(AccountProperty::SendConnection, 0);
     TMsgEditor& first = Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "1"}}});
     TMsgEditor& second = Compose({.fields = {{"To", "eve@mail.test"}, {"Subject", "2"}}});
-    Run(first, "Send"_id);
     second.Activate();
     second.Focus({});
+    QTest::keyClick(second.windowHandle(), Qt::Key_X);
+    Run(first, "Send"_id);
     ASSERT_TRUE(Soon([&] {
         QTest::keyClick(second.windowHandle(), Qt::Key_X);
         return first.isVisible() && !NoticeIn(first).empty();

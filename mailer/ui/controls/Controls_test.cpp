@@ -313,9 +313,8 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         activate(window);
         text->setFocus();
         press(last);
-        QCoreApplication::processEvents(); // The window comes up by itself.
         Question question;
-        question.show();
+        question.show(); // By itself: typing opens no windows.
         activate(question);
         for (const int key : {Qt::Key_Space, Qt::Key_Return, Qt::Key_Y, Qt::Key_Escape}) press(key);
         question.name->setFocus();

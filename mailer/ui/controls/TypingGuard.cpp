@@ -164,18 +164,21 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
     if (IsModifier(key.key())) return;
     QTimer::singleShot(0, this, [this] { handling_ = Handling::Other; });
     // Esc in the middle of a text may have been a slip, and what it opens comes as a surprise.
-    handling_ = key.key() == Qt::Key_Escape && &window == typedIn_ && IsTypingWithin(kTypingTime)
-                    ? Handling::Escape
-                    : Handling::Key;
-    if (handling_ == Handling::Escape) return;
+    if (key.key() == Qt::Key_Escape && &window == typedIn_ && IsTypingWithin(kTypingTime)) {
+        handling_ = Handling::Escape;
+        return;
+    }
     const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
     const bool isInMenu = qobject_cast<const QMenu*>(QApplication::activePopupWidget()) != nullptr;
     const bool belongsToText = IsText(control) ? BelongsToText(key, *control)
                                                : IsTypingWithin(kTypingTime) && IsStrayLetter(key, control);
-    if (!isInMenu && belongsToText)
+    if (!isInMenu && belongsToText) {
+        handling_ = Handling::Other; // A text opens no windows, so one that appears now only happens to.
         NoteTyping(window);
-    else
+    } else {
+        handling_ = Handling::Key;
         sinceTyping_.invalidate();
+    }
 }
 
 void TypingGuard::NoteTyping(QWindow& window) {
