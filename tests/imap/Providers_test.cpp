@@ -67,6 +67,22 @@ TEST_P(Provider, WhatIsDeletedOfflineMovesToTheTrashLater) {
     }
 }
 
+TEST_P(Provider, WhatABusyServerRefusesToDeleteMovesToTheTrashLater) {
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    Other(R"(
+for command in 'UID MOVE', 'UID COPY':
+    refuse(command, 'NO Request is throttled. Suggested Backoff Time: 200 milliseconds')
+)");
+    EXPECT_TRUE(engine
+                    ->Run(*engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox(), "a"),
+                                                                 MailActions::DeleteHow::ToTrash))
+                    .AllDone());
+    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; })) << OnServer("INBOX");
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 // With the rules of the program.
 class RulesAtProvider : public Provider {
 protected:

@@ -53,8 +53,8 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const std::vec
     const Mirror trash = account.Trash();
     if (!trash) return Error(ErrorKind::Refused, GetLng(NamedText::ImapNoTrash));
     // Another program may have deleted or renamed it.
-    if (const Status prepared = TransferTarget(account, trash).Prepare(connection); !prepared)
-        return prepared;
+    TransferTarget target(account, trash);
+    if (const Status prepared = target.Prepare(connection); !prepared) return prepared;
     // A repeated MOVE finds nothing left to do. After a COPY whose answer was lost, the Trash gets two
     // copies.
     const bool moves = connection.GetClient().Has("MOVE");
@@ -63,6 +63,7 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const std::vec
             TImapRfcCommand(moves ? "UID MOVE" : "UID COPY").Raw(set).String(trash->RawName())));
         if (!copied) return copied;
     }
+    target.QueueCounterUpdate();
     return moves ? Status() : connection.Store(uids, "+FLAGS (\\Deleted)");
 }
 

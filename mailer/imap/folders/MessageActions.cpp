@@ -340,10 +340,10 @@ private:
             if (isByRules && std::chrono::steady_clock::now() - start > kLongWait) LetOthersPass();
             return MustStop();
         });
-        const bool isOffline =
-            !outcome && outcome.error().kind != ErrorKind::Cancelled && !account.IsConnected();
+        const bool mayWorkLater = !outcome && outcome.error().kind != ErrorKind::Cancelled &&
+                                  (outcome.error().kind == ErrorKind::Busy || !account.IsConnected());
         const auto isWaiting = [](const Transfer& transfer) { return transfer.stage == Stage::Waiting; };
-        if (isOffline && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting) &&
+        if (mayWorkLater && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting) &&
             MoveLater(numbers))
             return;
         isUnsettled_ |= !outcome;
