@@ -36,7 +36,9 @@ SpecialUse TImapMailFolder::GetSpecialUse() const {
     }
     if (const auto reported = SpecialUse(Get(ImapProperty::ReportedUse)); reported != SpecialUse::None)
         return reported;
-    return FindUsualUse(Get(FolderProperty::ImapName), Get(ImapProperty::Delimiter)).use;
+    const UsualUse usual = FindUsualUse(Get(FolderProperty::ImapName), Get(ImapProperty::Delimiter));
+    // A deleted folder is often moved below the Trash, with its mail.
+    return usual.use == SpecialUse::None && Parent() ? Parent()->GetSpecialUse() : usual.use;
 }
 
 // Junk is no news, and what is in other folders too must not count twice.

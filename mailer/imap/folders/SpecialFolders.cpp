@@ -46,8 +46,13 @@ constexpr struct {
      "ごみ箱,ゴミ箱,削除済みアイテム,垃圾桶,已删除,已删除邮件,刪除的郵件,휴지통"},
     {SpecialUse::Drafts,
      "drafts,draft,entwürfe,brouillons,borradores,rascunhos,bozze,concepten,kopie robocze,wersje robocze,"
+     "robocze,"
      "koncepty,rozepsané,utkast,kladder,luonnokset,piszkozatok,ciorne,taslaklar,πρόχειρα,черновики,чернетки,"
-     "下書き,草稿,草稿箱,草稿夹,임시보관함"},
+     "下書き,草稿,草稿箱,草稿夹,임시보관함,"
+     "outbox,postausgang,"
+     // Exchange keeps appointments as messages. A rule must not take them out of the calendar.
+     "calendar,kalender,calendrier,calendario,calendário,agenda,kalendarz,kalendář,kalenteri,календарь,"
+     "予定表,日历"},
     {SpecialUse::Junk,
      "junk,spam,junk email,junk e-mail,junk mail,bulk,bulk mail,spamverdacht,junk-e-mail,unerwünscht,"
      "indésirables,courrier indésirable,correo no deseado,correo basura,lixo eletrônico,lixo eletrónico,"
