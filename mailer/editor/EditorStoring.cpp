@@ -525,16 +525,16 @@ void EditorStoring::StartLocalCopy(std::function<void(bool)> done) {
          version = LinkTo(services.store, {copy.folder, copy.number}),
          event = copy.event](std::stop_token stop) {
             auto file = KeepUnsaved(services.files, request, help, version, event, stop);
-            // The next start would open a message that has been sent.
+            // The next start would open a message that has been sent. Another copy may take the name at once.
             std::error_code ignored;
-            if (file && *isObsolete) std::filesystem::remove(*file, ignored);
+            if (file && *isObsolete) std::filesystem::remove(std::exchange(*file, {}), ignored);
             return file;
         },
         [self = QPointer(this), isObsolete,
          done = std::move(done)](const Result<std::filesystem::path>& file) {
             std::error_code ignored;
             if (!file) LogError("MEdit", file.error().text);
-            const bool isSafe = file && self && !*isObsolete;
+            const bool isSafe = file && !file->empty() && self && !*isObsolete;
             const std::filesystem::path superfluous = isSafe ? std::exchange(self->unsavedFile_, *file)
                                                       : file ? *file
                                                              : std::filesystem::path();

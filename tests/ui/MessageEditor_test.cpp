@@ -1601,6 +1601,7 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
     ASSERT_TRUE(Soon([&] { return Folders().Outbox() && Folders().Outbox()->Handle()->IsServerFolder(); }));
 
     std::ofstream(home / "a.txt") << "content";
+    services->settings.Set<"Editor/Autosave">(0);
     TMsgEditor& editor =
         Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}, .files = {home / "a.txt"}});
     Type(editor, "unsaved words");
