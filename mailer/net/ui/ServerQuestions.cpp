@@ -17,6 +17,8 @@ namespace mailer {
 namespace {
 
 constexpr DataFile kValidServers{"VALID.LST", "VALID.EST"};
+// How long a connection may take that the user has asked for.
+constexpr std::chrono::minutes kLongestAttempt(1);
 constexpr std::string_view kBackupName = DataFiles::TrustedServers.plain;
 
 std::string AcceptanceLine(const std::string& host, const std::string& certificate) {
@@ -120,6 +122,7 @@ void ServerQuestions::NoteValid(const std::string& host) {
 void ServerQuestions::AskAgain() {
     const std::lock_guard lock(mutex_);
     refused_.clear();
+    wantedAt_ = std::chrono::steady_clock::now();
 }
 
 net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
@@ -138,7 +141,9 @@ net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
         const bool isUserWaiting = modal && modal->property(kWaitsForServer).toBool();
         if (!isUserWaiting) {
             const std::lock_guard guard(mutex_);
-            if (refused_.contains(host)) return TrustChoice::NotAsked;
+            const bool isWanted =
+                wantedAt_ && std::chrono::steady_clock::now() - *wantedAt_ < kLongestAttempt;
+            if (refused_.contains(host) || (full.wasValidBefore && !isWanted)) return TrustChoice::NotAsked;
         }
         return ShowTlsTrust(full, *this);
     };
@@ -147,6 +152,7 @@ net::TrustAnswer ServerQuestions::Ask(const net::TrustQuestion& question) {
     if (choice == TrustChoice::Refuse) {
         const std::lock_guard guard(mutex_);
         refused_.insert(host);
+        wantedAt_.reset(); // The same login page may answer for the other servers.
         return net::TrustAnswer::No;
     }
     if (choice == TrustChoice::RootAdded) {

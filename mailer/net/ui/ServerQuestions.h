@@ -38,10 +38,11 @@ public:
     // asks for that.
     bool IsAccepted(const std::string& host, const std::string& certificate) override;
     void NoteValid(const std::string& host) override;
-    // After a refusal, connections to that host are refused without a question. Otherwise the question would
-    // return whenever the program tries to connect again.
+    // Refuses without a question after an earlier refusal, or if the server had a valid certificate before,
+    // unless the user has just asked for mail. Otherwise the login page of a hotel would bring the question
+    // up whenever the program tries to connect, perhaps in the middle of the user's typing.
     net::TrustAnswer Ask(const net::TrustQuestion& question) override;
-    // Forgets the refusals. Call this when the user wants to fetch or send mail.
+    // Allows questions again. Call this when the user wants to fetch or send mail.
     void AskAgain();
     std::vector<std::string> TrustedAuthorities() override;
     Status AddTrustedRoot(const std::string& certificate) override;
@@ -63,9 +64,10 @@ private:
     std::chrono::steady_clock::time_point rootAddedAt_;
     IdList kept_;                   // Each line is a host or kAnyHost, a space and a certificate in Base64.
     IdList valid_;                  // The hosts that have had a valid certificate.
-    mutable std::mutex mutex_;      // Guards the next two.
+    mutable std::mutex mutex_;      // Guards the next three.
     std::set<std::string> now_;     // Lines as in kept_, for this run only.
     std::set<std::string> refused_; // Hosts.
+    std::optional<std::chrono::steady_clock::time_point> wantedAt_; // When the user last asked for mail.
 };
 
 }

@@ -70,23 +70,32 @@ TEST_F(TrustQuestions, AnAcceptedCertificateCountsForItsOwnHostOnly) {
 }
 
 // The program tries to connect again and again while the login page of a hotel answers for the server.
-TEST_F(TrustQuestions, AfterARefusalOnlyTheUserBringsTheQuestionBack) {
+TEST_F(TrustQuestions, OnlyTheUserBringsUpAQuestionAboutAServerThatWasValid) {
     trust->NoteValid("A.example");
+    trust->NoteValid("b.example");
     StartProgram();
     const auto page = unknown.Issue({"login.hotel.example"});
-    Answer("bCancel");
-    EXPECT_FALSE(Connects("a.example", page));
-    QString caption;
-    WhenOpen([&](QWidget& window) {
-        caption = window.findChild<QLabel*>("lCaption")->text();
+    QStringList captions;
+    const auto refuse = [&](QWidget& window) {
+        captions << window.findChild<QLabel*>("lCaption")->text();
         WindowHand(window).Click("bCancel");
-    });
+    };
+    WhenOpen(refuse);
     EXPECT_FALSE(Connects("a.example", page));
-    EXPECT_FALSE(Connects("a.example", unknown.Issue({"b.hotel.example"})));
-    EXPECT_EQ(caption, "");
+    EXPECT_EQ(captions.size(), 0);
     trust->AskAgain();
     EXPECT_FALSE(Connects("a.example", page));
-    EXPECT_TRUE(caption.contains("this server had a valid certificate"));
+    ASSERT_EQ(captions.size(), 1);
+    EXPECT_TRUE(captions[0].contains("this server had a valid certificate"));
+
+    WhenOpen(refuse);
+    EXPECT_FALSE(Connects("a.example", page));
+    EXPECT_FALSE(Connects("a.example", unknown.Issue({"b.hotel.example"})));
+    EXPECT_FALSE(Connects("b.example", page));
+    EXPECT_EQ(captions.size(), 1);
+    trust->AskAgain();
+    EXPECT_FALSE(Connects("a.example", page));
+    EXPECT_EQ(captions.size(), 2);
 }
 
 TEST_F(TrustQuestions, WhatWasAcceptedCanBeRestoredAndWithdrawn) {
