@@ -173,10 +173,11 @@ Result<std::shared_ptr<const MasterKey>> PasswordToken::Create(std::string_view 
     return key;
 }
 
-Result<std::shared_ptr<const MasterKey>> PasswordToken::Open(std::string_view password) const {
+Result<std::string> UnwrapMasterKey(const std::filesystem::path& dataFolder, std::string_view password) {
+    const std::filesystem::path files[] = {dataFolder / kMasterKeyFile, dataFolder / kMasterKeyCopy};
     bool anyWhole = false;
     std::string tried;
-    for (const auto& path : {first_, second_}) {
+    for (const auto& path : files) {
         const auto token = ReadToken(path);
         if (!token || token->wrapped == tried) continue;
         anyWhole = true;
@@ -185,23 +186,29 @@ Result<std::shared_ptr<const MasterKey>> PasswordToken::Open(std::string_view pa
         if (!wrapper) return Error(GetLng(NamedText::MasterKeyNoMemoryToOpen));
         auto bytes = Decipher(*wrapper, token->wrapped);
         Wipe(*wrapper);
-        if (!bytes) continue;
-        auto key = MasterKey::FromBytes(*bytes);
-        Wipe(*bytes);
-        if (!key) continue;
+        if (!bytes || bytes->size() != MasterKey::kSize) continue;
         // A copy that is damaged, missing or still of an old password is made good. The key is here in any
         // case.
         const std::string whole = ToBytes(*token);
-        for (const auto& other : {first_, second_}) {
+        for (const auto& other : files) {
             const auto present = ReadToken(other);
             if (present && ToBytes(*present) == whole) continue;
             if (auto mended = PlainFiles().Replace(other, whole, platform::Previous::Drop); !mended) break;
         }
-        return key;
+        return std::move(*bytes);
     }
     if (anyWhole) return Error(ErrorKind::WrongKey, GetLng(NamedText::MasterKeyWrongPassword));
-    if (!Exists()) return Error(ErrorKind::NotFound, GetLng(NamedText::MasterKeyMissing));
-    return Error(ErrorKind::Damaged, FormatText(NamedText::MasterKeyDamaged, first_.string()));
+    if (!PasswordToken(dataFolder).Exists())
+        return Error(ErrorKind::NotFound, GetLng(NamedText::MasterKeyMissing));
+    return Error(ErrorKind::Damaged, FormatText(NamedText::MasterKeyDamaged, files[0].string()));
+}
+
+Result<std::shared_ptr<const MasterKey>> PasswordToken::Open(std::string_view password) const {
+    auto bytes = UnwrapMasterKey(first_.parent_path(), password);
+    if (!bytes) return bytes.error();
+    auto key = MasterKey::FromBytes(*bytes);
+    Wipe(*bytes);
+    return key;
 }
 
 Status PasswordToken::ChangePassword(std::string_view oldPassword, std::string_view newPassword,

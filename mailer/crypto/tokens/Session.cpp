@@ -66,7 +66,9 @@ CK_RV Session::Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string
     return result;
 }
 
-Status Work::Run(const Token& token, TokenUse& use, const Operation& operation, bool writes) {
+Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation, bool writes) {
+    Token token = wanted;
+    if (token.label.empty()) token.label = token.serial;
     std::optional<Pin> pin;
     for (int losses = 0;;) {
         if (use.stop_.stop_requested()) return Cancelled();

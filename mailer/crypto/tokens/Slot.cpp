@@ -103,9 +103,11 @@ std::vector<Token> ListTokens() {
     return tokens;
 }
 
-bool IsPresent(const std::string& serial) { return FindSlot({.serial = serial, .label = {}}) != nullptr; }
+bool IsPresent(const std::string& serial) {
+    return std::ranges::any_of(FindPlaces(), [&](const Place& place) { return place.token.serial == serial; });
+}
 
-std::shared_ptr<Slot> FindSlot(const Token& token) {
+std::shared_ptr<Slot> FindSlot(Token& token) {
     const std::vector<Place> places = FindPlaces();
     const auto isWanted = [&](const Place& place) { return place.token.serial == token.serial; };
     auto found = std::ranges::find_if(
@@ -113,6 +115,7 @@ std::shared_ptr<Slot> FindSlot(const Token& token) {
     // The label may have been changed.
     if (found == places.end()) found = std::ranges::find_if(places, isWanted);
     if (found == places.end()) return nullptr;
+    token = found->token;
     Drivers& drivers = AllDrivers();
     const std::lock_guard lock(drivers.mutex);
     std::shared_ptr<Slot>& slot = drivers.slots[{found->driver, found->id}];

@@ -41,8 +41,8 @@ private:
     bool isAsking_ = false;
 };
 
-// Returns null if the token is not plugged in.
-std::shared_ptr<Slot> FindSlot(const Token& token);
+// Returns null if the token is not plugged in. Otherwise completes its description.
+std::shared_ptr<Slot> FindSlot(Token& token);
 // Returns all slots that were used.
 std::vector<std::shared_ptr<Slot>> UsedSlots();
 

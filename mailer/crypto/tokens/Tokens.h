@@ -73,6 +73,7 @@ public:
     // Why a key on a token could not be used. OpenSSL hides such errors, and may even report success, so
     // check this after every operation with a key that might be on a token (see Keys.h).
     const std::optional<Error>& Failure() const { return failure_; }
+    void ForgetFailure() { failure_.reset(); }
 
     // Keeps what a key refers to while it works.
     KeyAtWork& Keep(KeyAtWork key);

@@ -4,9 +4,12 @@
 #include <openssl/x509.h>
 #include <p11-kit/pkcs11.h>
 
+#include <fstream>
+
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "crypto/tokens/Keys.h"
+#include "crypto/tokens/MasterToken.h"
 #include "crypto/tokens/TextNames.h"
 #include "support/tokens/TestToken.h"
 
@@ -198,6 +201,43 @@ TEST_F(TokenTest, AnUnpluggedTokenIsAskedFor) {
     EXPECT_FALSE(Sign(reference, use).empty());
     EXPECT_THAT(prompts.pleas, SizeIs(2));
     EXPECT_TRUE(IsPresent(token->Get().serial));
+}
+
+TEST_F(TokenTest, TheMasterKeyOpensWithTheTokenAlone) {
+    const platform::PrivateFolder folder = *platform::PrivateFolder::Make("velora-test");
+    const auto key = *crypto::PasswordToken(folder.Path()).Create("correct horse", {.logN = 4});
+    const MasterToken master(folder.Path());
+    TestPrompts prompts({"1234"});
+    {
+        TokenUse use{std::stop_token()};
+        EXPECT_EQ(master.Create("correct horse", token->Get(), use).error().kind, ErrorKind::NotFound);
+        EXPECT_EQ(master.Create("correct hearse", token->Get(), use).error().kind, ErrorKind::WrongKey);
+        EXPECT_FALSE(master.Exists());
+    }
+    for (const PKey& each :
+         {PKey(EVP_EC_gen("P-256"), EVP_PKEY_free), PKey(EVP_RSA_gen(2048), EVP_PKEY_free)}) {
+        AddKey(each);
+        TestPrompts answers({"1234", "1234"});
+        {
+            TokenUse use{std::stop_token()};
+            const Status created = master.Create("correct horse", token->Get(), use);
+            ASSERT_TRUE(created) << created.error().text;
+        }
+        TokenUse use{std::stop_token()};
+        const auto opened = master.Open(token->Get(), use);
+        ASSERT_TRUE(opened) << opened.error().text;
+        EXPECT_EQ((*opened)->Derive("a", "b"), key->Derive("a", "b"));
+        EXPECT_TRUE(master.IsOpenedBy(ListKeys(token->Get(), use)->front().certificate));
+        ASSERT_TRUE(DeleteKey(ListKeys(token->Get(), use)->front().reference, use));
+        EXPECT_EQ(master.Open(token->Get(), use).error().kind, ErrorKind::WrongKey);
+    }
+    std::ofstream(folder.Path() / "master.token") << "damaged";
+    AddRsa();
+    TestPrompts answers({"1234"});
+    TokenUse use{std::stop_token()};
+    EXPECT_EQ(master.Open(token->Get(), use).error().kind, ErrorKind::Damaged);
+    EXPECT_TRUE(master.Exists());
+    EXPECT_TRUE(master.Remove());
 }
 
 TEST_F(TokenTest, SecretsAreReadOnlyWithThePin) {
