@@ -66,7 +66,9 @@ Result<std::size_t> ExportLdif(OutputStream& output, const std::vector<Contact>&
             const auto bytes = blob.pending ? *blob.pending : contact.book->GetCertificate(loaded->id);
             if (!bytes) return bytes.error();
             auto store = CertificateStore::Read(*bytes);
-            if (store && keyPassword.empty()) store = CertificateStore{store->certificates};
+            if (store)
+                store =
+                    keyPassword.empty() ? CertificateStore{store->certificates} : store->WithoutReferences();
             blob.pending = store ? store->Write(store->keys.empty() ? "" : keyPassword) : "";
             leftOut += !blob.Exists();
         }

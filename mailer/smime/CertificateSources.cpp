@@ -6,6 +6,7 @@
 #include "addrbook/formats/Fields.h"
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "crypto/tokens/Keys.h"
 #include "secure/Signature.h"
 #include "smime/TextNames.h"
 #include "store/config/Settings.h"
@@ -116,6 +117,15 @@ bool CertificateSources::HasPrivateKey(const std::string& certificate) {
     return std::ranges::any_of(AccountsFrom(nullptr), [&](const Ref<const TUser>& account) {
         return FindKey(ReadOwn(*account, false).ValueOr({}), certificate) != nullptr;
     });
+}
+
+std::string CertificateSources::FindReference(const std::string& certificate) {
+    for (const Ref<const TUser>& account : AccountsFrom(nullptr)) {
+        const CertificateStore own = ReadOwn(*account, false).ValueOr({});
+        const std::string* key = FindKey(own, certificate);
+        if (key && tokens::KeyReference::Read(*key)) return *key;
+    }
+    return {};
 }
 
 std::string CertificateSources::GetDefaultSigner(const TUser& account, const std::string& address) {

@@ -29,6 +29,8 @@ public:
     // Returns the account, if it is one, and then all others that are not locked.
     std::vector<Ref<const TUser>> AccountsFrom(const TUser* account) const;
     bool HasPrivateKey(const std::string& certificate);
+    // Returns the reference to a private key on a token, or an empty text.
+    std::string FindReference(const std::string& certificate);
     void ForgetPassphrases() { passphrases_.Clear(); }
 
     // The fingerprint of the certificate that the user has chosen for signing with an address; may be empty.

@@ -146,7 +146,7 @@ const std::string* FindKey(const CertificateStore& store, std::string_view der) 
     const ErrorScope errors;
     const Owned<X509> certificate = CertificateOf(der);
     for (const std::string& each : store.keys)
-        if (const Owned<EVP_PKEY> key = KeyOf(each);
+        if (const Owned<EVP_PKEY> key = ReadPrivateKey(each);
             key && certificate && X509_check_private_key(certificate.get(), key.get()) == 1)
             return &each;
     return nullptr;
@@ -277,10 +277,10 @@ Result<std::string> ReadPublicKey(std::string_view bytes) {
 }
 
 Result<std::string> BuildCertificateRequest(std::string_view der, std::string_view keyDer,
-                                            std::string_view encryptionKey) {
+                                            tokens::TokenUse& use, std::string_view encryptionKey) {
     const ErrorScope errors;
     const Owned<X509> certificate = CertificateOf(der);
-    const Owned<EVP_PKEY> key = KeyOf(keyDer);
+    const Owned<EVP_PKEY> key = ReadPrivateKey(keyDer, &use);
     const Owned<X509_REQ> request(
         certificate ? X509_to_X509_REQ(certificate.get(), nullptr, nullptr) : nullptr, X509_REQ_free);
     const Owned<STACK_OF(X509_EXTENSION)> wanted(
@@ -290,10 +290,11 @@ Result<std::string> BuildCertificateRequest(std::string_view der, std::string_vi
             sk_X509_EXTENSION_push(wanted.get(), X509_get_ext(certificate.get(), index));
     const Owned<X509_EXTENSION> alternative(MakeAlternativeKey(encryptionKey), X509_EXTENSION_free);
     if (alternative) sk_X509_EXTENSION_push(wanted.get(), alternative.get());
-    if (!request || !key || (!encryptionKey.empty() && !alternative) ||
-        !X509_REQ_add_extensions(request.get(), wanted.get()) ||
-        !X509_REQ_sign(request.get(), key.get(), EVP_sha256()))
-        return errors.Failure(NamedText::SmCannotRequest);
+    const bool isSigned = request && key && (encryptionKey.empty() || alternative) &&
+                          X509_REQ_add_extensions(request.get(), wanted.get()) &&
+                          X509_REQ_sign(request.get(), key.get(), EVP_sha256());
+    if (use.Failure()) return *use.Failure();
+    if (!isSigned) return errors.Failure(NamedText::SmCannotRequest);
     return Encode<X509_REQ>(request.get(), i2d_X509_REQ);
 }
 

@@ -8,6 +8,7 @@
 
 #include "addrbook/formats/CertificateStore.h"
 #include "core/base/Result.h"
+#include "crypto/tokens/Tokens.h"
 
 // X.509 certificates, which are passed around as DER.
 namespace mailer::smime {
@@ -58,7 +59,7 @@ Result<CertificateStore> GenerateCertificate(const std::vector<NameAttribute>& n
 // A request may name another public key, for encryption (see ReadPublicKey). It becomes the alternative key
 // that X.509 defines, because a request has no other place for a second one.
 Result<std::string> BuildCertificateRequest(std::string_view certificate, std::string_view key,
-                                            std::string_view encryptionKey = {});
+                                            tokens::TokenUse& use, std::string_view encryptionKey = {});
 // Reads a public key, in PEM or DER form, and returns it in DER form.
 Result<std::string> ReadPublicKey(std::string_view bytes);
 

@@ -98,18 +98,20 @@ CmsContent ReadCmsKind(std::string_view der) {
 }
 
 Result<std::string> SignCms(std::string_view data, const Identity& signer, const Algorithm& hash,
-                            bool isDetached) {
+                            bool isDetached, tokens::TokenUse& use) {
     if (data.size() > kMaxCmsSize) return TooLarge();
     const ErrorScope errors;
     const unsigned flags = CMS_BINARY | CMS_PARTIAL | (isDetached ? CMS_DETACHED : 0);
     const Owned<X509> certificate = CertificateOf(signer.certificate);
-    const Owned<EVP_PKEY> key = KeyOf(signer.key);
+    const Owned<EVP_PKEY> key = ReadPrivateKey(signer.key, &use);
     const Owned<CMS_ContentInfo> cms(CMS_sign(nullptr, nullptr, StackOf(signer.chain).get(), nullptr, flags),
                                      CMS_ContentInfo_free);
-    if (!cms || !certificate || !key ||
-        !CMS_add1_signer(cms.get(), certificate.get(), key.get(), EVP_get_digestbyname(hash.name), flags) ||
-        !CMS_final(cms.get(), Reader(data).get(), nullptr, flags))
-        return errors.Failure(NamedText::SmCannotSign);
+    const bool isSigned =
+        cms && certificate && key &&
+        CMS_add1_signer(cms.get(), certificate.get(), key.get(), EVP_get_digestbyname(hash.name), flags) &&
+        CMS_final(cms.get(), Reader(data).get(), nullptr, flags);
+    if (use.Failure()) return *use.Failure();
+    if (!isSigned) return errors.Failure(NamedText::SmCannotSign);
     return Encode<CMS_ContentInfo>(cms.get(), i2d_CMS_ContentInfo);
 }
 
@@ -188,13 +190,19 @@ std::vector<Signature> VerifyCms(std::string_view der, std::optional<std::string
 
 namespace {
 
-Result<std::string> TryToDecrypt(std::string_view der, const CertificateStore& own) {
+Result<std::string> TryToDecrypt(std::string_view der, const CertificateStore& own, tokens::TokenUse& use) {
     const ErrorScope errors;
     const auto cms = CmsOf(der);
     for (const std::string& each : cms ? own.certificates : std::vector<std::string>()) {
         const std::string* keyDer = FindKey(own, each);
-        if (!keyDer || CMS_decrypt_set1_pkey(cms.get(), KeyOf(*keyDer).get(), CertificateOf(each).get()) != 1)
-            continue;
+        const bool isRecipient =
+            keyDer && CMS_decrypt_set1_pkey(cms.get(), ReadPrivateKey(*keyDer, &use).get(),
+                                            CertificateOf(each).get()) == 1;
+        // OpenSSL reports success even if an RSA key has failed, and goes on with a random key.
+        if (use.Failure())
+            return use.Failure()->kind == ErrorKind::Damaged ? errors.Failure(NamedText::SmAltered)
+                                                             : *use.Failure();
+        if (!isRecipient) continue;
         const Owned<BIO> plain = Writer();
         if (CMS_decrypt(cms.get(), nullptr, nullptr, nullptr, plain.get(), CMS_BINARY) != 1)
             return errors.Failure(NamedText::SmAltered);
@@ -205,13 +213,15 @@ Result<std::string> TryToDecrypt(std::string_view der, const CertificateStore& o
 
 }
 
-Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own, bool* isWeak) {
-    Result<std::string> plain = TryToDecrypt(der, own);
+Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own, tokens::TokenUse& use,
+                               bool* isWeak) {
+    Result<std::string> plain = TryToDecrypt(der, own, use);
     const auto names = [der](int cipher) { return der.find(ObjectId(cipher)) != der.npos; };
-    if (plain || plain.error().kind == ErrorKind::NotFound || (!names(NID_rc2_cbc) && !names(NID_des_cbc)))
+    if (plain || plain.error().kind == ErrorKind::NotFound || use.Failure() ||
+        (!names(NID_rc2_cbc) && !names(NID_des_cbc)))
         return plain;
     const LegacyCiphers legacy;
-    plain = TryToDecrypt(der, own);
+    plain = TryToDecrypt(der, own, use);
     if (isWeak) *isWeak = bool(plain);
     return plain;
 }

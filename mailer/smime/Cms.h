@@ -44,7 +44,7 @@ struct Identity {
     std::vector<std::string> chain;
 };
 Result<std::string> SignCms(std::string_view data, const Identity& signer, const Algorithm& hash,
-                            bool isDetached);
+                            bool isDetached, tokens::TokenUse& use);
 Result<std::string> EncryptCms(std::string_view data, const std::vector<std::string>& certificates,
                                const Algorithm& cipher);
 Result<std::string> CompressCms(std::string_view data);
@@ -56,7 +56,8 @@ std::vector<secure::Signature> VerifyCms(std::string_view der, std::optional<std
 
 // The error is NotFound if the store has no key of a recipient. Nothing is returned of altered data that the
 // cipher can detect. Also reads RC2 and DES, and then sets `isWeak`.
-Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own, bool* isWeak = nullptr);
+Result<std::string> DecryptCms(std::string_view der, const CertificateStore& own, tokens::TokenUse& use,
+                               bool* isWeak = nullptr);
 
 // Whether OpenSSL reads back what it has written.
 bool CmsSelfTest();

@@ -13,6 +13,7 @@
 
 #include "core/Texts.h"
 #include "crypto/Der.h"
+#include "crypto/tokens/Keys.h"
 
 // Owning wrappers for the sources of this module.
 namespace mailer::smime::ssl {
@@ -22,7 +23,7 @@ using crypto::Encode;
 using crypto::Owned;
 
 inline Owned<X509> CertificateOf(std::string_view der) { return Decode(der, d2i_X509, X509_free); }
-inline Owned<EVP_PKEY> KeyOf(std::string_view der) { return Decode(der, d2i_AutoPrivateKey, EVP_PKEY_free); }
+using tokens::ReadPrivateKey;
 
 inline Owned<STACK_OF(X509)> OwnStack(STACK_OF(X509) * stack) {
     return {stack, [](STACK_OF(X509) * each) { sk_X509_pop_free(each, X509_free); }};

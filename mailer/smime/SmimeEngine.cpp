@@ -136,8 +136,9 @@ Result<std::string> SmimeEngine::Sign(std::string_view data, const Texts& sender
         !FactsOf(certificate).canEncrypt && !forReplies.empty())
         signer.chain.push_back(forReplies.front());
     const Settings& settings = context_.settings;
+    tokens::TokenUse use(stop);
     Result<std::string> signature =
-        SignCms(data, signer, AlgorithmOf(kHashes, settings.Get<"S/MIME/Hash Algorithm">()), isDetached);
+        SignCms(data, signer, AlgorithmOf(kHashes, settings.Get<"S/MIME/Hash Algorithm">()), isDetached, use);
     if (!signature || !settings.Get<"S/MIME/Use timestamp server">()) return signature;
     return AddTimeStamp(*signature, AlgorithmOf(kHashes, settings.Get<"S/MIME/Timestamp algorithm">()),
                         [&](std::string query) {
@@ -237,13 +238,14 @@ std::vector<Signature> SmimeEngine::Verify(std::string_view der, std::optional<s
 
 Result<std::string> SmimeEngine::Decrypt(std::string_view der, const TUser* account, std::stop_token stop,
                                          bool* isWeak) {
-    Result<std::string> plain = DecryptCms(der, {});
+    tokens::TokenUse use(stop);
+    Result<std::string> plain = DecryptCms(der, {}, use);
     for (const Ref<const TUser>& each : sources_.AccountsFrom(account)) {
         const Result<CertificateStore> own = sources_.ReadOwn(*each, true, stop);
         if (!own && own.error().kind == ErrorKind::Cancelled) return own.error();
         if (!own) plain = own.error();
         if (!own) continue;
-        Result<std::string> tried = DecryptCms(der, *own, isWeak);
+        Result<std::string> tried = DecryptCms(der, *own, use, isWeak);
         if (tried || tried.error().kind != ErrorKind::NotFound) return tried;
     }
     return Error(plain.error().text);
@@ -340,6 +342,8 @@ Result<std::string> SmimeEngine::EncryptEntity(std::string entity, const PlainMe
 Status SmimeEngine::Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser& account, bool sign,
                             bool encrypt, OutputStream& output, std::stop_token stop) {
     const Result<PlainMessage> plain = PlainMessage::Read(std::move(plainMessage), account, context_.books);
+    std::optional<tokens::NoTokenQuestions> quiet;
+    if (plain && plain->isAutomatic) quiet.emplace();
     Result<std::string> entity = plain ? secure::ReadBody(*plain->entity) : plain.error();
     if (entity && sign) entity = SignEntity(*entity, *plain, account, stop);
     if (entity && encrypt) entity = EncryptEntity(std::move(*entity), *plain, account, stop);

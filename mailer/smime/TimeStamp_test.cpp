@@ -17,8 +17,9 @@ TEST(TimeStamp, IsAddedIfTheAnswerBelongsToTheSignature) {
                         more);
     };
     const std::string key = peers.Run("openssl pkey -in Ann.key -outform DER");
+    tokens::TokenUse use;
     const Result<std::string> signature =
-        SignCms("text", {peers.Run("openssl x509 -in Ann.pem -outform DER"), key, {}}, kHashes[0], true);
+        SignCms("text", {peers.Run("openssl x509 -in Ann.pem -outform DER"), key, {}}, kHashes[0], true, use);
     ASSERT_TRUE(signature);
     const auto answer = [&](const std::string& query) -> Result<std::string> {
         return peers.Run(

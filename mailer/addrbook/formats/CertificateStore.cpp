@@ -13,6 +13,7 @@
 #include "core/Ascii.h"
 #include "core/Unicode.h"
 #include "crypto/Der.h"
+#include "crypto/tokens/Keys.h"
 
 namespace mailer::addrbook {
 
@@ -135,7 +136,7 @@ std::string CommonName(const X509_NAME* name) {
 }
 
 bool IsKeyOf(const std::string& keyDer, const std::string& certificateDer) {
-    const auto key = Decode(keyDer, d2i_AutoPrivateKey, EVP_PKEY_free);
+    const auto key = tokens::ReadPrivateKey(keyDer);
     const auto certificate = Decode(certificateDer, d2i_X509, X509_free);
     return key && certificate && X509_check_private_key(certificate.get(), key.get()) == 1;
 }
@@ -204,6 +205,12 @@ std::string CertificateStore::Write(const std::string& password) const {
         if (!certificate || !PKCS12_add_cert(&bagList, certificate.get())) return {};
     }
     for (const std::string& der : keys) {
+        if (tokens::KeyReference::Read(der)) {
+            PKCS12_SAFEBAG* bag = PKCS12_SAFEBAG_create0_p8inf(
+                Decode(der, d2i_PKCS8_PRIV_KEY_INFO, PKCS8_PRIV_KEY_INFO_free).release());
+            if (!bag || !sk_PKCS12_SAFEBAG_push(bagList, bag)) return {};
+            continue;
+        }
         const auto key = Decode(der, d2i_AutoPrivateKey, EVP_PKEY_free);
         if (!key || !PKCS12_add_key(&bagList, key.get(), 0, iterations, cipher, password.c_str())) return {};
     }
@@ -211,6 +218,13 @@ std::string CertificateStore::Write(const std::string& password) const {
     const Owned<PKCS12> p12(PKCS12_add_safes(safeList, 0), PKCS12_free);
     if (!p12 || !PKCS12_set_mac(p12.get(), password.c_str(), -1, nullptr, 0, iterations, nullptr)) return {};
     return Encode(p12.get(), i2d_PKCS12);
+}
+
+CertificateStore CertificateStore::WithoutReferences() const {
+    CertificateStore store = *this;
+    std::erase_if(store.keys,
+                  [](const std::string& key) { return tokens::KeyReference::Read(key).has_value(); });
+    return store;
 }
 
 CertificateSummary CertificateStore::Summarize(std::size_t index) const {
@@ -232,7 +246,18 @@ CertificateSummary CertificateStore::Summarize(std::size_t index) const {
 
 void CertificateStore::Merge(const CertificateStore& other) {
     for (const std::string& der : other.certificates) AddNew(certificates, der);
-    for (const std::string& der : other.keys) AddNew(keys, der);
+    for (const std::string& der : other.keys) {
+        const auto reference = tokens::KeyReference::Read(der);
+        if (!reference) {
+            AddNew(keys, der);
+            continue;
+        }
+        std::erase_if(keys, [&](const std::string& each) {
+            const auto earlier = tokens::KeyReference::Read(each);
+            return earlier && earlier->publicKey == reference->publicKey;
+        });
+        keys.insert(keys.begin(), der);
+    }
 }
 
 void CertificateStore::Remove(std::size_t index) {

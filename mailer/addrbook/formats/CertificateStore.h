@@ -23,7 +23,7 @@ struct CertificateStore {
     ~CertificateStore(); // wipes the keys
 
     std::vector<std::string> certificates; // DER
-    std::vector<std::string> keys;         // PKCS#8, DER
+    std::vector<std::string> keys;         // PKCS#8, DER; or references to keys on tokens
 
     // Reads PKCS#12, PKCS#7 or a single certificate, all as DER. Returns nothing for other bytes, and for a
     // store that neither the empty nor the given password opens.
@@ -31,8 +31,12 @@ struct CertificateStore {
     // Returns PKCS#12, enciphered unless the password is empty; or an empty string if that fails.
     std::string Write(const std::string& password = {}) const;
 
+    // Returns the store for another program, to which references to keys on tokens mean nothing.
+    CertificateStore WithoutReferences() const;
+
     CertificateSummary Summarize(std::size_t index) const;
-    // Adds the certificates and keys that this store lacks.
+    // Adds the certificates and keys that this store lacks. A reference to a key on a token counts before the
+    // key itself, and replaces an earlier reference to it.
     void Merge(const CertificateStore& other);
     // Removes a certificate, and its private key unless another certificate uses that.
     void Remove(std::size_t index);

@@ -99,7 +99,9 @@ private:
         form->addRow(Lng(NamedText::CertIssuedBy), Paragraph(info.issuer));
         form->addRow(Lng(NamedText::CertValidFrom),
                      Paragraph(Lng(NamedText::CertPeriod, info.validFrom, info.validTo)));
-        if (roots_.HasPrivateKey(info.der))
+        if (const std::string token = roots_.DescribeToken(info.der); !token.empty())
+            form->addRow(Named("lPrivateKey", Paragraph(QString::fromStdString(token))));
+        else if (roots_.HasPrivateKey(info.der))
             form->addRow(Named("lPrivateKey", Paragraph(Lng(NamedText::CertHasPrivateKey))));
         form->setVerticalSpacing(14);
         return page;

@@ -16,6 +16,8 @@ public:
     virtual std::vector<std::string> TrustedAuthorities() = 0;
     virtual Status AddTrustedRoot(const std::string& certificate) = 0;
     virtual bool HasPrivateKey(const std::string& /*certificate*/) { return false; }
+    // Returns a sentence that names the token with the private key, or an empty text if it is elsewhere.
+    virtual std::string DescribeToken(const std::string& /*certificate*/) { return {}; }
 
     // Files a certificate without trusting it, and returns a report for the user. May be unset.
     std::function<Result<std::string>(const std::string& certificate)> addToAddressBook;

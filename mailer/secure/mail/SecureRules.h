@@ -10,6 +10,7 @@ public:
     SecureRules(SecureMail& mail, SecurePrompts& prompts) : mail_(mail), prompts_(prompts) {}
 
     Result<Decrypted> Decrypt(const TMsgContent& message, bool, std::stop_token stop) override {
+        const tokens::NoTokenQuestions quiet;
         return mail_.DecryptContent(message, std::move(stop));
     }
     Result<std::string> GetSignatureData(const TMsgContent& message,

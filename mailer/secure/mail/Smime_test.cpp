@@ -4,6 +4,7 @@
 #include "smime/Cms.h"
 #include "smime/SecureFiles.h"
 #include "smime/TimeStamp.h"
+#include "support/tokens/TestToken.h"
 
 namespace mailer::secure {
 namespace {
@@ -233,14 +234,15 @@ TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
     ASSERT_TRUE(made);
     EXPECT_FALSE(smime::GenerateCertificate({{"countryName", "Germany"}}, {}));
     EXPECT_FALSE(smime::FactsOf(made->certificates[0]).isAuthority);
+    tokens::TokenUse use;
     EXPECT_THAT(peers.Run("openssl req -inform DER -verify -noout -text 2>&1",
-                          *smime::BuildCertificateRequest(made->certificates[0], made->keys[0])),
+                          *smime::BuildCertificateRequest(made->certificates[0], made->keys[0], use)),
                 testing::AllOf(HasSubstr("verify OK"), HasSubstr("email:ann@x.org")));
     const auto other =
         smime::ReadPublicKey(peers.Run("openssl genpkey -algorithm ed25519 | openssl pkey -pubout"));
     ASSERT_TRUE(other);
     EXPECT_FALSE(smime::ReadPublicKey("text"));
-    const auto request = smime::BuildCertificateRequest(made->certificates[0], made->keys[0], *other);
+    const auto request = smime::BuildCertificateRequest(made->certificates[0], made->keys[0], use, *other);
     EXPECT_THAT(*request, HasSubstr(*other));
     EXPECT_THAT(peers.Run("openssl req -inform DER -verify -noout 2>&1", *request), HasSubstr("verify OK"));
 
@@ -311,6 +313,67 @@ TEST_F(Smime, RulesExportSignaturesAndStoreOnlyTrustedCertificates) {
     EXPECT_EQ(countAfterOffer(), 1u);
     prompts.agrees = true;
     EXPECT_EQ(countAfterOffer(), 2u);
+}
+
+TEST_F(Smime, KeysOnATokenSignAndDecrypt) {
+    MAILER_NEEDS_SERVER("softhsm");
+    TrustAuthority();
+    TestToken token;
+    peers.Run(
+        "openssl req -x509 -CA ca.pem -CAkey ca.key -newkey ec -pkeyopt ec_paramgen_curve:P-256 -nodes -subj "
+        "/CN=Curve -keyout Curve.key -out Curve.pem -addext basicConstraints=CA:FALSE -addext "
+        "subjectAltName=email:ann@x.org -addext keyUsage=digitalSignature,keyAgreement");
+    for (const std::string name : {"Ann", "Curve"})
+        token.Add(Der(name), peers.Run("openssl pkey -outform DER -in " + name + ".key"));
+    TestPrompts answers({"1234"});
+    {
+        tokens::TokenUse use{std::stop_token()};
+        const auto keys = tokens::ListKeys(token.Get(), use);
+        ASSERT_TRUE(keys && keys->size() == 2) << keys.error().text;
+        ASSERT_TRUE(sources.ChangeOwn(*ann, [&](smime::CertificateStore& own) {
+            own.keys.clear();
+            for (const auto& [certificate, reference] : *keys) own.Merge({{certificate}, {reference}});
+        }));
+    }
+    EXPECT_THAT(sources.ReadOwn(*ann)->WithoutReferences().keys, IsEmpty());
+
+    const std::string oaep = " -aes-256-gcm -recip Ann.pem -keyopt rsa_padding_mode:oaep",
+                      failing = "openssl cms -encrypt -binary -outform DER -aes256 ";
+    for (const std::string recipient : {" -aes256 Ann.pem", oaep.c_str(), " -aes256 Curve.pem"}) {
+        answers.pins = {"1234"};
+        const std::string mail = peers.Run("openssl cms -encrypt -binary" + recipient, kEntity);
+        EXPECT_THAT(AllText(*Load(mail)), HasSubstr("secret")) << recipient;
+        EXPECT_THAT(answers.pins, IsEmpty());
+    }
+    settings.Set<"S/MIME/Def.Sign">(true);
+    for (const std::string name : {"Ann", "Curve"}) {
+        ASSERT_TRUE(sources.ResetSigners(*ann) &&
+                    sources.SetDefaultSigner(*ann, "ann@x.org", smime::FactsOf(Der(name)).fingerprint));
+        answers.pins = {"1234"};
+        const auto written = Write(mail.Smime(), {.sign = true});
+        ASSERT_TRUE(written) << written.error().text;
+        EXPECT_THAT(
+            peers.Run("openssl cms -verify -CAfile ca.pem -signer by.pem; openssl x509 -noout -subject "
+                      "-in by.pem",
+                      *written),
+            HasSubstr(name));
+    }
+
+    // OpenSSL would go on with a random key, and its result may look like a message.
+    for (int i = 0; i < 2; ++i) {
+        const auto opened = mail.Smime().Decrypt(peers.Run(failing + "Ann.pem", kEntity), ann.get());
+        EXPECT_EQ(opened.error().kind, ErrorKind::Cancelled);
+        token.Faults().isUnplugged = true;
+    }
+    token.Faults().isUnplugged = false;
+    EXPECT_EQ(Write(mail.Smime(), {.sign = true}).error().kind, ErrorKind::Cancelled);
+
+    // Nobody may be there to answer a rule.
+    const std::size_t asked = answers.questions.size();
+    SecureRules rules(mail, prompts);
+    EXPECT_FALSE(rules.Decrypt(*Load(kFromBob + Encrypted(kEntity), false), false, {}));
+    EXPECT_FALSE(Write(mail.Smime(), {.sign = true, .isAutomatic = true}));
+    EXPECT_THAT(answers.questions, SizeIs(asked));
 }
 
 TEST_F(Smime, ProtectsForms) {

@@ -10,6 +10,7 @@
 #include "pgp/ui/InlineCommands.h"
 #include "pgp/ui/KeyManager.h"
 #include "pgp/ui/PgpSettings.h"
+#include "store/config/TokenSettings.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
@@ -20,13 +21,15 @@ namespace mailer::secure {
 
 namespace {
 
-// A search through many encrypted messages must not ask again for each after the user has declined.
+// A search through many encrypted messages must not ask again for each after the user has declined, and never
+// for the PIN of a token.
 class SearchDecoder final : public SecurePartDecoder {
 public:
     SearchDecoder(std::shared_ptr<SecurePartDecoder> decoder, const SecureQuestions& questions)
         : decoder_(std::move(decoder)), questions_(questions) {}
 
     std::optional<Answer> Open(const Request& request) override {
+        const tokens::NoTokenQuestions quiet;
         return decoder_->Open({request.message, request.part, request.account,
                                request.mayDecrypt && !questions_.WasJustDeclined()});
     }
@@ -48,6 +51,12 @@ const Command<SecureMailFeature> SecureMailFeature::kCommands[] = {
 SecureMailFeature::SecureMailFeature(Services& services)
     : services_(services),
       questions_(services.mainQueue, services.clock),
+      tokenQuestions_(services.mainQueue,
+                      [&settings = services.settings] {
+                          return settings.Copy().Get(kCacheTokenPins)
+                                     ? std::optional<int>(settings.Get<"S/MIME/Cache Minutes">())
+                                     : std::nullopt;
+                      }),
       mail_(
           {services.settings, services.clock, services.interfaces.Get<addrbook::AddressBooks>(), questions_},
           services.store.Accounts()),

@@ -2,6 +2,7 @@
 
 #include <QPointer>
 
+#include "crypto/tokens/ui/TokenQuestions.h"
 #include "secure/mail/SecureRules.h"
 #include "secure/ui/FrameCommands.h"
 #include "secure/ui/SecureQuestions.h"
@@ -18,7 +19,10 @@ public:
     explicit SecureMailFeature(Services& services);
     ~SecureMailFeature() override;
 
-    void StopThreads() override { mail_.Gpg().Abort(); }
+    void StopThreads() override {
+        mail_.Gpg().Abort();
+        tokens::LogOut();
+    }
 
 private:
     static const Command<SecureMailFeature> kCommands[];
@@ -34,6 +38,7 @@ private:
 
     Services& services_;
     SecureQuestions questions_;
+    tokens::TokenQuestions tokenQuestions_;
     SecureMail mail_;
     SecureRules rules_;
     smime::CertificateWindows certificates_;

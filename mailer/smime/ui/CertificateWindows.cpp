@@ -8,6 +8,9 @@
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "crypto/tokens/Keys.h"
+#include "crypto/tokens/MasterToken.h"
+#include "crypto/tokens/ui/TokenList.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/Secrecy.h"
 #include "smime/ui/CertificateDialogs.h"
@@ -146,6 +149,71 @@ void CertificateWindows::OfferFromMessage(QWidget* owner, MessageId message,
         ImportFromMail(owner, std::move(found), &folder->Account());
 }
 
+// ---- Tokens
+
+namespace {
+
+// Returns an empty text unless the key is a reference.
+std::string DescribeTokenOf(const std::string& key) {
+    const auto reference = tokens::KeyReference::Read(key);
+    return reference ? FormatText(NamedText::SmKeyOnToken, reference->token.serial, reference->token.label)
+                     : "";
+}
+
+}
+
+std::string CertificateWindows::DescribeToken(const std::string& certificate) {
+    return DescribeTokenOf(sources_.FindReference(certificate));
+}
+
+std::optional<CertificateStore> CertificateWindows::UseToken(QWidget* owner, const CertificateStore& store,
+                                                             const TUser& account) {
+    const std::optional<tokens::Token> token =
+        tokens::SelectToken(owner, Lng(Text::EditToken), Lng(Text::SelectATokenThatYou));
+    if (!token) return std::nullopt;
+    Result<std::vector<tokens::TokenKey>> keys = std::vector<tokens::TokenKey>();
+    const bool isRead = Work(owner, [&](const WorkControl& control) {
+        tokens::TokenUse use(control.stop);
+        return StatusOf(keys = tokens::ListKeys(*token, use));
+    });
+    if (!isRead) return std::nullopt;
+
+    CertificateStore listed, others;
+    for (const auto& [certificate, reference] : *keys)
+        (std::ranges::count(store.certificates, certificate) ? listed : others)
+            .Merge({{certificate}, {reference}});
+    if (keys->empty()) ShowMessage(owner, Lng(NamedText::SmNoKeyOnToken, token->label));
+    if (!others.certificates.empty() &&
+        Confirm(owner, FormatText(NamedText::SmAskAddFromToken, DescribeAll(others.certificates)),
+                Buttons::YesNo))
+        listed.Merge(others);
+    if (listed.certificates.empty() || !Work(owner, [&](const WorkControl&) {
+            return sources_.ChangeOwn(account, [&](CertificateStore& own) { own.Merge(listed); });
+        }))
+        return std::nullopt;
+    return listed;
+}
+
+bool CertificateWindows::MayRemove(QWidget* owner, const CertificateStore& store, std::size_t row) {
+    const std::string* key = FindKey(store, store.certificates.at(row));
+    const std::string description = key ? DescribeTokenOf(*key) : "";
+    if (description.empty()) return true;
+    const Answer answer =
+        ShowConfirmation(owner, {.text = description + "\n\n" + GetLng(NamedText::SmAskDeleteFromToken),
+                                 .buttons = Buttons::YesNoCancel,
+                                 .icon = PromptIcon::Question,
+                                 .preset = Answer::No});
+    if (answer != Answer::Yes) return answer == Answer::No;
+    if (tokens::MasterToken(services_.dataFolder).IsOpenedBy(store.certificates[row])) {
+        ShowMessage(owner, Lng(NamedText::SmKeyOpensMail), PromptIcon::Warning);
+        return false;
+    }
+    return Work(owner, [&](const WorkControl& control) {
+        tokens::TokenUse use(control.stop);
+        return tokens::DeleteKey(*key, use);
+    });
+}
+
 // ---- Exporting
 
 void CertificateWindows::Export(QWidget* owner, const CertificateStore& store,
@@ -156,7 +224,8 @@ void CertificateWindows::Export(QWidget* owner, const CertificateStore& store,
 }
 
 void CertificateWindows::ExportCertificates(QWidget* owner, const QString& caption,
-                                            const Certificates& certificates, const CertificateStore& keys) {
+                                            const Certificates& certificates, const CertificateStore& all) {
+    const CertificateStore keys = all.WithoutReferences();
     CertificateStore exported{certificates, {}};
     for (const std::string& each : certificates)
         if (const std::string* key = FindKey(keys, each))
@@ -237,8 +306,12 @@ void CertificateWindows::Request(QWidget* owner, const CertificateStore& store, 
         return ShowMessage(owner, Lng(Text::ThisCertificateIsNotSuitable), PromptIcon::Error);
     const std::optional<RequestTarget> target = AskWhereToSendRequest(services_, owner);
     if (!target) return;
-    const Result<std::string> request = BuildCertificateRequest(certificate, *key, target->encryptionKey);
-    if (!Succeeded(owner, StatusOf(request))) return;
+    Result<std::string> request = std::string();
+    const bool isBuilt = Work(owner, [&](const WorkControl& control) {
+        tokens::TokenUse use(control.stop);
+        return StatusOf(request = BuildCertificateRequest(certificate, *key, use, target->encryptionKey));
+    });
+    if (!isBuilt) return;
     const std::string pem = PemOf("CERTIFICATE REQUEST", *request);
     if (target->kind == RequestTarget::Clipboard) return QApplication::clipboard()->setText(ToQt(pem));
     Succeeded(owner, target->kind == RequestTarget::File

@@ -25,6 +25,9 @@ public:
     void View(QWidget* owner, const CertificateStore& store, std::size_t row) override;
     std::optional<CertificateStore> Generate(QWidget* owner, const addrbook::TAddressItem& contact,
                                              const TUser& account) override;
+    std::optional<CertificateStore> UseToken(QWidget* owner, const CertificateStore& store,
+                                             const TUser& account) override;
+    bool MayRemove(QWidget* owner, const CertificateStore& store, std::size_t row) override;
     bool CanRequest(const CertificateStore& store, std::size_t row, const TUser& account) override;
     void Request(QWidget* owner, const CertificateStore& store, std::size_t row, TUser& account) override;
     void ResetSigners(QWidget* owner, const TUser& account) override;
@@ -38,6 +41,7 @@ private:
     bool HasPrivateKey(const std::string& certificate) override {
         return sources_.HasPrivateKey(certificate);
     }
+    std::string DescribeToken(const std::string& certificate) override;
 
     void ExportCertificates(QWidget* owner, const QString& caption,
                             const std::vector<std::string>& certificates, const CertificateStore& keys);

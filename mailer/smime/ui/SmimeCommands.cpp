@@ -10,6 +10,7 @@
 #include "smime/SecureFiles.h"
 #include "smime/ui/TextNames.h"
 #include "store/config/Settings.h"
+#include "store/config/TokenSettings.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
@@ -34,7 +35,9 @@ constexpr PageRow kSettingRows[] = {
     Check("cbCompress", NamedText::SmCompress, kSetting<"S/MIME/Compress">),
     Check("cbDefaultSigner", NamedText::SmDefaultSigner, kSetting<"S/MIME/Def.Sign">),
     Check("cbCache", NamedText::SmCache, kSetting<"S/MIME/Cache Passphrase">),
-    Beside("cbCache", Number("eMinutes", {}, kSetting<"S/MIME/Cache Minutes">, {0, 24 * 60}, Text::Minutes)),
+    Check("cbCacheTokenPins", NamedText::SmCacheTokenPins, kCacheTokenPins),
+    Number("eMinutes", NamedText::SmCacheMinutes, kSetting<"S/MIME/Cache Minutes">, {0, 24 * 60},
+           Text::Minutes),
     Plain(PageRow::Note, "lMinutes", NamedText::SmZeroMinutes),
     Check("cbTimestamp", NamedText::SmTimeStamp, kSetting<"S/MIME/Use timestamp server">),
     {.kind = PageRow::Text,
@@ -95,12 +98,23 @@ void EditSmimeSettings(Services& services, SmimeEngine& engine, QWidget* owner) 
         Offer(page.Get<QComboBox>("cbHash"), kHashes, settings.Get<"S/MIME/Hash Algorithm">());
     const QComboBox& stampHash =
         Offer(page.Get<QComboBox>("cbTimestampHash"), kHashes, settings.Get<"S/MIME/Timestamp algorithm">());
+    auto &forPassphrase = page.Get<QCheckBox>("cbCache"), &forPins = page.Get<QCheckBox>("cbCacheTokenPins");
+    const auto offerMinutes = [&] {
+        page.Get<QWidget>("eMinutes").setEnabled(forPassphrase.isChecked() || forPins.isChecked());
+    };
+    for (QCheckBox* box : {&forPassphrase, &forPins})
+        QObject::connect(box, &QCheckBox::toggled, offerMinutes);
+    offerMinutes();
     if (!dialog.Run()) return;
     settings.Apply(edited);
     settings.Set<"S/MIME/Timestamp algorithm">(stampHash.currentIndex());
     settings.Set<"S/MIME/Encryption Algorithm">(cipher.currentIndex());
     settings.Set<"S/MIME/Hash Algorithm">(hash.currentIndex());
     engine.Sources().ForgetPassphrases();
+    (void)RunWithProgress(owner, NamedText::SmSettingsCaption, [](const WorkControl&) -> Status {
+        tokens::LogOut();
+        return {};
+    });
 }
 
 void EncryptOrSignFile(Services& services, SmimeEngine& engine, const TUser& account, QWidget* owner) {

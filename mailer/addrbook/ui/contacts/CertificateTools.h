@@ -29,6 +29,13 @@ public:
     // The new certificate and its key are stored with the account at once.
     virtual std::optional<CertificateStore> Generate(QWidget* owner, const TAddressItem& contact,
                                                      const TUser& account) = 0;
+    // Lets the user select a token, and returns the certificates with references to their keys on it: those
+    // that the store has, and the others if the user agrees. They are stored with the account at once.
+    virtual std::optional<CertificateStore> UseToken(QWidget* owner, const CertificateStore& store,
+                                                     const TUser& account) = 0;
+    // If the certificate's private key is on a token, offers to delete it there. Returns false after a
+    // cancel.
+    virtual bool MayRemove(QWidget* owner, const CertificateStore& store, std::size_t row) = 0;
     // The private key may be in the store or with the account.
     virtual bool CanRequest(const CertificateStore& store, std::size_t row, const TUser& account) = 0;
     virtual void Request(QWidget* owner, const CertificateStore& store, std::size_t row, TUser& account) = 0;

@@ -186,6 +186,7 @@ CertificatesPage::CertificatesPage(Services& services, std::function<TAddressIte
     line->addWidget(generate_ = MakeButton("bGenerate", NamedText::AbGenerateButton, [this] { Generate(); }));
     line->addWidget(resetSigners_ = MakeButton("bResetSigners", NamedText::AbResetSignersButton,
                                                [this] { tools_->ResetSigners(this, *account_); }));
+    line->addWidget(token_ = MakeButton("nEditToken", NamedText::AbTokenButton, [this] { UseToken(); }));
     line->addWidget(request_ = MakeButton("bRequest", NamedText::AbRequestButton, [this] {
                         tools_->Request(this, *store_, Selected().front(), *account_);
                     }));
@@ -247,7 +248,7 @@ void CertificatesPage::UpdateButtons() {
     const std::vector<std::size_t> rows = Selected();
     const bool hasAccount = tools_ && account_;
     import_->setEnabled(tools_ && store_);
-    generate_->setEnabled(hasAccount && store_);
+    for (QPushButton* button : {generate_, token_}) button->setEnabled(hasAccount && store_);
     resetSigners_->setEnabled(hasAccount);
     request_->setEnabled(hasAccount && !rows.empty() && tools_->CanRequest(*store_, rows.front(), *account_));
     for (QPushButton* button : {view_, export_}) button->setEnabled(tools_ && !rows.empty());
@@ -276,6 +277,10 @@ void CertificatesPage::Generate() {
     Add(isOwn_ ? *made : CertificateStore{made->certificates, {}});
 }
 
+void CertificatesPage::UseToken() {
+    if (const std::optional<CertificateStore> found = tools_->UseToken(this, *store_, *account_)) Add(*found);
+}
+
 void CertificatesPage::Delete() {
     std::vector<std::size_t> rows = Selected();
     std::vector<std::string> names;
@@ -286,7 +291,10 @@ void CertificatesPage::Delete() {
     if (!Confirm(this, FormatText(isOwn_ ? NamedText::AbAskDeleteOwnCertificates : AbAskDeleteCertificates,
                                   Join(names, "\r"))))
         return;
-    for (; !rows.empty(); rows.pop_back()) store_->Remove(rows.back());
+    for (; !rows.empty(); rows.pop_back()) {
+        if (tools_ && !tools_->MayRemove(this, *store_, rows.back())) break;
+        store_->Remove(rows.back());
+    }
     isChanged_ = true;
     ShowList();
 }

@@ -114,6 +114,7 @@ private:
     void UpdateButtons();
     void Import();
     void Generate();
+    void UseToken();
     void Add(const CertificateStore& added);
     void Delete();
 
@@ -123,7 +124,7 @@ private:
     bool isOwn_ = false;
     QTreeWidget* const list_;
     QLabel* const problem_;
-    QPushButton *import_, *view_, *generate_, *resetSigners_, *request_, *export_, *delete_;
+    QPushButton *import_, *view_, *generate_, *resetSigners_, *token_, *request_, *export_, *delete_;
     std::optional<CertificateStore> store_;
     bool isChanged_ = false;
 };
