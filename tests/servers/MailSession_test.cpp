@@ -3,9 +3,14 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/DataContainer.h"
 #include "net/pop3/Pop3Session.h"
 #include "net/smtp/SmtpSession.h"
+#include "net/transfer/TokenLogin.h"
+#include "store/accounts/AccountProperty.h"
+#include "store/accounts/TokenProperty.h"
 #include "support/net/MailServers.h"
+#include "support/tokens/TestToken.h"
 
 namespace mailer::net {
 namespace {
@@ -155,6 +160,40 @@ TEST(RealServers, SmtpRefusesAndDividesRecipients) {
                                 }),
                   1)
             << address;
+}
+
+TEST(RealServers, AcceptAPasswordFromAToken) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MAILER_NEEDS_SERVER("softhsm");
+    MailServers servers;
+    TestToken token;
+    TestPrompts prompts({"1234"});
+    TDataContainer account;
+    account.Set(AccountProperty::Name, "Ann");
+    for (const auto& serial : {AccountProperty::ReceiveTokenSerial, AccountProperty::SmtpTokenSerial})
+        account.Set(serial, token.Get().serial);
+    const auto store = [&](const std::string& password) {
+        prompts.pins = {"1234"};
+        tokens::TokenUse use{std::stop_token()};
+        for (const TokenLogin& login : {TokenLogin::Receiving(account), TokenLogin::Sending(account)})
+            ASSERT_TRUE(tokens::StoreSecret(token.Get(), login.secret, password, use));
+        prompts.pins = {"1234", "1234"};
+    };
+    auto pop3 = Pop3To(servers, Security::Plain, LoginMethod::TokenCramMd5);
+    auto smtp = SmtpTo(servers, Security::Plain);
+    pop3.login.password = smtp.login.password = "";
+    pop3.readTokenPassword = TokenLogin::Receiving(account).Reader({});
+    smtp.readTokenPassword = TokenLogin::Sending(account).Reader({});
+    store(MailServers::kPassword);
+    Status status = TPopSession(pop3).Open();
+    EXPECT_TRUE(status) << status.error().text;
+    status = TSmtpSession(smtp).Open();
+    EXPECT_TRUE(status) << status.error().text;
+
+    store("wrong");
+    EXPECT_EQ(TPopSession(pop3).Open().error().kind, ErrorKind::WrongKey);
+    EXPECT_EQ(TSmtpSession(smtp).Open().error().kind, ErrorKind::WrongKey);
+    EXPECT_EQ(TPopSession(pop3).Open().error().kind, ErrorKind::Cancelled) << "nobody enters the PIN";
 }
 
 TEST(RealServers, AWrongPasswordIsRefused) {

@@ -257,6 +257,7 @@ bool TPopSession::Offers(std::string_view capability) const {
 Status TPopSession::LogIn() {
     ShowStatus(GetLng(Text::LoggingOnToServer));
     if (options_.biometrics) return LogInBiometric();
+    if (options_.method == LoginMethod::TokenCramMd5) return LogInWithToken();
     Login login = options_.login;
     for (std::string refusal;;) {
         if (login.password.empty()) {
@@ -290,8 +291,6 @@ Result<TPopSession::Reply> TPopSession::TryLogin(const Login& login) {
             return LogInApop(login);
         case LoginMethod::CramMd5:
             return LogInSasl(SaslMethod::CramMd5, login);
-        case LoginMethod::TokenCramMd5:
-            return Error(ErrorKind::Refused, GetLng(NamedText::LogNoToken));
         case LoginMethod::Ntlm: {
             const auto method = ChooseNtlm();
             return method ? LogInSasl(*method, login) : method.error();
@@ -299,6 +298,7 @@ Result<TPopSession::Reply> TPopSession::TryLogin(const Login& login) {
         case LoginMethod::Rpa:
             return LogInSasl(SaslMethod::Rpa, login);
         case LoginMethod::Password:
+        case LoginMethod::TokenCramMd5: // see LogInWithToken
         case LoginMethod::MutualCramGost:
             break;
     }
@@ -327,6 +327,22 @@ Result<TPopSession::Reply> TPopSession::LogInPlain(const Login& login) {
     reply = ReadReply();
     if (reply && reply->positive) LogLine(LogLevel::Information, GetLng(NamedText::LogAuthenticatedPlain));
     return reply;
+}
+
+// A refused password is not asked for, because only the user can change what is on the token.
+Status TPopSession::LogInWithToken() {
+    if (!options_.readTokenPassword) return Error(ErrorKind::Refused, GetLng(NamedText::LogNoToken));
+    Result<std::string> password = options_.readTokenPassword();
+    if (!password) return password.error();
+    const Login login{options_.login.user, *password};
+    Wipe(*password);
+    const auto reply = LogInSasl(SaslMethod::CramMd5, login);
+    if (!reply) return reply.error();
+    if (reply->positive) return {};
+    const Error answer = ServerError(reply->text);
+    return IsTemporaryRefusal(reply->text)
+               ? answer
+               : Error(ErrorKind::WrongKey, GetLng(NamedText::NetLoginRefused) + " " + answer.text);
 }
 
 Status TPopSession::LogInBiometric() {
@@ -386,9 +402,10 @@ Result<TPopSession::Reply> TPopSession::LogInSasl(SaslMethod method, const Login
         LogLine(LogLevel::Error, GetLng(NamedText::LogNtlmFailed));
     if (accepted)
         LogLine(LogLevel::Information,
-                GetLng(method == SaslMethod::CramMd5 ? NamedText::LogAuthenticatedCramMd5
-                       : method == SaslMethod::Rpa   ? NamedText::LogAuthenticatedRpa
-                                                     : NamedText::LogAuthenticatedNtlm));
+                GetLng(options_.method == LoginMethod::TokenCramMd5 ? NamedText::LogAuthenticatedToken
+                       : method == SaslMethod::CramMd5              ? NamedText::LogAuthenticatedCramMd5
+                       : method == SaslMethod::Rpa                  ? NamedText::LogAuthenticatedRpa
+                                                                    : NamedText::LogAuthenticatedNtlm));
     return Reply{accepted, reply->text};
 }
 

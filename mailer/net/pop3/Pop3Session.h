@@ -28,6 +28,8 @@ struct Pop3Options {
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
     std::shared_ptr<const BioLogin> biometrics = {}; // If set, it takes the place of the password.
+    // Reads the password for LoginMethod::TokenCramMd5. Without it, that method fails.
+    std::function<Result<std::string>()> readTokenPassword = {};
     LoginPrompt* prompt = nullptr; // Asked if the password is missing, or refused and unconfirmed.
     bool passwordConfirmed = true; // The password has worked before, so a refusal ends the session.
     bool forceTop = false;         // Fetch whole messages with TOP, which leaves them unread on some servers.
@@ -127,6 +129,7 @@ private:
     Result<Reply> LogInPlain(const Login& login);
     Result<Reply> LogInSasl(SaslMethod method, const Login& login);
     Status LogInBiometric();
+    Status LogInWithToken();
     Result<std::string> ListMechanisms();
     Result<SaslMethod> ChooseNtlm();
 

@@ -182,7 +182,9 @@ Status TSmtpSession::Open() {
     const bool usesReader = options_.biometrics && extensions_.biometrics;
     if (status && options_.biometrics && !usesReader) LogLine(LogLevel::Warning, BioNotOffered().text);
     if (status && (usesReader || options_.authenticate))
-        status = usesReader ? LogInBiometric() : Authenticate();
+        status = usesReader                   ? LogInBiometric()
+                 : options_.readTokenPassword ? LogInWithToken()
+                                              : Authenticate();
     return status ? status : Fail(status.error());
 }
 
@@ -266,6 +268,23 @@ void TSmtpSession::ReadExtensions(const std::vector<std::string>& lines) {
                 break;
         }
     }
+}
+
+Status TSmtpSession::LogInWithToken() {
+    if (!std::ranges::count(extensions_.methods, SaslMethod::CramMd5))
+        return Error(ErrorKind::Refused, GetLng(NamedText::LogSmtpNoMethod));
+    LogLine(LogLevel::Information, GetLng(NamedText::LogSmtpAuthToken));
+    Result<std::string> password = options_.readTokenPassword();
+    if (!password) return password.error();
+    const Login login{options_.login.user, *password};
+    Wipe(*password);
+    Carrier carrier(*this);
+    const auto exchange = BeginSasl(SaslMethod::CramMd5, login, options_.ntlmLevel);
+    const auto reply = RunSasl("AUTH " + std::string(NameOf(SaslMethod::CramMd5)), *exchange, carrier);
+    if (!reply) return reply.error();
+    if (reply->outcome == SaslCarrier::Outcome::Yes) return {};
+    return Error(ErrorKind::WrongKey, GetLng(NamedText::NetLoginRefused) + " " +
+                                          FormatText(Text::ServerReportsErrorTheResponse, reply->text));
 }
 
 Status TSmtpSession::LogInBiometric() {

@@ -28,7 +28,10 @@ struct SmtpOptions {
     Login login;
     int ntlmLevel = kNtlmVersion2Level;
     std::shared_ptr<const BioLogin> biometrics = {}; // If set, it takes the place of the password.
-    LoginPrompt* prompt = nullptr;                   // Asked if the login is incomplete or refused.
+    // Reads the password from a token. If set, only CRAM-MD5 is used, and nobody is asked for another
+    // password.
+    std::function<Result<std::string>()> readTokenPassword = {};
+    LoginPrompt* prompt = nullptr; // Asked if the login is incomplete or refused.
     // The time-out for the reply to the final dot, which may take long for a large message.
     std::chrono::milliseconds storing = std::chrono::minutes(10);
 };
@@ -110,6 +113,7 @@ private:
     Status SayHello();
     void ReadExtensions(const std::vector<std::string>& lines);
     Status LogInBiometric();
+    Status LogInWithToken();
     Status Authenticate();
     Result<bool> TryMethods(const Login& login); // Returns true if the login was refused.
 

@@ -21,6 +21,7 @@
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
+#include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/accounts/ServerLists.h"
@@ -331,9 +332,11 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     // An IMAP account may also need a POP3 login, before it can send.
     const std::int32_t port = account_->Get(
         options.security == net::Security::Tls ? AccountProperty::Pop3TlsPort : AccountProperty::Pop3Port);
-    options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), port, "POP", std::move(stop));
+    options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), port, "POP", stop);
     options.method = static_cast<net::LoginMethod>(account_->Get(AccountProperty::AuthMethod));
     options.login = MailboxLogin();
+    if (options.method == net::LoginMethod::TokenCramMd5)
+        options.readTokenPassword = TokenLogin::Receiving(account_->GetSettings()).Reader(stop);
     if (account_->Get(AccountProperty::ReceiveBioLogin)) {
         const bool keeps = account_->Get(AccountProperty::ReceiveBioCache);
         options.biometrics = std::make_shared<net::BioLogin>(net::BioLogin{

@@ -9,6 +9,7 @@
 #include "net/transfer/OutboxFiler.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
+#include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
 #include "store/outbox/SecondDelivery.h"
 
@@ -119,13 +120,20 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.security = SecurityOf(server.Get(AccountProperty::SendConnection));
     const std::int32_t port = server.Get(options.security == net::Security::Tls ? AccountProperty::SmtpTlsPort
                                                                                 : AccountProperty::SmtpPort);
-    options.connection = ConnectTo(server.Get(AccountProperty::SmtpHost), port, "SMTP", std::move(stop));
+    options.connection = ConnectTo(server.Get(AccountProperty::SmtpHost), port, "SMTP", stop);
     options.authenticate = server.Get(AccountProperty::SmtpAuth);
     const bool own = server.Get(AccountProperty::SmtpOwnLogin);
     options.allowsPlainLogin = account_->Get(AccountProperty::PlainLoginAllowed);
     options.onlySecureMethods =
         server.Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
     options.login = own ? TypedLogin().value_or(OwnLogin(server)) : MailboxLogin();
+    const bool usesToken = !own && server.Get(AccountProperty::SmtpKeyTokenAuth);
+    if (usesToken) {
+        options.login.user = server.Get(AccountProperty::SmtpTokenUser);
+        options.readTokenPassword = TokenLogin::Sending(server).Reader(stop);
+    } else if (!own && account_->Get(AccountProperty::AuthMethod) == int(net::LoginMethod::TokenCramMd5)) {
+        options.readTokenPassword = TokenLogin::Receiving(server).Reader(stop);
+    }
     if (WantsBiometrics(server) && net::LoadBioApi()) {
         const auto& reader = server.Get(AccountProperty::SmtpBioOption)
                                  ? AccountProperty::SmtpBioReaderName
@@ -164,8 +172,6 @@ void SmtpJob::KeepLogin(const net::Login& login) {
     if (server.Get(AccountProperty::PopBeforeSmtp) &&
         !context_.popLogins->IsValid(Account(), context_.clock.Steady()))
         return Error(GetLng(NamedText::LogPopFirstFailed));
-    if (server.Get(AccountProperty::SmtpAuth) && server.Get(AccountProperty::SmtpKeyTokenAuth))
-        return Error(GetLng(NamedText::LogNoToken));
     if (WantsBiometrics(server) && !net::LoadBioApi())
         Log(LogLevel::Warning, GetLng(NamedText::LogNoBiometrics));
     return {};

@@ -12,8 +12,11 @@
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "net/auth/Sasl.h"
 #include "net/biometrics/BioApi.h"
+#include "net/transfer/TokenLogin.h"
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
+#include "settings/account/TokenPanel.h"
+#include "store/accounts/TokenProperty.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
@@ -35,6 +38,7 @@ constexpr PageRow kReceiveAuth[] = {
     Radio("rbAPOP", NamedText::AcctMd5ApopChallenge, AuthMethod, int(net::LoginMethod::Apop)),
     Radio("rbCRAM", NamedText::AcctMd5Cram, AuthMethod, int(net::LoginMethod::CramMd5)),
     Radio("rbIKEY", NamedText::AcctTokenMd5, AuthMethod, int(net::LoginMethod::TokenCramMd5)),
+    Under("rbIKEY", Plain(PageRow::Custom, "pgIKEY")),
     Radio("rbMSN", NamedText::AcctMsnNtlm, AuthMethod, int(net::LoginMethod::Ntlm)),
     Beside("rbMSN", Combo("cbNtlmLevel", {}, NtlmLevel, kNtlmKinds, kNtlmLevels)),
     Radio("rbRPA", NamedText::AcctCompuserveRpa, AuthMethod, int(net::LoginMethod::Rpa)),
@@ -61,6 +65,8 @@ constexpr PageRow kSmtpAuth[] = {
     Under("rbSpecificSettings",
           Check("cbSpecMD5", NamedText::AcctRequireSecureAuthentication, SmtpSecureAuthOwn)),
     Under("cbSMTPAuth", Plain(PageRow::Radio, "rbIKEY", NamedText::AcctStorePasswordOn)),
+    Under("rbIKEY", Edit("eUserIKEY", NamedText::AcctUser, SmtpTokenUser)),
+    Under("rbIKEY", Plain(PageRow::Custom, "pgIKEY")),
     Under("cbSMTPAuth", Check("cbEnableBIO", NamedText::AcctEnableBiometricAuthentication, SmtpBioOption)),
     Under("cbEnableBIO", Plain(PageRow::Combo, "cbBioReader", NamedText::AcctBioReader)),
     Under("cbEnableBIO", Check("cbCacheBIO", NamedText::AcctCacheBio, SmtpBio)),
@@ -77,9 +83,21 @@ void FillBioReaderList(QComboBox& box, const std::string& stored) {
     box.setCurrentIndex(std::max(0, box.findText(QString::fromStdString(stored))));
 }
 
-// There is no token service. Without the biometric library, a stored choice can still be switched off.
+// The token is looked for as soon as its login is chosen.
+TokenPanel& AddTokenPanel(SettingsPage& page, const std::string& serial,
+                          std::function<std::string()> getName) {
+    auto* panel = new TokenPanel(serial, std::move(getName));
+    page.Get<QWidget>("pgIKEY").layout()->addWidget(panel);
+    auto& choice = page.Get<QAbstractButton>("rbIKEY");
+    QObject::connect(&choice, &QAbstractButton::toggled, panel, [panel](bool isOn) {
+        if (isOn) panel->Refresh(false);
+    });
+    if (choice.isChecked()) panel->Refresh(false);
+    return *panel;
+}
+
+// Without the biometric library, a stored choice can still be switched off.
 void SetUpDevices(SettingsPage& page, const std::string& reader) {
-    page.SetEnabled("rbIKEY", false);
     const bool hasLibrary = net::LoadBioApi();
     page.SetEnabled("cbEnableBIO", hasLibrary || IsChecked(page, "cbEnableBIO"));
     for (const char* name : {"cbBioReader", "cbCacheBIO"}) page.SetShown(name, hasLibrary);
@@ -94,21 +112,29 @@ void StoreBioSettings(const SettingsPage& page, TDataContainer& account, const P
     account.Set(minutes, page.Get<QSpinBox>("eCacheBIO").value());
 }
 
+// `panel` is set to the page's token.
 SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
-                              const crypto::SecretBox& secrets) {
+                              const crypto::SecretBox& secrets, TokenPanel*& panel) {
     SettingsPage& page = dialog.AddPage("tsAuthentication", kSmtpAuth, NamedText::AcctAuthentication);
     page.Get<QAbstractButton>(account.Get(SmtpOwnLogin)       ? "rbSpecificSettings"
                               : account.Get(SmtpKeyTokenAuth) ? "rbIKEY"
                                                               : "rbMailRetrievalSettings")
         .setChecked(true);
-    if (account.Get(SmtpUser).empty())
-        page.Get<QLineEdit>("eSpecUser")
-            .setText(QString::fromStdString(secrets.Open(account.Get(UserName)).ValueOr({})));
+    for (const auto& [name, user] : {std::pair("eSpecUser", SmtpUser), {"eUserIKEY", SmtpTokenUser}})
+        if (account.Get(user).empty())
+            page.Get<QLineEdit>(name).setText(
+                QString::fromStdString(secrets.Open(account.Get(UserName)).ValueOr({})));
+    panel = &AddTokenPanel(page, account.Get(SmtpTokenSerial), [&page, &account] {
+        TDataContainer edited = account;
+        edited.Set(SmtpTokenUser, page.Get<QLineEdit>("eUserIKEY").text().trimmed().toStdString());
+        return TokenLogin::Sending(edited).secret;
+    });
     SetUpDevices(page, account.Get(SmtpBioReaderName));
     return page;
 }
 
-void StoreLoginKind(const SettingsPage& page, TDataContainer& account) {
+void StoreLoginKind(const SettingsPage& page, const TokenPanel& panel, TDataContainer& account) {
+    if (account.Get(SmtpTokenSerial) != panel.Serial()) account.Set(SmtpTokenSerial, panel.Serial());
     StoreBioSettings(page, account, SmtpBioReaderName, SmtpBioCacheTime);
     for (const auto& [name, property] :
          {std::pair("rbSpecificSettings", SmtpOwnLogin), std::pair("rbIKEY", SmtpKeyTokenAuth)})
@@ -165,11 +191,12 @@ bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, Servi
     BindPort(general, {"cbConnection", "ePort", SmtpPort, SmtpTlsPort}, account);
     general.Get<QAbstractButton>("cbActive")
         .setChecked(server.Count() == 0 || server.Get(TSmtpServer::kActive));
-    const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets);
+    TokenPanel* panel = nullptr;
+    const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets, panel);
     const auto storeFilter = services ? AddFilterPage(dialog, server, *services) : nullptr;
     if (!dialog.Run()) return false;
     if (storeFilter) storeFilter();
-    StoreLoginKind(login, account);
+    StoreLoginKind(login, *panel, account);
     TakeOwnSettings(server, account, secrets);
     server.Set(TSmtpServer::kActive, IsChecked(general, "cbActive"));
     return true;
@@ -235,9 +262,14 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
     PageDialog dialog("TReceAuthForm", Lng(NamedText::AcctMailRetrievalPop3), account, secrets, owner);
     SettingsPage& page = dialog.AddPage("Default", kReceiveAuth);
     SetUpDevices(page, account.Get(ReceiveBioReaderName));
-    const auto followReader = [&page](bool usesReader) {
+    const TokenPanel& panel = AddTokenPanel(page, account.Get(ReceiveTokenSerial),
+                                            [&account] { return TokenLogin::Receiving(account).secret; });
+    if (MailProtocol(account.Get(Protocol)) == MailProtocol::Imap) page.SetEnabled("rbIKEY", false);
+    const auto followReader = [&page, &panel](bool usesReader) {
         for (const char* name : {"rbRegular", "rbAPOP", "rbMSN"}) {
-            if (usesReader && IsChecked(page, name)) page.Get<QAbstractButton>("rbCRAM").setChecked(true);
+            const bool hasToken = !panel.Serial().empty() && page.Get<QWidget>("rbIKEY").isEnabled();
+            if (usesReader && IsChecked(page, name))
+                page.Get<QAbstractButton>(hasToken ? "rbIKEY" : "rbCRAM").setChecked(true);
             page.SetEnabled(name, !usesReader);
         }
     };
@@ -246,6 +278,7 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
                      followReader);
     if (!dialog.Run()) return false;
     StoreBioSettings(page, account, ReceiveBioReaderName, ReceiveBioCacheTime);
+    if (account.Get(ReceiveTokenSerial) != panel.Serial()) account.Set(ReceiveTokenSerial, panel.Serial());
     if (account.Get(CachePassword) && account.Get(PasswordCacheTime) < 1) account.Set(PasswordCacheTime, 1);
     return true;
 }
@@ -253,9 +286,10 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
 bool EditSmtpAuthentication(TDataContainer& account, const crypto::SecretBox& secrets, QWidget* owner) {
     PageDialog dialog("TSMTPAdvancedOptions", Lng(NamedText::AcctMailTransmissionSmtp), account, secrets,
                       owner);
-    const SettingsPage& page = AddSmtpAuthPage(dialog, account, secrets);
+    TokenPanel* panel = nullptr;
+    const SettingsPage& page = AddSmtpAuthPage(dialog, account, secrets, panel);
     if (!dialog.Run()) return false;
-    StoreLoginKind(page, account);
+    StoreLoginKind(page, *panel, account);
     return true;
 }
 

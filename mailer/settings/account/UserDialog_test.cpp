@@ -13,10 +13,12 @@
 #include "core/Texts.h"
 #include "net/ProtocolLog.h"
 #include "net/jobs/ConnectionCentre.h"
+#include "net/transfer/TokenLogin.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/config/Settings.h"
 #include "support/Modal.h"
 #include "support/TestContext.h"
+#include "support/tokens/TestToken.h"
 
 namespace mailer {
 namespace {
@@ -158,6 +160,36 @@ TEST_F(AccountProperties, PromptingForThePasswordRemovesIt) {
     ASSERT_TRUE(Accept());
     EXPECT_TRUE(account->Get(AskPassword));
     EXPECT_EQ(account->GetPassword(), "");
+}
+
+TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
+    MAILER_NEEDS_SERVER("softhsm");
+    const TestToken token;
+    TestPrompts prompts(std::vector<std::string>(9, "1234"));
+    for (const char* button : {"bReceiveAuth", "bSendAuth"}) {
+        Open();
+        WhenOpen([](QWidget& window) {
+            window.findChild<QAbstractButton*>("rbIKEY")->click();
+            WhenOpen("SelectToken", [](QWidget& list) { WindowHand(list).Click("bOK"); });
+            WindowHand(window).Click("biKeyBrowse");
+            WhenOpen("TokenPassword", [](QWidget& entry) {
+                for (const char* field : {"ePassword", "eRepeat"}) WindowHand(entry).Type(field, "secret");
+                WindowHand(entry).Click("bOK");
+            });
+            WindowHand(window).Click("biKeySetPwd");
+            EXPECT_FALSE(window.findChild<QWidget*>("biKeySetPwd")->isEnabled());
+            EXPECT_TRUE(window.findChild<QWidget*>("biKeyChangePwd")->isEnabled());
+            WindowHand(window).Click("bOK");
+        });
+        Control<QAbstractButton>("tsTransport", button).click();
+        ASSERT_TRUE(Accept());
+    }
+    EXPECT_EQ(account->Get(AuthMethod), 3);
+    EXPECT_TRUE(account->Get(SmtpKeyTokenAuth));
+    EXPECT_EQ(account->GetPassword(), "");
+    for (const TokenLogin& login :
+         {TokenLogin::Receiving(account->GetSettings()), TokenLogin::Sending(account->GetSettings())})
+        EXPECT_EQ(login.Reader({})().ValueOr({}), "secret") << login.secret;
 }
 
 TEST_F(AccountProperties, RenamingMovesTheFolderUnlessThePlaceIsTaken) {
