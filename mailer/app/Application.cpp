@@ -24,6 +24,7 @@
 #include "app/TextNames.h"
 #include "app/UnattendedPrompts.h"
 #include "app/desktop/SplashWindow.h"
+#include "app/desktop/TokenWatch.h"
 #include "app/help/HelpFeature.h"
 #include "app/help/Languages.h"
 #include "app/startup/SessionBus.h"
@@ -39,6 +40,8 @@
 #include "core/platform/TimeLimit.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyMemory.h"
+#include "crypto/tokens/MasterToken.h"
+#include "crypto/tokens/ui/TokenQuestions.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
 #include "net/options/NetworkAccess.h"
@@ -571,16 +574,39 @@ Result<Application::Key> Application::GetMasterKey() {
         return key;
     }
     WatchSignals();
-    MasterPasswordDialog dialog(*token_);
-    if (!token_->Exists() && !GetSettings().Get<"Version">().empty())
-        dialog.Warn(Lng(NamedText::MasterPasswordEmptyFolder, dataFolder_.string()));
     QTimer preparing; // while the user types
     preparing.callOnTimeout([&] {
         if (!PreparePart()) preparing.stop();
     });
     preparing.start(kPreparingPause);
+    auto byToken = OpenWithToken();
+    if (byToken) return byToken;
+    MasterPasswordDialog dialog(*token_);
+    if (!byToken.error().text.empty()) dialog.Warn(QString::fromStdString(byToken.error().text));
+    if (!token_->Exists() && !GetSettings().Get<"Version">().empty())
+        dialog.Warn(Lng(NamedText::MasterPasswordEmptyFolder, dataFolder_.string()));
     if (dialog.exec() != QDialog::Accepted) return Error(ErrorKind::Cancelled, "no master password");
     return dialog.Key();
+}
+
+Result<Application::Key> Application::OpenWithToken() {
+    const tokens::Token token{.serial = workplace_->GetInitialToken(), .label = {}};
+    if (token.serial.empty()) return Error(ErrorKind::NotFound, {});
+    const tokens::TokenQuestions questions(
+        MainQueue(), [] { return std::optional<int>(); }, GetLng(NamedText::MasterTokenUsePassword));
+    QEventLoop events;
+    std::stop_source stop;
+    std::future<Result<Key>> working = std::async(std::launch::async, [&]() -> Result<Key> {
+        tokens::TokenUse use(stop.get_token());
+        Result<Key> key = tokens::MasterToken(dataFolder_).Open(token, use);
+        QMetaObject::invokeMethod(&events, &QEventLoop::quit, Qt::QueuedConnection);
+        return key;
+    });
+    events.exec();
+    stop.request_stop(); // A signal may have ended the loop.
+    Result<Key> key = working.get();
+    isOpenedByToken_ = bool(key);
+    return key;
 }
 
 bool Application::PreparePart() {
@@ -697,6 +723,7 @@ void Application::StopThreads() {
     }
     const platform::Thread limit = LimitStopping(copies_ ? copies_->Folder() : std::filesystem::path());
     mainThread_->Close(); // Releases every thread that waits for the main thread.
+    tokenWatch_.reset();
     connectionsTimer_.reset();
     connections_->SetWatcher({});
     connections_->DisconnectAll(DisconnectKind::Abort); // Releases every thread that waits for a server.
@@ -799,6 +826,9 @@ void Application::CreateWindow() {
 
 void Application::ShowWindow() {
     window_->Open(options_.minimised);
+    if (isOpenedByToken_ && !options_.noTokenWatch)
+        tokenWatch_ =
+            std::make_unique<TokenWatch>(*services_, workplace_->GetInitialToken(), [this] { End(); });
     MainQueue().Post([this] { ShowNotices(); });
 }
 

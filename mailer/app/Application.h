@@ -33,6 +33,7 @@
 namespace mailer {
 
 class TMailerForm;
+class TokenWatch;
 
 // One run of the program. It owns the services that exist once, creates them in the order of a table of
 // steps, and destroys them in reverse order. Features are listed in Features.cpp.
@@ -61,6 +62,7 @@ public:
     platform::RequestQueue& MainQueue() { return mainThread_->Queue(); }
 
     const crypto::PasswordToken& Token() const { return *token_; }
+    Workplace& GetWorkplace() { return *workplace_; }
     StoredFiles& Files() { return *files_; }
 
     Settings& GetSettings() { return workplace_->GetSettings(); }
@@ -107,6 +109,8 @@ private:
     // Reads a password that another program passes, and opens the master key with it on another thread.
     void BeginOpeningKey();
     Result<Key> GetMasterKey();
+    // Opens the master key with a smart card or a USB key, if the user has chosen one for that.
+    Result<Key> OpenWithToken();
     // Makes a part of what the main window needs and the master key does not protect. Returns false when
     // there is no more.
     bool PreparePart();
@@ -163,6 +167,8 @@ private:
     std::unique_ptr<Services> services_;
     FeatureList features_;
     EventWatcher removalWatcher_;
+    bool isOpenedByToken_ = false;
+    std::unique_ptr<TokenWatch> tokenWatch_;
     std::unique_ptr<CommandLineQueue> commandLine_;
     Interfaces::Offer commandLineOffer_;
     std::unique_ptr<ExitControl> exit_;

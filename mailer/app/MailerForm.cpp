@@ -10,6 +10,7 @@
 #include "app/Application.h"
 #include "app/MainStatusBar.h"
 #include "app/MasterPasswordDialog.h"
+#include "app/MasterTokenSetup.h"
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
 #include "app/desktop/TrayFeature.h"
@@ -292,6 +293,11 @@ std::vector<DynamicItem> TMailerForm::Items(NameId query) {
 void TMailerForm::ChangeMasterPassword(TProperty&) {
     MasterPasswordDialog dialog(application_.Token(), MasterPasswordDialog::Purpose::Change, this);
     if (dialog.exec() == QDialog::Accepted) ShowMessage(this, Lng(NamedText::MasterPasswordChanged));
+}
+
+void TMailerForm::ChooseMasterToken(TProperty&) {
+    SetUpMasterToken(this, application_.DataFolder(), application_.GetWorkplace());
+    if (const Status stored = application_.StoreSettings(); !stored) ShowError(this, stored.error());
 }
 
 void TMailerForm::ChooseTheme(TProperty& theme) {

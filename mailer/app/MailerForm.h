@@ -61,6 +61,7 @@ protected:
 
 private:
     void ChangeMasterPassword(TProperty&);
+    void ChooseMasterToken(TProperty&);
     void ChooseTheme(TProperty& theme);
     void Exit(TProperty&) { Quit(); }
     void ShowAbout(TProperty&);
@@ -71,6 +72,7 @@ private:
     static constexpr Command<TMailerForm> kCommands[] = {
         {"About"_id, &TMailerForm::ShowAbout},
         {"ChangeMasterPassword"_id, &TMailerForm::ChangeMasterPassword},
+        {"ChooseMasterToken"_id, &TMailerForm::ChooseMasterToken},
         {"ThemeSwitcher"_id, &TMailerForm::ChooseTheme},
         {"ViewMsgAuto"_id, &TMailerForm::ShowViewer},
         {"ViewStatusBar"_id, &TMailerForm::ShowStatusBar},

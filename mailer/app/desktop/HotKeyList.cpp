@@ -9,6 +9,7 @@
 #include <QTimer>
 
 #include "app/desktop/TextNames.h"
+#include "app/desktop/TokenWatch.h"
 #include "app/desktop/TrayFeature.h"
 #include "core/Texts.h"
 #include "store/config/Settings.h"
@@ -165,7 +166,7 @@ bool THotKeyList::nativeEventFilter(const QByteArray& type, void* message, qintp
     if (type != "xcb_generic_event_t" || (press->response_type & ~kSentFlag) != XCB_KEY_PRESS) return false;
     for (const auto& [command, record] : records_) {
         if (record.keyCode != press->detail || record.modifiers != (press->state & kModifiers)) continue;
-        if (!QApplication::activeModalWidget())
+        if (!QApplication::activeModalWidget() && !TokenWatch::IsTokenAway(services_))
             QTimer::singleShot(0, static_cast<QObject*>(this), record.handler);
         return true;
     }

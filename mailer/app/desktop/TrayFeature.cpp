@@ -6,6 +6,7 @@
 #include <QMenu>
 
 #include "app/desktop/TextNames.h"
+#include "app/desktop/TokenWatch.h"
 #include "core/Ascii.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
@@ -112,6 +113,7 @@ bool TrayFeature::eventFilter(QObject*, QEvent* event) {
 }
 
 void TrayFeature::UpdateTray() {
+    if (TokenWatch::IsTokenAway(services_)) return tray_.reset();
     const Settings& settings = services_.settings;
     const bool isAway = IsWindowAway();
     if (!isAway) forcesTray_ = false;

@@ -27,6 +27,8 @@ public:
     void PutAway();
     // Returns whether a window that is put away belongs in the tray, and can be restored from there.
     bool HidesWindow() const;
+    // Shows or removes the icon, as the settings and the window demand.
+    void UpdateTray();
 
 private:
     bool eventFilter(QObject* watched, QEvent* event) override;
@@ -39,7 +41,6 @@ private:
 
     bool IsWindowAway() const { return window_.isHidden() || window_.isMinimized(); }
     void WatchForTray();
-    void UpdateTray();
     void AttachMenu();
     void OnTrayClick();
     void UpdateNewMailIndicators(bool hasArrived = false);

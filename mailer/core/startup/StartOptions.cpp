@@ -68,6 +68,7 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
         options.onlyIPv4 |= is(text, "/NO_GETADDRINFO");
         options.pop3ForceTop |= is(text, "/POP3FORCETOP");
         options.removeAllPlugins |= is(text, "/REMOVE_ALL_PLUGINS");
+        options.noTokenWatch |= is(text, "/NOIKEYPOLL");
         const bool isPassword = is(text, "/PASSWORD_FD:");
         if (isPassword) options.passwordDescriptor = Number(text.substr(13));
         // The running program has no use for these.

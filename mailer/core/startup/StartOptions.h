@@ -23,6 +23,7 @@ struct StartOptions {
     bool onlyIPv4 = false;              // "/NO_GETADDRINFO"
     bool pop3ForceTop = false;          // "/POP3FORCETOP"
     bool removeAllPlugins = false;      // "/REMOVE_ALL_PLUGINS"
+    bool noTokenWatch = false;          // "/NOIKEYPOLL"
     // "/PASSWORD_FD:n": the master password is the first line read from this descriptor, which keeps it out
     // of process listings.
     std::optional<int> passwordDescriptor;

@@ -15,6 +15,7 @@ constexpr std::uint32_t kMovable = LastFolders | Selection | Preferences | Envir
                                    TickerSettings | HeaderPanels | Charsets;
 constexpr std::int32_t kMessageBaseVersion = 3;
 constexpr std::int32_t kFirstAutosave = 60; // seconds
+constexpr std::string_view kInitialToken = "InitialTokenSernum";
 
 struct SecurityFile {
     DataFile name;
@@ -78,6 +79,8 @@ Status Workplace::LoadStartup() {
     const PathMacros macros(usualFolder_); // no setting of this group needs the chosen one
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
     settings_.Load(storage, Startup | Environment);
+    storage.OpenSection();
+    initialToken_ = storage.ReadString(kInitialToken);
     return storage.GetStatus();
 }
 
@@ -107,6 +110,11 @@ Status Workplace::Store(StoredFiles& files, const Screen& screen) {
     TConfigStorageIni storage(plainFiles_, globalIni_, macros);
     settings_.Store(storage, Startup | kMovable);
     settings_.StoreWindows(storage, screen);
+    storage.OpenSection();
+    if (initialToken_.empty())
+        storage.EraseKey(kInitialToken);
+    else
+        storage.WriteString(kInitialToken, initialToken_);
     Status status = storage.Store();
     for (const SecurityFile& file : kSecurityFiles) {
         TConfigStorageIni security(files, GetDataFolder() / file.name.Name(files.Enciphered()), macros);

@@ -36,6 +36,10 @@ public:
     // Makes the data folder when it is missing, and sees whether it takes files.
     Status PrepareDataFolder() const;
 
+    // The serial number of the token that opens the data folder at the start; may be empty.
+    const std::string& GetInitialToken() const { return initialToken_; }
+    void SetInitialToken(const std::string& serial) { initialToken_ = serial; }
+
     // For SetUserCharsets.
     std::vector<UserCharset> LoadUserCharsets() const;
     Status StoreUserCharsets(const std::vector<UserCharset>& charsets);
@@ -48,6 +52,7 @@ private:
     StoredFiles& plainFiles_;
     const std::filesystem::path globalIni_, usualFolder_;
     Settings settings_;
+    std::string initialToken_;
 };
 
 }

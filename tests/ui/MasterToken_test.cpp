@@ -1,0 +1,88 @@
+#include <gmock/gmock.h>
+
+#include <QLabel>
+#include <QSystemTrayIcon>
+
+#include "support/Modal.h"
+#include "support/Program.h"
+#include "support/SecurePeers.h"
+#include "support/tokens/TestToken.h"
+
+namespace mailer {
+namespace {
+
+void Confirm(const char* dialog, const char* field = nullptr, const char* text = nullptr,
+             const char* button = "bOK") {
+    WhenOpen(dialog, [=](QWidget& window) {
+        if (field) WindowHand(window).Type(field, text);
+        WindowHand(window).Click(button);
+    });
+}
+
+struct MasterTokenTest : testing::Test {
+    void SetUp() override {
+        MAILER_NEEDS_SERVER("softhsm");
+        token.emplace();
+        peers.MakeCertificate("Ann", "ann@mail.test");
+        token->Add(peers.Run("openssl x509 -outform DER -in Ann.pem"),
+                   peers.Run("openssl pkey -outform DER -in Ann.key"));
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        WhenOpen("SelectToken", [](QWidget& window) {
+            Confirm("MasterTokenPassword", "ePassword", Program::kPassword.data());
+            Confirm("PinDialog", "ePin", "1234");
+            Confirm("ConfirmationDlg", nullptr, nullptr, "b1");
+            WindowHand(window).Click("bOK");
+        });
+        program.Window().Commands().FindProperty("ChooseMasterToken"_id)->Fire();
+        ASSERT_EQ(program.Run().GetWorkplace().GetInitialToken(), token->Get().serial);
+    }
+
+    const TestFolder home;
+    const SecurePeers peers;
+    std::optional<TestToken> token;
+};
+
+TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
+    Confirm("PinDialog", "ePin", "1234");
+    Program program(home, "");
+    ASSERT_TRUE(program.Started()) << program.Started().error().text;
+    QWidget& window = program.Window();
+    ASSERT_TRUE(Soon([&] { return window.isVisible(); }));
+
+    QDialog open(&window); // It must not end as if it had been cancelled.
+    int answer = -1;
+    QObject::connect(&open, &QDialog::finished, [&](int result) { answer = result; });
+    open.open();
+    token->Faults().isUnplugged = true;
+    ASSERT_TRUE(Soon([&] { return FindWindow("ConfirmationDlg"); }));
+    EXPECT_FALSE(window.isVisible() || open.isVisible());
+    QWidget notice;
+    notice.show();
+    WindowHand(*FindWindow("ConfirmationDlg")).Click("b2"); // It is still missing.
+    ASSERT_TRUE(Soon([&] { return FindWindow("ConfirmationDlg"); }));
+    EXPECT_FALSE(notice.isVisible());
+
+    token->Faults().isUnplugged = false;
+    WindowHand(*FindWindow("ConfirmationDlg")).Click("b2");
+    EXPECT_TRUE(Soon([&] { return window.isVisible() && open.isVisible() && notice.isVisible(); }));
+    EXPECT_EQ(answer, -1);
+}
+
+TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {
+    token->Faults().isUnplugged = true;
+    Confirm("ConfirmationDlg", nullptr, nullptr, "b2");
+    Confirm("MasterPasswordDialog", "ePassword", Program::kPassword.data(), "bConfirm");
+    {
+        Program program(home, "");
+        ASSERT_TRUE(program.Started()) << program.Started().error().text;
+        Confirm("ConfirmationDlg", nullptr, nullptr, "b1");
+        program.Window().Commands().FindProperty("ChooseMasterToken"_id)->Fire();
+        EXPECT_EQ(program.Run().GetWorkplace().GetInitialToken(), "");
+    }
+    Confirm("MasterPasswordDialog", "ePassword", Program::kPassword.data(), "bConfirm");
+    EXPECT_TRUE(Program(home, "").Started());
+}
+
+}
+}
