@@ -104,7 +104,8 @@ std::vector<Token> ListTokens() {
 }
 
 bool IsPresent(const std::string& serial) {
-    return std::ranges::any_of(FindPlaces(), [&](const Place& place) { return place.token.serial == serial; });
+    return std::ranges::any_of(FindPlaces(),
+                               [&](const Place& place) { return place.token.serial == serial; });
 }
 
 std::shared_ptr<Slot> FindSlot(Token& token) {
