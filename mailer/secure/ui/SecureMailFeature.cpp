@@ -10,7 +10,6 @@
 #include "pgp/ui/InlineCommands.h"
 #include "pgp/ui/KeyManager.h"
 #include "pgp/ui/PgpSettings.h"
-#include "store/config/TokenSettings.h"
 #include "store/folders/MailStore.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageWindows.h"
@@ -53,7 +52,7 @@ SecureMailFeature::SecureMailFeature(Services& services)
       questions_(services.mainQueue, services.clock),
       tokenQuestions_(services.mainQueue,
                       [&settings = services.settings] {
-                          return settings.Copy().Get(kCacheTokenPins)
+                          return settings.Get<"S/MIME/Cache Token PINs">()
                                      ? std::optional<int>(settings.Get<"S/MIME/Cache Minutes">())
                                      : std::nullopt;
                       }),

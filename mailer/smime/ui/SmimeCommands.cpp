@@ -10,7 +10,6 @@
 #include "smime/SecureFiles.h"
 #include "smime/ui/TextNames.h"
 #include "store/config/Settings.h"
-#include "store/config/TokenSettings.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
@@ -35,7 +34,7 @@ constexpr PageRow kSettingRows[] = {
     Check("cbCompress", NamedText::SmCompress, kSetting<"S/MIME/Compress">),
     Check("cbDefaultSigner", NamedText::SmDefaultSigner, kSetting<"S/MIME/Def.Sign">),
     Check("cbCache", NamedText::SmCache, kSetting<"S/MIME/Cache Passphrase">),
-    Check("cbCacheTokenPins", NamedText::SmCacheTokenPins, kCacheTokenPins),
+    Check("cbCacheTokenPins", NamedText::SmCacheTokenPins, kSetting<"S/MIME/Cache Token PINs">),
     Number("eMinutes", NamedText::SmCacheMinutes, kSetting<"S/MIME/Cache Minutes">, {0, 24 * 60},
            Text::Minutes),
     Plain(PageRow::Note, "lMinutes", NamedText::SmZeroMinutes),
@@ -91,7 +90,7 @@ void EditSmimeSettings(Services& services, SmimeEngine& engine, QWidget* owner) 
     Settings& settings = services.settings;
     TDataContainer edited = settings.Copy();
     PageDialog dialog("TSMIMEPrefsForm", Lng(NamedText::SmSettingsCaption), edited, services.secrets, owner);
-    const SettingsPage& page = dialog.AddPage("SmimePage", kSettingRows);
+    SettingsPage& page = dialog.AddPage("SmimePage", kSettingRows);
     const QComboBox& cipher =
         Offer(page.Get<QComboBox>("cbCipher"), kCiphers, settings.Get<"S/MIME/Encryption Algorithm">());
     const QComboBox& hash =
@@ -100,7 +99,7 @@ void EditSmimeSettings(Services& services, SmimeEngine& engine, QWidget* owner) 
         Offer(page.Get<QComboBox>("cbTimestampHash"), kHashes, settings.Get<"S/MIME/Timestamp algorithm">());
     auto &forPassphrase = page.Get<QCheckBox>("cbCache"), &forPins = page.Get<QCheckBox>("cbCacheTokenPins");
     const auto offerMinutes = [&] {
-        page.Get<QWidget>("eMinutes").setEnabled(forPassphrase.isChecked() || forPins.isChecked());
+        page.SetEnabled("eMinutes", forPassphrase.isChecked() || forPins.isChecked());
     };
     for (QCheckBox* box : {&forPassphrase, &forPins})
         QObject::connect(box, &QCheckBox::toggled, offerMinutes);

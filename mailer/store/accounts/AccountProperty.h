@@ -173,6 +173,8 @@ inline constexpr Property<std::string> ReceiveBioReaderName{33161, "ReceiveBioRe
 inline constexpr Property<bool> ReceiveBioCache{33162, "ReceiveBioCache"};
 inline constexpr Property<std::int32_t> ReceiveBioCacheTime{33163, "ReceiveBioCacheTime"};
 inline constexpr Property<bool> ReceiveBioLogin{33164, "ReceiveBioLogin"};
+// The token that keeps the password of the login (AuthMethod 3).
+inline constexpr Property<std::string> ReceiveTokenSerial{33165, "ReceiveTokenSerial"};
 inline constexpr Property<std::string> ReplyAddress{33166, "ReplyAddress"};
 inline constexpr Property<std::string> ReplyName{33167, "ReplyName"};
 inline constexpr Property<std::string> OldFurtherPassword{33169, "OldFurtherPassword"};
@@ -185,6 +187,7 @@ inline constexpr Property<std::string> SmtpBioReaderName{33176, "SmtpBioReaderNa
 inline constexpr Property<bool> SmtpBio{33177, "SmtpBio"};
 inline constexpr Property<std::int32_t> SmtpBioCacheTime{33178, "SmtpBioCacheTime"};
 inline constexpr Property<bool> SmtpBioOption{33179, "SmtpBioOption"};
+inline constexpr Property<std::string> SmtpTokenSerial{33180, "SmtpTokenSerial"}; // For SmtpKeyTokenAuth.
 inline constexpr Property<std::int32_t> SizeLimit{33181, "SizeLimit"}; // Kilobytes, for LimitMessageSize.
 inline constexpr Property<std::string> SmtpHost{33182, "SmtpHost"};
 // "22:30-06:15"; empty: always.

@@ -5,7 +5,6 @@
 #include "core/Texts.h"
 #include "store/accounts/Account.h"
 #include "store/accounts/TextNames.h"
-#include "store/accounts/TokenProperty.h"
 
 namespace mailer {
 

@@ -421,10 +421,9 @@ inline constexpr Setting kPgp[] = {
 };
 
 inline constexpr Setting kSMime[] = {
-    {"Encrypt to Senders", true}, {"Compress", false},
-    {"Cache Passphrase", false},  {"Cache Minutes", 0},
-    {"Encryption Algorithm", 0},  {"Hash Algorithm", 0},
-    {"Def.Sign", false},          {"Use timestamp server", false},
+    {"Encrypt to Senders", true}, {"Compress", false},        {"Cache Passphrase", false},
+    {"Cache Token PINs", false},  {"Cache Minutes", 0},       {"Encryption Algorithm", 0},
+    {"Hash Algorithm", 0},        {"Def.Sign", false},        {"Use timestamp server", false},
     {"Timestamp server URL", ""}, {"Timestamp algorithm", 0},
 };
 

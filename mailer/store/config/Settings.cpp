@@ -1,7 +1,5 @@
 #include "store/config/Settings.h"
 
-#include "store/config/TokenSettings.h"
-
 namespace mailer {
 
 using namespace SettingGroup;
@@ -30,7 +28,6 @@ struct LineKeys {
 };
 
 constexpr std::int64_t kMaxLines = 1000;
-constexpr std::string_view kTokenPinsKey = "Cache Token PINs";
 
 std::string ReadLines(const TConfigStorageIni& storage, std::string_view key) {
     const LineKeys keys(key);
@@ -154,10 +151,6 @@ void Settings::Load(TConfigStorageIni& storage, std::uint32_t groups) {
         storage.OpenSection(block.section);
         LoadBlock(storage, block);
     }
-    if (groups & SMimeSettings) {
-        storage.OpenSection("S/MIME");
-        if (storage.Has(kTokenPinsKey)) values_.Set(kCacheTokenPins, storage.ReadBool(kTokenPinsKey));
-    }
     // Keys that had another name or unit once.
     if (groups & Preferences) {
         storage.OpenSection();
@@ -182,10 +175,6 @@ void Settings::Store(TConfigStorageIni& storage, std::uint32_t groups) const {
         if (!(block.groups & groups & ~WindowPlaces)) continue;
         storage.OpenSection(block.section);
         StoreBlock(storage, block);
-    }
-    if (groups & SMimeSettings) {
-        storage.OpenSection("S/MIME");
-        storage.WriteBool(kTokenPinsKey, values_.Get(kCacheTokenPins));
     }
 }
 
