@@ -581,6 +581,7 @@ Result<Application::Key> Application::GetMasterKey() {
     preparing.start(kPreparingPause);
     auto byToken = OpenWithToken();
     if (byToken) return byToken;
+    if (endCode_) return Error(ErrorKind::Cancelled, "ended by a signal");
     MasterPasswordDialog dialog(*token_);
     if (!byToken.error().text.empty()) dialog.Warn(QString::fromStdString(byToken.error().text));
     if (!token_->Exists() && !GetSettings().Get<"Version">().empty())

@@ -23,6 +23,7 @@ bool WrapKey(QWidget* owner, const tokens::MasterToken& master, const tokens::To
     field->setAccessibleName(Lng(Text::VeloraMasterPassword));
     dialog.Add(addrbook::MakeNote("lPrompt", Lng(NamedText::MasterPasswordAsk)));
     dialog.Add(field);
+    dialog.setMinimumWidth(420);
     field->setFocus();
     dialog.canAccept = [&] {
         std::string password = field->text().toStdString();

@@ -8,7 +8,7 @@
 #include "net/smtp/SmtpSession.h"
 #include "net/transfer/TokenLogin.h"
 #include "store/accounts/AccountProperty.h"
-#include "store/accounts/TokenProperty.h"
+#include "support/TestContext.h"
 #include "support/net/MailServers.h"
 #include "support/tokens/TestToken.h"
 
@@ -168,21 +168,22 @@ TEST(RealServers, AcceptAPasswordFromAToken) {
     MailServers servers;
     TestToken token;
     TestPrompts prompts({"1234"});
+    const TestContext context;
     TDataContainer account;
-    account.Set(AccountProperty::Name, "Ann");
     for (const auto& serial : {AccountProperty::ReceiveTokenSerial, AccountProperty::SmtpTokenSerial})
         account.Set(serial, token.Get().serial);
     const auto store = [&](const std::string& password) {
         prompts.pins = {"1234"};
         tokens::TokenUse use{std::stop_token()};
-        for (const TokenLogin& login : {TokenLogin::Receiving(account), TokenLogin::Sending(account)})
+        for (const TokenLogin& login :
+             {TokenLogin::Receiving(account, context.secrets), TokenLogin::Sending(account)})
             ASSERT_TRUE(tokens::StoreSecret(token.Get(), login.secret, password, use));
         prompts.pins = {"1234", "1234"};
     };
     auto pop3 = Pop3To(servers, Security::Plain, LoginMethod::TokenCramMd5);
     auto smtp = SmtpTo(servers, Security::Plain);
     pop3.login.password = smtp.login.password = "";
-    pop3.readTokenPassword = TokenLogin::Receiving(account).Reader({});
+    pop3.readTokenPassword = TokenLogin::Receiving(account, context.secrets).Reader({});
     smtp.readTokenPassword = TokenLogin::Sending(account).Reader({});
     store(MailServers::kPassword);
     Status status = TPopSession(pop3).Open();

@@ -43,32 +43,6 @@ struct MasterTokenTest : testing::Test {
     std::optional<TestToken> token;
 };
 
-TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
-    Confirm("PinDialog", "ePin", "1234");
-    Program program(home, "");
-    ASSERT_TRUE(program.Started()) << program.Started().error().text;
-    QWidget& window = program.Window();
-    ASSERT_TRUE(Soon([&] { return window.isVisible(); }));
-
-    QDialog open(&window); // It must not end as if it had been cancelled.
-    int answer = -1;
-    QObject::connect(&open, &QDialog::finished, [&](int result) { answer = result; });
-    open.open();
-    token->Faults().isUnplugged = true;
-    ASSERT_TRUE(Soon([&] { return FindWindow("ConfirmationDlg"); }));
-    EXPECT_FALSE(window.isVisible() || open.isVisible());
-    QWidget notice;
-    notice.show();
-    WindowHand(*FindWindow("ConfirmationDlg")).Click("b2"); // It is still missing.
-    ASSERT_TRUE(Soon([&] { return FindWindow("ConfirmationDlg"); }));
-    EXPECT_FALSE(notice.isVisible());
-
-    token->Faults().isUnplugged = false;
-    WindowHand(*FindWindow("ConfirmationDlg")).Click("b2");
-    EXPECT_TRUE(Soon([&] { return window.isVisible() && open.isVisible() && notice.isVisible(); }));
-    EXPECT_EQ(answer, -1);
-}
-
 TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {
     token->Faults().isUnplugged = true;
     Confirm("ConfirmationDlg", nullptr, nullptr, "b2");

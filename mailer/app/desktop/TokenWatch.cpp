@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QEvent>
 #include <QWindow>
+#include <algorithm>
 
 #include "app/desktop/TextNames.h"
 #include "app/desktop/TrayFeature.h"
@@ -43,7 +44,15 @@ void TokenWatch::Watch(const std::stop_token& stop) {
 void TokenWatch::Hide() {
     isAway_ = true;
     while (QWidget* popup = QApplication::activePopupWidget()) popup->close();
-    for (QWidget* window : QApplication::topLevelWidgets())
+    // They return in the same order: the main window at the back, and the active one with its owners in
+    // front.
+    std::vector<QWidget*> windows = {&services_.window.Widget()}, front;
+    for (QWidget* each = QApplication::activeWindow(); each; each = each->parentWidget())
+        if (each->isWindow() && each != windows.front()) front.insert(front.begin(), each);
+    for (QWidget* each : QApplication::topLevelWidgets())
+        if (each != windows.front() && !std::ranges::count(front, each)) windows.push_back(each);
+    windows.insert(windows.end(), front.begin(), front.end());
+    for (QWidget* window : windows)
         if (window->isVisible()) HideWindow(*window);
     qApp->installEventFilter(this);
     services_.interfaces.Get<TrayFeature>().UpdateTray();
@@ -53,6 +62,8 @@ void TokenWatch::Hide() {
 void TokenWatch::HideWindow(QWidget& window) {
     if (!window.windowHandle()) return;
     window.windowHandle()->hide();
+    // Qt sets this again if the program closes the window meanwhile.
+    window.setAttribute(Qt::WA_WState_ExplicitShowHide, false);
     hidden_.emplace_back(&window);
 }
 
@@ -81,10 +92,12 @@ bool TokenWatch::AsksToExit() {
 void TokenWatch::ShowAgain() {
     qApp->removeEventFilter(this);
     isAway_ = false;
-    for (const QPointer<QWidget>& window : std::exchange(hidden_, {}))
-        // Qt sets this attribute if the program has closed the window meanwhile.
-        if (window && window->windowHandle() && !window->testAttribute(Qt::WA_WState_ExplicitShowHide))
-            window->windowHandle()->show();
+    for (const QPointer<QWidget>& window : std::exchange(hidden_, {})) {
+        if (!window || !window->windowHandle() || window->testAttribute(Qt::WA_WState_ExplicitShowHide))
+            continue;
+        window->windowHandle()->show();
+        window->setAttribute(Qt::WA_WState_ExplicitShowHide);
+    }
     services_.interfaces.Get<TrayFeature>().UpdateTray();
 }
 

@@ -76,9 +76,9 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         if (!slot) {
             if (!use.mayAsk_ || !Prompts())
                 return Error(FormatText(NamedText::TokenAbsent, token.label, token.serial));
-            if (!Prompts()->AskToPlugIn(FormatText(NamedText::TokenPlugIn, token.label, token.serial),
-                                        use.stop_))
-                return Cancelled();
+            std::string text = FormatText(NamedText::TokenPlugIn, token.label, token.serial);
+            if (!use.purpose_.empty()) text += "\n\n" + use.purpose_;
+            if (!Prompts()->AskToPlugIn(text, use.stop_)) return Cancelled();
             losses = 0;
             continue;
         }
@@ -104,6 +104,7 @@ Status Work::AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flag
                          .isLastTry = (flags & CKF_USER_PIN_FINAL_TRY) != 0,
                          .isOnReader = (flags & CKF_PROTECTED_AUTHENTICATION_PATH) != 0};
     if (wasRefused) question.text = GetLng(NamedText::TokenPinRefused) + "\n\n";
+    if (!use.purpose_.empty()) question.text += use.purpose_ + "\n\n";
     question.text += FormatText(question.isOnReader ? NamedText::TokenAskPinOnReader : NamedText::TokenAskPin,
                                 token.label, token.serial);
     if (question.isLastTry || flags & CKF_USER_PIN_COUNT_LOW)

@@ -65,8 +65,10 @@ class TokenUse {
 public:
     // Never asks: a token is used only while the user is logged in to it.
     TokenUse() = default;
-    // Asks for PINs and missing tokens through the installed prompts.
-    explicit TokenUse(std::stop_token stop) : mayAsk_(!NoTokenQuestions::Exists()), stop_(std::move(stop)) {}
+    // Asks for PINs and missing tokens through the installed prompts. If the user has not just asked for this
+    // work, `purpose` is a sentence that explains it.
+    explicit TokenUse(std::stop_token stop, std::string purpose = {})
+        : mayAsk_(!NoTokenQuestions::Exists()), stop_(std::move(stop)), purpose_(std::move(purpose)) {}
     TokenUse(const TokenUse&) = delete;
     ~TokenUse();
 
@@ -82,6 +84,7 @@ private:
     friend class Work;
     bool mayAsk_ = false;
     std::stop_token stop_;
+    std::string purpose_;
     std::optional<Error> failure_;
     std::vector<std::shared_ptr<Slot>> slots_; // those that stay logged in for this use
     std::vector<std::shared_ptr<KeyAtWork>> keys_;

@@ -59,9 +59,10 @@ void MailJob::FailToConnect(const Error& error) {
     const auto advice = [&]() -> std::string {
         switch (error.kind) {
             case ErrorKind::Cancelled:
+            case ErrorKind::NoAccess: // to a token
                 return {};
             case ErrorKind::WrongKey:
-                return GetLng(NamedText::AdvicePassword);
+                return GetLng(usesToken_ ? NamedText::AdviceTokenPassword : NamedText::AdvicePassword);
             case ErrorKind::Refused:
             case ErrorKind::Invalid:
                 return GetLng(NamedText::AdviceServer);

@@ -154,6 +154,7 @@ protected:
     const TransferContext& context_;
     const Ref<TUser> account_;
     ProgressMeter progress_{*this, context_.clock};
+    bool usesToken_ = false; // The password of the login is on a token.
 
 private:
     const LogCategory category_;

@@ -335,8 +335,10 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     options.connection = ConnectTo(account_->Get(AccountProperty::MailServer), port, "POP", stop);
     options.method = static_cast<net::LoginMethod>(account_->Get(AccountProperty::AuthMethod));
     options.login = MailboxLogin();
-    if (options.method == net::LoginMethod::TokenCramMd5)
-        options.readTokenPassword = TokenLogin::Receiving(account_->GetSettings()).Reader(stop);
+    usesToken_ = options.method == net::LoginMethod::TokenCramMd5;
+    if (usesToken_)
+        options.readTokenPassword =
+            TokenLogin::Receiving(account_->GetSettings(), account_->Context().secrets).Reader(stop);
     if (account_->Get(AccountProperty::ReceiveBioLogin)) {
         const bool keeps = account_->Get(AccountProperty::ReceiveBioCache);
         options.biometrics = std::make_shared<net::BioLogin>(net::BioLogin{

@@ -127,13 +127,13 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.onlySecureMethods =
         server.Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
     options.login = own ? TypedLogin().value_or(OwnLogin(server)) : MailboxLogin();
-    const bool usesToken = !own && server.Get(AccountProperty::SmtpKeyTokenAuth);
-    if (usesToken) {
+    if (!own && server.Get(AccountProperty::SmtpKeyTokenAuth)) {
         options.login.user = server.Get(AccountProperty::SmtpTokenUser);
         options.readTokenPassword = TokenLogin::Sending(server).Reader(stop);
     } else if (!own && account_->Get(AccountProperty::AuthMethod) == int(net::LoginMethod::TokenCramMd5)) {
-        options.readTokenPassword = TokenLogin::Receiving(server).Reader(stop);
+        options.readTokenPassword = TokenLogin::Receiving(server, account_->Context().secrets).Reader(stop);
     }
+    usesToken_ = bool(options.readTokenPassword);
     if (WantsBiometrics(server) && net::LoadBioApi()) {
         const auto& reader = server.Get(AccountProperty::SmtpBioOption)
                                  ? AccountProperty::SmtpBioReaderName
@@ -371,9 +371,11 @@ void SmtpJob::Run(std::stop_token stop) {
             if (auto opened = session.emplace(Options(stop)).Open(); !opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();
-                // After a refused or cancelled login, the next attempt would ask for the password again.
+                // After a refused or cancelled login, the next attempt would ask for the password or the
+                // token again.
                 const ErrorKind kind = opened.error().kind;
-                const bool mayRetry = kind != ErrorKind::Cancelled && kind != ErrorKind::WrongKey;
+                const bool mayRetry = kind != ErrorKind::Cancelled && kind != ErrorKind::WrongKey &&
+                                      kind != ErrorKind::NoAccess;
                 for (const MessageRecord* left = &record; left <= &queued->back(); ++left)
                     unsent_.push_back({left->number, opened.error().text, mayRetry});
                 if (!stop.stop_requested()) ReportUnsent();

@@ -30,6 +30,7 @@ std::optional<std::string> AskNewPassword(QWidget* owner) {
     form->addRow(Lng(NamedText::AcctTokenNewPassword), password);
     form->addRow(Lng(NamedText::AcctTokenRepeat), repeated);
     dialog.Add(fields);
+    dialog.setMinimumWidth(420);
     QPushButton& ok = dialog.OkButton();
     ok.setEnabled(false);
     for (QLineEdit* field : {password, repeated}) {
@@ -50,7 +51,7 @@ TokenPanel::TokenPanel(std::string serial, std::function<std::string()> getSecre
       serialLabel_(addrbook::MakeNote("eiKeySerNum", {})),
       name_(addrbook::MakeNote("eiKeyName", {})),
       none_(addrbook::MakeNote("lNoToken", Lng(NamedText::AcctNoToken))) {
-    auto* form = new QFormLayout(this);
+    auto* form = form_ = new QFormLayout(this);
     form->setContentsMargins({});
     const auto addButtons = [&](TextId caption, std::initializer_list<QPushButton*> buttons) {
         auto* line = new QHBoxLayout;
@@ -70,6 +71,7 @@ TokenPanel::TokenPanel(std::string serial, std::function<std::string()> getSecre
         {set_ = MakeButton("biKeySetPwd", NamedText::AcctTokenSet, [this] { SetPassword(); }),
          change_ = MakeButton("biKeyChangePwd", NamedText::AcctTokenChange, [this] { SetPassword(); }),
          remove_ = MakeButton("biKeyRemovePwd", NamedText::AcctTokenRemove, [this] { RemovePassword(); })});
+    setMinimumWidth(sizeHint().width());
     Show();
 }
 
@@ -95,11 +97,10 @@ void TokenPanel::Refresh(bool mayAsk) {
 }
 
 void TokenPanel::Show() {
-    none_->setVisible(serial_.empty());
+    form_->setRowVisible(none_, serial_.empty());
+    for (QLabel* label : {serialLabel_, name_}) form_->setRowVisible(label, !serial_.empty());
     serialLabel_->setText(QString::fromStdString(serial_));
-    name_->setText(token_            ? QString::fromStdString(token_->label)
-                   : serial_.empty() ? QString()
-                                     : Lng(NamedText::AcctTokenAbsent));
+    name_->setText(token_ ? QString::fromStdString(token_->label) : Lng(NamedText::AcctTokenAbsent));
     const bool isWritable = token_ && !token_->isReadOnly;
     set_->setEnabled(isWritable && !hasPassword_.value_or(false));
     for (QPushButton* button : {change_, remove_})
@@ -111,7 +112,7 @@ void TokenPanel::Browse() {
         tokens::SelectToken(this, Lng(NamedText::AcctTokenToUse), Lng(NamedText::AcctTokenSelect));
     if (!token) return;
     serial_ = token->serial;
-    Refresh(true);
+    Refresh(false);
 }
 
 void TokenPanel::SetPassword() {

@@ -7,6 +7,7 @@
 
 #include "crypto/tokens/Tokens.h"
 
+class QFormLayout;
 class QLabel;
 class QPushButton;
 
@@ -32,6 +33,7 @@ private:
     const std::function<std::string()> getSecretName_;
     std::optional<tokens::Token> token_; // if it is plugged in
     std::optional<bool> hasPassword_;    // unknown without the PIN
+    QFormLayout* form_;
     QLabel *serialLabel_, *name_, *none_;
     QPushButton *set_, *change_, *remove_;
 };

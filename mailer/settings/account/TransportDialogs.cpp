@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QShortcut>
 #include <QSpinBox>
+#include <QTabWidget>
 #include <QTreeWidget>
 
 #include "filters/ui/conditions/ConditionFrame.h"
@@ -16,7 +17,7 @@
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "settings/account/TokenPanel.h"
-#include "store/accounts/TokenProperty.h"
+#include "store/accounts/AccountProperty.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
@@ -87,7 +88,11 @@ void FillBioReaderList(QComboBox& box, const std::string& stored) {
 TokenPanel& AddTokenPanel(SettingsPage& page, const std::string& serial,
                           std::function<std::string()> getName) {
     auto* panel = new TokenPanel(serial, std::move(getName));
-    page.Get<QWidget>("pgIKEY").layout()->addWidget(panel);
+    auto& place = page.Get<QWidget>("pgIKEY");
+    place.layout()->addWidget(panel);
+    for (QWidget* each : {&place, static_cast<QWidget*>(&page)}) each->updateGeometry();
+    auto& book = *page.window()->findChild<QTabWidget*>();
+    book.setMinimumWidth(std::max(book.minimumWidth(), book.minimumSizeHint().width()));
     auto& choice = page.Get<QAbstractButton>("rbIKEY");
     QObject::connect(&choice, &QAbstractButton::toggled, panel, [panel](bool isOn) {
         if (isOn) panel->Refresh(false);
@@ -112,9 +117,10 @@ void StoreBioSettings(const SettingsPage& page, TDataContainer& account, const P
     account.Set(minutes, page.Get<QSpinBox>("eCacheBIO").value());
 }
 
-// `panel` is set to the page's token.
+// `panel` is set to the page's token, and `general` is the page with the server's name, if there is one.
 SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
-                              const crypto::SecretBox& secrets, TokenPanel*& panel) {
+                              const crypto::SecretBox& secrets, TokenPanel*& panel,
+                              const SettingsPage* general = nullptr) {
     SettingsPage& page = dialog.AddPage("tsAuthentication", kSmtpAuth, NamedText::AcctAuthentication);
     page.Get<QAbstractButton>(account.Get(SmtpOwnLogin)       ? "rbSpecificSettings"
                               : account.Get(SmtpKeyTokenAuth) ? "rbIKEY"
@@ -124,9 +130,10 @@ SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
         if (account.Get(user).empty())
             page.Get<QLineEdit>(name).setText(
                 QString::fromStdString(secrets.Open(account.Get(UserName)).ValueOr({})));
-    panel = &AddTokenPanel(page, account.Get(SmtpTokenSerial), [&page, &account] {
+    panel = &AddTokenPanel(page, account.Get(SmtpTokenSerial), [&page, &account, general] {
         TDataContainer edited = account;
-        edited.Set(SmtpTokenUser, page.Get<QLineEdit>("eUserIKEY").text().trimmed().toStdString());
+        for (const SettingsPage* each : {general, static_cast<const SettingsPage*>(&page)})
+            if (each) each->Store(edited);
         return TokenLogin::Sending(edited).secret;
     });
     SetUpDevices(page, account.Get(SmtpBioReaderName));
@@ -192,7 +199,7 @@ bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, Servi
     general.Get<QAbstractButton>("cbActive")
         .setChecked(server.Count() == 0 || server.Get(TSmtpServer::kActive));
     TokenPanel* panel = nullptr;
-    const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets, panel);
+    const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets, panel, &general);
     const auto storeFilter = services ? AddFilterPage(dialog, server, *services) : nullptr;
     if (!dialog.Run()) return false;
     if (storeFilter) storeFilter();
@@ -263,7 +270,7 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
     SettingsPage& page = dialog.AddPage("Default", kReceiveAuth);
     SetUpDevices(page, account.Get(ReceiveBioReaderName));
     const TokenPanel& panel = AddTokenPanel(page, account.Get(ReceiveTokenSerial),
-                                            [&account] { return TokenLogin::Receiving(account).secret; });
+                                            [&] { return TokenLogin::Receiving(account, secrets).secret; });
     if (MailProtocol(account.Get(Protocol)) == MailProtocol::Imap) page.SetEnabled("rbIKEY", false);
     const auto followReader = [&page, &panel](bool usesReader) {
         for (const char* name : {"rbRegular", "rbAPOP", "rbMSN"}) {

@@ -158,11 +158,13 @@ PageHooks SetUpTransport(PageContext& context, SettingsPage& page) {
         if (settings.Get(AskPassword)) page.Get<QLineEdit>("ePopPsw").clear();
     };
     showPassword();
+    // Both dialogs depend on the user and the server.
     OnClick(page, "bReceiveAuth", [&, showPassword] {
+        page.Store(settings);
         if (EditReceiveAuthentication(settings, draft.store.Context().secrets, &page)) showPassword();
     });
     OnClick(page, "bSendAuth", [&] {
-        page.Store(settings); // The dialog proposes the mailbox user.
+        page.Store(settings);
         EditSmtpAuthentication(settings, draft.store.Context().secrets, &page);
     });
 

@@ -169,6 +169,7 @@ TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
     for (const char* button : {"bReceiveAuth", "bSendAuth"}) {
         Open();
         WhenOpen([](QWidget& window) {
+            if (auto* sends = window.findChild<QAbstractButton*>("cbSMTPAuth")) sends->setChecked(true);
             window.findChild<QAbstractButton*>("rbIKEY")->click();
             WhenOpen("SelectToken", [](QWidget& list) { WindowHand(list).Click("bOK"); });
             WindowHand(window).Click("biKeyBrowse");
@@ -187,8 +188,8 @@ TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
     EXPECT_EQ(account->Get(AuthMethod), 3);
     EXPECT_TRUE(account->Get(SmtpKeyTokenAuth));
     EXPECT_EQ(account->GetPassword(), "");
-    for (const TokenLogin& login :
-         {TokenLogin::Receiving(account->GetSettings()), TokenLogin::Sending(account->GetSettings())})
+    for (const TokenLogin& login : {TokenLogin::Receiving(account->GetSettings(), account->Context().secrets),
+                                    TokenLogin::Sending(account->GetSettings())})
         EXPECT_EQ(login.Reader({})().ValueOr({}), "secret") << login.secret;
 }
 

@@ -33,6 +33,7 @@ std::optional<std::string> EnterPin(const PinQuestion& question, const std::stri
     pin->setEchoMode(QLineEdit::Password);
     pin->setAccessibleName(dialog->windowTitle());
     dialog->Add(pin);
+    dialog->setMinimumWidth(420);
     pin->setVisible(!question.isOnReader);
     if (!otherWay.empty()) dialog->CancelButton().setText(ToQt(otherWay));
     QPushButton& ok = dialog->OkButton();
