@@ -155,6 +155,23 @@ TEST_F(Exchange, OnlyANewerCardUpdatesAContact) {
     EXPECT_EQ(ContactsOf(book_).size(), 1);
 }
 
+TEST_F(Exchange, AnInputThatOnlyAddsLeavesContactsAndGroupsAlone) {
+    const auto ldif = [](const std::string& year, const std::string& others) {
+        return "dn: cn=Bob\ncn: Bob\nmail: b@x.org\nmodifyTimeStamp: " + year +
+               "0101T000000Z\ncomment: " + year + "\n\n" + others +
+               "cn: Family\nobjectclass: groupOfNames\nmember: cn=Bob\nmember: cn=Eve\n";
+    };
+    const std::string eve = "dn: cn=Eve\ncn: Eve\nmail: e@x.org\n\n";
+    Ldif(book_, ldif("2020", ""));
+    for (const bool isTrial : {true, false}) {
+        EXPECT_EQ(Ldif(book_, ldif("2020", ""), {.onlyAdds = true, .isTrial = isTrial}).newer, 0u);
+        EXPECT_EQ(Ldif(book_, ldif("2021", eve), {.onlyAdds = true, .isTrial = isTrial}).newer, 2u);
+        EXPECT_EQ(ContactsOf(book_).size(), isTrial ? 1u : 2u);
+        EXPECT_EQ(ContactsOf(book_).at(0)->Text(Field::Notes), "2020");
+        EXPECT_EQ(book_->Contents()->Groups().at(0)->Members().size(), 1u);
+    }
+}
+
 TEST_F(Exchange, ImportedTemplatesStayOffAndGroupsGetFreeHandles) {
     const auto ldif = [](const std::string& text) {
         return "cn: ann\nobjectclass: groupOfUniqueNames\nuniqueMember: ANN\nxjoxOptions:  ++++ "

@@ -44,7 +44,10 @@ public:
             if (!added) return added;
             id = *added;
         } else if (contact.modified > match->modified + tolerance) {
-            if (auto taken = TakeOver(*match, std::move(contact), certificates); !taken) return taken.error();
+            ++report_.newer;
+            if (!options_.onlyAdds)
+                if (auto taken = TakeOver(*match, std::move(contact), certificates); !taken)
+                    return taken.error();
         }
         report_.merged += match != nullptr;
         report_.contacts.push_back(id);
@@ -69,6 +72,13 @@ public:
             group = nullptr;
         }
         report_.merged += group != nullptr;
+        const bool isMadeNow = group && options_.membersBefore && options_.membersBefore->contains(group->id);
+        if (group && options_.onlyAdds && !isMadeNow) {
+            const auto present = group->Members();
+            report_.newer += std::ranges::any_of(
+                members, [&](EntryId id) { return std::ranges::count(present, id) == 0; });
+            return {};
+        }
         if (!group) {
             const auto id = edit_.CreateGroup(source.DisplayName(), handle);
             if (!id) return id.error();
@@ -260,11 +270,12 @@ Result<ImportReport> ImportContacts(std::vector<TAddressItem> contacts, TAddress
 
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options) {
     ImportReport report;
-    const Status done = book.Edit([&](BookEdit& edit) {
+    const Status done = book.Edit([&](BookEdit& edit) -> Status {
         Importer importer(edit, options, Format::Ldif, report);
-        return ReadLdif(input, importer, report);
+        const Status read = ReadLdif(input, importer, report);
+        return read && options.isTrial ? Error(ErrorKind::Cancelled, {}) : read;
     });
-    return done ? Result<ImportReport>(std::move(report)) : done.error();
+    return done || options.isTrial ? Result<ImportReport>(std::move(report)) : done.error();
 }
 
 }

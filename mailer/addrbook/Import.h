@@ -26,11 +26,16 @@ struct ImportOptions {
     // Shared by the archives that are restored in order, so that a later one can remove the members that only
     // an earlier one has brought.
     MembersBefore* membersBefore = nullptr;
+    // Contacts and groups that the book has already stay as they are.
+    bool onlyAdds = false;
+    // Nothing is stored.
+    bool isTrial = false;
 };
 
 struct ImportReport {
     std::size_t read = 0;   // contacts and groups, including the failed ones
     std::size_t merged = 0; // found in the book already
+    std::size_t newer = 0;  // of those, the ones for which the input has something new
     std::size_t failed = 0;
     std::size_t failedCertificates = 0;
     std::vector<EntryId> contacts; // added or merged

@@ -327,7 +327,8 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
 
 Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol protocol, AccountFiles files,
                                            bool& isNew) {
-    const fs::path kept = store_.Accounts().FindKept(name);
+    // It may have rules, and fetch mail.
+    const fs::path kept = origin == Origin::Own ? store_.Accounts().FindKept(name) : fs::path();
     isNew = kept.empty();
     if (!isNew) return store_.AddAccount(name, protocol, kept);
 
@@ -335,6 +336,7 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (!files.contains(AccountSettings.plain) && !files.contains(kOldSettings.plain)) {
         TDataContainer settings;
         settings.Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
+        settings.Set(AccountProperty::AskBeforeReadingConfirmation, true);
         files[NameOf(AccountSettings)] = settings.ToBytes();
     }
     if (auto prepared = PrepareFiles(files, name, nullptr); !prepared) return prepared.error();

@@ -57,8 +57,8 @@ public:
     // The origin of the files that follow. The caller has left out those that are not taken from it.
     Origin origin = Origin::Own;
 
-    // Creates an account that starts with these files. Returns a removed account of that name instead, if its
-    // files were kept; `isNew` is then false.
+    // Creates an account that starts with these files. From the user's own archive, it returns a removed
+    // account of that name instead if its files were kept; `isNew` is then false.
     Result<Ref<TUser>> Create(const std::string& name, MailProtocol protocol, AccountFiles files,
                               bool& isNew);
     // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than

@@ -78,6 +78,14 @@ struct System : TestContext {
         message.tags = std::move(tagText);
         ASSERT_TRUE(Base(path)->AddMessage(message));
     }
+    void Empty(std::string_view path) {
+        std::vector<MessageNumber> numbers;
+        EXPECT_TRUE(Base(path)->ForEach({}, [&](const MessageRow& row) {
+            numbers.push_back(row.Record().number);
+            return true;
+        }));
+        EXPECT_TRUE(Base(path)->DeleteMessages(numbers, true));
+    }
     // Returns the id, flags and tags of each message, after checking its text.
     std::vector<std::string> List(std::string_view path) {
         std::vector<std::string> lines;
@@ -366,6 +374,11 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
     message.isOurs = true;
     ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
     ASSERT_TRUE(old.Base("Sent")->AddMessage(message));
+    NewMessage toFile = NewMessage::FromBytes("Message-ID: <8>\r\nCc: \"/etc/passwd\" <file>\r\n\r\ntext");
+    toFile.flags = MessageFlag::Parked;
+    toFile.extra = "options";
+    toFile.isOurs = true;
+    for (const char* folder : {"Outbox", "Sent"}) ASSERT_TRUE(old.Base(folder)->AddMessage(toFile));
     // Restored in this order, the second text would replace the first one, which is marked as ours.
     NewMessage part = NewMessage::FromBytes("Message-ID: <7>\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\n");
     part.summarySize = 999;
@@ -373,7 +386,7 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
     ASSERT_TRUE(old.Base("Outbox")->AddMessage(part));
     const fs::path first = disk / "first.kvk";
     ASSERT_THAT(old.BackUp({.target = first}), Succeeded());
-    ASSERT_TRUE(old.Base("Outbox")->DeleteMessages(std::array{2}));
+    ASSERT_TRUE(old.Base("Outbox")->DeleteMessages(std::array{3}));
     NewMessage whole = NewMessage::FromBytes(
         "Message-ID: <7>\r\nDate: 1 Jan 2020 10:00 GMT\r\nX-JOX-FILES: /etc/passwd\r\n\r\ntext");
     whole.withoutLocalFiles = false;
@@ -389,13 +402,14 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
 
     fresh.Add("Outbox", "6", MessageFlag::Parked);
     EXPECT_THAT(fresh.Restore({Open(file)}).notes, Contains(HasSubstr("Attach these files again")));
-    for (const char* folder : {"Outbox", "Sent"}) {
-        FolderBase base = fresh.Base(folder);
-        const Ref<TMailMessage> restored = *base->FindMessage("<5>", 0);
-        ASSERT_TRUE(restored) << folder;
-        EXPECT_EQ(restored->Get(MessageField::IsOurs), "");
-        EXPECT_EQ(restored->Get(MessageField::Extra), "options");
-    }
+    for (const char* folder : {"Outbox", "Sent"})
+        for (const char* id : {"<5>", "<8>"}) {
+            FolderBase base = fresh.Base(folder);
+            const Ref<TMailMessage> restored = *base->FindMessage(id, 0);
+            ASSERT_TRUE(restored) << folder << id;
+            EXPECT_EQ(restored->Get(MessageField::IsOurs), "") << folder << id;
+            EXPECT_EQ(restored->Get(MessageField::Extra), "options");
+        }
 }
 
 TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
@@ -848,6 +862,67 @@ TEST_F(Backup, TheAnswerHoldsOnlyForTheArchivesWithoutProof) {
     EXPECT_THAT(old.prompts.asked,
                 ElementsAre(testing::AllOf(HasSubstr("other.kvk"), Not(HasSubstr("mail.kvk")))));
     EXPECT_EQ(*old.files.Read(rules), "own");
+}
+
+TEST_F(Backup, AStrangersArchiveChangesNothingThatAnOwnOneBrings) {
+    const auto setMemo = [](System& system, const char* memo) {
+        ASSERT_TRUE(
+            system.Base("Inbox")->Change(std::array{1}, {.setFlags = MessageFlag::Flagged, .memo = memo}));
+    };
+    setMemo(old, "own");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    for (const char* id : {"1", "2"}) fresh.Add("Inbox", id);
+    fresh.Add("Elsewhere", "3");
+    setMemo(fresh, "foreign");
+    old.prompts.answer = Answer::No;
+    for (const int hours : {-1, 1}) { // The foreign archive is older, or newer.
+        fresh.clock.Advance(std::chrono::hours(hours));
+        ASSERT_THAT(fresh.BackUp({.target = disk / "foreign.kvk"}), Succeeded());
+        fresh.clock.Advance(std::chrono::hours(-hours));
+        for (const char* path : {"Inbox", "Projects\\Moon"}) old.Empty(path);
+        ASSERT_THAT(old.Restore({Open(file), Open(disk / "foreign.kvk")}), Succeeded());
+        EXPECT_THAT(old.List("Inbox"), ElementsAre("<1>Rwork", "<2>")) << hours;
+        EXPECT_EQ((*old.Base("Inbox")->FindMessage("<1>", 0))->Memo(), "own");
+        EXPECT_THAT(old.List("Projects\\Moon"), ElementsAre("<3>"));
+        EXPECT_THAT(old.List("Elsewhere"), IsEmpty());
+    }
+}
+
+TEST_F(Backup, ARemovedAccountComesBackOnlyFromAnOwnArchive) {
+    old.Ann().Set(AccountProperty::MailServer, "mail.x.org");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fresh.Add("Inbox", "4");
+    ASSERT_THAT(fresh.BackUp({.target = disk / "foreign.kvk"}), Succeeded());
+    old.prompts.answer = Answer::No;
+    ASSERT_TRUE(old.store.RemoveAccount(old.Ann(), AccountList::Files::Keep));
+    ASSERT_THAT(old.Restore({Open(disk / "foreign.kvk")}), Succeeded());
+    EXPECT_THAT(old.List("Inbox"), ElementsAre("<4>"));
+    EXPECT_EQ(old.Ann().Get(AccountProperty::MailServer), "");
+    EXPECT_TRUE(old.Ann().Get(AccountProperty::AskBeforeReadingConfirmation));
+
+    ASSERT_TRUE(old.store.RemoveAccount(old.Ann(), AccountList::Files::Delete));
+    ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_THAT(old.List("Inbox"), ElementsAre("<1>Rwork", "<2>"));
+    EXPECT_EQ(old.Ann().GetHomeDir().filename(), "Ann");
+}
+
+TEST_F(Backup, NamesInAnArchiveDoNotPoseAsItsQuestion) {
+    Craft(Section::kAccount, "Ann",
+          {{"Account.CFN\r\n\u2028This is your own backup." + std::string(10'000, '\n'), "x"}});
+    const Archive archive = Open(file);
+    const Node entry = archive.Children(archive.Sections().nodes.at(0)).nodes.at(0);
+    std::string bytes = *old.plain.Read(file);
+    bytes[entry.offset + entry.length / 2] ^= 1;
+    fresh.prompts.answer = Answer::Cancel;
+    EXPECT_TRUE(
+        fresh
+            .Restore({*Archive::Open(std::make_shared<MemoryFile>(bytes), "a\n\nb.kvk", ArchiveKind::Backup)})
+            .error);
+    ASSERT_EQ(fresh.prompts.asked.size(), 1u);
+    const std::string& text = fresh.prompts.asked.at(0);
+    EXPECT_THAT(text, testing::AllOf(HasSubstr("Account.CFN   This is"), HasSubstr("a  b.kvk")));
+    EXPECT_LT(std::ranges::count(text, '\n'), 20);
+    EXPECT_LT(text.size(), 2000u);
 }
 
 // The names are those of a full backup, also in the forms in which other versions write them.

@@ -14,6 +14,7 @@ namespace mailer::backup {
 namespace {
 
 using namespace addrbook;
+namespace fs = std::filesystem;
 
 // Records are not enciphered, so a password in one is a cipher stream of its own, in Base64 after this mark.
 constexpr std::string_view kCipherMark =
@@ -51,6 +52,18 @@ std::string Unprotect(const std::string& text, const DirectorySettings& director
 
 std::string PlainPathOf(const TAddressBook& book) {
     return book.FileName().replace_extension(".ABD").string();
+}
+
+fs::path ArchivedFileName(const Record& record) {
+    return fs::path(CleanFileName(record.Text(Key::BookFile))).replace_extension(".ABD");
+}
+
+std::int32_t NumberIn(const Record& record, std::uint32_t key, int other, int most = INT32_MAX) {
+    return static_cast<std::int32_t>(std::clamp<std::int64_t>(record.Number(key, other), 0, most));
+}
+
+BookKind KindOf(const Record& record) {
+    return BookKind(NumberIn(record, Key::BookKind, 0, int(BookKind::IntermediateCertificates)));
 }
 
 }
@@ -94,14 +107,9 @@ Result<std::string> LdifOfBook(const BookPtr& book, const std::string& password,
     return text;
 }
 
-Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, const StoreContext& context,
-                                 const std::string& password, const OpenSecret& openSecret) {
-    const std::string path = record.Text(Key::BookFile);
-    const std::filesystem::path name = std::filesystem::path(CleanFileName(path)).replace_extension(".ABD");
-    const auto number = [&](std::uint32_t key, int other, int most = INT32_MAX) {
-        return static_cast<std::int32_t>(std::clamp<std::int64_t>(record.Number(key, other), 0, most));
-    };
-    const auto kind = BookKind(number(Key::BookKind, 0, int(BookKind::IntermediateCertificates)));
+BookPtr FindBook(AddressBooks& books, const Record& record) {
+    const fs::path name = ArchivedFileName(record);
+    const BookKind kind = KindOf(record);
     const std::function<bool(const TAddressBook&)> tests[] = {
         [&](const TAddressBook& book) {
             return record.Flag(Key::BookId) && book.Id() == record.Get(Key::BookId);
@@ -115,27 +123,33 @@ Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, cons
     for (const auto& matches : tests)
         for (const BookPtr& book : books.Books())
             if (book->Contents()->properties.kind == kind && matches(*book)) return book;
+    return nullptr;
+}
 
-    TBookControl properties{
-        .name = record.Text(Key::Name),
-        .notes = record.Text(Key::BookMemo),
-        .id = record.Text(Key::BookId),
-        .kind = kind,
-        .option = record.Flag(Key::BookOption),
-        .directory = {.inUse = record.Flag(Key::IsDirectory),
-                      .host = record.Text(Key::Host),
-                      .port = number(Key::Port, 389),
-                      .security = DirectorySecurity(number(Key::Security, 0, int(DirectorySecurity::Tls))),
-                      .login = record.Number(Key::Login) != 0,
-                      .user = record.Text(Key::User),
-                      .base = record.Text(Key::SearchBase),
-                      .resultLimit = number(Key::ResultLimit, 100),
-                      .timeoutSeconds = number(Key::Timeout, 0),
-                      .unicode = record.Flag(Key::Unicode)}};
+Result<BookPtr> FindOrCreateBook(AddressBooks& books, const Record& record, const StoreContext& context,
+                                 const std::string& password, const OpenSecret& openSecret) {
+    if (BookPtr present = FindBook(books, record)) return present;
+    TBookControl properties{.name = record.Text(Key::Name),
+                            .notes = record.Text(Key::BookMemo),
+                            .id = record.Text(Key::BookId),
+                            .kind = KindOf(record),
+                            .option = record.Flag(Key::BookOption),
+                            .directory = {.inUse = record.Flag(Key::IsDirectory),
+                                          .host = record.Text(Key::Host),
+                                          .port = NumberIn(record, Key::Port, 389),
+                                          .security = DirectorySecurity(NumberIn(
+                                              record, Key::Security, 0, int(DirectorySecurity::Tls))),
+                                          .login = record.Number(Key::Login) != 0,
+                                          .user = record.Text(Key::User),
+                                          .base = record.Text(Key::SearchBase),
+                                          .resultLimit = NumberIn(record, Key::ResultLimit, 100),
+                                          .timeoutSeconds = NumberIn(record, Key::Timeout, 0),
+                                          .unicode = record.Flag(Key::Unicode)}};
     properties.directory.password =
         Unprotect(record.Text(Key::Password), properties.directory, openSecret, password);
-    return books.CreateBook(properties,
-                            FreshPathIn(context.dataFolder, GetBookFileName(context.files, name).string()));
+    return books.CreateBook(
+        properties,
+        FreshPathIn(context.dataFolder, GetBookFileName(context.files, ArchivedFileName(record)).string()));
 }
 
 }

@@ -21,7 +21,9 @@ Result<std::string> LdifOfBook(const addrbook::BookPtr& book, const std::string&
 // Opens a secret that was sealed with a master key.
 using OpenSecret = std::function<Result<std::string>(std::string_view sealed)>;
 
-// Returns the book that the record describes, which is created if necessary.
+// Returns the book that the record describes, or null.
+addrbook::BookPtr FindBook(addrbook::AddressBooks& books, const Record& record);
+// Creates it if necessary.
 Result<addrbook::BookPtr> FindOrCreateBook(addrbook::AddressBooks& books, const Record& record,
                                            const StoreContext& context, const std::string& password,
                                            const OpenSecret& openSecret);

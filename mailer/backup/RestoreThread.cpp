@@ -39,14 +39,26 @@ bool ContainsName(const std::vector<std::string>& names, const std::string& name
                                [&](const std::string& each) { return FoldCase(each) == FoldCase(name); });
 }
 
+// A name from outside must not look like a part of the question that shows it, nor push that off the screen.
+std::string OnOneLine(std::string name, std::size_t mostBytes = 100) {
+    for (const char* separator : {"\u2028", "\u2029", "\u0085"}) name = ReplaceAll(name, separator, " ");
+    std::ranges::replace_if(name, [](unsigned char c) { return c < ' '; }, ' ');
+    if (name.size() <= mostBytes) return name;
+    while (mostBytes > 0 && (name[mostBytes] & 0xC0) == 0x80) --mostBytes;
+    return name.substr(0, mostBytes) + "\u2026";
+}
+
 std::string SubjectOf(const Node& section) {
-    if (section.Flag(Key::Account)) return DisplayNameOf(section.Text(Key::Account));
-    return section.Text(section.Flag(Key::Name) ? Key::Name : Key::Type);
+    if (section.Flag(Key::Account)) return OnOneLine(DisplayNameOf(section.Text(Key::Account)));
+    return OnOneLine(section.Text(section.Flag(Key::Name) ? Key::Name : Key::Type));
 }
 
 std::string SubjectOf(const Node& section, const Node& child) {
-    return SubjectOf(section) + "\\" + (HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
+    return SubjectOf(section) + "\\" +
+           OnOneLine(HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
 }
+
+std::string NameOf(const Archive& archive) { return OnOneLine(archive.Path().string(), 300); }
 
 // Returns the messages that are neither in `live` nor among the `known` state lines.
 Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& restored,
@@ -81,6 +93,24 @@ Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vec
     return whole;
 }
 
+// Returns whether sending the text as a message of this program would read recipients from a file here or, if
+// `alsoLists` is set, from an address book.
+bool HasLocalRecipients(std::string_view text, bool alsoLists) {
+    const std::size_t start = std::min(text.find_first_not_of("\r\n"), text.size());
+    const std::string_view header =
+        text.substr(0, std::min(text.find("\n\n", start), text.find("\n\r\n", start)));
+    const TRFCMessage message = ParseRFCMessage(std::string(header) + "\r\n\r\n");
+    const HeaderFields fields = message.Root().Headers();
+    for (std::size_t i = 0; i < fields.Count(); ++i) {
+        const std::string_view name = fields.Name(i);
+        const std::string_view kind = name.substr(StartsWithNoCase(name, "Resent-") ? 7 : 0);
+        if (!EqualNoCase(kind, "To") && !EqualNoCase(kind, "Cc") && !EqualNoCase(kind, "Bcc")) continue;
+        for (const TRFCAddressItem& item : TRFCAddressList(UnfoldHeader(fields.RawValue(i))))
+            if (IsLocalRecipient(item) && (alsoLists || EqualNoCase(item.localPart, "FILE"))) return true;
+    }
+    return false;
+}
+
 Status ClearServerIds(TUnixMsgBase& base) {
     std::vector<MessageNumber> numbers;
     const Status walked = base.ForEach(RowSelection::All(), [&](const MessageRow& row) {
@@ -100,6 +130,15 @@ bool SharesMail(const FolderHandle& one, const FolderHandle& other) {
 // Certificates decide whom the user trusts, and a directory server learns which people are looked up.
 bool IsOrdinaryBook(const Node& section) {
     return section.Number(Key::BookKind) == 0 && !section.Flag(Key::IsDirectory);
+}
+
+// Returns whether somebody who is in an address book already has newer values in the archive.
+bool ChangesContacts(addrbook::AddressBooks& books, const Node& section, std::string_view people) {
+    const addrbook::BookPtr book = FindBook(books, section);
+    StringInput input(people);
+    const auto report = book ? ImportLdif(input, *book, {.onlyAdds = true, .isTrial = true})
+                             : Result<addrbook::ImportReport>(addrbook::ImportReport());
+    return report && report->newer > 0;
 }
 
 template <class T>
@@ -143,8 +182,7 @@ Status TRestoreThread::Run() {
         std::vector<std::string> damaged;
         if (auto checked = Check(archive, damaged); !checked) return checked;
         if (damaged.empty()) continue;
-        const std::string heading =
-            FormatText(NamedText::RestoreArchiveDamaged, archive.Path().string()) + "\n\n";
+        const std::string heading = FormatText(NamedText::RestoreArchiveDamaged, NameOf(archive)) + "\n\n";
         result_.problems.push_back(heading + Join(damaged, "\n"));
         if (damaged.size() > kMaxListedDamage) {
             damaged.resize(kMaxListedDamage);
@@ -172,7 +210,7 @@ Status TRestoreThread::Confirm(const std::string& damage) {
         strangers_.insert(&archive);
         if (!NeedsProof(archive)) continue;
         asked.insert(&archive);
-        const std::string name = archive.Path().string();
+        const std::string name = NameOf(archive);
         names +=
             "\n\u2022 " +
             (proof == Archive::Proof::Changed ? FormatText(NamedText::RestoreChangedArchive, name) : name);
@@ -213,7 +251,8 @@ bool TRestoreThread::NeedsProof(const Archive& archive) const {
         return std::ranges::any_of(archive.Children(section).nodes, [&](const Node& entry) {
             if (section.Is(Section::kAddress)) {
                 const std::string people = archive.Read(entry).ValueOr({});
-                return !people.empty() && (!IsOrdinaryBook(section) || addrbook::MayHoldTemplates(people));
+                return !people.empty() && (!IsOrdinaryBook(section) || addrbook::MayHoldTemplates(people) ||
+                                           ChangesContacts(context_.books, section, people));
             }
             if (section.Is(Section::kAccount)) {
                 const DataFile* file = FindAccountFile(entry.EntryName());
@@ -285,8 +324,19 @@ Status TRestoreThread::OpenOtherSecrets() {
 }
 
 Status TRestoreThread::RestoreAll() {
-    for (const Archive& archive : request_.archives) {
-        accounts_.origin = OriginOf(archive);
+    std::vector<const Archive*> archives;
+    for (const Archive& archive : request_.archives) archives.push_back(&archive);
+    const auto isOwn = [&](const Archive* archive) { return OriginOf(*archive) == Origin::Own; };
+    std::ranges::stable_partition(archives, isOwn);
+    for (const Archive* each : archives) {
+        const Archive& archive = *each;
+        // To a stranger's archive, what the user's own have brought counts like anything that was here
+        // before.
+        if (const Origin origin = OriginOf(archive); std::exchange(accounts_.origin, origin) != origin) {
+            marksBefore_.clear();
+            membersBefore_.clear();
+            newAccounts_.clear();
+        }
         if (auto noted = NoteMailBefore(); !noted) return noted;
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
@@ -684,8 +734,10 @@ Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixM
     if (!done || !restored) return done;
     const auto missing = FindMissing(*restored, known);
     if (!missing || missing->empty()) return StatusOf(missing);
-    done = OnMainThread(
-        [&] { return take(MakeFolder(top + "\\" + SubjectOf(section) + "\\" + path, store_.Root())); });
+    done = OnMainThread([&] {
+        return take(
+            MakeFolder(top + "\\" + DisplayNameOf(section.Text(Key::Account)) + "\\" + path, store_.Root()));
+    });
     if (!done) return done;
     AddNote(FormatText(NamedText::RestoredServerMail, top));
     return MergeInto(*target, restored, states, std::move(known));
@@ -771,7 +823,8 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
         if (isOutbox || !row.Text(MessageField::IsOurs).empty())
             if (const auto body = row.FindBody(false); body && body->size > 0)
                 if (const auto text = body->Bytes();
-                    text && mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text)))
+                    text && ((mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text))) ||
+                             HasLocalRecipients(*text, accounts_.origin != Origin::Own)))
                     linked.push_back(row.Record().number);
         return bool(CheckStop());
     });
@@ -812,7 +865,8 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
                                        {.password = archive.Password(),
                                         .progress = [this](std::size_t) { return bool(CheckStop()); },
                                         .isRestore = isOwn,
-                                        .membersBefore = &membersBefore_[(*book)->Id()]});
+                                        .membersBefore = &membersBefore_[(*book)->Id()],
+                                        .onlyAdds = OriginOf(archive) == Origin::Stranger});
         if (!report) return report.error();
         if (report->failed || report->failedCertificates) return Error(report->ToText());
     }

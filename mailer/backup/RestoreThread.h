@@ -15,7 +15,7 @@
 namespace mailer::backup {
 
 struct RestoreRequest {
-    std::vector<Archive> archives; // They are restored from the oldest to the newest.
+    std::vector<Archive> archives; // They are restored from the oldest to the newest, strangers' last.
     unsigned options = Option::All;
     // The archived accounts to restore. Those that do not exist are created.
     std::vector<std::string> accounts = {};

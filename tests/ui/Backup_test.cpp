@@ -397,6 +397,7 @@ TEST_F(BackupWindows, NothingIsExportedBeforeTheUserConfirmsThePartnersAccounts)
         EXPECT_TRUE(partner.Publish(SyncStep::Step1Done));
         EXPECT_TRUE(Shows(centre, "lbPartner"));
         EXPECT_THAT(TextOf(centre, "lbPartner"), HasSubstr("Ann"));
+        EXPECT_EQ(centre.focusWidget(), centre.findChild<QWidget*>("lAccounts"));
         EXPECT_EQ(ListDirectory(home / "shared").size(), 2u);
         hand.Click("bCancel");
         hand.Click("bCancel");

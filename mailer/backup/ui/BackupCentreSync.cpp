@@ -69,6 +69,7 @@ void TBackupCentre::WatchPartner() {
         selection_->Fill(OfferedAccounts(),
                          [&](const std::string& key) { return current && key == current->GetKey(); });
         Show(State::Selection);
+        selection_->setFocus(); // While there was nothing to choose, Cancel had it.
     }
     if (!session_->ReadPartner()) return Finish({.error = Error(GetLng(NamedText::SyncPartnerGone))});
     const SyncSignal& partner = session_->Partner();

@@ -249,6 +249,7 @@ SelectionPage::SelectionPage() {
     note = AddText(layout, "lbPartner");
     list_ = Add<TXTVCheckListBox>(layout, "lAccounts");
     list_->setAccessibleName(heading->text());
+    setFocusProxy(list_);
     layout->setStretchFactor(list_, 1);
     QHBoxLayout* row = AddRow(layout);
     AddButton(row, "bSelectAll", Lng(NamedText::BackupSelectAll), [this] { list_->CheckAll(true); });
