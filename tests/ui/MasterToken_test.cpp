@@ -7,6 +7,7 @@
 #include "support/Program.h"
 #include "support/SecurePeers.h"
 #include "support/tokens/TestToken.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 namespace {
@@ -42,6 +43,35 @@ struct MasterTokenTest : testing::Test {
     const SecurePeers peers;
     std::optional<TestToken> token;
 };
+
+TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
+    Confirm("PinDialog", "ePin", "1234");
+    Program program(home, "");
+    ASSERT_TRUE(program.Started()) << program.Started().error().text;
+    QWidget& window = program.Window();
+    ASSERT_TRUE(Soon([&] { return window.isVisible(); }));
+
+    QDialog open(&window); // It must not end as if it had been cancelled.
+    int answer = -1;
+    QObject::connect(&open, &QDialog::finished, [&](int result) { answer = result; });
+    open.open();
+    const auto question = [] { return FindWindow("TokenUnplugged"); };
+    token->Faults().isUnplugged = true;
+    ASSERT_TRUE(Soon(question));
+    EXPECT_FALSE(window.isVisible() || open.isVisible());
+
+    // Another message waits for the token too, and must not keep the question from being answered.
+    QTimer::singleShot(0, [&] {
+        WindowHand(*question()).Click("b2");
+        token->Faults().isUnplugged = false;
+    });
+    WhenOpen("ConfirmationDlg", [&](QWidget& message) {
+        EXPECT_TRUE(window.isVisible() && open.isVisible() && !question());
+        WindowHand(message).Click("b1");
+    });
+    ShowMessage(nullptr, "You have mail");
+    EXPECT_EQ(answer, -1);
+}
 
 TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {
     token->Faults().isUnplugged = true;

@@ -2,6 +2,9 @@
 
 #include <QApplication>
 #include <QEvent>
+#include <QMessageBox>
+#include <QPushButton>
+#include <QTimer>
 #include <QWindow>
 #include <algorithm>
 
@@ -10,9 +13,16 @@
 #include "core/Texts.h"
 #include "core/platform/TimeLimit.h"
 #include "crypto/tokens/Tokens.h"
+#include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
+
+namespace {
+
+constexpr std::chrono::milliseconds kInterval{1000};
+
+}
 
 TokenWatch::TokenWatch(Services& services, std::string serial, std::function<void()> end)
     : services_(services),
@@ -21,23 +31,18 @@ TokenWatch::TokenWatch(Services& services, std::string serial, std::function<voi
       offer_(services.interfaces.Provide(*this)),
       thread_("token watch", [this](std::stop_token stop) { Watch(stop); }) {}
 
+TokenWatch::~TokenWatch() = default;
+
 void TokenWatch::Watch(const std::stop_token& stop) {
-    constexpr std::chrono::milliseconds kInterval{1000};
     constexpr int kMisses = 3; // A driver may lose a token for a moment.
-    platform::RequestQueue& mainQueue = services_.mainQueue;
     for (int misses = 0; platform::PauseFor(kInterval, stop);) {
-        misses = tokens::IsPresent(serial_) ? 0 : misses + 1;
-        if (misses < kMisses) continue;
-        mainQueue.Call([this] { Hide(); }, stop);
-        while (!tokens::IsPresent(serial_)) {
-            const std::optional<bool> exits = mainQueue.Call([this] { return AsksToExit(); }, stop);
-            if (!exits) return;
-            if (!*exits) continue;
-            mainQueue.Post([end = end_] { end(); });
-            return;
-        }
-        mainQueue.Call([this] { ShowAgain(); }, stop);
-        misses = 0;
+        const bool wasAway = misses >= kMisses;
+        misses = tokens::IsPresent(serial_) ? 0 : std::min(misses + 1, kMisses);
+        const bool isAway = misses >= kMisses;
+        if (isAway == wasAway) continue;
+        // Not by a call that waits: another dialog may be open in a nested event loop.
+        QMetaObject::invokeMethod(
+            this, [this, isAway] { isAway ? Hide() : ShowAgain(); }, Qt::QueuedConnection);
     }
 }
 
@@ -56,6 +61,7 @@ void TokenWatch::Hide() {
         if (window->isVisible()) HideWindow(*window);
     qApp->installEventFilter(this);
     services_.interfaces.Get<TrayFeature>().UpdateTray();
+    AskToExit();
 }
 
 // Hiding the widget itself would end a dialog as if it had been cancelled.
@@ -70,28 +76,47 @@ void TokenWatch::HideWindow(QWidget& window) {
 // Windows that open meanwhile, such as notices and reminders, wait for the token too.
 bool TokenWatch::eventFilter(QObject* watched, QEvent* event) {
     auto* window = event->type() == QEvent::Show ? qobject_cast<QWidget*>(watched) : nullptr;
-    if (!window || !window->isWindow() || std::exchange(isAsking_, false)) return false;
+    if (!window || !window->isWindow() || window == question_.get()) return false;
     window->setAttribute(Qt::WA_DontShowOnScreen);
     const auto hide = [this, opened = QPointer(window)] {
         if (!opened) return;
-        opened->setAttribute(Qt::WA_DontShowOnScreen, false);
         if (opened->isVisible()) HideWindow(*opened);
+        opened->setAttribute(Qt::WA_DontShowOnScreen, false);
     };
     QMetaObject::invokeMethod(this, hide, Qt::QueuedConnection);
     return false;
 }
 
-bool TokenWatch::AsksToExit() {
-    isAsking_ = true; // The next window is the question.
-    return ShowConfirmation(nullptr, {.text = GetLng(NamedText::TokenUnplugged),
-                                      .buttons = Buttons::YesNo,
-                                      .icon = PromptIcon::Warning,
-                                      .preset = Answer::No}) == Answer::Yes;
+// Other questions may open meanwhile, hidden, and would keep a question with an event loop of its own from
+// returning. They may also have this one as their owner, so it is never deleted.
+void TokenWatch::AskToExit() {
+    if (!isAway_) return;
+    if (!question_) {
+        question_ = std::make_unique<QMessageBox>(QMessageBox::Warning, OwnerCaption(nullptr),
+                                                  Lng(NamedText::TokenUnplugged));
+        question_->setObjectName("TokenUnplugged");
+        question_->setTextFormat(Qt::PlainText);
+        question_->setWindowModality(Qt::ApplicationModal);
+        auto* yes = question_->addButton(Lng(Text::YesButton), QMessageBox::YesRole);
+        auto* no = question_->addButton(Lng(Text::NoButton), QMessageBox::NoRole);
+        yes->setObjectName("b1");
+        no->setObjectName("b2");
+        question_->setDefaultButton(no);
+        question_->setEscapeButton(no);
+        connect(question_.get(), &QDialog::finished, this, [this, yes] {
+            if (question_->clickedButton() == yes)
+                services_.mainQueue.Post([end = end_] { end(); });
+            else // The token may have been plugged in just now.
+                QTimer::singleShot(2 * kInterval, this, [this] { AskToExit(); });
+        });
+    }
+    question_->show();
 }
 
 void TokenWatch::ShowAgain() {
     qApp->removeEventFilter(this);
     isAway_ = false;
+    if (question_) question_->hide();
     for (const QPointer<QWidget>& window : std::exchange(hidden_, {})) {
         if (!window || !window->windowHandle() || window->testAttribute(Qt::WA_WState_ExplicitShowHide))
             continue;
