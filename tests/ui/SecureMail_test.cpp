@@ -25,6 +25,7 @@
 #include "support/net/BusyJobs.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
+#include "support/tokens/TestToken.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/AccountKeys.h"
 #include "ui/shell/AccountWindows.h"
@@ -609,6 +610,58 @@ TEST_F(SecureMailWindows, AnotherAccountTakesOverTheKeysOfADeletedOne) {
     const Ref<TUser> heir = *services->store.AddAccount("Bob");
     EXPECT_TRUE(keys.PassOn(*account, AccountKeys::MayAsk::Yes));
     EXPECT_EQ(sources.ReadOwn(*heir)->keys, own->keys);
+}
+
+TEST_F(SecureMailWindows, ACertificateOnATokenIsTakenOverAndDeleted) {
+    MAILER_NEEDS_SERVER("softhsm");
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(*account, servers);
+    TestToken token;
+    peers.MakeCertificate("Ann", "ann@mail.test");
+    token.Add(peers.Run("openssl x509 -outform DER -in Ann.pem"),
+              peers.Run("openssl pkey -outform DER -in Ann.key"));
+    const auto editCard = [&] {
+        services->interfaces.Find<ContactWindows>()->EditAccountCard(nullptr, *account, "Ann",
+                                                                     "ann@mail.test", "", true);
+        EXPECT_TRUE(steps.Done());
+    };
+    const auto enterPin = [&](const char* pin) {
+        steps.On("ePin", [=](QWidget& window) {
+            WindowHand(window).Type("ePin", pin);
+            WindowHand(window).Click("bOK");
+        });
+    };
+    steps.Click("nEditToken").On("lvTokens", [](QWidget& window) { WindowHand(window).Click("bOK"); });
+    enterPin("1");
+    enterPin("1234");
+    steps.Yes().On("CertList", [](QWidget& window) {
+        SelectRow(window, "CertList", 0);
+        WindowHand(window).Click("bView");
+    });
+    steps.On("lPrivateKey", [](QWidget& window) { WindowHand(window).Click("bOK"); });
+    steps.On("CertList", [](QWidget& window) { WindowHand(window).Click("bOK"); });
+    editCard();
+    EXPECT_THAT(steps.seen,
+                HasSubstr("stored on the token S/N " + token.Get().serial + " labelled \"card\""));
+
+    Compose({"Sign"_id});
+    enterPin("1234");
+    Finish("Send"_id);
+    EXPECT_THAT(peers.Run("openssl cms -verify -CAfile ca.pem", Collect(servers)), HasSubstr("private"));
+
+    steps.On("CertList", [](QWidget& window) {
+        SelectRow(window, "CertList", 0);
+        WindowHand(window).Click("bDelete");
+    });
+    steps.Yes().Yes(); // from the list, and from the token
+    enterPin("1234");
+    steps.On("CertList", [](QWidget& window) { WindowHand(window).Click("bOK"); });
+    editCard();
+    EXPECT_EQ(*services->files.Read(account->GetFile(DataFiles::AccountCertificates)), "");
+    TestPrompts prompts({"1234"});
+    tokens::TokenUse use{std::stop_token()};
+    EXPECT_THAT(*tokens::ListKeys(token.Get(), use), IsEmpty());
 }
 
 TEST_F(SecureMailWindows, PartlySignedMailAndSecretKeysAreNotTakenAtFaceValue) {

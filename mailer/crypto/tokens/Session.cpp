@@ -22,6 +22,12 @@ bool IsRefusedPin(CK_RV result) {
     return result == CKR_PIN_INCORRECT || result == CKR_PIN_INVALID || result == CKR_PIN_LEN_RANGE;
 }
 
+// The text for a token that is not plugged in. Its label may be unknown.
+std::string TextOfAbsent(const Token& token, TextId named, TextId unnamed) {
+    return token.label.empty() ? FormatText(unnamed, token.serial)
+                               : FormatText(named, token.label, token.serial);
+}
+
 Error Cancelled() { return {ErrorKind::Cancelled, {}}; }
 
 Error ErrorOf(CK_RV result, const Token& token) {
@@ -68,15 +74,14 @@ CK_RV Session::Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string
 
 Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation, bool writes) {
     Token token = wanted;
-    if (token.label.empty()) token.label = token.serial;
     std::optional<Pin> pin;
     for (int losses = 0;;) {
         if (use.stop_.stop_requested()) return Cancelled();
         const std::shared_ptr<Slot> slot = FindSlot(token);
         if (!slot) {
             if (!use.mayAsk_ || !Prompts())
-                return Error(FormatText(NamedText::TokenAbsent, token.label, token.serial));
-            std::string text = FormatText(NamedText::TokenPlugIn, token.label, token.serial);
+                return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
+            std::string text = TextOfAbsent(token, NamedText::TokenPlugIn, NamedText::TokenPlugInUnnamed);
             if (!use.purpose_.empty()) text += "\n\n" + use.purpose_;
             if (!Prompts()->AskToPlugIn(text, use.stop_)) return Cancelled();
             losses = 0;

@@ -85,7 +85,9 @@ Result<std::string> ReadSecret(const Token& token, const std::string& name, Toke
         return exists ? session.Read(found.front(), CKA_VALUE, secret) : result;
     };
     if (const Status status = Work::Run(token, use, read); !status) return status.error();
-    if (!exists) return Error(ErrorKind::NotFound, FormatText(NamedText::TokenSecretMissing, token.label));
+    if (!exists)
+        return Error(ErrorKind::NotFound, FormatText(NamedText::TokenSecretMissing,
+                                                     token.label.empty() ? token.serial : token.label));
     return secret;
 }
 

@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QSpinBox>
+#include <QTabWidget>
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
 
@@ -162,34 +163,55 @@ TEST_F(AccountProperties, PromptingForThePasswordRemovesIt) {
     EXPECT_EQ(account->GetPassword(), "");
 }
 
+// Chooses a token on the page of a login, and sets the password.
+void KeepPasswordOnToken(QWidget& window) {
+    if (auto* sends = window.findChild<QAbstractButton*>("cbSMTPAuth")) sends->setChecked(true);
+    window.findChild<QAbstractButton*>("rbIKEY")->click();
+    WhenOpen("SelectToken", [](QWidget& list) { WindowHand(list).Click("bOK"); });
+    WindowHand(window).Click("biKeyBrowse");
+    WhenOpen("TokenPassword", [](QWidget& entry) {
+        for (const char* field : {"ePassword", "eRepeat"}) WindowHand(entry).Type(field, "secret");
+        WindowHand(entry).Click("bOK");
+    });
+    WindowHand(window).Click("biKeySetPwd");
+    EXPECT_FALSE(window.findChild<QWidget*>("biKeySetPwd")->isEnabled());
+    EXPECT_TRUE(window.findChild<QWidget*>("biKeyChangePwd")->isEnabled());
+    WindowHand(window).Click("bOK");
+}
+
 TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
     MAILER_NEEDS_SERVER("softhsm");
     const TestToken token;
     TestPrompts prompts(std::vector<std::string>(9, "1234"));
     for (const char* button : {"bReceiveAuth", "bSendAuth"}) {
         Open();
-        WhenOpen([](QWidget& window) {
-            if (auto* sends = window.findChild<QAbstractButton*>("cbSMTPAuth")) sends->setChecked(true);
-            window.findChild<QAbstractButton*>("rbIKEY")->click();
-            WhenOpen("SelectToken", [](QWidget& list) { WindowHand(list).Click("bOK"); });
-            WindowHand(window).Click("biKeyBrowse");
-            WhenOpen("TokenPassword", [](QWidget& entry) {
-                for (const char* field : {"ePassword", "eRepeat"}) WindowHand(entry).Type(field, "secret");
-                WindowHand(entry).Click("bOK");
-            });
-            WindowHand(window).Click("biKeySetPwd");
-            EXPECT_FALSE(window.findChild<QWidget*>("biKeySetPwd")->isEnabled());
-            EXPECT_TRUE(window.findChild<QWidget*>("biKeyChangePwd")->isEnabled());
-            WindowHand(window).Click("bOK");
-        });
+        WhenOpen([](QWidget& window) { KeepPasswordOnToken(window); });
         Control<QAbstractButton>("tsTransport", button).click();
         ASSERT_TRUE(Accept());
     }
     EXPECT_EQ(account->Get(AuthMethod), 3);
     EXPECT_TRUE(account->Get(SmtpKeyTokenAuth));
     EXPECT_EQ(account->GetPassword(), "");
+
+    account->Set(SeveralSmtpServers, true);
+    Open();
+    WhenOpen("TMultiSmtpForm", [](QWidget& list) {
+        WhenOpen("TSmtpCfgForm", [](QWidget& window) {
+            WindowHand(window).Type("eServer", "two.example");
+            window.findChild<QTabWidget*>()->setCurrentIndex(1);
+            KeepPasswordOnToken(window);
+        });
+        WindowHand(list).Click("bAdd");
+        WindowHand(list).Click("bOK");
+    });
+    Control<QAbstractButton>("tsTransport", "bMultiSmtp").click();
+    ASSERT_TRUE(Accept());
+    TDataContainer second;
+    GetSmtpServers(*account).back().StoreTo(second, TSmtpServer::kAccountsOwn);
+    EXPECT_EQ(second.Get(SmtpHost), "two.example");
+
     for (const TokenLogin& login : {TokenLogin::Receiving(account->GetSettings(), account->Context().secrets),
-                                    TokenLogin::Sending(account->GetSettings())})
+                                    TokenLogin::Sending(account->GetSettings()), TokenLogin::Sending(second)})
         EXPECT_EQ(login.Reader({})().ValueOr({}), "secret") << login.secret;
 }
 
