@@ -96,11 +96,14 @@ public:
         if (const Status sent = session_.Send(line, logged); !sent) return sent.error();
         const auto reply = session_.ReadReply();
         if (!reply) return reply.error();
+        lastCode = reply->code;
         const Outcome outcome = reply->code == 334  ? Outcome::Continue
                                 : reply->Positive() ? Outcome::Yes
                                                     : Outcome::No;
         return SaslCarrier::Reply{outcome, reply->text};
     }
+
+    int lastCode = 0;
 
 private:
     TSmtpSession& session_;
@@ -123,7 +126,7 @@ void TSmtpSession::ShowStatus(const std::string& text) {
 
 Error TSmtpSession::Fail(Error error) {
     if (std::exchange(alive_, false) && error.kind != ErrorKind::Cancelled) {
-        if (error.kind != ErrorKind::Refused)
+        if (error.kind != ErrorKind::Refused && error.kind != ErrorKind::Busy)
             LogLine(LogLevel::Error,
                     FormatText(NamedText::LogConnectionBroken, previousCommand_, lastCommand_));
         LogLine(LogLevel::Error, error.text);
@@ -330,6 +333,7 @@ Status TSmtpSession::Authenticate() {
 Result<bool> TSmtpSession::TryMethods(const Login& login) {
     Carrier carrier(*this);
     std::string refusal;
+    std::optional<Error> busy;
     bool lacksConsent = false;
     for (const SaslMethod method : kMethods) {
         const auto& offered = extensions_.methods;
@@ -347,10 +351,13 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
             if (options_.prompt) options_.prompt->OnLoginAccepted(login);
             return false;
         }
-        const std::string answer = FormatText(Text::ServerReportsErrorTheResponse, reply->text);
-        LogLine(LogLevel::Warning, answer);
-        refusal = GetLng(NamedText::NetLoginRefused) + " " + answer;
+        const Error answer = Refusal(carrier.lastCode, reply->text);
+        LogLine(LogLevel::Warning, answer.text);
+        refusal = GetLng(NamedText::NetLoginRefused) + " " + answer.text;
+        busy = answer.kind == ErrorKind::Busy ? std::optional(answer) : std::nullopt;
     }
+    // After too many logins, for example, another password would not help.
+    if (busy) return *busy;
     const bool refused = !refusal.empty();
     const std::string line = GetLng(refused        ? NamedText::LogSmtpLoginFailed
                                     : lacksConsent ? NamedText::NetPlainLoginRefused

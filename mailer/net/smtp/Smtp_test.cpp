@@ -220,6 +220,16 @@ TEST(Smtp, LogsInWithTheStrongestMethodThatServerAndUserAllow) {
     }
 }
 
+TEST(Smtp, AsksForNoOtherPasswordIfTheServerIsOnlyBusy) {
+    ScriptedServer server("S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 454 too many logins\n");
+    auto options = To(server);
+    options.authenticate = options.allowsPlainLogin = true;
+    TSmtpSession session(options);
+    const Status opened = session.Open();
+    ASSERT_FALSE(opened);
+    EXPECT_EQ(opened.error().kind, ErrorKind::Busy);
+}
+
 // Wherever the server breaks off, falls silent or talks nonsense, the session ends with a reason, and a
 // message counts as delivered only when the server has said so.
 TEST(Smtp, EndsCleanlyWhereverTheServerFails) {

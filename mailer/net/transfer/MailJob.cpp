@@ -60,6 +60,7 @@ void MailJob::FailToConnect(const Error& error) {
         switch (error.kind) {
             case ErrorKind::Cancelled:
             case ErrorKind::NoAccess: // to a token
+            case ErrorKind::Busy:
                 return {};
             case ErrorKind::WrongKey:
                 return GetLng(usesToken_ ? NamedText::AdviceTokenPassword : NamedText::AdvicePassword);
