@@ -47,7 +47,9 @@ void TrayFeature::Begin() {
     countsWatcher_ = services_.store.Changes().Watch([this](const FolderChange& change) {
         // The counts come in a notice of their own, so the messages must tell whether unread ones are new.
         const MessageBaseChange& messages = change.messages;
-        const bool hasArrived = !messages.added.empty() && messages.after.unread > messages.before.unread;
+        const TMailFolder* folder = services_.store.FindFolderByNumber(change.folder);
+        const bool hasArrived = !messages.added.empty() && messages.after.unread > messages.before.unread &&
+                                folder && folder->PropagatesCounters(); // Junk is no news.
         if (hasArrived || change.counts || change.folder == 0) UpdateNewMailIndicators(hasArrived);
     });
     updateAll();
