@@ -396,7 +396,9 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
     System spliced;
     ASSERT_THAT(spliced.Restore({Open(first), Open(file)}), Succeeded());
     FolderBase outbox = spliced.Base("Outbox");
-    const auto text = outbox->FindBody((*outbox->FindMessage("<7>", 0))->record.number);
+    const Ref<TMailMessage> joined = *outbox->FindMessage("<7>", 0);
+    EXPECT_EQ(joined->Get(MessageField::IsOurs), ""); // Otherwise, its recipients could be read from a file.
+    const auto text = outbox->FindBody(joined->record.number);
     ASSERT_TRUE(text);
     EXPECT_THAT(*text->Bytes(), Not(HasSubstr("X-JOX-FILES")));
 

@@ -29,6 +29,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxListedDamage = 10;
+constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20; // of messages that are stored together
 
 bool HoldsFolders(const Node& section) {
     return section.Is(Section::kFolders) || section.Is(Section::kSyncFolders2);
@@ -72,7 +73,6 @@ Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& res
 
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
 Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers) {
-    constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20;
     Status whole;
     std::vector<NewMessage> batch;
     for (std::size_t size = 0; const MessageNumber& number : numbers) {
@@ -93,9 +93,8 @@ Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vec
     return whole;
 }
 
-// Returns whether sending the text as a message of this program would read recipients from a file here or, if
-// `alsoLists` is set, from an address book.
-bool HasLocalRecipients(std::string_view text, bool alsoLists) {
+// Returns whether a file here would be read for recipients if the text was sent as a message of this program.
+bool TakesRecipientsFromFile(std::string_view text) {
     const std::size_t start = std::min(text.find_first_not_of("\r\n"), text.size());
     const std::string_view header =
         text.substr(0, std::min(text.find("\n\n", start), text.find("\n\r\n", start)));
@@ -106,7 +105,7 @@ bool HasLocalRecipients(std::string_view text, bool alsoLists) {
         const std::string_view kind = name.substr(StartsWithNoCase(name, "Resent-") ? 7 : 0);
         if (!EqualNoCase(kind, "To") && !EqualNoCase(kind, "Cc") && !EqualNoCase(kind, "Bcc")) continue;
         for (const TRFCAddressItem& item : TRFCAddressList(UnfoldHeader(fields.RawValue(i))))
-            if (IsLocalRecipient(item) && (alsoLists || EqualNoCase(item.localPart, "FILE"))) return true;
+            if (IsLocalRecipient(item) && EqualNoCase(item.localPart, "FILE")) return true;
     }
     return false;
 }
@@ -817,34 +816,49 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
                 return true;
         return false;
     };
-    std::vector<MessageNumber> linked;
+    const bool isOwn = accounts_.origin == Origin::Own;
+    std::vector<MessageNumber> changed;
+    bool isAnyLinked = false;
     const Status walked = restored.ForEach(RowSelection::All(), [&](const MessageRow& row) {
+        const bool isOurs = !row.Text(MessageField::IsOurs).empty();
         // In an Outbox, the text may become that of a draft whose own text is missing or damaged.
-        if (isOutbox || !row.Text(MessageField::IsOurs).empty())
-            if (const auto body = row.FindBody(false); body && body->size > 0)
-                if (const auto text = body->Bytes();
-                    text && ((mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text))) ||
-                             HasLocalRecipients(*text, accounts_.origin != Origin::Own)))
-                    linked.push_back(row.Record().number);
+        if (!isOutbox && !isOurs) return bool(CheckStop());
+        const auto body = row.FindBody(false);
+        const auto text = body && body->size > 0 ? body->Bytes() : Result<std::string>("");
+        const bool isLinked = text && ((mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text))) ||
+                                       TakesRecipientsFromFile(*text));
+        // Such a draft must not get its text from another archive either.
+        const bool isPart = isOutbox && !(row.Record().Complete() && row.FindBody(true));
+        if (isLinked || (isOurs && (isPart || !isOwn))) changed.push_back(row.Record().number);
+        isAnyLinked |= isLinked;
         return bool(CheckStop());
     });
-    if (!walked || linked.empty()) return walked;
+    if (!walked || changed.empty()) return walked;
     // As messages from outside they may only name received files, and in the Outbox none.
-    for (const MessageNumber number : linked) {
+    std::vector<NewMessage> batch;
+    std::uint64_t size = 0;
+    for (const MessageNumber& number : changed) {
         const auto message = restored.GetMessage(number);
-        const auto body =
-            message ? restored.FindBody(number, TUnixMsgBase::Need::Unverified) : message.error();
-        auto text = body ? body->Bytes() : body.error();
-        if (!text) return text.error();
-        if (!(*message)->record.Live()) continue;
-        NewMessage copy = ValuesForImport(**message);
-        copy.serverId = (*message)->Get(MessageField::ServerId);
-        copy.raw = std::make_shared<MemoryFile>(std::move(*text));
-        copy.withoutLocalFiles = isOutbox;
-        if (const auto stored = restored.AddMessage(copy); !stored) return stored.error();
+        if (!message) return message.error();
+        if ((*message)->record.Live() && !(*message)->record.Is(MessageFlag::NoBody)) {
+            const auto body = restored.FindBody(number, TUnixMsgBase::Need::Unverified);
+            auto text = body ? body->Bytes() : body.error();
+            if (!text && text.error().kind != ErrorKind::Damaged) return text.error();
+            if (text && !text->empty()) {
+                size += text->size();
+                NewMessage& copy = batch.emplace_back(ValuesForImport(**message));
+                copy.serverId = (*message)->Get(MessageField::ServerId);
+                copy.raw = std::make_shared<MemoryFile>(std::move(*text));
+                copy.withoutLocalFiles = isOutbox;
+            }
+        }
+        if (batch.size() < kBatchCount && size < kBatchSize && &number != &changed.back()) continue;
+        if (const auto stored = restored.AddMessages(std::exchange(batch, {})); !stored)
+            return stored.error();
+        size = 0;
     }
-    if (const auto deleted = restored.DeleteMessages(linked, true); !deleted) return deleted.error();
-    if (isOutbox) AddNote(GetLng(NamedText::RestoredLinkedFiles));
+    if (const auto deleted = restored.DeleteMessages(changed, true); !deleted) return deleted.error();
+    if (isOutbox && isAnyLinked) AddNote(GetLng(NamedText::RestoredLinkedFiles));
     return StatusOf(restored.Compress());
 }
 

@@ -52,7 +52,8 @@ private:
     }
     // Reads an entry. Fails if it is not what Check has read.
     Result<std::string> Read(const Archive& archive, const Node& entry) const;
-    // Keeps restored messages from sending files of this computer that they only name.
+    // Keeps restored messages from sending files of this computer that they only name. From anybody but the
+    // user, none counts as written by this program.
     Status DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox);
     // An archive adds only mail that no folder has, because it may have been fetched or filed since.
     Status NoteMailBefore();
