@@ -81,6 +81,10 @@ bool TokenWatch::eventFilter(QObject* watched, QEvent* event) {
     const auto hide = [this, opened = QPointer(window)] {
         if (!opened) return;
         if (opened->isVisible()) HideWindow(*opened);
+        // Wayland closes a dialog together with the one that it belongs to.
+        if (QWindow* handle = opened->windowHandle();
+            handle && question_ && handle->transientParent() == question_->windowHandle())
+            handle->setTransientParent(services_.window.Widget().windowHandle());
         opened->setAttribute(Qt::WA_DontShowOnScreen, false);
     };
     QMetaObject::invokeMethod(this, hide, Qt::QueuedConnection);
