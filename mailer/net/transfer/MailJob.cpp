@@ -1,11 +1,13 @@
 #include "net/transfer/MailJob.h"
 
 #include <cctype>
+#include <set>
 
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/transfer/TextNames.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer {
 
@@ -85,6 +87,33 @@ void MailJob::KeepLogin(const net::Login& login) {
     account_->SetPassword(login.password);
     account_->Set(AccountProperty::NewPasswordPending, true);
     if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
+}
+
+void MailJob::SettleRequests(const Ref<FolderHandle>& outbox, const std::vector<MessageNumber>& queue,
+                             std::vector<UnsentMessage> unsent) {
+    if (IsCancelled())
+        for (UnsentMessage& message : unsent) message = {.number = message.number};
+    std::set<MessageNumber> settled(queue.begin(), queue.end());
+    for (const auto& [number, from] : context_.sendRequests->List(*account_)) {
+        if (settled.contains(number)) continue;
+        const auto record = outbox->OpenBase()->GetRecord(number);
+        const bool isQueued = record && GetOutgoingState(*record) == OutgoingState::Queued;
+        if (isQueued && from == SendRequests::From::ThisRun) continue; // Another job will take it.
+        if (isQueued) unsent.push_back({.number = number, .mayRetry = true});
+        settled.insert(number);
+    }
+    if (!unsent.empty() && context_.notSent && !context_.notSent(outbox, unsent))
+        for (const UnsentMessage& message : unsent)
+            if (message.mayRetry) settled.erase(message.number);
+    context_.sendRequests->Remove(*account_, {settled.begin(), settled.end()});
+}
+
+void MailJob::DropRequests(const Ref<FolderHandle>& outbox, std::vector<MessageNumber> numbers) {
+    if (numbers.empty())
+        for (const auto& [number, from] : context_.sendRequests->List(*account_)) numbers.push_back(number);
+    std::vector<UnsentMessage> unsent;
+    for (const MessageNumber number : numbers) unsent.push_back({.number = number});
+    SettleRequests(outbox, numbers, std::move(unsent));
 }
 
 void MailJob::OnStatus(const std::string& text) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <map>
@@ -18,6 +19,7 @@
 #include "net/jobs/ProgressMeter.h"
 #include "net/options/CachedLogins.h"
 #include "net/options/NetworkAccess.h"
+#include "net/transfer/SendRequests.h"
 #include "store/actions/ActionRegistry.h"
 
 namespace mailer {
@@ -60,9 +62,9 @@ inline constexpr unsigned Signature = 4, Encryption = 8;
 // A message that is still queued after an attempt to send it, and has certainly not arrived.
 struct UnsentMessage {
     MessageNumber number = 0;
-    std::string reason = {};
-    // There was no network, or the server was away or busy. Otherwise the next attempt would fail too, or ask
-    // the user something again.
+    std::string reason = {}; // Empty if the user has cancelled the attempt.
+    // There was no network, or the server was away or busy, or the program ended. Otherwise the next attempt
+    // would fail too, or ask the user something again.
     bool mayRetry = false;
 };
 
@@ -94,8 +96,10 @@ struct TransferContext {
     std::function<unsigned(std::string_view address)> getSecurityDemands = {};
     // Called on a job's thread for a queued message that lacks the protection which they demand.
     std::function<void(std::uint32_t folder, MessageNumber)> needsProtection = {};
-    // Called on a job's thread with what an attempt has left in an Outbox.
-    std::function<void(const Ref<FolderHandle>& outbox, const std::vector<UnsentMessage>&)> notSent = {};
+    // Called on a job's thread with what an attempt has left in an Outbox. Returns false if it could not be
+    // noted, because the program ends.
+    std::function<bool(const Ref<FolderHandle>& outbox, const std::vector<UnsentMessage>&)> notSent = {};
+    std::shared_ptr<SendRequests> sendRequests = std::make_shared<SendRequests>();
     // Checks a message in the form in which it is sent, on a job's thread. An error keeps it back, and one
     // of kind Refused parks it.
     std::function<Status(std::shared_ptr<const ByteFile> message, const TUser&)> checkForViruses = {};
@@ -119,7 +123,12 @@ class MailJob : public TMailConnectionCentreTask,
 public:
     MailJob(const TransferContext& context, Ref<TUser> account, LogCategory category);
 
+    // Call it before the job is aborted because the user no longer wants what it does. The program's exit and
+    // changes of the account abort jobs too.
+    void NoteCancelled() { isCancelled_ = true; }
+
 protected:
+    bool IsCancelled() const { return isCancelled_; }
     // Returns the options for a connection of this account. `protocol` selects the protocol log ("POP",
     // "SMTP").
     net::ConnectionOptions ConnectTo(std::string host, std::int32_t port, std::string_view protocol,
@@ -145,6 +154,14 @@ protected:
     // Stores a login that the server has accepted.
     virtual void KeepLogin(const net::Login& login);
 
+    // Ends the requests for the messages in a sending job's queue. Those in `unsent` are still queued, and
+    // the ones that may be sent again by themselves are noted for that.
+    void SettleRequests(const Ref<FolderHandle>& outbox, const std::vector<MessageNumber>& queue,
+                        std::vector<UnsentMessage> unsent);
+    // For a job that has ended before it looked at the Outbox. Its messages, or all if `numbers` is empty,
+    // wait for the user again.
+    void DropRequests(const Ref<FolderHandle>& outbox, std::vector<MessageNumber> numbers);
+
     void OnLogLine(LogLevel level, const std::string& text) override { Log(level, text); }
     void OnStatus(const std::string& text) override;
     void OnGreeted() override { SetState(JobState::Connected); }
@@ -158,6 +175,7 @@ protected:
 
 private:
     const LogCategory category_;
+    std::atomic<bool> isCancelled_ = false;
 };
 
 }

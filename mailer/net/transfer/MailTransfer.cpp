@@ -69,18 +69,20 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
     return true;
 }
 
-std::size_t MailTransfer::CountQueued(const MailStore& store, const TUser& account) {
+std::vector<MessageNumber> MailTransfer::ListQueued(const MailStore& store, const TUser& account) {
     TMailFolder* outbox = store.Folders(account).Outbox();
-    if (!outbox || !outbox->HasMessageBase()) return 0;
-    std::size_t count = 0;
+    if (!outbox || !outbox->HasMessageBase()) return {};
+    std::vector<MessageNumber> queued;
     const Ref<FolderHandle> folder = outbox->Handle();
     const auto walked = folder->OpenBase()->ForEach(
         {.exclude = MessageFlag::Deleted | MessageFlag::Parked}, [&](const MessageRow& row) {
-            count += !OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folder, row.Record().number);
+            const MessageNumber number = row.Record().number;
+            if (!OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Editor, *folder, number))
+                queued.push_back(number);
             return true;
         });
     if (!walked) LogError("MailTransfer", walked.error().text);
-    return count;
+    return queued;
 }
 
 bool MailTransfer::FileSent(TUser& account) {
@@ -94,6 +96,9 @@ bool MailTransfer::FileSent(TUser& account) {
             return !isNeeded;
         });
     if (!walked) LogError("MailTransfer", walked.error().text);
+    // The account may have been locked at the start.
+    for (const auto& [number, from] : context_.sendRequests->List(account))
+        isNeeded |= from == SendRequests::From::EarlierRun;
     if (isNeeded)
         centre_.Add(SmtpJob::MakeSettling(context_, Ref<TUser>(&account),
                                           {tree.Outbox()->Handle(), tree.Sent()->Handle(), {}}));
@@ -103,10 +108,12 @@ bool MailTransfer::FileSent(TUser& account) {
 void MailTransfer::SettleEarlierRun(TUser& account) {
     const std::filesystem::path file = account.GetFile(DataFiles::AccountSendingJournal);
     std::error_code failure;
-    if (!std::filesystem::exists(file, failure)) return;
     SendingJournal journal(context_.files, file);
     const FolderTree& tree = store_.Folders(account);
-    if (!journal.Open() || journal.Left().empty() || !tree.Outbox() || !tree.Sent()) return;
+    const bool isNeeded =
+        !context_.sendRequests->List(account).empty() ||
+        (std::filesystem::exists(file, failure) && journal.Open() && !journal.Left().empty());
+    if (!isNeeded || !tree.Outbox() || !tree.Sent()) return;
     centre_.Add(SmtpJob::MakeSettling(context_, Ref<TUser>(&account),
                                       {tree.Outbox()->Handle(), tree.Sent()->Handle(), {}}));
 }
@@ -118,7 +125,9 @@ bool MailTransfer::Send(TUser& account, std::vector<MessageNumber> numbers) {
     const bool hasServer =
         isExchange ? bool(makeExchangeJob) : !account.Get(AccountProperty::SmtpHost).empty();
     if (!tree.Outbox() || !tree.Sent() || !hasServer) return false;
-    if (numbers.empty() && CountQueued(store_, account) == 0) return false;
+    const std::vector<MessageNumber> requested = numbers.empty() ? ListQueued(store_, account) : numbers;
+    if (requested.empty()) return false;
+    context_.sendRequests->Add(account, requested);
     const SmtpJob::Folders folders{
         tree.Outbox()->Handle(), tree.Sent()->Handle(), {account.GetAttachmentDir()}};
     if (isExchange) {

@@ -23,12 +23,15 @@ public:
     // Sends these messages, or all queued ones if `numbers` is empty. Returns false if nothing is queued or
     // the account has no SMTP server.
     bool Send(TUser& account, std::vector<MessageNumber> numbers = {});
-    // Records what became of the messages that a crashed run was sending, before the user can change them.
+    // Records what became of the messages that an earlier run was sending when it ended, before the user can
+    // change them. Those that have not left are noted to be sent.
     void SettleEarlierRun(TUser& account);
     // Moves messages to Sent that could not be moved when they were sent. Returns false if there are none.
     bool FileSent(TUser& account);
     // Returns the number of messages in the Outbox that are neither parked nor deleted.
-    static std::size_t CountQueued(const MailStore& store, const TUser& account);
+    static std::size_t CountQueued(const MailStore& store, const TUser& account) {
+        return ListQueued(store, account).size();
+    }
 
     // Returns the job that sends for an Exchange account. If unset, such an account cannot send.
     std::function<ConnectionCentre::Job(TUser&, SmtpJob::Folders, std::vector<MessageNumber>)>
@@ -38,6 +41,8 @@ public:
     std::function<std::optional<Pop3Job::Dispatch>(TUser&)> chooseLockedDispatch;
 
 private:
+    static std::vector<MessageNumber> ListQueued(const MailStore& store, const TUser& account);
+
     const TransferContext& context_;
     MailStore& store_;
     ConnectionCentre& centre_;

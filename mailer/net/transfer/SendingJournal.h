@@ -14,9 +14,10 @@ namespace mailer {
 class SendingJournal {
 public:
     enum class State : std::uint32_t {
-        Leaving = 1, // The final dot is being sent, and the server may or may not accept the message.
-        Taken = 2,   // The server has accepted it, and it only needs to be filed.
-        Kept = 3,    // The attempt is over, and the Outbox shows its outcome.
+        Leaving = 1,   // The final dot is being sent, and the server may or may not accept the message.
+        Taken = 2,     // The server has accepted it, and it only needs to be filed.
+        Kept = 3,      // The attempt is over, and the Outbox shows its outcome.
+        Requested = 4, // See SendRequests.
     };
 
     SendingJournal(StoredFiles& files, std::filesystem::path path) : files_(files), path_(std::move(path)) {}

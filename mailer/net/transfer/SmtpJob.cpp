@@ -322,10 +322,6 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     NoteProblem(message.number, std::move(failure), filer);
 }
 
-void SmtpJob::ReportUnsent() {
-    if (!unsent_.empty() && context_.notSent) context_.notSent(folders_.outbox, unsent_);
-}
-
 void SmtpJob::Run(std::stop_token stop) {
     OutboxFiler filer(context_, *account_, folders_.outbox, folders_.sent,
                       std::bind_front(&SmtpJob::Log, this), stop);
@@ -336,15 +332,19 @@ void SmtpJob::Run(std::stop_token stop) {
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     if (onlySettles_) {
         filer.Finish();
+        SettleRequests(folders_.outbox, {}, {});
         return SetState(JobState::Finished);
     }
     const auto queued = FindQueued();
     if (!queued) return LogAndFail(queued.error());
-    std::set<MessageNumber> numbers;
-    for (const MessageRecord& record : *queued) numbers.insert(record.number);
-    SetQueue(std::move(numbers));
+    std::vector<MessageNumber> numbers;
+    for (const MessageRecord& record : *queued) numbers.push_back(record.number);
+    SetQueue({numbers.begin(), numbers.end()});
     if (queued->empty() && !route_.conditions.empty()) return SetState(JobState::Finished);
-    if (auto ready = CheckPreconditions(); !ready) return LogAndFail(ready.error());
+    if (auto ready = CheckPreconditions(); !ready) {
+        SettleRequests(folders_.outbox, numbers, {});
+        return LogAndFail(ready.error());
+    }
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, queued->size()));
     std::uint64_t bytes = 0;
     for (const MessageRecord& record : *queued) bytes += record.size;
@@ -357,8 +357,7 @@ void SmtpJob::Run(std::stop_token stop) {
         isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive());
         if (isOver) {
             NoteFailure(record.number, {.reason = sessionProblem_});
-            if (!endSoon_ && !filer.HasFailed())
-                unsent_.push_back({record.number, sessionProblem_, mayRetrySession_});
+            if (!filer.HasFailed()) unsent_.push_back({record.number, sessionProblem_, mayRetrySession_});
             continue;
         }
         const auto message = Prepare(record.number, filer);
@@ -374,11 +373,12 @@ void SmtpJob::Run(std::stop_token stop) {
                 // After a refused or cancelled login, the next attempt would ask for the password or the
                 // token again.
                 const ErrorKind kind = opened.error().kind;
-                const bool mayRetry = kind != ErrorKind::Cancelled && kind != ErrorKind::WrongKey &&
-                                      kind != ErrorKind::NoAccess;
+                const bool mayRetry =
+                    stop.stop_requested() || (kind != ErrorKind::Cancelled && kind != ErrorKind::WrongKey &&
+                                              kind != ErrorKind::NoAccess);
                 for (const MessageRecord* left = &record; left <= &queued->back(); ++left)
                     unsent_.push_back({left->number, opened.error().text, mayRetry});
-                if (!stop.stop_requested()) ReportUnsent();
+                SettleRequests(folders_.outbox, numbers, unsent_);
                 return FailToConnect(opened.error());
             }
             SetState(JobState::Transferring);
@@ -391,7 +391,7 @@ void SmtpJob::Run(std::stop_token stop) {
         progress_.EndMessage();
     }
     filer.Finish();
-    if (!stop.stop_requested()) ReportUnsent();
+    SettleRequests(folders_.outbox, numbers, unsent_);
     if (filer.HasFailed()) NoteProblem(GetLng(NamedText::SendNotAllFiled));
 
     const bool allSent = static_cast<std::size_t>(sent_) == queued->size();

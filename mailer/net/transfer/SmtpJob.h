@@ -43,6 +43,9 @@ public:
     void OnDisconnect(DisconnectKind kind) override {
         endSoon_ = endSoon_ || kind == DisconnectKind::AfterThisStep;
     }
+    void OnEnded() override {
+        if (!StartTime() && IsCancelled()) DropRequests(folders_.outbox, numbers_);
+    }
     Conflict ConflictWith(TMailConnectionCentreTask& other) override;
 
     int SentCount() const { return sent_; }
@@ -62,7 +65,6 @@ private:
     void Send(net::TSmtpSession& session, const OutgoingMessage& message, OutboxFiler& filer);
     net::SmtpReport SendPiece(net::TSmtpSession& session, const OutgoingMessage& message, std::size_t index,
                               const std::vector<std::string>& recipients, OutboxFiler& filer);
-    void ReportUnsent();
     // Keeps the first problem as the job's error.
     void NoteProblem(const std::string& text);
     // The same for a message that stays in the Outbox.

@@ -734,6 +734,7 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
         Unsent unsent;
         office.context.notSent = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
             for (const UnsentMessage& message : messages) unsent[message.number] = message.mayRetry;
+            return true;
         };
         office.account->Set(AccountProperty::SmtpAuth, c.script.starts_with(login));
         for (int i = 0; i < 2; ++i) office.Queue(kMail);
@@ -746,6 +747,61 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
             office.Send(c.script);
         }
         EXPECT_EQ(unsent, c.expected) << c.what;
+    }
+}
+
+TEST(SmtpJob, WhatTheEndOfTheProgramInterruptsIsSentAtTheNextStart) {
+    using Unsent = std::map<MessageNumber, bool>;
+    const struct {
+        const char* what;
+        bool isCancelled, hasBegun;
+        Unsent atTheEnd, atTheStart;
+    } cases[] = {{"exit", false, true, {{1, true}, {2, true}}, {{1, true}, {2, true}, {3, true}}},
+                 {"exit before the job ran", false, false, {}, {{1, true}, {2, true}, {3, true}}},
+                 {"cancel", true, true, {{1, false}, {2, false}, {3, false}}, {}},
+                 {"cancel before the job ran", true, false, {{1, false}, {2, false}, {3, false}}, {}}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.what);
+        TestContext test;
+        std::mutex mutex;
+        Unsent unsent;
+        const auto note = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
+            const std::lock_guard lock(mutex);
+            for (const UnsentMessage& message : messages) unsent[message.number] = message.mayRetry;
+            return true;
+        };
+        {
+            Office office(test);
+            office.context.notSent = [&](const auto& outbox, const auto& messages) {
+                return note(outbox, messages) && c.isCancelled; // The program no longer notes anything.
+            };
+            for (int i = 0; i < 4; ++i) office.Queue(kMail); // The last one waits for the user.
+            net::testing::ScriptedServer server(kHello + "C: MAIL FROM:<ann@x.org>*\nSILENCE\n");
+            office.account->Set(AccountProperty::SmtpPort, server.Port());
+            const std::uint32_t outbox = office.store.Folders(*office.account).Outbox()->Number();
+            if (!c.hasBegun) office.centre.SetGate([](const auto&) { return false; });
+            ASSERT_TRUE(office.transfer.Send(*office.account, {1, 2}));
+            ASSERT_TRUE(office.transfer.Send(*office.account, {3}));
+            test.mainQueue.Drain();
+            ASSERT_TRUE(!c.hasBegun || WaitUntil([&] {
+                return OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Sending,
+                                               *office.store.FindHandle(outbox), 1);
+            }));
+            for (const ConnectionCentre::Job& job : std::vector(office.centre.Jobs()))
+                if (c.isCancelled) dynamic_cast<MailJob&>(*job).NoteCancelled();
+            office.centre.Shutdown();
+            EXPECT_EQ(unsent, c.atTheEnd);
+        }
+        unsent.clear();
+        Office office(test);
+        office.context.notSent = note;
+        for (int i = 0; i < 2; ++i) { // The second time, nothing is left to be noted.
+            office.transfer.SettleEarlierRun(*office.account);
+            test.mainQueue.Drain();
+            office.Finish();
+            EXPECT_EQ(unsent, i == 0 ? c.atTheStart : Unsent());
+            unsent.clear();
+        }
     }
 }
 

@@ -31,6 +31,7 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       DataFiles::AccountCapabilities,
                                       DataFiles::AccountHistories,
                                       DataFiles::AccountSendingJournal,
+                                      kSendRequests,
                                       kUnsavedMessages,
                                       kKnownServerMessages};
 

@@ -13,6 +13,9 @@ namespace mailer {
 // The messages of an account's server folders that are no new mail any more.
 inline constexpr DataFile kKnownServerMessages{"ACCOUNT.IMK", "ACCOUNT.EMK"};
 
+// The messages of an account that are to be sent now. See SendRequests.
+inline constexpr DataFile kSendRequests{"ACCOUNT.SRQ", "ACCOUNT.ERQ"};
+
 // Returns as many entries as can be read. Unlike a directory iterator, it does not throw.
 std::vector<std::filesystem::directory_entry> ListDirectory(const std::filesystem::path& directory);
 

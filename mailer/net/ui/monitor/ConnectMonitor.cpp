@@ -15,6 +15,7 @@
 #include <algorithm>
 
 #include "core/LocalTime.h"
+#include "net/transfer/MailJob.h"
 #include "net/ui/dialup/DialUpFeature.h"
 #include "net/ui/monitor/TaskColumns.h"
 #include "net/ui/monitor/TextNames.h"
@@ -331,6 +332,7 @@ bool TConnectMonitor::HasJobs(NameId) const { return !services_.connections.Jobs
 
 void TConnectMonitor::Stop(TMailConnectionCentreTask& job) {
     job.SetKeep(false);
+    if (auto* mail = dynamic_cast<MailJob*>(&job)) mail->NoteCancelled();
     if (!job.HasEnded()) services_.connections.Disconnect(job, DisconnectKind::Abort);
 }
 

@@ -38,14 +38,14 @@ void AddLinkedMessages(const TTimeTemplate& event, MessageIds& ids) {
 PostponedSending::PostponedSending(TEventList& events, MailStore& store, const platform::Clock& clock)
     : events_(events), store_(store), clock_(clock) {}
 
-void PostponedSending::NoteUnsent(const Ref<FolderHandle>& outbox,
+bool PostponedSending::NoteUnsent(const Ref<FolderHandle>& outbox,
                                   const std::vector<UnsentMessage>& messages) {
     const auto findPath = [&store = store_, number = outbox->FolderNumber()]() -> std::string {
         const TMailFolder* folder = store.FindFolderByNumber(number);
         return folder ? folder->GetPath() : "";
     };
     const std::string path = store_.Context().mainQueue.Call(findPath).value_or("");
-    if (path.empty()) return; // The account is being deleted, or the program ends.
+    if (path.empty()) return false; // The account is being deleted, or the program ends.
     std::map<std::string, std::string, std::less<>> waiting, failed; // links and notices, by Message-ID
     for (const UnsentMessage& unsent : messages) {
         const auto message = outbox->OpenBase()->GetMessage(unsent.number);
@@ -55,7 +55,7 @@ void PostponedSending::NoteUnsent(const Ref<FolderHandle>& outbox,
             waiting[link.messageId] = link.GetURL();
         else
             failed[link.messageId] =
-                AwaitedMessage::Exists(outbox->FolderNumber(), unsent.number)
+                unsent.reason.empty() || AwaitedMessage::Exists(outbox->FolderNumber(), unsent.number)
                     ? ""
                     : outbox->Account().GetName() + ": " + (*message)->Subject() + "\n" + unsent.reason;
     }
@@ -76,6 +76,7 @@ void PostponedSending::NoteUnsent(const Ref<FolderHandle>& outbox,
     if (!changed) TellUser(changed.error().text);
     for (const std::string& notice : notices)
         if (!notice.empty()) TellUser(notice);
+    return bool(changed);
 }
 
 // The number is random, so that an old message never names the event of a newer one.

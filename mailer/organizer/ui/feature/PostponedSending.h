@@ -25,8 +25,9 @@ public:
                      std::string_view caption) override;
 
     // Sends again by itself what has failed only for want of a network or server. For other messages, that
-    // ends with a notice, unless a window shows the reason. Safe from any thread.
-    void NoteUnsent(const Ref<FolderHandle>& outbox, const std::vector<UnsentMessage>& messages);
+    // ends with a notice, unless a window shows the reason or the user has cancelled it. Returns false if the
+    // program ends. Safe from any thread.
+    bool NoteUnsent(const Ref<FolderHandle>& outbox, const std::vector<UnsentMessage>& messages);
 
     // Makes drafts of the postponed messages in these Outboxes that have lost their event, so that the user
     // sees that they will not leave. Messages stored since `start` are left alone, because their events may
