@@ -63,11 +63,14 @@ void TMapiConnectionCentreTask::Run(std::stop_token stop) {
     if (!keys) return LogAndFail(keys.error());
     const std::stop_callback passOn(stop, [this] { end_.request_stop(); });
     if (Prepare(stop)) {
-        if (MapiSession session(*provider_, *account_, *this,
+        {
+            MapiSession session(*provider_, *account_, *this,
                                 std::bind_front(&TMapiConnectionCentreTask::Note, this));
-            session.Open()) {
-            TraceKeys(session, *keys);
-            Transfer(session, *keys, end_.get_token());
+            if (session.Open()) {
+                TraceKeys(session, *keys);
+                Transfer(session, *keys, end_.get_token());
+            }
+            isServerAway_ = session.IsServerAway();
         }
         Conclude();
     }

@@ -37,10 +37,13 @@ protected:
 
     // Logs a line, and makes the job count as failed if it is an error. Any thread.
     void Note(LogLevel level, const std::string& text);
+    // Returns true if the session was interrupted or had no network, so that the same may work later.
+    bool MayRetry() const { return end_.stop_requested() || isServerAway_; }
 
 private:
     mapi::TMapiInterface* const provider_;
     std::stop_source end_;
+    bool isServerAway_ = false;
 };
 
 // Returns the job that copies the new messages of all mail folders. The store must outlive it.

@@ -131,6 +131,25 @@ TEST_F(Exchange, MailIsSentOnceAndNotReceivedBack) {
     EXPECT_THAT(Subjects(Folders().Sent()), ElementsAre("out"));
 }
 
+TEST_F(Exchange, WhatFoundNoServerMayBeSentAgainUnasked) {
+    std::map<MessageNumber, bool> unsent;
+    context.notSent = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
+        for (const UnsentMessage& message : messages) unsent[message.number] = message.mayRetry;
+        return true;
+    };
+    Queue("To: bob@x.org\r\nSubject: out");
+    server.configuration = mapi::MakeError(mapi::kNetworkError);
+    EXPECT_NE(Send(), "");
+    EXPECT_THAT(unsent, ElementsAre(std::pair(1, true)));
+    server.configuration = mapi::MakeError(mapi::kLogonFailed);
+    EXPECT_NE(Send(), "");
+    EXPECT_THAT(unsent, ElementsAre(std::pair(1, false)));
+    server.configuration = {};
+    server.refusesSubmission = true;
+    EXPECT_NE(Send(), "");
+    EXPECT_THAT(unsent, ElementsAre(std::pair(1, true)));
+}
+
 TEST_F(Exchange, ARedirectedMessageDoesNotGoToItsOriginalRecipients) {
     NewMessage message = NewMessage::FromBytes(
         "Resent-From: ann@x.org\r\nResent-To: cy@x.org\r\nFrom: dan@x.org\r\nTo: all@x.org\r\n\r\ntext\r\n");

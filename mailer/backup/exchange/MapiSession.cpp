@@ -91,6 +91,7 @@ MapiSession::~MapiSession() {
 std::string MapiSession::Describe(const std::string& step, const Error& error) {
     const std::string name = std::exchange(hasNamedProvider_, true) ? "" : ' ' + provider_.GetName();
     const HResult code = CodeOf(error);
+    isServerAway_ |= code == kNetworkError;
     return step + name + " HResult=" + MakeError(code).detail + " (" + error.text + ')';
 }
 
@@ -120,8 +121,10 @@ bool MapiSession::Open() {
 
     SetStatusText(GetLng(NamedText::ExLoggingOn));
     job_.SetState(JobState::Connected);
-    session_ = provider_.Logon(profile).ValueOr(nullptr);
-    if (!session_) return Report(GetLng(NamedText::ExLogonFailed)), false;
+    const auto logon = provider_.Logon(profile);
+    isServerAway_ = !logon && CodeOf(logon.error()) == kNetworkError;
+    if (!logon) return Report(GetLng(NamedText::ExLogonFailed)), false;
+    session_ = *logon;
     if (!OpenStore()) {
         Report(profile_.empty() ? FormatText(NamedText::ExStoreRefused, server_, user_)
                                 : FormatText(NamedText::ExProfileRefused, profile_));
@@ -163,9 +166,9 @@ bool MapiSession::ConfigureProfile(ProfileAdmin& admin, const std::string& name,
         rows->front().Text(Prop::ServiceUid),
         {{{Prop::ProfileUnresolvedName, user_}, {Prop::ProfileUnresolvedServer, server_}}});
     if (configured) return true;
-    Report(CodeOf(configured.error()) == kNetworkError
-               ? FormatText(NamedText::ExNetworkError, server_)
-               : FormatText(NamedText::ExServiceRefused, server_, user_));
+    isServerAway_ = CodeOf(configured.error()) == kNetworkError;
+    Report(isServerAway_ ? FormatText(NamedText::ExNetworkError, server_)
+                         : FormatText(NamedText::ExServiceRefused, server_, user_));
     return false;
 }
 

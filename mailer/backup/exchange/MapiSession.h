@@ -43,6 +43,8 @@ public:
     void Trace(const std::string& line);
     bool IsTracing() const { return traceFile_ != nullptr; }
     void SetStatusText(const std::string& text) const;
+    // Returns true if a call has failed because the server could not be reached.
+    bool IsServerAway() const { return isServerAway_; }
 
     // These are valid after a successful Open.
     mapi::Session& Logon() const { return *session_; }
@@ -65,7 +67,7 @@ private:
     TMailConnectionCentreTask& job_;
     const Logger log_;
     const std::string server_, user_, profile_;
-    bool isInitialized_ = false, hasNamedProvider_ = false;
+    bool isInitialized_ = false, hasNamedProvider_ = false, isServerAway_ = false;
     std::shared_ptr<mapi::Session> session_;
     std::shared_ptr<mapi::Store> store_;
     mapi::Props special_;

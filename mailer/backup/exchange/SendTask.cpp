@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <set>
 
 #include "backup/exchange/ExchangeJobs.h"
 #include "backup/exchange/MapiSession.h"
@@ -60,6 +61,10 @@ public:
 
     // The editor and the connection centre recognise sending jobs by this kind.
     std::string_view Kind() const override { return "smtp"; }
+    void OnEnded() override {
+        const bool isOver = StartTime() ? !MayRetry() : IsCancelled();
+        if (queued_.empty() && isOver) DropRequests(folders_.outbox, numbers_);
+    }
 
 private:
     // A job that has begun knows nothing of messages that were queued since.
@@ -82,6 +87,7 @@ private:
                 });
         if (!ready) Note(LogLevel::Error, ready.error().text);
         if (!ready || queued_.empty()) return filer_.reset(), false;
+        for (const MessageRecord& record : queued_) left_.insert(record.number);
         Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, queued_.size()));
         return true;
     }
@@ -89,6 +95,11 @@ private:
     void Conclude() override {
         filer_->Finish();
         if (filer_->HasFailed()) Note(LogLevel::Error, GetLng(NamedText::SendNotAllFiled));
+        for (const MessageNumber number : left_)
+            unsent_.push_back({number, GetStatus().error, MayRetry() && !filer_->HasFailed()});
+        std::vector<MessageNumber> queue;
+        for (const MessageRecord& record : queued_) queue.push_back(record.number);
+        SettleRequests(folders_.outbox, queue, unsent_);
         filer_.reset();
         Log(LogLevel::Information, FormatText(NamedText::LogSendFinished, sent_));
         if (sent_ < queued_.size()) Log(LogLevel::Warning, GetLng(NamedText::LogSomeNotSent));
@@ -111,6 +122,7 @@ private:
             OnStatus(FormatText(NamedText::ExSending, i + 1, queued_.size()));
             progress_.BeginMessage(queued_[i].size, queued_[i].size);
             if (!Send(session, *outbox, **book, keys, queued_[i].number)) return;
+            left_.erase(queued_[i].number);
             progress_.EndMessage();
         }
     }
@@ -166,10 +178,10 @@ private:
             if (wasOffered && !isRemoved)
                 return keep(FormatText(NamedText::SendNoteUnknown, Join(outgoing->envelope.recipients, ", ")),
                             true, true);
-            return keep(
-                session.Describe(wasOffered ? "Cannot SubmitMessage" : GetLng(NamedText::ExNotConverted),
-                                 done.error()),
-                false);
+            const std::string reason = session.Describe(
+                wasOffered ? "Cannot SubmitMessage" : GetLng(NamedText::ExNotConverted), done.error());
+            unsent_.push_back({number, reason, mapi::CodeOf(done.error()) == mapi::kNetworkError});
+            return keep(reason, false);
         }
 
         ++sent_;
@@ -198,6 +210,8 @@ private:
     const SmtpJob::Folders folders_;
     const std::vector<MessageNumber> numbers_;
     std::vector<MessageRecord> queued_;
+    std::set<MessageNumber> left_; // Not tried yet.
+    std::vector<UnsentMessage> unsent_;
     std::optional<OutboxFiler> filer_;
     std::size_t sent_ = 0;
 };
