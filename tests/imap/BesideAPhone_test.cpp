@@ -210,11 +210,23 @@ TEST_P(BesideAPhone, SentMailIsFiledOnce) {
     EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
     EXPECT_EQ(Other("show(profile.sent)"), "a:S c:S");
 
+    // The server's copies come late, and other mail is waiting.
+    engine->transfer.serverCopyLimit = 12s;
+    Other("profile.files_sent = False; del sent_mail[:]");
+    for (const auto& [subject, count] : {std::pair("d", "1"), {"e", "2"}}) {
+        queueMail(subject);
+        ASSERT_TRUE(settling.Send(Account()));
+        EXPECT_TRUE(Eventually([&] { return Other("print(len(sent_mail), end='')") == count; }));
+    }
+    Other("add(profile.sent, 'd', 'e', flags=['\\\\Seen'])");
+    EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S c:S d:S e:S");
+
     // The answer to the upload is lost. Sizes may be estimates.
-    Other("profile.files_sent = False; cut('APPEND')");
+    Other("cut('APPEND')");
     engine->transfer.filesSentMail = {};
     file("b");
-    EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S c:S");
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S c:S d:S e:S");
 }
 
 }

@@ -28,8 +28,6 @@ constexpr std::size_t kFiledTogether = 100;
 constexpr std::chrono::seconds kFilingLimit(60), kLaterFilingLimit(10);
 // Between two looks for the server's own copies.
 constexpr std::chrono::seconds kLongestPause(10);
-// How long other mail waits for these copies.
-constexpr std::chrono::seconds kCopyPatience(15);
 
 using State = SendingJournal::State;
 
@@ -111,9 +109,8 @@ void OutboxFiler::SettleEarlierRun() {
             NotifyOfDraft(*outbox_, number);
         }
         if (state != State::Taken) continue;
-        if (HasReachedSent(**message)) {
-            if (Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
-                NoteSent(context_.actions, outbox_, {number});
+        if (const MessageNumber copy = FindInSent(**message)) {
+            GiveWayTo(copy, **message);
         } else {
             toFile_.push_back({number, recipients, (*message)->record.size,
                                OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending)});
@@ -122,10 +119,9 @@ void OutboxFiler::SettleEarlierRun() {
     FileDelivered();
 }
 
-bool OutboxFiler::HasReachedSent(const TMailMessage& message) const {
+MessageNumber OutboxFiler::FindInSent(const TMailMessage& message) const {
     const std::string_view id = message.Get(MessageField::MessageId);
-    const auto copy = id.empty() ? Result<MessageNumber>(0) : sent_->OpenBase()->FindByMessageID(id);
-    return copy && *copy != 0;
+    return id.empty() ? 0 : sent_->OpenBase()->FindByMessageID(id).ValueOr(0);
 }
 
 bool OutboxFiler::Take(MessageNumber number) {
@@ -235,18 +231,29 @@ void OutboxFiler::TakeServerCopies() {
 
     using std::chrono::steady_clock;
     const auto start = steady_clock::now(), end = start + context_.serverCopyLimit;
+    const auto patience = start + steady_clock::duration(context_.serverCopyLimit) / 4; // Of other mail.
     std::mutex mutex;
     std::condition_variable_any never;
     for (std::chrono::seconds pause(1); !toFile_.empty(); pause = std::min(pause * 2, kLongestPause)) {
         (void)ListServerMoves(sent_->Account(), stop_, sent_.get());
         std::erase_if(toFile_, [this](const Delivered& message) { return TakeServerCopy(message); });
         if (toFile_.empty() || steady_clock::now() >= end) break;
-        if (steady_clock::now() - start >= kCopyPatience && IsMailWaiting()) break;
+        const bool mustEnd = steady_clock::now() >= patience && IsMailWaiting();
         std::unique_lock lock(mutex);
-        never.wait_until(lock, stop_, std::min(steady_clock::now() + pause, end), [] { return false; });
-        if (stop_.stop_requested()) break;
+        if (!mustEnd)
+            never.wait_until(lock, stop_, std::min(steady_clock::now() + pause, end), [] { return false; });
+        if (mustEnd || stop_.stop_requested()) LeaveForNextJob();
     }
     std::ranges::move(own, std::back_inserter(toFile_));
+}
+
+// A copy of our own would be a second one as soon as the server's appears. The journal makes the next start
+// look for it, too.
+void OutboxFiler::LeaveForNextJob() {
+    needsJournal_ = true;
+    for (const Delivered& message : std::exchange(toFile_, {}))
+        Change(message.number,
+               {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived | kAwaitsFiling});
 }
 
 // Returns whether the Outbox has queued messages that this job has not sent.
@@ -271,23 +278,27 @@ bool OutboxFiler::TakeServerCopy(const Delivered& message) {
             if (!id.empty() && row.Text(MessageField::MessageId) == id) copy = row.Record().number;
             return copy == 0;
         });
-    if (!walked || copy == 0) return false;
-    const MessageRecord& record = (*original)->record;
-    MessageValues notes{.setFlags = MessageFlag::Read,
-                        .recipients = MessageValues::Recipients{
-                            std::string((*original)->Get(MessageField::RecipientAddresses)),
-                            std::string((*original)->Get(MessageField::RawRecipientNames))}};
-    if (const std::string memo = (*original)->Memo(); !memo.empty()) notes.memo = memo;
-    if (const auto tags = (*original)->Get(MessageField::Tags); !tags.empty()) notes.tags = tags;
-    if (record.colour != 0) notes.colour = record.colour;
-    if (const auto carry = context_.actions.SetValues(sent_, {&copy, 1}, notes)) carry->ExecuteAndWait();
-    if (MessageTracker* tracker = context_.actions.Tracker())
-        tracker->NoteMove(*outbox_, {&message.number, 1}, *sent_, {&copy, 1});
-    if (!Change(message.number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
-        return false;
-    NoteSent(context_.actions, outbox_, {message.number});
+    if (!walked || copy == 0 || !GiveWayTo(copy, **original)) return false;
     log_(LogLevel::Information, FormatText(NamedText::LogSent, message.recipients, message.size),
          LogMark::Sent);
+    return true;
+}
+
+// Deletes a message of the Outbox, and gives its notes to the copy that is already in Sent.
+bool OutboxFiler::GiveWayTo(MessageNumber copy, const TMailMessage& original) {
+    const MessageNumber number = original.record.number;
+    MessageValues notes{
+        .setFlags = MessageFlag::Read,
+        .recipients = MessageValues::Recipients{std::string(original.Get(MessageField::RecipientAddresses)),
+                                                std::string(original.Get(MessageField::RawRecipientNames))}};
+    if (const std::string memo = WithoutSendNotes(original.Memo()); !memo.empty()) notes.memo = memo;
+    if (const auto tags = original.Get(MessageField::Tags); !tags.empty()) notes.tags = tags;
+    if (original.record.colour != 0) notes.colour = original.record.colour;
+    if (const auto carry = context_.actions.SetValues(sent_, {&copy, 1}, notes)) carry->ExecuteAndWait();
+    if (MessageTracker* tracker = context_.actions.Tracker())
+        tracker->NoteMove(*outbox_, {&number, 1}, *sent_, {&copy, 1});
+    if (!Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked})) return false;
+    NoteSent(context_.actions, outbox_, {number});
     return true;
 }
 
@@ -349,22 +360,24 @@ void OutboxFiler::FileEarlier() {
         return true;
     });
     if (!walked) log_(LogLevel::Error, walked.error().text, LogMark::None);
+    const bool isListed =
+        !newestSent_ || memos.empty() || ListServerMoves(sent_->Account(), stop_, sent_.get());
     std::vector<OutgoingClaim> claims;
     std::vector<MessageNumber> numbers;
     for (auto& [number, memo] : memos) {
         auto claim = OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending);
         const auto message = outbox->GetMessage(number);
         if (!claim || !message) continue;
-        if (HasReachedSent(**message)) {
-            if (Change(number, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
-                NoteSent(context_.actions, outbox_, {number});
+        if (const MessageNumber copy = FindInSent(**message)) {
+            GiveWayTo(copy, **message);
             continue;
         }
         memo = WithoutSendNotes((*message)->Memo());
         claims.push_back(std::move(claim));
         numbers.push_back(number);
     }
-    if (numbers.empty()) return;
+    // The server's copies may still appear. The next job looks for them again.
+    if (numbers.empty() || !isListed || (newestSent_ && IsMailWaiting())) return;
     const ActionResult moved = MoveToSent(numbers, kLaterFilingLimit);
     for (std::size_t i = 0; i < moved.copies.size(); ++i) {
         if (moved.copies[i] == 0) continue;

@@ -61,12 +61,15 @@ public:
 
 private:
     void SettleEarlierRun();
-    bool HasReachedSent(const TMailMessage& message) const;
+    // Returns 0 if there is no copy.
+    MessageNumber FindInSent(const TMailMessage& message) const;
+    bool GiveWayTo(MessageNumber copy, const TMailMessage& original);
     void SyncDelivered();
     void FileDelivered();
     void FileEarlier();
     void TakeServerCopies();
     bool TakeServerCopy(const Delivered& message);
+    void LeaveForNextJob();
     bool IsMailWaiting() const;
     ActionResult MoveToSent(std::vector<MessageNumber> numbers, std::chrono::seconds limit);
     void ApplyOutgoingRules();
@@ -82,7 +85,7 @@ private:
     OutgoingClaim taken_;
     std::optional<MessageNumber> newestSent_; // Set if copies are expected: the last message before them.
     std::atomic<bool> failed_ = false;
-    std::atomic<bool> needsJournal_ = false; // The Outbox does not show what the journal knows.
+    std::atomic<bool> needsJournal_ = false; // The next job or start has to finish something.
     std::mutex mutex_;                       // Guards unsynced_.
     std::vector<Delivered> unsynced_;
     std::vector<Delivered> toFile_; // Belongs to the thread while it runs.
