@@ -84,6 +84,7 @@ void TokenPanel::Refresh(bool mayAsk) {
         const auto found = std::ranges::find(present, serial_, &tokens::Token::serial);
         if (found == present.end()) return {};
         token_ = *found;
+        tokenName_ = found->label;
         std::optional<tokens::NoTokenQuestions> quiet;
         if (!mayAsk) quiet.emplace();
         tokens::TokenUse use(control.stop);
@@ -96,11 +97,18 @@ void TokenPanel::Refresh(bool mayAsk) {
     Show();
 }
 
+void TokenPanel::SetName(const std::string& name) {
+    if (token_) return;
+    tokenName_ = name;
+    Show();
+}
+
 void TokenPanel::Show() {
     form_->setRowVisible(none_, serial_.empty());
     for (QLabel* label : {serialLabel_, name_}) form_->setRowVisible(label, !serial_.empty());
     serialLabel_->setText(QString::fromStdString(serial_));
-    name_->setText(token_ ? QString::fromStdString(token_->label) : Lng(NamedText::AcctTokenAbsent));
+    const QString state = token_ ? QString() : Lng(NamedText::AcctTokenAbsent);
+    name_->setText((QString::fromStdString(tokenName_) + " " + state).trimmed());
     const bool isWritable = token_ && !token_->isReadOnly;
     set_->setEnabled(isWritable && !hasPassword_.value_or(false));
     for (QPushButton* button : {change_, remove_})
@@ -112,6 +120,7 @@ void TokenPanel::Browse() {
         tokens::SelectToken(this, Lng(NamedText::AcctTokenToUse), Lng(NamedText::AcctTokenSelect));
     if (!token) return;
     serial_ = token->serial;
+    tokenName_ = token->label;
     Refresh(false);
 }
 

@@ -20,6 +20,9 @@ public:
     TokenPanel(std::string serial, std::function<std::string()> getSecretName);
 
     const std::string& Serial() const { return serial_; }
+    // The token's name. It is shown while the token is not plugged in, and may be unknown then.
+    const std::string& Name() const { return tokenName_; }
+    void SetName(const std::string& name);
     // Looks whether the token is there. It asks for the PIN only if the user wanted to see the token's state.
     void Refresh(bool mayAsk);
 
@@ -29,7 +32,7 @@ private:
     void RemovePassword();
     void Show();
 
-    std::string serial_;
+    std::string serial_, tokenName_;
     const std::function<std::string()> getSecretName_;
     std::optional<tokens::Token> token_; // if it is plugged in
     std::optional<bool> hasPassword_;    // unknown without the PIN

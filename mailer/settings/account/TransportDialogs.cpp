@@ -90,7 +90,9 @@ TokenPanel& AddTokenPanel(SettingsPage& page, const std::string& serial,
     auto* panel = new TokenPanel(serial, std::move(getName));
     auto& place = page.Get<QWidget>("pgIKEY");
     place.layout()->addWidget(panel);
-    for (QWidget* each : {&place, static_cast<QWidget*>(&page)}) each->updateGeometry();
+    place.updateGeometry();
+    page.layout()->activate();
+    page.updateGeometry();
     auto& book = *page.window()->findChild<QTabWidget*>();
     book.setMinimumWidth(std::max(book.minimumWidth(), book.minimumSizeHint().width()));
     auto& choice = page.Get<QAbstractButton>("rbIKEY");
@@ -200,12 +202,15 @@ bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, Servi
         .setChecked(server.Count() == 0 || server.Get(TSmtpServer::kActive));
     TokenPanel* panel = nullptr;
     const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets, panel, &general);
+    panel->SetName(server.Get(TSmtpServer::kTokenName));
     const auto storeFilter = services ? AddFilterPage(dialog, server, *services) : nullptr;
     if (!dialog.Run()) return false;
     if (storeFilter) storeFilter();
     StoreLoginKind(login, *panel, account);
     TakeOwnSettings(server, account, secrets);
     server.Set(TSmtpServer::kActive, IsChecked(general, "cbActive"));
+    if (server.Get(TSmtpServer::kTokenName) != panel->Name())
+        server.Set(TSmtpServer::kTokenName, panel->Name());
     return true;
 }
 

@@ -209,6 +209,7 @@ TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
     TDataContainer second;
     GetSmtpServers(*account).back().StoreTo(second, TSmtpServer::kAccountsOwn);
     EXPECT_EQ(second.Get(SmtpHost), "two.example");
+    EXPECT_EQ(GetSmtpServers(*account).back().Get(TSmtpServer::kTokenName), "card");
 
     for (const TokenLogin& login : {TokenLogin::Receiving(account->GetSettings(), account->Context().secrets),
                                     TokenLogin::Sending(account->GetSettings()), TokenLogin::Sending(second)})
