@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/actions/TextNames.h"
+#include "store/msgbase/ReadBatch.h"
 
 namespace mailer {
 
@@ -93,7 +94,10 @@ bool TMailMessageAction::TryGroup(std::span<const MessageNumber> group) {
         return false;
     }
     ActionResult part;
-    const Status done = Process(group, part);
+    const Status done = [&] {
+        const ReadBatch batch;
+        return Process(group, part);
+    }();
     if (done) {
         const bool goesOn = !part.whole && !part.stopped;
         Merge(std::move(part));

@@ -10,6 +10,7 @@
 #include "core/Texts.h"
 #include "store/msgbase/StoredFields.h"
 #include "store/msgbase/TextNames.h"
+#include "store/msgbase/TextWindow.h"
 
 namespace mailer {
 
@@ -19,6 +20,7 @@ constexpr std::size_t kUsedHeader = 308; // zeros follow
 constexpr std::uint32_t kMaxBlockRecords = 10239;
 constexpr std::uint32_t kMaxDirectoryCapacity = 1u << 20;
 constexpr std::int32_t kNotCounted = -1;
+constexpr std::size_t kReadAhead = 64 * 1024;
 
 constexpr std::uint64_t kFirstBlock = IndexFile::kHeaderSize + 16 + 8 * IndexFile::kDirectoryCapacity;
 constexpr std::uint64_t kLargestOffset = std::uint64_t{1} << 42;
@@ -177,6 +179,10 @@ Status IndexFile::ReadDirectories(const ByteFile& file) {
     blocks_.resize(blockOffsets_.size());
     return {};
 }
+
+IndexFile::IndexFile(std::unique_ptr<ByteFile> file)
+    : file_(std::move(file)), window_(std::make_unique<TextWindow>(*this, kReadAhead)) {}
+IndexFile::~IndexFile() = default;
 
 Status IndexFile::WriteAt(std::uint64_t offset, std::string_view bytes) {
     const std::lock_guard lock(fileMutex_);
@@ -347,6 +353,10 @@ Result<std::string> IndexFile::ReadFields(const ByteFile& file, std::uint64_t of
 }
 
 Result<std::string> IndexFile::Fields(const MessageRecord& record) const {
+    {
+        const std::lock_guard lock(windowMutex_);
+        if (const auto fields = window_->Read(record); fields && fields->seal) return fields->ToBytes();
+    }
     const std::shared_lock lock(fileMutex_);
     const auto bytes = ReadFields(*file_, record.fieldsOffset);
     if (!bytes) return bytes;

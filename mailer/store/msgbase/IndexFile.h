@@ -23,6 +23,8 @@ struct IndexEntry {
     std::string fields; // From TStringContainer::ToBytes.
 };
 
+class TextWindow;
+
 struct IndexUpdate {
     int position;
     MessageRecord record;
@@ -98,6 +100,7 @@ public:
     // Recomputes the counters from the records.
     Status Recount();
     Status Sync() { return file_->Sync(); }
+    ~IndexFile();
 
 private:
     struct Header {
@@ -118,7 +121,7 @@ private:
     // The blocks of a larger index, 36 KB each, are not kept for reading alone.
     static constexpr std::size_t kMaxKeptBlocks = 128;
 
-    explicit IndexFile(std::unique_ptr<ByteFile> file) : file_(std::move(file)) {}
+    explicit IndexFile(std::unique_ptr<ByteFile> file);
     Status ReadHeader(const ByteFile& file);
     Status ReadDirectories(const ByteFile& file);
     Status WriteHeader(const Header& header);
@@ -134,6 +137,10 @@ private:
     std::unique_ptr<ByteFile> file_;
     // Keeps a reader from seeing half of a write. Taken after mutex_.
     mutable std::shared_mutex fileMutex_;
+
+    // For those who read the texts of many messages one by one. Taken before the other mutexes.
+    mutable std::mutex windowMutex_; // Guards window_.
+    const std::unique_ptr<TextWindow> window_;
 
     mutable std::mutex mutex_; // guards everything below
     Header header_;

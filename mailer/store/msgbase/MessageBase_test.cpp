@@ -20,6 +20,7 @@
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/IndexFile.h"
+#include "store/msgbase/ReadBatch.h"
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
 #include "store/msgbase/StoppableReads.h"
@@ -585,6 +586,13 @@ TEST_F(MessageBaseTest, InstancesTakeTurns) {
     writer.join();
     ASSERT_TRUE(added) << added.error().text;
     EXPECT_EQ(*others.Count(), 2);
+
+    const ReadBatch batch;
+    EXPECT_EQ(*own.Count(), 2);
+    const MessageNumber theirs = *others.AddMessage(Mail{"three@x"}.New());
+    EXPECT_GT(*own.AddMessage(Mail{"four@x"}.New()),
+              theirs); // Writing looks at the files in spite of the batch.
+    EXPECT_EQ(*own.Count(), 4);
 }
 
 TEST_F(MessageBaseTest, GivesAddressListsFromTheHeaderOrTheIndex) {

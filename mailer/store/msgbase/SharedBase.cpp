@@ -6,12 +6,14 @@
 #include <deque>
 #include <map>
 #include <thread>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/ExpectedBases.h"
+#include "store/msgbase/ReadBatch.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {
@@ -45,6 +47,11 @@ fs::path WithExtension(const fs::path& dataFile, const char* enciphered, const c
     const bool isEnciphered = EqualNoCase(dataFile.extension().string(), ".EBB");
     return fs::path(dataFile).replace_extension(isEnciphered ? enciphered : plain);
 }
+
+// Numbers the openings of all bases.
+std::atomic<int> openings = 0;
+
+thread_local ReadBatch* presentBatch = nullptr;
 
 bool IsWriteRefused(const Error& error) {
     return error.kind == ErrorKind::NoSpace || error.kind == ErrorKind::NoAccess;
@@ -126,6 +133,9 @@ Status MakeLastingFolders(const fs::path& folder) {
 
 }
 
+ReadBatch::ReadBatch() : before_(std::exchange(presentBatch, this)) {}
+ReadBatch::~ReadBatch() { presentBatch = before_; }
+
 fs::path NewIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBN", "KVN"); }
 fs::path OldIndexFileName(const fs::path& dataFile) { return WithExtension(dataFile, "EBI", "KVI"); }
 
@@ -196,15 +206,21 @@ SharedBase::Stamp SharedBase::TakeStamp() const {
     return {take(paths_.data), take(paths_.index)};
 }
 
-std::shared_ptr<OpenFiles> SharedBase::Valid() {
+std::shared_ptr<OpenFiles> SharedBase::Valid(Purpose purpose) {
     const std::lock_guard lock(mutex_);
-    return now_ && !needsRebuild_ && (busy_ || writesBlocked_ || TakeStamp() == stamp_) ? now_ : nullptr;
+    if (!now_ || needsRebuild_) return nullptr;
+    if (busy_ || writesBlocked_) return now_;
+    ReadBatch* const batch = purpose == Purpose::Read ? presentBatch : nullptr;
+    if (batch && std::ranges::count(batch->checked_, opening_)) return now_;
+    if (TakeStamp() != stamp_) return nullptr;
+    if (batch) batch->checked_.push_back(opening_);
+    return now_;
 }
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::Current() {
-    if (auto files = Valid()) return files;
+    if (auto files = Valid(Purpose::Read)) return files;
     const std::lock_guard order(writing_);
-    if (auto files = Valid()) return files;
+    if (auto files = Valid(Purpose::Read)) return files;
     if (auto there = CheckExpectedBase(paths_.data); !there) return there.error();
     // A folder without messages gets no files by being looked at.
     const bool isThere = Exists(paths_.data) || Exists(paths_.index) || Exists(paths_.readyIndex);
@@ -253,7 +269,7 @@ Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* own
     }
     if (!lock) return lock.error();
     writing.lock_ = std::move(*lock);
-    writing.files_ = Valid();
+    writing.files_ = Valid(Purpose::Write);
     if (!writing.files_ || writing.files_->onlyToRead) {
         auto loaded = Load(Access::Write);
         if (!loaded) return loaded.error();
@@ -299,6 +315,7 @@ void SharedBase::Writing::Replace(std::shared_ptr<OpenFiles> files) {
     files_ = std::move(files);
     const std::lock_guard guard(base_->mutex_);
     base_->now_ = files_;
+    base_->opening_ = ++openings;
 }
 
 Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
@@ -322,6 +339,7 @@ Result<std::shared_ptr<OpenFiles>> SharedBase::Load(Access access) {
         if (loaded && !mixed) {
             const std::lock_guard guard(mutex_);
             now_ = *loaded;
+            opening_ = ++openings;
             if ((*loaded)->rebuilt) ++rebuilds_;
             needsRebuild_ = false;
             stamp_ = after;

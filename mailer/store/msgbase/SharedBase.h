@@ -149,7 +149,9 @@ private:
         bool operator==(const Stamp&) const = default;
     };
     Stamp TakeStamp() const;
-    std::shared_ptr<OpenFiles> Valid();
+    // Returns null if the files must be opened again. Reading may rely on the thread's ReadBatch.
+    enum class Purpose { Read, Write };
+    std::shared_ptr<OpenFiles> Valid(Purpose purpose);
     bool AreWritesBlocked();
     // The caller of the following functions holds writing_.
     Result<std::shared_ptr<platform::FileLock>> Lock(std::chrono::milliseconds wait);
@@ -181,7 +183,8 @@ private:
 
     std::mutex mutex_; // guards everything below
     std::shared_ptr<OpenFiles> now_;
-    Stamp stamp_; // The files as this instance left them.
+    int opening_ = 0; // Identifies now_ in a ReadBatch.
+    Stamp stamp_;     // The files as this instance left them.
     bool busy_ = false;
     bool writesBlocked_ = false;
 };

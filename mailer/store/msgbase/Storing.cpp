@@ -19,6 +19,8 @@ namespace mailer {
 namespace {
 
 constexpr std::size_t kBlock = 1 << 20;
+// A text up to this size that is copied is read only once.
+constexpr std::size_t kKeptText = 32 * 1024;
 
 std::uint32_t StoredTime(std::chrono::sys_seconds time) {
     return static_cast<std::uint32_t>(
@@ -333,11 +335,17 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
         // The copy keeps the stored checksum, so that copying never hides damage.
         const auto text = LocateText(*files, record);
         if (!text) return source.Explain(text.error());
-        const auto intact = IsIntact(*files->data, text->position, text->record);
+        copy.body = {files->data, text->TextOffset(), text->record.bodySize};
+        Result<bool> intact = false;
+        if (auto bytes = copy.body.size <= kKeptText ? copy.body.Bytes() : Error("")) {
+            intact = BufCrc32(*bytes) == text->record.bodyCrc;
+            copy.body = {std::make_shared<MemoryFile>(std::move(*bytes)), 0, copy.body.size};
+        } else {
+            intact = IsIntact(*files->data, text->position, text->record);
+        }
         if (!intact) return source.Explain(intact.error());
         if (text->record.bodySize == 0)
             return source.Explain(Error(ErrorKind::Damaged, GetLng(NamedText::MessageTextDamaged)));
-        copy.body = {files->data, text->TextOffset(), text->record.bodySize};
         copy.crc = text->record.bodyCrc;
         if (record.Complete()) copy.record.size = text->record.bodySize;
         if (!*intact && !record.Is(MessageFlag::Damaged)) {

@@ -9,45 +9,11 @@
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/StoppableReads.h"
 #include "store/msgbase/TextNames.h"
+#include "store/msgbase/TextWindow.h"
 
 namespace mailer {
 
 namespace {
-
-// Reads texts in large pieces while they follow each other in the index, which they mostly do, and in small
-// ones otherwise.
-class TextWindow {
-public:
-    explicit TextWindow(const IndexFile& index) : index_(index) {}
-
-    // Returns nothing if the texts are damaged. The result is valid until the next call.
-    std::optional<StoredFields> Read(const MessageRecord& record) {
-        const std::uint32_t used = ByteReader(Bytes(record.fieldsOffset, StoredFields::kHeadSize)).U32();
-        if (used > IndexFile::kMaxFields) return std::nullopt;
-        const auto fields = UnsealFields(Bytes(record.fieldsOffset, StoredFields::kHeadSize + used));
-        return fields && fields->BelongsTo(record) ? fields : std::nullopt;
-    }
-
-private:
-    static constexpr std::size_t kSmall = 4096, kLarge = 512 * 1024;
-
-    std::string_view Bytes(std::uint64_t offset, std::size_t size) {
-        if (offset < start_ || offset - start_ > bytes_.size() || bytes_.size() - (offset - start_) < size) {
-            const bool goesOn =
-                !bytes_.empty() && offset >= start_ && offset - start_ < bytes_.size() + kLarge;
-            const std::size_t wanted = std::max(size, goesOn ? kLarge : kSmall);
-            bytes_.resize(wanted);
-            bytes_.resize(index_.ReadAt(offset, bytes_.data(), wanted).ValueOr(0));
-            start_ = offset;
-            if (bytes_.size() < size) return {};
-        }
-        return std::string_view(bytes_).substr(static_cast<std::size_t>(offset - start_), size);
-    }
-
-    const IndexFile& index_;
-    std::string bytes_;
-    std::uint64_t start_ = 0;
-};
 
 class Row final : public MessageRow {
 public:
@@ -175,7 +141,7 @@ Status TUnixMsgBase::Walk(const OpenFiles& files, const RowSelection& selection,
                           const std::function<std::string(MessageNumber)>& recover) const {
     if (!files.index) return {};
     const class IndexFile& index = *files.index;
-    TextWindow texts(index);
+    TextWindow texts(index, 512 * 1024);
     Row row(files, texts, owner_, recover);
     const int count = index.Count();
     const int end = selection.last < 0 || selection.last >= count ? count : selection.last + 1;
