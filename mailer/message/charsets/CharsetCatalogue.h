@@ -25,6 +25,8 @@ struct CharsetRow {
 inline constexpr std::string_view kReadsUnlabelled = "default";
 // The name of one of the system's converters follows. It may be missing on another system.
 inline constexpr std::string_view kReadsIconv = "iconv:";
+// The name of a table in CharsetTables.h follows.
+inline constexpr std::string_view kReadsTable = "table:";
 inline constexpr const char* kReadsMacIceland = "mac-iceland";
 
 // clang-format off
@@ -33,7 +35,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"ASMO-708", NamedText::CSet_ASMO708, 708, "ASMO-708", "", ""},
     {"DOS-720", NamedText::CSet_DOS720, 720, "ibm-720", "", ""},
     {"iso-8859-6", NamedText::CSet_iso88596, 28596, "iso-8859-6", "", "arabic csISOLatinArabic ECMA-114 ISO_8859-6 ISO_8859-6:1987 iso-ir-127"},
-    {"macarabic", NamedText::CSet_macarabic, 10004, "", "", "x-mac-arabic mac-arabic"},
+    {"macarabic", NamedText::CSet_macarabic, 10004, "table:MacArabic", "", "x-mac-arabic mac-arabic"},
     {"windows-1256", NamedText::CSet_windows1256, 1256, "windows-1256", "", "cp1256 cp-1256"},
     {"ibm775", NamedText::CSet_ibm775, 775, "ibm-775", "", "CP500"},
     {"iso-8859-4", NamedText::CSet_iso88594, 28594, "iso-8859-4", "", "csISOLatin4 ISO_8859-4 ISO_8859-4:1988 iso-ir-110 l4 latin4"},
@@ -46,11 +48,11 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"EUC-CN", NamedText::CSet_EUCCN, 51936, "gb18030", "EUC-CN", "x-euc-cn"},
     {"gb2312", NamedText::CSet_gb2312, 936, "gb18030", "EUC-CN", "chinese CN-GB csGB2312 csGB231280 csISO58GB231280 GB_2312-80 GB231280 GB2312-80 GBK x-gbk iso-ir-58"},
     {"hz-gb-2312", NamedText::CSet_hzgb2312, 52936, "HZ", "", ""},
-    {"x-mac-chinesesimp", NamedText::CSet_xmacchinesesimp, 10008, "", "", ""},
+    {"x-mac-chinesesimp", NamedText::CSet_xmacchinesesimp, 10008, "table:MacChineseSimp", "", ""},
     {"big5", NamedText::CSet_big5, 950, "windows-950", "", "cn-big5 csbig5 x-x-big5 chinbig5"},
     {"x-Chinese-CNS", NamedText::CSet_xChineseCNS, 20000, "iconv:EUC-TW", "", ""},
-    {"x-Chinese-Eten", NamedText::CSet_xChineseEten, 20002, "", "", ""},
-    {"x-mac-chinesetrad", NamedText::CSet_xmacchinesetrad, 10002, "", "", ""},
+    {"x-Chinese-Eten", NamedText::CSet_xChineseEten, 20002, "table:Big5-ETen", "", ""},
+    {"x-mac-chinesetrad", NamedText::CSet_xmacchinesetrad, 10002, "table:MacChineseTrad", "", ""},
     {"cp866", NamedText::CSet_cp866, 866, "ibm-866", "", "ibm866 rus866 ibm-866"},
     {"iso-8859-5", NamedText::CSet_iso88595, 28595, "iso-8859-5", "", "csISOLatin5 csISOLatinCyrillic cyrillic ISO_8859-5 ISO_8859-5:1988 iso-ir-144 l5"},
     {"koi8-r", NamedText::CSet_koi8r, 20866, "koi8-r", "", "csKOI8R koi koi8 koi8r koi8_r"},
@@ -67,7 +69,7 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"cp862", NamedText::CSet_cp862, 862, "ibm-862", "", "DOS-862"},
     {"iso-8859-8-i", NamedText::CSet_iso88598i, 38598, "iso-8859-8", "", "logical"},
     {"iso-8859-8", NamedText::CSet_iso88598, 28598, "iso-8859-8", "", "csISOLatinHebrew hebrew ISO_8859-8 ISO_8859-8:1988 iso-ir-138 visual"},
-    {"machebrew", NamedText::CSet_machebrew, 10005, "", "", "x-mac-hebrew mac-hebrew"},
+    {"machebrew", NamedText::CSet_machebrew, 10005, "table:MacHebrew", "", "x-mac-hebrew mac-hebrew"},
     {"windows-1255", NamedText::CSet_windows1255, 1255, "windows-1255", "", "cp1255 cp-1255"},
     {"x-EBCDIC-Arabic", NamedText::CSet_xEBCDICArabic, 20420, "ibm-420", "", "EBCDIC-Arabic"},
     {"x-EBCDIC-CyrillicRussian", NamedText::CSet_xEBCDICCyrillicRussian, 20880, "iconv:IBM880", "", "EBCDIC-CyrillicRussian"},
@@ -119,13 +121,13 @@ inline constexpr CharsetRow kCharsetRows[] = {
     {"x-iscii-te", NamedText::CSet_xisciite, 57005, "x-iscii-te", "", "iscii-te"},
     {"euc-jp", NamedText::CSet_eucjp, 51932, "euc-jp", "", "csEUCPkdFmtJapanese Extended_UNIX_Code_Packed_Format_for_Japanese x-euc x-euc-jp"},
     {"iso-2022-jp", NamedText::CSet_iso2022jp, 50220, "iso-2022-jp-2", "iso-2022-jp", "_iso-2022-jp$SIO iso-2022-jp-1 iso-2022-jp-2 csISO2022JP _iso-2022-jp"},
-    {"x-mac-japanese", NamedText::CSet_xmacjapanese, 10001, "", "", "mac-japanese"},
+    {"x-mac-japanese", NamedText::CSet_xmacjapanese, 10001, "table:MacJapanese", "", "mac-japanese"},
     {"shift_jis", NamedText::CSet_shiftjis, 932, "windows-31j", "", "csShiftJIS csWindows31J ms_Kanji shift-jis x-ms-cp932 x-sjis"},
     {"ks_c_5601-1987", NamedText::CSet_ksc56011987, 949, "windows-949", "", "csKSC56011987 euc-kr iso-ir-149 korean ks_c_5601 ks_c_5601_1987 ks_c_5601-1989 KSC_5601 KSC5601"},
     {"euc-kr", NamedText::CSet_euckr, 51949, "windows-949", "euc-kr", "csEUCKR"},
     {"iso-2022-kr", NamedText::CSet_iso2022kr, 50225, "iso-2022-kr", "", "csISO2022KR"},
     {"Johab", NamedText::CSet_Johab, 1361, "iconv:JOHAB", "", ""},
-    {"x-mac-korean", NamedText::CSet_xmackorean, 10003, "", "", ""},
+    {"x-mac-korean", NamedText::CSet_xmackorean, 10003, "table:MacKorean", "", ""},
     {"iso-8859-3", NamedText::CSet_iso88593, 28593, "iso-8859-3", "", "csISO Latin3 ISO_8859-3 ISO_8859-3:1988 iso-ir-109 l3"},
     {"iso-8859-15", NamedText::CSet_iso885915, 28605, "iso-8859-15", "", "csISO Latin9 ISO_8859-15 l9 latin-9"},
     {"x-IA5-Norwegian", NamedText::CSet_xIA5Norwegian, 20108, "iconv:NS_4551-1", "", ""},

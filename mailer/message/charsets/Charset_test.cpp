@@ -88,6 +88,32 @@ TEST(Charset, ReadsNamesAsSendersMeanThem) {
     for (const auto& c : cases) EXPECT_EQ(CharsetOf(c.name).Decode(c.raw), c.expected) << c.name;
 }
 
+// The bytes were written by Perl.
+TEST(Charset, HasTheTablesThatTheSystemLacks) {
+    const struct {
+        const char* name;
+        std::string_view raw;
+        const char* text;
+    } cases[] = {
+        {"x-mac-arabic", "\xE5\xD1\xCD\xC8\xC7\xAC \xD9\xC7\xE4\xE5", "مرحبا، عالم"},
+        {"x-mac-hebrew", "\xF9\xEC\xE5\xED, \xF2\xE5\xEC\xED", "שלום, עולם"},
+        {"x-mac-japanese", "\x93\xFA\x96\x7B\x8C\xEA\x82\xCC\x83\x65\x83\x58\x83\x67\x5C", "日本語のテスト¥"},
+        {"x-mac-korean", "\xBE\xC8\xB3\xE7\xC7\xCF\xBC\xBC\xBF\xE4, \xBC\xBC\xB0\xE8", "안녕하세요, 세계"},
+        {"x-mac-chinesesimp", "\xC4\xE3\xBA\xC3\xA3\xAC\xCA\xC0\xBD\xE7\r\n", "你好，世界\r\n"},
+        {"x-mac-chinesetrad", "\xA7\x41\xA6\x6E\xA1\x41\xA5\x40\xAC\xC9", "你好，世界"},
+        {"x-Chinese-Eten", "\xF9\xD6\xF9\xD7\xF9\xD8\xA1\x41\xC6\xA1\xC8\x54", "碁銹裏，①Я"},
+    };
+    for (const auto& c : cases) {
+        EXPECT_EQ(CharsetOf(c.name).Decode(c.raw), c.text) << c.name;
+        EXPECT_EQ(CharsetOf(c.name).Encode(c.text), c.raw) << c.name;
+        EXPECT_EQ(CharsetOf(c.name).EncodeLossy("a😀b"), "a?b") << c.name;
+    }
+    // Some codes stand for several characters, or for a variant of one that has a code of its own.
+    const Charset& korean = CharsetOf("x-mac-korean");
+    EXPECT_EQ(korean.Decode("\xA3\x69\xA1\x41\xFE"), "(A)「\uFFFD");
+    EXPECT_EQ(korean.Encode("(A)「"), "(A)\xA1\xB8");
+}
+
 TEST(Charset, TellsWhatItsTextIsNot) {
     const struct {
         const char* name;

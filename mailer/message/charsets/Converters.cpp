@@ -8,12 +8,15 @@
 #include <array>
 #include <cerrno>
 #include <cstring>
+#include <mutex>
+#include <unordered_map>
 #include <vector>
 
 #include "core/Ascii.h"
 #include "core/KeywordHash.h"
 #include "core/Unicode.h"
 #include "message/charsets/CharsetCatalogue.h"
+#include "message/charsets/CharsetTables.h"
 #include "message/charsets/TextNames.h"
 
 namespace mailer {
@@ -468,6 +471,82 @@ private:
     bool compatible_ = true;
 };
 
+// One or two bytes for each character, from a table of this program.
+class Tabled final : public NamedCharset {
+public:
+    Tabled(std::string name, std::uint32_t codePage, std::optional<TextId> display,
+           const detail::CharsetTable& table)
+        : NamedCharset(std::move(name), codePage, display), table_(table) {}
+
+    void DecodeTo(std::string& text, std::string_view rawText) const override {
+        const Maps& maps = GetMaps();
+        while (!rawText.empty()) {
+            const Byte first = static_cast<Byte>(rawText[0]);
+            if (first < ' ' || first == 0x7F) { // control characters
+                text += rawText[0];
+                rawText.remove_prefix(1);
+                continue;
+            }
+            const Byte second = rawText.size() > 1 ? static_cast<Byte>(rawText[1]) : 0;
+            auto found = maps.decoded.find(first);
+            std::size_t size = 1;
+            if (found == maps.decoded.end()) {
+                found = maps.decoded.find(static_cast<std::uint16_t>(first << 8 | second));
+                if (found != maps.decoded.end() || second >= 0x80) size = 2;
+            }
+            text += found == maps.decoded.end() ? "\uFFFD" : found->second;
+            rawText.remove_prefix(size);
+        }
+    }
+
+private:
+    struct Maps {
+        std::unordered_map<std::uint16_t, std::string> decoded;
+        std::unordered_map<char32_t, std::uint16_t> encoded;
+    };
+
+    const Maps& GetMaps() const {
+        std::call_once(made_, [this] {
+            auto unit = table_.runs.begin();
+            while (unit != table_.runs.end()) {
+                std::uint16_t code = *unit++;
+                for (std::uint16_t left = *unit++; left > 0; --left, ++code) {
+                    const bool hasSize = *unit < ' ';
+                    const std::size_t size = hasSize ? *unit++ : 1;
+                    const std::u16string_view units(&*unit, size);
+                    unit += static_cast<std::ptrdiff_t>(size);
+                    std::string& text = maps_.decoded[code];
+                    AppendUtf16(text, units.data(), size);
+                    std::string_view rest = text;
+                    if (!hasSize || U16_IS_LEAD(units[0])) maps_.encoded.emplace(TakeCharacter(rest), code);
+                }
+            }
+        });
+        return maps_;
+    }
+
+    bool EncodeTo(std::string& rawText, std::string_view text) const override {
+        const Maps& maps = GetMaps();
+        bool complete = true;
+        while (!text.empty()) {
+            const char32_t character = TakeCharacter(text);
+            const auto found = maps.encoded.find(character);
+            const bool isControl = character < ' ' || character == 0x7F;
+            complete = complete && (isControl || found != maps.encoded.end());
+            const std::uint16_t code = isControl                     ? static_cast<std::uint16_t>(character)
+                                       : found != maps.encoded.end() ? found->second
+                                                                     : '?';
+            if (code > 0xFF) rawText += static_cast<char>(code >> 8);
+            rawText += static_cast<char>(code);
+        }
+        return complete;
+    }
+
+    const detail::CharsetTable& table_;
+    mutable std::once_flag made_;
+    mutable Maps maps_; // Made when the charset is first used.
+};
+
 class Unavailable final : public NamedCharset {
 public:
     using NamedCharset::NamedCharset;
@@ -596,6 +675,11 @@ std::unique_ptr<const Charset> MakeCharset(std::string name, std::uint32_t codeP
         if (const std::optional<ByteTable> table = TableOfIconv(reader.get()))
             return std::make_unique<SingleByte>(std::move(name), codePage, display, *table, *table);
         return std::make_unique<SystemMultiByte>(std::move(name), codePage, display, systemName);
+    }
+    if (std::string_view(reads).starts_with(kReadsTable)) {
+        const auto table =
+            std::ranges::find(CharsetTables(), reads + kReadsTable.size(), &CharsetTable::name);
+        return std::make_unique<Tabled>(std::move(name), codePage, display, *table);
     }
     if (std::string_view(reads) == kReadsMacIceland) {
         const ByteTable table = IcelandicTable(TableOf(OpenConverter("macintosh").get()));
