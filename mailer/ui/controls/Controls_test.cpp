@@ -267,8 +267,8 @@ TEST_F(Controls, AKeyThatIsPressedTwiceRunsOneCommand) {
     list->addAction(erase);
     QObject::connect(erase, &QAction::triggered, [&] {
         ++runs;
-        question.setAttribute(Qt::WA_ShowWithoutActivating); // as long as the window manager takes
         question.show();
+        window.activateWindow(); // It keeps the focus as long as the window manager takes.
     });
     window.show();
     window.activateWindow();

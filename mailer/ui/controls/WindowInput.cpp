@@ -125,15 +125,14 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::WindowBlocked && watched->isWindowType())
         MakeWayForDialog(static_cast<QWindow&>(*watched));
     if (event->type() == QEvent::WindowUnblocked) BringBackAfterDialogs();
+    // Qt sends no keys to a blocked window, but its shortcuts would still run until the dialog has the focus.
+    if (event->type() == QEvent::Shortcut) {
+        const QWindow* window = QGuiApplication::focusWindow();
+        return window && window->property(kIsBlocked).toBool();
+    }
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
-        // Qt sends no keys to a blocked window, but its shortcuts would still run until the dialog has the
-        // focus.
-        if (watched->property(kIsBlocked).toBool()) {
-            event->accept();
-            return true;
-        }
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
