@@ -10,6 +10,7 @@
 #include "store/accounts/AccountFiles.h"
 #include "support/TestStore.h"
 #include "templates/makers/JoinParts.h"
+#include "templates/makers/TemplateMakers.h"
 #include "templates/makers/UnsavedFile.h"
 
 namespace mailer::templates {
@@ -124,6 +125,12 @@ TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
         EXPECT_THAT(bytes, HasSubstr(expected)) << field;
         EXPECT_FALSE(ParseRFCMessage(bytes).Headers().Has("Bcc"));
     }
+}
+
+TEST_F(AutoMaker, AListHasNoMembersNameInAReply) {
+    const std::string field =
+        "Reply-To: list@x.y\r\nList-Post: <mailto:List@x.y>\r\n"; // It got a blind copy.
+    EXPECT_EQ(GetReplyRecipients(**Receive(std::string(kLetter) + field)->GetContent(), *ann), "list@x.y");
 }
 
 TEST_F(AutoMaker, LeavesOnlyTheUsersOwnListsToBeExpanded) {

@@ -53,6 +53,9 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
         for (const AddressField field : {AddressField::To, AddressField::Cc})
             for (const TRFCAddressItem& item : TRFCAddressList(original.GetAddressText(field)))
                 if (EqualNoCase(item.GetAddress(), address)) return replyTo;
+        // The list may also have been a blind copy's recipient.
+        if (FindNoCase(original.GetHeaderText("List-Post"), "mailto:" + address) != std::string::npos)
+            return replyTo;
         return CleanAddressList(FormatSenderAddress(TRFCAddressList(from)[0].GetDisplayName(), address));
     }
     if (!from.empty()) return from;
