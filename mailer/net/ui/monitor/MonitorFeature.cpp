@@ -4,6 +4,7 @@
 
 #include "net/ui/monitor/ConnectMonitor.h"
 #include "store/config/Settings.h"
+#include "ui/base/Desktop.h"
 #include "ui/shell/MainWindow.h"
 
 namespace mailer {
@@ -79,7 +80,9 @@ void MonitorFeature::JobsChanged() {
     }
     const bool becameIdle = std::exchange(hadTasks_, HasTasks()) && !HasTasks();
     if (GetMode() == kAutomatic && becameIdle && window_) window_->hide();
-    if (GetMode() == kAutomatic && hasNewTask && !isRequested_ && !Window().isVisible()) {
+    // Some Wayland desktops cannot minimise windows, and would give this one the focus.
+    if (GetMode() == kAutomatic && hasNewTask && !isRequested_ && WindowsMayChoosePlace() &&
+        !Window().isVisible()) {
         window_->setAttribute(Qt::WA_ShowWithoutActivating);
         window_->showMinimized();
     }
