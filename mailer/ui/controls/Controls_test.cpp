@@ -290,6 +290,8 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     auto *text = new QPlainTextEdit, *other = new QPlainTextEdit;
     layout->addWidget(text);
     layout->addWidget(other);
+    auto* list = new QListWidget;
+    layout->addWidget(list);
     window.show();
 
     struct Question : QDialog {
@@ -308,10 +310,15 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         each.activateWindow();
         EXPECT_TRUE(QTest::qWaitForWindowActive(&each));
     };
-    for (const int last : {Qt::Key_A, Qt::Key_Return, Qt::Key_Backspace, Qt::Key_Left, Qt::Key_Tab}) {
+    const std::pair<Qt::Key, QWidget*> lastKeys[] = {{Qt::Key_A, text},         {Qt::Key_Return, text},
+                                                     {Qt::Key_Backspace, text}, {Qt::Key_Left, text},
+                                                     {Qt::Key_Tab, text},       {Qt::Key_Space, list}};
+    for (const auto& [last, control] : lastKeys) {
         SCOPED_TRACE(last);
         activate(window);
         text->setFocus();
+        press(Qt::Key_A);
+        control->setFocus(); // What is typed may stray into another control.
         press(last);
         Question question;
         question.show(); // By itself: typing opens no windows.

@@ -44,8 +44,7 @@ bool WritesSomething(const QKeyEvent& key) {
 // Whether the user takes the window for one with a text, because another window has lost the focus unnoticed.
 // In a dialog, letters press buttons.
 bool IsStrayLetter(const QKeyEvent& key, const QWidget* control) {
-    return WritesSomething(key) && key.key() != Qt::Key_Space &&
-           !(control && qobject_cast<const QDialog*>(control->window()));
+    return WritesSomething(key) && !(control && qobject_cast<const QDialog*>(control->window()));
 }
 
 // Whether the key writes, deletes or moves the caret in a text.
@@ -170,8 +169,10 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
     }
     const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
     const bool isInMenu = qobject_cast<const QMenu*>(QApplication::activePopupWidget()) != nullptr;
-    const bool belongsToText = IsText(control) ? BelongsToText(key, *control)
-                                               : IsTypingWithin(kTypingTime) && IsStrayLetter(key, control);
+    // Between letters, the space bar writes. After a pause, it is a command.
+    const milliseconds pause = key.key() == Qt::Key_Space ? kPause : kTypingTime;
+    const bool belongsToText =
+        IsText(control) ? BelongsToText(key, *control) : IsTypingWithin(pause) && IsStrayLetter(key, control);
     if (!isInMenu && belongsToText) {
         handling_ = Handling::Other; // A text opens no windows, so one that appears now only happens to.
         NoteTyping(window);
