@@ -297,8 +297,10 @@ void CellAccessible::doAction(const QString& name) {
         nodes.SetChecked(node_, !nodes.IsChecked(node_));
     else if (name == pressAction() && nodes.HasChildren(node_))
         nodes.IsExpanded(node_) ? nodes.Collapse(node_) : nodes.Expand(node_);
-    else if (name == pressAction())
+    else if (name == pressAction()) {
+        View().SelectNode(node_); // Commands act on the selection.
         emit View().ItemActivated(node_, columnId_);
+    }
 }
 
 QAccessibleInterface* MakeTreeAccessible(const QString&, QObject* object) {

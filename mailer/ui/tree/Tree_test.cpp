@@ -502,6 +502,9 @@ TEST_F(TreeView, ScreenReadersFindCells) {
     EXPECT_EQ(Selected(), "01") << "the first row was selected before";
     EXPECT_TRUE(table->unselectRow(0));
     EXPECT_EQ(Selected(), "1");
+    table->cellAt(0, 1)->actionInterface()->doAction(QAccessibleActionInterface::setFocusAction());
+    table->cellAt(1, 1)->actionInterface()->doAction(QAccessibleActionInterface::pressAction());
+    EXPECT_EQ(Selected(), "1") << "a press acts on its own row";
 
     QAccessibleInterface* gone = table->cellAt(1, 0);
     view.Nodes().DeleteNode(view.Nodes().RowToNode(1));
