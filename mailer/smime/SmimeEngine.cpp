@@ -92,9 +92,15 @@ Texts SmimeEngine::FindOwn(const CertificateStore& own, const Texts& senders, Pu
 }
 
 bool SmimeEngine::HasOwnKey(const TUser& account) {
-    const Result<std::string> file =
-        account.Context().files.Read(account.GetFile(DataFiles::AccountCertificates));
-    return file && !file->empty();
+    const Result<CertificateStore> own = sources_.ReadOwn(account, false);
+    if (!own) return own.error().kind == ErrorKind::WrongKey; // Its passphrase is asked for later.
+    // The account may only keep the keys of a deleted one, so that old mail stays readable.
+    const TRFCAddressList senders(SenderOf(account));
+    return std::ranges::any_of(own->certificates, [&](const std::string& each) {
+        return std::ranges::any_of(senders, [&](const TRFCAddressItem& sender) {
+            return secure::HasAddress(FactsOf(each).addresses, sender.GetAddress());
+        });
+    });
 }
 
 // ---- Plain data

@@ -610,6 +610,10 @@ TEST_F(SecureMailWindows, AnotherAccountTakesOverTheKeysOfADeletedOne) {
     const Ref<TUser> heir = *services->store.AddAccount("Bob");
     EXPECT_TRUE(keys.PassOn(*account, AccountKeys::MayAsk::Yes));
     EXPECT_EQ(sources.ReadOwn(*heir)->keys, own->keys);
+    // The heir may use OpenPGP for its own mail.
+    heir->Set(AccountProperty::FromAddress, "bob@mail.test");
+    EXPECT_TRUE(Mail().Smime().HasOwnKey(*account));
+    EXPECT_FALSE(Mail().Smime().HasOwnKey(*heir));
 }
 
 TEST_F(SecureMailWindows, ACertificateOnATokenIsTakenOverAndDeleted) {
