@@ -20,6 +20,8 @@ using std::chrono::milliseconds;
 // After a shorter pause, keys still belong to what the user was typing. A question that follows Esc may have
 // been expected.
 constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
+// Closer events belong to one key: Qt reports it twice, and it may be held down.
+constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
 
@@ -146,7 +148,9 @@ void TypingGuard::NoteShown(QWindow& window) {
         return;
     // Without a focus, the user is working with another program, and has opened this window from there.
     if (!QGuiApplication::focusWindow() && newcomers_.empty()) return;
-    newcomers_.push_back({&window, handling_ == Handling::Escape ? kPauseAfterEscape : kPause});
+    // Somebody who looks for each key sees the window late, and makes longer pauses.
+    const milliseconds pause = handling_ == Handling::Escape ? kPauseAfterEscape : kPause;
+    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_)});
     sinceTyping_.start(); // Nobody answers a question before reading it.
 }
 
@@ -183,6 +187,8 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
 }
 
 void TypingGuard::NoteTyping(QWindow& window) {
+    if (IsTypingWithin(kPause) && !IsTypingWithin(kSameKey))
+        rhythm_ = (3 * rhythm_ + milliseconds(sinceTyping_.elapsed())) / 4;
     typedIn_ = &window;
     sinceTyping_.start();
 }

@@ -45,7 +45,8 @@ private:
     enum class Handling { Other, Key, Escape };
 
     QPointer<QWindow> typedIn_;
-    QElapsedTimer sinceTyping_; // Invalid if something other than typing was the user's last action.
+    QElapsedTimer sinceTyping_;          // Invalid if something other than typing was the user's last action.
+    std::chrono::milliseconds rhythm_{}; // The average time between the user's keys.
     std::vector<Newcomer> newcomers_;
     Handling handling_ = Handling::Other;
 };
