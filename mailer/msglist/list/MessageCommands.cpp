@@ -728,9 +728,13 @@ void MessageCommands::Delete(Messages messages, bool alternative, bool focusPrev
             if (!folder) return;
             const TMailFolder* target = folder->GetDeleteTarget(alternative).folder;
             const QString messages = MessageCountText(static_cast<std::int64_t>(count));
+            // Some servers keep nothing that is deleted from their Trash.
+            const auto deletedHere = folder->GetSpecialUse() == SpecialUse::Trash
+                                         ? NamedText::ListDeletedFromTrash
+                                         : NamedText::ListMarkedDeleted;
             services.window.ShowStatus(
                 target ? Lng(NamedText::ListMovedTo, target->GetDisplayName(), messages.toStdString())
-                       : Lng(NamedText::ListMarkedDeleted, messages.toStdString()));
+                       : Lng(deletedHere, messages.toStdString()));
         });
     if (!isStarted) return;
     if (model.Holder() == holder) model.MarkLeaving(deleted, focusPrevious);
