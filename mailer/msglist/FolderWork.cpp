@@ -7,10 +7,8 @@
 #include "core/CountText.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
-#include "store/accounts/ReceivedList.h"
 #include "store/actions/RunningMoves.h"
 #include "store/config/Settings.h"
-#include "store/folders/ServerIds.h"
 #include "store/msgbase/ExpectedBases.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
@@ -204,17 +202,12 @@ bool FolderWork::Content::HasMoreThan(const Content& before) const {
 
 void FolderWork::Count(TMailFolder& folder, std::function<void(TMailFolder&, const Content&)> done) {
     const auto content = std::make_shared<Content>();
-    const bool isReceived = HasReceivedMail(folder.Account());
     FolderJobSettings settings;
-    settings.visit = [content, isReceived](FolderHandle& visited, const MessageRow& row) {
+    settings.visit = [content](FolderHandle& visited, const MessageRow& row) {
         ++content->messages;
         MessageNumber& newest = content->newest[visited.FolderNumber()];
         newest = std::max(newest, row.Record().number);
         if (row.Record().Is(MessageFlag::Parked)) ++content->parked;
-        if (!isReceived || visited.IsServerFolder() || IsTrash(visited.FolderNumber()) || visited.IsOutbox())
-            return true;
-        if (OwnsServerId(visited.FolderNumber(), row.Record().number))
-            content->received.emplace_back(row.Text(MessageField::ServerId));
         return true;
     };
     Start(FolderJob::kScanFilter, folder, true, settings,
@@ -267,22 +260,19 @@ void FolderWork::Ask(TMailFolder& folder, const Content& content) {
     TMailFolder* chosen = services_.store.FindFolderByNumber(number);
     if (!how || !chosen) return;
     if (*how == Deletion::LeaveFiles) return Remove(*chosen, FolderTree::Files::Keep);
-    const auto wipe = [this](TMailFolder& wiped, const std::vector<std::string>& received) {
+    const auto wipe = [this](TMailFolder& wiped) {
         Play("ActionFolderDeleteWipe");
-        const Ref<TUser> account(&wiped.Account());
-        const std::uint32_t removed = wiped.Number();
         Remove(wiped);
-        if (!services_.store.FindFolderByNumber(removed)) Check(CountCopies(*account, received, -1));
     };
     if (*how == Deletion::ToTrash) {
         Play("ActionFolderDeleteTrash");
         MoveToTrashAndRemove(*chosen);
     } else if (HoldsOnlyViews(*chosen)) {
-        wipe(*chosen, {});
+        wipe(*chosen);
     } else {
         // What has arrived while the question was open would be lost for good, so the user is asked again.
         Count(*chosen, [this, wipe, content](TMailFolder& counted, const Content& now) {
-            now.HasMoreThan(content) ? Ask(counted, now) : wipe(counted, now.received);
+            now.HasMoreThan(content) ? Ask(counted, now) : wipe(counted);
         });
     }
 }

@@ -53,7 +53,6 @@ private:
     struct Content {
         int messages = 0, parked = 0;
         std::map<std::uint32_t, MessageNumber> newest = {}; // of each folder that has messages
-        std::vector<std::string> received = {}; // the ids that the account's POP3 server gave them
 
         // Returns whether messages have arrived since an earlier count.
         bool HasMoreThan(const Content& before) const;

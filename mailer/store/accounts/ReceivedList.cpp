@@ -4,10 +4,10 @@
 #include <charconv>
 #include <map>
 #include <mutex>
-#include <set>
 #include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/Log.h"
 #include "store/accounts/Account.h"
 
 namespace mailer {
@@ -15,7 +15,41 @@ namespace mailer {
 namespace {
 
 constexpr std::size_t kDayWidth = 15; // Includes the space after the day.
-constexpr char kDeleted = 'd', kCopy = 'c';
+constexpr char kDeleted = 'd', kCopy = 'c', kBrought = 'b';
+
+Status ChangeCounts(TUser& account, const std::vector<std::string>& ids, int change) {
+    static std::mutex changing; // held from the reading of a list to its change
+    const std::lock_guard lock(changing);
+    const auto text = account.Retrieved().Text();
+    if (!text) return text.error();
+    if (text->empty()) return {};
+    std::map<std::string_view, int> changes;
+    for (const std::string& id : ids) changes[id] += change;
+    // The notice of a large message and the message itself have a line each.
+    std::map<std::string, ReceivedEntry> before;
+    for (ReceivedEntry& entry : ParseReceivedLines(*text)) {
+        if (!changes.contains(entry.uidl)) continue;
+        ReceivedEntry& known = before.try_emplace(entry.uidl, entry).first->second;
+        known.copies = std::max(known.copies, entry.copies);
+        known.day = std::max(known.day, entry.day);
+    }
+    std::vector<std::string> lines;
+    std::map<std::string, std::string, std::less<>> rewritten; // the only line of an id
+    for (auto& [uidl, entry] : before) {
+        const int copies = std::clamp(entry.copies + changes[uidl], 0, ReceivedEntry::kMostCopies);
+        if (entry.copies == ReceivedEntry::kMostCopies || copies == entry.copies) continue;
+        entry.copies = copies;
+        lines.push_back(LineOf(entry));
+        // A deletion only adds a line, so that its cost does not depend on the length of the list.
+        if (copies != 0) rewritten[uidl] = lines.back();
+    }
+    if (auto added = account.Retrieved().Add(lines); !added || rewritten.empty()) return added;
+    return account.Retrieved().Keep([&](const std::string& line) {
+        const auto found = line.size() > kDayWidth ? rewritten.find(std::string_view(line).substr(kDayWidth))
+                                                   : rewritten.end();
+        return found == rewritten.end() || found->second == line;
+    });
+}
 
 }
 
@@ -33,6 +67,7 @@ std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text) {
         const std::string_view letters = day.substr(static_cast<std::size_t>(end - day.data()));
         entry.uidl = line.substr(kDayWidth);
         entry.copies = letters.starts_with(kDeleted) ? 0 : 1 + int(std::ranges::count(letters, kCopy));
+        entry.isBrought = entry.copies == 0 && letters.ends_with(kBrought);
         if (entry.copies == 0) deleted.insert(entry.uidl);
     }
     if (!deleted.empty())
@@ -45,44 +80,17 @@ std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text) {
 std::string LineOf(const ReceivedEntry& entry) {
     std::string day = std::to_string(entry.day);
     entry.copies == 0 ? day += kDeleted : day.append(static_cast<std::size_t>(entry.copies - 1), kCopy);
+    if (entry.copies == 0 && entry.isBrought) day += kBrought;
     day.insert(0, kDayWidth - 1 - std::min(kDayWidth - 1, day.size()), ' ');
     return day + ' ' + entry.uidl;
 }
 
 bool HasReceivedMail(TUser& account) { return !account.Retrieved().Text().ValueOr({}).empty(); }
 
-Status CountCopies(TUser& account, const std::vector<std::string>& ids, int change) {
-    if (ids.empty() || change == 0) return {};
-    static std::mutex changing; // held from the reading of a list to its change
-    const std::lock_guard lock(changing);
-    const auto text = account.Retrieved().Text();
-    if (!text) return text.error();
-    if (text->empty()) return {};
-    const std::set<std::string_view> wanted(ids.begin(), ids.end());
-    // The notice of a large message and the message itself have a line each.
-    std::map<std::string, ReceivedEntry> before;
-    for (ReceivedEntry& entry : ParseReceivedLines(*text)) {
-        if (!wanted.contains(entry.uidl)) continue;
-        ReceivedEntry& known = before.try_emplace(entry.uidl, entry).first->second;
-        known.copies = std::max(known.copies, entry.copies);
-        known.day = std::max(known.day, entry.day);
-    }
-    std::vector<std::string> lines;
-    std::map<std::string, std::string, std::less<>> rewritten; // the only line of an id
-    for (auto& [uidl, entry] : before) {
-        const int copies = std::clamp(entry.copies + change, 0, ReceivedEntry::kMostCopies);
-        if (entry.copies == ReceivedEntry::kMostCopies || copies == entry.copies) continue;
-        entry.copies = copies;
-        lines.push_back(LineOf(entry));
-        // A deletion only adds a line, so that its cost does not depend on the length of the list.
-        if (copies != 0) rewritten[uidl] = lines.back();
-    }
-    if (auto added = account.Retrieved().Add(lines); !added || rewritten.empty()) return added;
-    return account.Retrieved().Keep([&](const std::string& line) {
-        const auto found = line.size() > kDayWidth ? rewritten.find(std::string_view(line).substr(kDayWidth))
-                                                   : rewritten.end();
-        return found == rewritten.end() || found->second == line;
-    });
+void CountCopies(TUser& account, const std::vector<std::string>& ids, int change) {
+    if (ids.empty() || change == 0) return;
+    if (const Status counted = ChangeCounts(account, ids, change); !counted)
+        LogError("Records", "received list: " + counted.error().text);
 }
 
 }

@@ -7,15 +7,15 @@
 
 #include "core/base/Result.h"
 
-// The lines of TUser::Retrieved(): the messages on a POP3 server that are not to be fetched again.
+// The lines of TUser::Retrieved(): what is not to be fetched again from a POP3 or Exchange server.
 namespace mailer {
 
 class TUser;
 
 // A line holds the day on which the message was first seen, in 14 characters, then a space and the server's
-// unique id (UIDL). Letters after the day's digits tell how many copies the account's folders hold: "d" for
-// none, because the user has deleted or refused the message, and a "c" for each one after the first. An id
-// may have two lines; then the one with "d" counts.
+// id for it (UIDL). Letters after the day's digits tell how many copies the account's folders hold: "d" for
+// none, because the user has deleted or refused the message, and a "c" for each one after the first. "db"
+// means that an archive or a partner has told so. An id may have two lines; then the one with "d" counts.
 struct ReceivedEntry {
     // More copies are not counted. Such a message never counts as deleted.
     static constexpr int kMostCopies = 5;
@@ -23,6 +23,7 @@ struct ReceivedEntry {
     std::int64_t day = 0; // Days since 1 January 1970 in local time, or 0 if unknown.
     std::string uidl;
     int copies = 1;
+    bool isBrought = false; // Set only if there are no copies.
     bool operator==(const ReceivedEntry&) const = default;
 };
 
@@ -33,8 +34,9 @@ std::string LineOf(const ReceivedEntry& entry);
 // Returns whether the list has any line.
 bool HasReceivedMail(TUser& account);
 
-// Notes that the account's folders have so many more copies of these messages, or fewer. Mail in the Trash is
-// deleted. What leaves the account stays a copy, because its end cannot be seen. Any thread.
-Status CountCopies(TUser& account, const std::vector<std::string>& ids, int change);
+// Notes that the account's folders have one more copy of each of these messages (`change` is 1) or one less
+// (-1). An id may occur several times. Mail in the Trash is deleted. What leaves the account stays a copy,
+// because its end cannot be seen. Any thread.
+void CountCopies(TUser& account, const std::vector<std::string>& ids, int change);
 
 }

@@ -498,6 +498,29 @@ TEST(MailActions, TheListOfReceivedMailTellsWhatTheUserHasDeleted) {
     EXPECT_EQ(line(), "         20450 m1") << "nobody can tell what became of it outside the account";
 }
 
+TEST(MailActions, AFolderIsDeletedWithItsMail) {
+    TestContext test;
+    Office office(test);
+    ASSERT_TRUE(office.account->Retrieved().Add({"         20450 m1"}));
+    const auto line = [&] { return LineOf(ParseReceivedLines(*office.account->Retrieved().Text()).back()); };
+    TMailFolder &club = **office.store.MakeFolder("Club", *office.account),
+                &below = **office.store.MakeFolder("Club\\Below", *office.account);
+    NewMessage message = NewMessage::FromBytes("Subject: m1\r\n\r\n");
+    message.serverId = "m1";
+    const MessageNumber number = *club.Handle()->OpenBase()->AddMessage(message);
+    office.Do(office.actions.CreateMsgCopyAction(club, below, {&number, 1}, {}));
+    EXPECT_EQ(line(), "        20450c m1");
+    FolderTree& tree = club.Tree();
+    ASSERT_TRUE(tree.Move(club, *tree.Trash()));
+    EXPECT_EQ(line(), "        20450d m1");
+    ASSERT_TRUE(tree.Move(club, tree.Root()));
+    EXPECT_EQ(line(), "        20450c m1");
+    ASSERT_TRUE(tree.Remove(below));
+    EXPECT_EQ(line(), "         20450 m1");
+    ASSERT_TRUE(tree.Remove(club));
+    EXPECT_EQ(line(), "        20450d m1");
+}
+
 TEST(MailActions, ATemporaryFolderTakesMessagesAndLeavesNoFiles) {
     TestContext test;
     Office office(test);

@@ -46,11 +46,6 @@ bool HoldsReceived(const FolderHandle& folder) {
     return !folder.IsServerFolder() && !folder.IsOutbox() && HasReceivedMail(folder.Account());
 }
 
-void NoteCopyCount(TUser& account, const std::vector<std::string>& serverIds, int change) {
-    if (auto counted = CountCopies(account, serverIds, change); !counted)
-        LogError("MailActions", "received list: " + counted.error().text);
-}
-
 void ScheduleDeletionOnServer(TUser& account, std::vector<std::string> serverIds) {
     if (serverIds.empty()) return;
     if (auto added = account.DeleteFromServer().Add(serverIds); !added)
@@ -137,7 +132,7 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
     if (auto changed = folder->Change(result.done, allowed); !changed) return changed.error();
     newlyReplied_.insert(newlyReplied_.end(), replied.begin(), replied.end());
     ScheduleDeletionOnServer(Folder()->Account(), std::move(serverIds));
-    NoteCopyCount(Folder()->Account(), noted, deletes ? -1 : 1);
+    CountCopies(Folder()->Account(), noted, deletes ? -1 : 1);
     return {};
 }
 
@@ -217,7 +212,7 @@ void TMsgCopyAction::NoteCopies(std::span<const MessageNumber> numbers) const {
         if (const auto message = source->GetMessage(number))
             if (std::string id = FindServerId(*Folder(), **message); !id.empty())
                 ids.push_back(std::move(id));
-    NoteCopyCount(Folder()->Account(), ids, change);
+    CountCopies(Folder()->Account(), ids, change);
 }
 
 Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {

@@ -14,6 +14,8 @@
 #include "message/charsets/Charset.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
+#include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/ServerIds.h"
 #include "store/folders/SharedBases.h"
@@ -51,6 +53,30 @@ void Collect(const TMailFolder& folder, std::vector<TMailFolder*>& all) {
         all.push_back(below);
         Collect(*below, all);
     }
+}
+
+// Returns the ids that the account's POP3 server gave the messages in a folder and those below it. What
+// cannot be read is left out.
+std::vector<std::string> FindReceived(TMailFolder& folder) {
+    std::vector<std::string> ids;
+    TUser& account = folder.Account();
+    if (account.IsRoot() || !HasReceivedMail(account)) return ids;
+    std::vector<TMailFolder*> folders{&folder};
+    Collect(folder, folders);
+    for (const TMailFolder* each : folders) {
+        const Ref<FolderHandle> handle = each->Handle();
+        if (!handle->HasBase() || each->IsVirtual() || handle->IsServerFolder() || handle->IsOutbox() ||
+            !CheckExpectedBase(handle->BaseFile()))
+            continue;
+        (void)handle->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            const std::string_view id = row.Text(MessageField::ServerId);
+            if (!id.empty() && OwnsServerId(handle->FolderNumber(), row.Record().number) &&
+                IsFromThisServer(account, TimeOf(row.Record().received)))
+                ids.emplace_back(id);
+            return true;
+        });
+    }
+    return ids;
 }
 
 }
@@ -321,6 +347,10 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
         return Error(ErrorKind::Refused, FormatText(NamedText::FolderNotMovedThere, folder.GetDisplayPath()));
     if (auto checked = CheckName(newParent, folder.GetName(), &folder); !checked) return checked.error();
     const std::string oldPath = folder.GetPath();
+    // What is in the Trash counts as deleted.
+    const bool isToTrash = newParent.tree_ == this && IsTrash(newParent.Number());
+    const bool wasInTrash = IsTrash(folder.Number());
+    const auto received = isToTrash == wasInTrash ? std::vector<std::string>() : FindReceived(folder);
     TMailFolder* moved = &folder;
     if (newParent.tree_ != this) {
         auto there = newParent.tree_->MoveHere(folder, newParent, place);
@@ -339,6 +369,7 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
         }
         store_.changes_.Notify({.folder = newParent.Number(), .subfolders = true, .counts = true});
     }
+    CountCopies(*account_, received, isToTrash ? -1 : 1);
     store_.PathChanged(oldPath, moved->GetPath());
     return moved;
 }
@@ -423,6 +454,8 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
             BaseDir(*each) / kLeftFolderFile, each->GetRelativePath(), platform::Previous::Drop);
         if (!marked) return marked;
     }
+    const bool isDeletion = files == Files::Delete && !IsTrash(folder.Number());
+    const auto received = isDeletion ? FindReceived(folder) : std::vector<std::string>();
     std::vector<std::uint32_t> ids;
     std::vector<TUnixMsgBase> bases; // what arrives in them now is refused, and not deleted with them
     std::vector<std::pair<fs::path, fs::path>> renamed;
@@ -447,6 +480,7 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
         for (TUnixMsgBase& base : bases) base.BlockWrites(false);
         return deleted.error();
     }
+    CountCopies(*account_, received, -1);
     Detach(folder);
     for (const TMailFolder* each : doomed) {
         each->handle_->BlockWritesForGood();
@@ -513,7 +547,8 @@ void FolderTree::Place(TMailFolder& folder) {
         ExpectBase(folder.handle_->BaseFile(),
                    folder.handle_->GetKilobytes() > 0 || folder.handle_->GetCounts().total > 0);
     folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
-    SetTrash(folder.Number(), folder.GetStandardFolder() == StandardFolder::Trash);
+    SetTrash(folder.Number(), folder.GetStandardFolder() == StandardFolder::Trash ||
+                                  (folder.parent_ && IsTrash(folder.parent_->Number())));
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }
 
