@@ -94,12 +94,12 @@ void BreakingServer::Pop3() {
     }
     Say("+OK ready\r\n");
     while (Hear(line)) {
-        const auto asked = [&] { return ids[std::stoul(line.substr(5)) - 1]; };
+        const auto asked = [&] { return ids[std::stoul(line.substr(line.find(' '))) - 1]; };
         std::string answer;
         if (line == "CAPA") answer = pipelining_ ? "PIPELINING\r\n.\r\n" : ".\r\n";
         if (line == "LIST") answer = sizes + ".\r\n";
         if (line == "UIDL") answer = names + ".\r\n";
-        if (line.starts_with("RETR")) answer = mailbox[asked()] + ".\r\n";
+        if (line.starts_with("RETR") || line.starts_with("TOP")) answer = mailbox[asked()] + ".\r\n";
         if (line.starts_with("DELE")) deleted.push_back(asked());
         if (line == "QUIT")
             for (const std::string& id : deleted) mailbox.erase(id);

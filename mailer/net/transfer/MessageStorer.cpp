@@ -240,7 +240,8 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     Status remembered = uidls.empty() ? Status() : account_->DeleteFromServer().Add(uidls);
     if (remembered && !chosen.empty())
         remembered = account_->Retrieved().Keep([&](const std::string& line) { return !isOutdated(line); });
-    if (remembered) remembered = events_.remember ? events_.remember(all) : account_->Retrieved().Add(lines);
+    if (remembered && events_.remember) remembered = events_.remember(all);
+    if (remembered) remembered = account_->Retrieved().Add(lines);
     if (!remembered && events_.problem) events_.problem(remembered.error());
     const std::lock_guard lock(mutex_);
     outcome_.stored += static_cast<int>(std::ranges::count(stored, false, &Arrived::wasStored));

@@ -41,7 +41,7 @@ public:
         std::function<void(const Arrived&)> stored;
         std::function<void(const Error&)> problem;
         std::function<void()> ready = {};
-        // If set, it records stored messages by their numbers, in place of the account's POP3 lists.
+        // If set, it records stored messages by their numbers, before the account's history does.
         std::function<Status(const std::vector<int>&)> remember = {};
     };
     // `stop` ends the hooks early. What was added is stored in any case.

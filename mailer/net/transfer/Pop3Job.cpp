@@ -42,6 +42,10 @@ constexpr std::size_t kHeadSize = 8192;
 // Shorter ids may be numbers that the server uses again.
 constexpr std::size_t kUniqueIdLength = 12;
 
+// Precedes the digest of a message that was deleted without being fetched. It covers only the header.
+constexpr char kHeaderDigest = 'h';
+constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
+
 // Fails unless three times `needed` bytes are free in the folder.
 Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
     std::error_code failure;
@@ -67,6 +71,10 @@ std::string LineOfRefused(const TPopMsgRecord& record) {
 std::string LineOfNotice(const TPopMsgRecord& record) {
     return net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 2});
 }
+
+bool IsReusable(std::string_view uidl) { return uidl.size() < kUniqueIdLength; }
+
+std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net::MakeUidl(header); }
 
 std::int64_t Today(const platform::Clock& clock) {
     return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
@@ -163,8 +171,12 @@ public:
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
         if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
-            arrived.wasStored =
-                old->second.empty() ? arrived.present != 0 : old->second == digests[record.uidl];
+            const auto beginning = arrived.message.raw->ReadExactly(
+                0, std::min<std::uint64_t>(output_->Position(), kMaxDigestedHeader));
+            if (!beginning) return beginning.error();
+            arrived.wasStored = old->second.empty() ? arrived.present != 0
+                                                    : old->second == digests[record.uidl] ||
+                                                          old->second == DigestOfHeader(*beginning);
             arrived.deleteThere = arrived.deleteThere || (arrived.wasStored && !job_.userChose_);
             arrived.isDeleted = arrived.isDeleted || (arrived.wasStored && arrived.present == 0);
         }
@@ -195,7 +207,12 @@ public:
         oldOnes.clear();
         return numbers;
     }
-    void Deleted(int number) override { deleted.insert(RecordOf(number).uidl); }
+    void Deleted(int number) override {
+        const TPopMsgRecord& record = RecordOf(number);
+        deleted.insert(record.uidl);
+        if (IsReusable(record.uidl) && record.Has(TPopMsgRecord::HeaderPresent) && !record.isHeaderRefused)
+            digests.try_emplace(record.uidl, DigestOfHeader(record.header));
+    }
     bool ShouldStop() override { return job_.endSoon_; }
 
     MessageStorer& Storer() { return storer_; }
@@ -203,7 +220,7 @@ public:
     std::optional<Error> refusal; // The first message that the server refused to send.
     int lastHandled = 0;
     std::set<std::string> deleted;
-    std::map<std::string, std::string> digests; // Of the fetched messages that may be deleted, by id.
+    std::map<std::string, std::string> digests; // of the messages that may be deleted, by id
     std::vector<int> oldOnes;                   // These are deleted without being fetched.
     // These three belong to the storer's thread until it ends.
     std::map<Ref<FolderHandle>, int> newMail; // The counts by final folder.
@@ -457,7 +474,7 @@ void Pop3Job::NoteHandled(int number) {
     for (const std::string& uidl : receiver.deleted) {
         const auto digest = receiver.digests.find(uidl);
         // An old message whose id is unique stays known, so that it is not fetched again.
-        if (digest == receiver.digests.end() && uidl.size() >= kUniqueIdLength) continue;
+        if (digest == receiver.digests.end() && !IsReusable(uidl)) continue;
         if (!uidl.empty())
             lines.push_back(net::RetrievalHistory::UnconfirmedLine(
                 uidl, digest == receiver.digests.end() ? "" : digest->second));
@@ -502,7 +519,7 @@ void Pop3Job::NoteHandled(int number) {
     std::vector<net::RetrievalHistory::Entry> kept;
     if (list.records.empty())
         std::ranges::copy_if(history.known, std::back_inserter(kept),
-                             [](const auto& entry) { return entry.uidl.size() >= kUniqueIdLength; });
+                             [](const auto& entry) { return !IsReusable(entry.uidl); });
     if (!list.ApplyHistory(history, rules)) TellUser(FormatText(Text::CouldNotFindAMessage, *task_.urlUidl));
     if (list.records.empty()) history.known = std::move(kept);
     // An answer with gaps does not prove that a message has gone.
@@ -669,6 +686,12 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     }
     const MessageStorer::Outcome outcome = receiver.Storer().Finish();
     if (auto settled = Logged(ForgetDeletions(receiver.settled)); done) done = settled;
+    // If the reply to QUIT is lost, the next check recognises these messages by their headers.
+    std::vector<std::size_t> reusable;
+    for (const int number : oldOnes)
+        if (const auto index = static_cast<std::size_t>(number - 1); IsReusable(list.records[index].uidl))
+            reusable.push_back(index);
+    if (done && !reusable.empty()) done = session.ReadHeaders(list, reusable, 0);
     if (done) {
         receiver.oldOnes = std::move(oldOnes);
         done = session.Retrieve({}, receiver);

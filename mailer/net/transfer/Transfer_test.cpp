@@ -36,6 +36,11 @@ std::string Answer(const std::string& command, const std::string& subject, const
     return "C: " + command + "\nS: +OK\nS: Subject: " + subject + "\nS:\nS: " + body + "\nS: .\n";
 }
 const std::string kQuit = "C: QUIT\nS: +OK\n";
+// Deletes a message that is not being fetched. Its short id may soon belong to another one.
+std::string Deletion(int number) {
+    const std::string n = std::to_string(number);
+    return Answer("TOP " + n + " 0", "m" + n) + "C: DELE " + n + "\nS: +OK\n";
+}
 
 class AccountLog {
 public:
@@ -152,7 +157,9 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(three + "C: DELE 1\nS: +OK\nC: DELE 2\nS: +OK\n" + kQuit), "");
+    EXPECT_EQ(office.Fetch(three + Answer("TOP 1 0", "m1") + Answer("TOP 2 0", "m2") +
+                           "C: DELE 1\nS: +OK\nC: DELE 2\nS: +OK\n" + kQuit),
+              "");
 }
 
 TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
@@ -213,7 +220,7 @@ TEST(Pop3Job, RemembersWhatTheServerDoesNotDelete) {
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
     EXPECT_EQ(office.Fetch(one + Message(1) + "C: DELE 1\nS: -ERR not now\nC: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.account->DeleteFromServer().All(), std::vector<std::string>{"a"});
-    EXPECT_EQ(office.Fetch(one + "C: DELE 1\nS: +OK\nC: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(one + Deletion(1) + kQuit), "");
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
 
@@ -239,7 +246,7 @@ TEST(Pop3Job, AWrongClockDeletesNoOldMessagesOnTheServer) {
     test.clock.Advance(-std::chrono::days(3650 - 13));
     EXPECT_EQ(office.Fetch(one + kQuit), "");
     test.clock.Advance(std::chrono::days(2));
-    EXPECT_EQ(office.Fetch(one + "C: DELE 1\nS: +OK\n" + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Deletion(1) + kQuit), "");
 }
 
 TEST(Pop3Job, AnotherProviderGetsAHistoryOfItsOwn) {
@@ -317,7 +324,7 @@ TEST(Pop3Job, ComparesAMessageWhoseDeletionWasNotConfirmed) {
                 office.Fetch(one + Message(1) + kQuit);
                 ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
             }
-            office.Fetch(one + (deletesLater ? "" : Message(1)) + deletion + "C: QUIT\nCUT\n");
+            office.Fetch(one + (deletesLater ? Deletion(1) : Message(1) + deletion) + "C: QUIT\nCUT\n");
             Subjects expected{"m1"};
             if (!deletesLater) { // The digest recognises a message that has left the Inbox.
                 FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
@@ -356,10 +363,12 @@ TEST(Pop3Job, OldMailWhoseDeletionWasNotConfirmedIsNotStoredAgain) {
                 isFiled ? actions.CreateMsgCopyAction(inbox, work.Handle(), {&number, 1}, {.move = true})
                         : actions.SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted});
             EXPECT_TRUE(done->ExecuteAndWait().AllDone());
+            EXPECT_TRUE(inbox->OpenBase()->Compress());
             test.clock.Advance(std::chrono::days(15));
-            office.Fetch(one + deletion + "C: QUIT\nCUT\n");
             // Only the text tells whether a short id belongs to another message now.
-            const std::string comparison = id == "a" ? Message(1) : "";
+            const bool isShort = id == "a";
+            office.Fetch(one + (isShort ? Deletion(1) : deletion) + "C: QUIT\nCUT\n");
+            const std::string comparison = isShort ? Message(1) : "";
             EXPECT_EQ(office.Fetch(one + comparison + deletion + kQuit), "");
             EXPECT_EQ(office.Inbox(), Subjects{});
             EXPECT_EQ(office.Subjects(&work), isFiled ? Subjects{"m1"} : Subjects{});
@@ -532,7 +541,7 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     EXPECT_EQ(server.Problem(), "");
     EXPECT_EQ(office.Inbox().count("huge"), 1u);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(listing + "C: DELE 1\nS: +OK\nC: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(listing + Deletion(1) + kQuit), "");
 }
 
 TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
