@@ -76,15 +76,27 @@ TEST_F(Exchange, MailIsReceivedOnceIntoMatchingFolders) {
                 HasSubstr("Skipped 1 messages in the folder \"Eingang\""));
 }
 
-TEST_F(Exchange, WhatARestoreHasBroughtIsNotReceivedAgain) {
-    server.Add(server.inbox, "one");
+// The record keys that an account has after a restore may be missing, or name messages that are not here.
+TEST_F(Exchange, AfterARestoreOnlyWhatIsNeitherHereNorDeletedIsReceived) {
+    for (const char* subject : {"kept", "deleted", "lost"}) server.Add(server.inbox, subject);
     EXPECT_EQ(Receive(), "");
-    ASSERT_TRUE(StoreKnownIds(*ann, {}));
-    ann->Set(AccountProperty::ExpectsRepeatedMail, true);
-    server.Add(server.inbox, "two");
-    EXPECT_EQ(Receive(), "");
-    EXPECT_THAT(Subjects(Folders().Inbox()), ElementsAre("one", "two"));
-    EXPECT_FALSE(ann->Get(AccountProperty::ExpectsRepeatedMail));
+    const Ref<FolderHandle> inbox = Folders().Inbox()->Handle();
+    const MessageNumber deleted = *inbox->OpenBase()->NumberAt(1), lost = *inbox->OpenBase()->NumberAt(2);
+    EXPECT_TRUE(context.actions.SetValues(inbox, {&deleted, 1}, {.setFlags = MessageFlag::Deleted})
+                    ->ExecuteAndWait()
+                    .AllDone());
+    const std::string lostId((*inbox->OpenBase()->GetMessage(lost))->Get(MessageField::ServerId));
+    ASSERT_TRUE(inbox->OpenBase()->DeleteMessages({&lost, 1}, true));
+    for (const bool hasKeys : {true, false}) {
+        if (!hasKeys) {
+            ASSERT_TRUE(StoreKnownIds(*ann, {}));
+        }
+        ASSERT_TRUE(ann->Retrieved().Keep([&](const std::string& line) { return !line.ends_with(lostId); }));
+        ann->Set(AccountProperty::ExpectsRepeatedMail, true);
+        EXPECT_EQ(Receive(), "");
+        EXPECT_THAT(Subjects(Folders().Inbox()), ElementsAre("kept", "lost"));
+        EXPECT_FALSE(ann->Get(AccountProperty::ExpectsRepeatedMail));
+    }
 }
 
 TEST_F(Exchange, AMessageWithAFailingPieceStaysOnTheServer) {

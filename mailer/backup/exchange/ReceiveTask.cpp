@@ -1,3 +1,4 @@
+#include <map>
 #include <mutex>
 #include <set>
 
@@ -6,17 +7,35 @@
 #include "backup/exchange/TextNames.h"
 #include "backup/mapi/Conversion.h"
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "crypto/TemporaryFile.h"
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/TextNames.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/ServerIds.h"
 
 namespace mailer::exchange {
 
 namespace {
+
+// Returns the id that the account's list and its folders have for a message.
+std::string IdOf(const MessageKeys& keys) { return crypto::Base64(keys.searchKey); }
+
+// Returns how many copies of each message the folders have outside the Trash, by its id.
+std::map<std::string, int> CountMail(const std::vector<Ref<FolderHandle>>& folders) {
+    std::map<std::string, int> copies;
+    for (const Ref<FolderHandle>& folder : folders)
+        (void)folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            if (const std::string_view id = row.Text(MessageField::ServerId); !id.empty())
+                copies[std::string(id)] += !IsTrash(folder->FolderNumber());
+            return true;
+        });
+    return copies;
+}
 
 class ReceiveTask final : public TMapiConnectionCentreTask {
 public:
@@ -67,17 +86,16 @@ private:
             TMapiFolderInfo tree;
             std::vector<std::string> problems = {};
             int folders = 0;
-            std::vector<Ref<FolderHandle>> searched = {}; // for messages that are here already
+            std::vector<Ref<FolderHandle>> all = {};
         };
         const std::optional<Mapping> mapped = store_.Context().mainQueue.Call(
             [&store = store_, account = account_, mapping = Mapping{std::move(*tree)}]() mutable {
                 if (store.Accounts().FindByNumber(account->Number())) {
                     FolderTree& local = store.Folders(*account);
                     mapping.folders = MapFolders(mapping.tree, local.Root(), local, mapping.problems);
-                    if (account->Get(AccountProperty::ExpectsRepeatedMail))
-                        for (const TMailFolder* folder : local.All())
-                            if (folder->HasMessageBase() && !folder->IsVirtual())
-                                mapping.searched.push_back(folder->Handle());
+                    for (const TMailFolder* folder : local.All())
+                        if (folder->HasMessageBase() && !folder->IsVirtual())
+                            mapping.all.push_back(folder->Handle());
                 }
                 return std::move(mapping);
             },
@@ -86,19 +104,42 @@ private:
         for (const std::string& problem : mapped->problems) session.Report(problem);
         session.Log(FormatText(NamedText::ExProcessingFolders, mapped->folders));
         started_ = context_.clock.Steady();
-        for (const Ref<FolderHandle>& folder : mapped->searched)
-            (void)folder->OpenBase()->ForEach({}, [this](const MessageRow& row) {
-                if (!row.Text(MessageField::ServerId).empty())
-                    present_.emplace(row.Text(MessageField::ServerId));
-                return true;
-            });
+        ::mailer::Status done = ReadList(mapped->all);
+        if (!done) return session.Report(done.error().text);
         CheckChildren(mapped->tree);
         book_.reset();
         if (hasUnsavedKeys_) SaveKeys();
-        if (stop_.stop_requested() || mapped->searched.empty()) return;
-        account_->Set(AccountProperty::ExpectsRepeatedMail, false);
-        if (const ::mailer::Status saved = account_->SaveSettings(); !saved)
-            session.Report(saved.error().text);
+        if (!unlisted_.empty()) done = CompleteList(mapped->all);
+        if (done && !stop_.stop_requested() && isRestored_) {
+            account_->Set(AccountProperty::ExpectsRepeatedMail, false);
+            done = account_->SaveSettings();
+        }
+        if (!done) session.Report(done.error().text);
+    }
+
+    // After a restore or synchronisation, a message counts as received if a folder has it or if the account's
+    // list names it. The record keys may be those of messages that have been lost.
+    ::mailer::Status ReadList(const std::vector<Ref<FolderHandle>>& folders) {
+        (void)GetLastUnmarkedDay(*account_); // While the list is empty: it notes all deletions.
+        const auto text = account_->Retrieved().Text();
+        if (!text) return text.error();
+        for (ReceivedEntry& entry : ParseReceivedLines(*text)) listed_.insert(std::move(entry.uidl));
+        isRestored_ = account_->Get(AccountProperty::ExpectsRepeatedMail);
+        trustsKeys_ = !isRestored_ || listed_.empty(); // Earlier versions had no list.
+        if (isRestored_)
+            for (const auto& [id, copies] : CountMail(folders)) listed_.insert(id);
+        return {};
+    }
+
+    // Adds what an earlier version has received. What no folder has was deleted.
+    ::mailer::Status CompleteList(const std::vector<Ref<FolderHandle>>& folders) {
+        const std::map<std::string, int> copies = CountMail(folders);
+        std::vector<std::string> lines;
+        for (const std::string& id : unlisted_) {
+            const auto found = copies.find(id);
+            lines.push_back(LineOf({.uidl = id, .copies = found == copies.end() ? 0 : found->second}));
+        }
+        return account_->Retrieved().Add(lines);
     }
 
     void CheckChildren(const TMapiFolderInfo& parent) {
@@ -165,15 +206,18 @@ private:
 
     bool IsNew(Check& check, const MessageKeys& keys) {
         const std::lock_guard lock(mutex_);
-        if (keys_->recordKeys.contains(keys.recordKey) || check.queuedKeys.contains(keys.recordKey)) {
+        const std::string id = IdOf(keys);
+        const bool isKnown = trustsKeys_ && keys_->recordKeys.contains(keys.recordKey);
+        if (isKnown || check.queuedKeys.contains(keys.recordKey)) {
+            if (isKnown && !listed_.contains(id) && !keys_->searchKeys.contains(keys.searchKey))
+                unlisted_.insert(id);
             session_->Trace(
                 "This message has the same RECORD_KEY as a previously received message, skipping. "
                 "RECORD_KEY " +
                 HexOfBytes(keys.recordKey));
             return false;
         }
-        // A restore or synchronisation has brought the message without its record key.
-        if (present_.contains(crypto::Base64(keys.searchKey))) {
+        if (isRestored_ && listed_.contains(id)) {
             keys_->recordKeys.insert(keys.recordKey);
             hasUnsavedKeys_ = true;
             return false;
@@ -217,7 +261,9 @@ private:
         MessageStorer::Arrived arrived;
         bytes_ += file->Size().ValueOr(0);
         arrived.message.raw = std::move(file);
-        arrived.message.serverId = crypto::Base64(keys.searchKey);
+        arrived.message.serverId = IdOf(keys);
+        const std::chrono::sys_days today(ToLocal(context_.clock.NowSeconds()).date);
+        arrived.historyLine = LineOf({today.time_since_epoch().count(), IdOf(keys)});
         arrived.message.received = attributes.deliveryTime.value_or(context_.clock.NowSeconds());
         if (attributes.read) arrived.message.flags |= MessageFlag::Read;
         // The server is about to send what is in its Outbox. The local copy must not be sent as well.
@@ -262,8 +308,17 @@ private:
         const auto deleted = check.folder.DeleteMessages(ids);
         if (!session_->Check(deleted, "DeleteMessages")) return;
         if (*deleted == mapi::Folder::Deleted::All) {
-            for (const MessageKeys& keys : messages) keys_->recordKeys.erase(keys.recordKey);
+            std::set<std::string> gone;
+            for (const MessageKeys& keys : messages) {
+                keys_->recordKeys.erase(keys.recordKey);
+                gone.insert(IdOf(keys));
+            }
             hasUnsavedKeys_ = true;
+            const ::mailer::Status forgotten = account_->Retrieved().Keep([&](const std::string& line) {
+                const std::vector<ReceivedEntry> entries = ParseReceivedLines(line);
+                return entries.empty() || !gone.contains(entries.front().uidl);
+            });
+            if (!forgotten) session_->Report(forgotten.error().text);
             return;
         }
         const std::size_t chunk = std::max<std::size_t>(1, count / 4);
@@ -294,7 +349,9 @@ private:
     MapiSession* session_ = nullptr;
     std::stop_token stop_;
     std::shared_ptr<mapi::AddressBook> book_;
-    std::set<std::string> present_; // the server ids of messages, only after a restore
+    // The ids of received messages, and of those that the account's list lacks.
+    std::set<std::string> listed_, unlisted_;
+    bool isRestored_ = false, trustsKeys_ = true;
     bool hasTriedBook_ = false;
     std::int64_t total_ = 0, processed_ = 0, received_ = 0;
     std::uint64_t bytes_ = 0;
