@@ -22,7 +22,8 @@ struct ArchivedLists {
 
 // Call this after the last folder, on the job's thread. A message in the present or an archived list stays
 // received only if it is in one of `folders`, the account's own, or if the user has deleted it. Everything
-// else is fetched again: what counts as received is deleted from the server after some days.
+// else is fetched again: what counts as received is deleted from the server after some days. `archived`
+// begins with the oldest.
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
                           const std::vector<ArchivedLists>& archived);
 

@@ -336,7 +336,7 @@ Status TRestoreThread::RestoreAll() {
             membersBefore_.clear();
             newAccounts_.clear();
         }
-        if (auto noted = NoteMailBefore(); !noted) return noted;
+        if (auto noted = NoteMailBefore(archive); !noted) return noted;
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
             Status done = CheckStop();
@@ -415,11 +415,27 @@ bool TRestoreThread::IsWhole(const Archive& archive) const {
            });
 }
 
-Status TRestoreThread::NoteMailBefore() {
+Status TRestoreThread::NoteMailBefore(const Archive& archive) {
     mailBefore_ = {};
     if (!(request_.options & Option::Folders)) return {};
+    struct ArchivedList {
+        std::string account, path;
+        Node entry;
+    };
+    std::vector<ArchivedList> archivedLists;
+    for (const Node& section : archive.Sections().nodes)
+        for (const Node& folder :
+             HoldsFolders(section) ? archive.Children(section).nodes : std::vector<Node>())
+            for (const Node& entry : archive.Children(folder).nodes)
+                if (entry.Is(Section::kSyncList))
+                    archivedLists.push_back({section.Text(Key::Account), folder.Text(Key::Type), entry});
+    std::map<std::uint32_t, std::vector<Node>> lists; // by folder number
     std::vector<Ref<FolderHandle>> folders;
     const Status found = OnMainThread([&] {
+        for (ArchivedList& list : archivedLists)
+            if (const Ref<TUser> account = store_.Accounts().FindUser(list.account))
+                if (const TMailFolder* folder = accounts_.FindFolder(*account, list.path))
+                    lists[folder->Number()].push_back(std::move(list.entry));
         std::vector<Ref<TUser>> users = store_.Accounts().All();
         users.emplace_back(&store_.Root());
         for (const Ref<TUser>& user : users)
@@ -434,13 +450,22 @@ Status TRestoreThread::NoteMailBefore() {
         // Deleted mail comes back from an archive, but not from a partner.
         if (folder->IsOutbox() || (IsTrash(folder->FolderNumber()) && !request_.isSync)) continue;
         FolderBase base = folder->OpenBase();
-        // The folder is reported when it is restored.
+        // A damaged folder is reported when it is restored.
+        if (base->Count().ValueOr(0) == 0) continue;
         const auto marks = marksBefore_.find(folder->FolderNumber());
+        std::unordered_set<std::size_t> archived; // hashes of the keys that the archive has in this folder
+        for (const Node& list : lists[folder->FolderNumber()]) {
+            const std::string text = archive.Read(list).ValueOr({});
+            for (const std::string_view line : SplitLines(text))
+                archived.insert(std::hash<std::string_view>()(KeyOfState(line)));
+        }
         const auto visit = [&](MessageNumber number, std::uint64_t identity, const std::string& key) {
             const bool isBrought =
                 marks != marksBefore_.end() && marks->second.areKnown && number > marks->second.last;
-            mailBefore_.places.emplace(identity, MailBefore::Place{folder, number, isBrought});
-            mailBefore_.keys.insert(std::hash<std::string>()(key));
+            const std::size_t hash = std::hash<std::string_view>()(key);
+            mailBefore_.places.emplace(identity,
+                                       MailBefore::Place{folder, number, isBrought, archived.contains(hash)});
+            mailBefore_.keys.insert(hash);
         };
         (void)ForEachIdentity(base.base, visit);
     }
@@ -616,11 +641,12 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
             {&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(), std::move(lists)});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
-        // The ids of another server say nothing.
-        const auto none = [](const std::string&) { return false; };
-        if (present && GetServerKey(**account) != serverBefore)
-            for (IdList* list : {&(*account)->Retrieved(), &(*account)->DeleteFromServer()})
-                if (restored) restored = list->Keep(none);
+        if (restored && present && GetServerKey(**account) != serverBefore) {
+            restored = ForgetServer(**account);
+            std::erase_if(receivedLists_, [&](const ReceivedLists& each) {
+                return each.number == (*account)->Number() && each.archive != &archive;
+            });
+        }
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
         return restored;
@@ -707,7 +733,7 @@ Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixM
             const auto absent = FindAbsent(live.base, states);
             if (!absent) return absent.error();
             lacksBase_ = std::ranges::any_of(*absent, [&](const std::string& key) {
-                return !mailBefore_.keys.contains(std::hash<std::string>()(key));
+                return !mailBefore_.keys.contains(std::hash<std::string_view>()(key));
             });
         }
         if (!done || !target->IsServerFolder()) return done;
@@ -760,8 +786,10 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
     if (!mailBefore_.places.empty() && !target.IsOutbox())
         isElsewhere = [&](std::uint64_t identity) {
             const auto [first, last] = mailBefore_.places.equal_range(identity);
+            // A message that the archive has in both folders was copied, not moved.
             const auto other = std::find_if(first, last, [&](const auto& each) {
-                return each.second.folder.get() != &target && SharesMail(*each.second.folder, target);
+                return each.second.folder.get() != &target && !each.second.isArchived &&
+                       SharesMail(*each.second.folder, target);
             });
             if (other == last || !other->second.isBrought || request_.isSync) return other != last;
             moved.push_back(other->second);

@@ -56,7 +56,7 @@ private:
     // user, none counts as written by this program.
     Status DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox);
     // An archive adds only mail that no folder has, because it may have been fetched or filed since.
-    Status NoteMailBefore();
+    Status NoteMailBefore(const Archive& archive);
     bool IsWanted(const Node& section) const;
     bool IsWantedFolder(const Node& section, const Node& folder) const;
     Status Check(const Archive& archive, std::vector<std::string>& damaged);
@@ -96,7 +96,8 @@ private:
         struct Place {
             Ref<FolderHandle> folder;
             MessageNumber number = 0;
-            bool isBrought = false; // by an earlier archive of this restore
+            bool isBrought = false;  // by an earlier archive of this restore
+            bool isArchived = false; // The archive has the message in this folder, too.
         };
         std::unordered_multimap<std::uint64_t, Place> places; // by identity
         std::unordered_set<std::size_t> keys;                 // hashes of those that ForEachIdentity passes

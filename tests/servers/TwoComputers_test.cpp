@@ -84,6 +84,7 @@ public:
         }
         Configure();
     }
+    MailStore& Store() { return run_->store; }
     TUser& Ann() { return *run_->store.Accounts().FindUser("Ann"); }
     Ref<FolderHandle> Folder(const std::string& path) {
         return (*run_->store.MakeFolder(path, Ann()))->Handle();
@@ -342,6 +343,26 @@ TEST_F(TwoComputers, WhatCouldNotBeReadIsFetched) {
     ExpectNothingLost(*b);
 }
 
+TEST_F(TwoComputers, AFolderOnAMissingDiskIsUnknownHereAndMissingElsewhere) {
+    const fs::path stick = disk / "stick", drawer = disk / "drawer";
+    TMailFolder& projects = **a->Store().MakeFolder(kProjects, a->Ann());
+    ASSERT_TRUE(projects.Tree().MoveBaseTo(projects, stick / "mail"));
+    a->Restart();
+    fs::rename(stick, drawer);
+    a->Restart();
+    const Archive x = a->BackUp(disk / "x", {.options = kMail}, kOnlyAnn);
+    b->Restore({.archives = {x}});
+    a->Restore({.archives = {x}});
+    for (Computer* each : {&*a, &*b}) each->Check();
+    EXPECT_EQ(a->PlaceOf("p2"), "");
+    EXPECT_EQ(b->PlaceOf("p2"), kInbox);
+    a->Restart();
+    fs::rename(drawer, stick);
+    a->Restart();
+    ExpectNothingLost(*a);
+    ExpectNothingLost(*b);
+}
+
 TEST_F(TwoComputers, AGapInAChainOfUpdatesIsFilledFromTheServer) {
     const Archive x = a->BackUp(disk / "x", {});
     Deliver("m4");
@@ -404,6 +425,40 @@ TEST_F(TwoComputers, ACopyOfDeletedMailCounts) {
     b->Check();
     EXPECT_EQ(b->PlaceOf("m1"), kInbox);
     ExpectNothingLost(*b);
+}
+
+TEST_F(TwoComputers, ACopyInASecondFolderIsRestoredToo) {
+    const Archive x = a->BackUp(disk / "x", {});
+    a->Move("m1", kInbox, kProjects, true);
+    const Archive y = a->BackUp(disk / "y", {.base = x});
+    b->Restore({.archives = {x}});
+    b->Restore({.archives = {y}});
+    EXPECT_EQ(b->Mail().count("m1"), 2u);
+    a.emplace(*servers);
+    a->Restore({.archives = {x, y}});
+    EXPECT_EQ(a->Mail().count("m1"), 2u);
+}
+
+TEST_F(TwoComputers, WhatIsTakenOutOfTheTrashOnOneComputerComesBackOnTheOther) {
+    for (const bool isSync : {true, false}) {
+        const std::string name = isSync ? "m1" : "p2";
+        b.emplace(*servers);
+        b->AddAccount("Ann");
+        const auto bring = [&](const char* file) {
+            if (isSync) return Synchronise(kMail, kOnlyAnn, {kInbox});
+            b->Restore({.archives = {a->BackUp(disk / file, {})},
+                        .accounts = kOnlyAnn,
+                        .folders = std::set{FolderKey("Ann", "Inbox")}});
+        };
+        a->Move(name, isSync ? kInbox : kProjects, kTrash);
+        bring("x");
+        b->Check();
+        EXPECT_EQ(b->PlaceOf(name), "");
+        a->Move(name, kTrash, kProjects);
+        bring("y");
+        b->Check();
+        EXPECT_EQ(b->PlaceOf(name), kInbox);
+    }
 }
 
 TEST_F(TwoComputers, WhatADamagedFolderHasLostComesFromTheServer) {

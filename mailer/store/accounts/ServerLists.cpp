@@ -41,15 +41,19 @@ Result<bool> NoteServer(TUser& account) {
     if (key == before && isMarked) return false;
     (void)GetLastUnmarkedDay(account);
     const bool isOther = key != before && !before.empty(); // Older versions did not note the server.
-    if (isOther) {
-        const auto none = [](const std::string&) { return false; };
-        for (IdList* list : {&account.DeleteFromServer(), &account.Retrieved()})
-            if (auto emptied = list->Keep(none); !emptied) return emptied.error();
-        account.Set(kListsBegan, account.Context().clock.NowSeconds().time_since_epoch().count());
-    }
+    if (isOther)
+        if (auto forgotten = ForgetServer(account); !forgotten) return forgotten.error();
     account.Set(kServerOfLists, key);
     if (auto saved = account.SaveSettings(); !saved) return saved.error();
     return isOther;
+}
+
+Status ForgetServer(TUser& account) {
+    const auto none = [](const std::string&) { return false; };
+    for (IdList* list : {&account.DeleteFromServer(), &account.Retrieved()})
+        if (auto emptied = list->Keep(none); !emptied) return emptied;
+    account.Set(kListsBegan, account.Context().clock.NowSeconds().time_since_epoch().count());
+    return {};
 }
 
 bool IsFromThisServer(const TUser& account, std::chrono::sys_seconds received) {

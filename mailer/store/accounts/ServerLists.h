@@ -31,6 +31,9 @@ std::string GetServerKey(const TUser& account);
 // Call this after logging in, before TUser::Retrieved() and DeleteFromServer() are used. It empties both if
 // they belong to another server or user, and returns whether it did.
 Result<bool> NoteServer(TUser& account);
+// Empties both lists. Ids that messages have got so far say nothing from now on. The caller saves the
+// settings.
+Status ForgetServer(TUser& account);
 // Returns true if the server that the account uses now may know a message by its stored identifier.
 bool IsFromThisServer(const TUser& account, std::chrono::sys_seconds received);
 

@@ -148,6 +148,13 @@ Result<bool> RestoreText(TUnixMsgBase& base, const MessageRecord& record, TUnixM
 
 }
 
+std::string_view KeyOfState(std::string_view line) {
+    Labels labels;
+    State state;
+    if (!TakeLabels(line, labels)) TakeState(line, state);
+    return line;
+}
+
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter) {
     std::vector<std::string> states;
     const auto walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {

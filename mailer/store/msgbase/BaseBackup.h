@@ -68,6 +68,9 @@ Status ForEachIdentity(
     TUnixMsgBase& base,
     const std::function<void(MessageNumber number, std::uint64_t identity, const std::string& key)>& visit);
 
+// Returns the identity key that ends a state line.
+std::string_view KeyOfState(std::string_view line);
+
 // Returns the state lines of all messages, sorted.
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter = {});
 
