@@ -89,7 +89,8 @@ FolderFeature::FolderFeature(Services& services)
                             [&services](const TMailFolder& folder) {
                                 auto* rules = services.interfaces.Find<filters::SortingOffices>();
                                 return rules ? rules->FindRulesFor(folder) : std::vector<std::string>();
-                            }},
+                            },
+                            [this](const TMailFolder& folder) { frame_->Tree().SelectNextTo(folder); }},
                            services.window.Widget(),
                            [&services](const std::string& line) {
                                services.window.ShowStatus(QString::fromStdString(line));
@@ -118,7 +119,8 @@ FolderFeature::FolderFeature(Services& services)
     UpdateCommands();
     QObject::connect(frame_, &TFoldersFrame::SetsChanged, frame_, [this] {
         // The first account is created after the pane.
-        if (!frame_->Selected() && frame_->CurrentSet().Kind() == FolderSetKind::All) SelectFirstFolder();
+        if (!frame_->Tree().GetFocused() && frame_->CurrentSet().Kind() == FolderSetKind::All)
+            SelectFirstFolder();
         UpdateCommands();
     });
 }

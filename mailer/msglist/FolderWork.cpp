@@ -306,6 +306,7 @@ bool FolderWork::IsMovingMail(TMailFolder& folder) {
 
 void FolderWork::Remove(TMailFolder& folder, FolderTree::Files files) {
     if (IsMovingMail(folder)) return; // Much may have happened during the questions.
+    if (services_.removing) services_.removing(folder);
     if (ServerFolderCommands* server = ServerCommandsFor(folder)) return server->Delete(folder);
     const std::string name = folder.GetDisplayName();
     if (Check(folder.Tree().Remove(folder, files))) showStatus_(FormatText(NamedText::FolderDeleted, name));

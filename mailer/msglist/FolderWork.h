@@ -27,6 +27,8 @@ public:
         EventSounds* sounds = nullptr;
         // Returns the names of the rules that use the folder or one below it.
         std::function<std::vector<std::string>(const TMailFolder&)> findRules = {};
+        // Called before a folder is removed.
+        std::function<void(const TMailFolder&)> removing = {};
     };
     // `showStatus` receives a line for the status bar.
     FolderWork(Services services, QWidget& owner, std::function<void(const std::string&)> showStatus)

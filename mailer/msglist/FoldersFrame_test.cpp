@@ -150,10 +150,31 @@ TEST_F(FoldersFrame, SelectsAFolderOfTheSameAccountAfterADeletion) {
     TFoldersFrame frame(store);
     for (TMailFolder* deleted : {&b, &below}) {
         frame.FocusObject(*deleted);
+        frame.Tree().SelectNextTo(*deleted);
         ASSERT_TRUE(Folders().Remove(*deleted));
         Rows(frame);
         EXPECT_EQ(frame.Selected(), &a);
     }
+}
+
+// The list would show a message of the next folder, and mark it as read.
+TEST_F(FoldersFrame, SelectsNothingWhenAFolderVanishes) {
+    TMailFolder &a = Folder("A"), &below = Folder("A\\Below"), &b = Folder("B");
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    TFoldersFrame frame(store);
+    const auto lose = [&](TMailFolder& selected, const Status& removed) {
+        ASSERT_TRUE(removed);
+        Rows(frame);
+        EXPECT_EQ(frame.Selected(), nullptr);
+        QTest::keyClick(&frame.Tree(), Qt::Key_Down);
+        EXPECT_EQ(frame.Selected(), &selected);
+    };
+    frame.FocusObject(b);
+    lose(a, Folders().Remove(b));
+    frame.FocusObject(below);
+    lose(a, Folders().Remove(below));
+    frame.FocusObject(store.Folders(*bob).Root());
+    lose(Folders().Root(), store.RemoveAccount(*bob, AccountList::Files::Delete));
 }
 
 TEST_F(FoldersFrame, AutomaticSetsKeepWhatTheUserIsLookingAt) {

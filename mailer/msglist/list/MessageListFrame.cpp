@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QEventLoop>
-#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMainWindow>
@@ -105,12 +104,6 @@ public:
     }
 
 protected:
-    void keyPressEvent(QKeyEvent* event) override {
-        // The message after one that was taken away has the focus, but the user has not visited it yet.
-        const bool isStep = event->key() == Qt::Key_Down && !(event->modifiers() & ~Qt::KeypadModifier);
-        if (!isStep || Nodes().SelectedCount() > 0 || !GetFocused()) return TXTreeView::keyPressEvent(event);
-        SelectNode(GetFocused());
-    }
     void resizeEvent(QResizeEvent* event) override {
         TXTreeView::resizeEvent(event);
         if (auto* columns = dynamic_cast<TMsgListColumns*>(&Columns())) columns->FitWidths();

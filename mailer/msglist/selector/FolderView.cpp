@@ -13,19 +13,25 @@ namespace {
 constexpr int kFitDelay = 500;  // ms
 constexpr int kNameIndent = 32; // kept free for the indent of subfolders
 
-// When the last of some siblings is deleted, the tree would select the next row, which may be in another
-// account. The sibling before it or the parent is what the user expects.
-void SelectNeighbour(TXTVNodes& nodes, TreeNode parent, const std::vector<NodeData>& kept) {
+// Returns the nearest sibling that stays, or else the parent. Other rows may belong to another account.
+TreeNode FindNeighbour(const TXTVNodes& nodes, TreeNode row, const std::function<bool(TreeNode)>& stays) {
+    for (TreeNode next = row; next; next = nodes.GetNextSibling(next))
+        if (stays(next)) return next;
+    for (TreeNode previous = row; previous; previous = nodes.GetPrevSibling(previous))
+        if (stays(previous)) return previous;
+    return nodes.GetParent(row);
+}
+
+// If the focused row is about to go, a neighbour gets the focus, but only the user selects another folder.
+void LeaveVanishingRow(TXTVNodes& nodes, TreeNode parent, const std::vector<NodeData>& kept) {
     TreeNode row = nodes.GetFocused();
     while (row && nodes.GetParent(row) != parent) row = nodes.GetParent(row);
     const auto stays = [&](TreeNode node) {
         return std::ranges::find(kept, nodes.GetData(node)) != kept.end();
     };
-    TreeNode next = row;
-    while (next && !stays(next)) next = nodes.GetNextSibling(next);
-    if (!row || next) return;
-    while (row && !stays(row)) row = nodes.GetPrevSibling(row);
-    nodes.SelectNode(row ? row : parent);
+    if (!row || stays(row)) return;
+    nodes.ClearSelection();
+    nodes.SetFocused(FindNeighbour(nodes, row, stays));
 }
 
 }
@@ -140,7 +146,7 @@ void FolderView::Fill(TreeNode parent, const std::vector<TMailFolder*>& folders,
     }
     if (!fitTimer_.isActive()) fitTimer_.start(0);
     numbers.insert(numbers.end(), others.begin(), others.end());
-    if (parent) SelectNeighbour(Nodes(), parent, numbers);
+    LeaveVanishingRow(Nodes(), parent, numbers);
     Nodes().AssignChildren(parent, numbers);
     TreeNode node = Nodes().GetFirstChild(parent);
     for (const TMailFolder* folder : added) {
@@ -185,6 +191,12 @@ bool FolderView::SelectFolder(const TMailFolder& folder) {
     const TreeNode row = FindRow(folder.Number());
     if (row) SelectNode(row);
     return row != kNoNode;
+}
+
+void FolderView::SelectNextTo(const TMailFolder& folder) {
+    const TreeNode row = FindRow(folder.Number());
+    if (row && Nodes().IsDescendantOf(Nodes().GetFocused(), row))
+        SelectNode(FindNeighbour(Nodes(), row, [row](TreeNode node) { return node != row; }));
 }
 
 std::vector<TMailFolder*> FolderView::CheckedFolders() const {

@@ -46,6 +46,9 @@ public:
     TreeNode FindRow(std::uint32_t folderNumber) const;
     // Returns false if the folder has no row. A folder that was just created or moved is found too.
     bool SelectFolder(const TMailFolder& folder);
+    // Selects a neighbour of the folder if the folder or one below it is selected. Call it before the user's
+    // deletion. After any other removal, nothing is selected.
+    void SelectNextTo(const TMailFolder& folder);
     // Returns the checked folders in tree order, without accounts.
     std::vector<TMailFolder*> CheckedFolders() const;
 

@@ -57,7 +57,11 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
             MoveFocusRows(-1, keys);
             return true;
         case Qt::Key_Down:
-            MoveFocusRows(1, keys);
+            // The row after one that was taken away has the focus, but the user has not visited it yet.
+            if (focused && nodes_->SelectedCount() == 0 && !(keys & ~Qt::KeypadModifier))
+                SelectNode(focused);
+            else
+                MoveFocusRows(1, keys);
             return true;
         case Qt::Key_PageUp:
             focused ? MoveFocusRows(-page, keys) : ScrollToRow(TopRow() - page);
