@@ -261,13 +261,17 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
 void HeaderPane::ShowMessage() {
     ++revision_;
     photo_->hide();
-    FillHeaderGrid();
-    ShowDate();
+    ShowFields();
     if (frame_.Content() && frame_.Layout().showsHeaders) FindSenderPicture();
     attachments_->setVisible(frame_.Layout().attachViewMode == AttachViewMode::Button &&
                              !frame_.Attachments().empty());
     size_->setVisible(frame_.Content() && frame_.Layout().showsSize);
     UpdateVisible();
+}
+
+void HeaderPane::ShowFields() {
+    FillHeaderGrid();
+    ShowDate();
 }
 
 void HeaderPane::ShowPart(std::uint64_t size) {

@@ -34,6 +34,7 @@ public:
 
     // Each of these takes what it shows from the frame.
     void ShowMessage();
+    void ShowFields();
     void ShowPart(std::uint64_t size);
     void BuildSecurityPane();
     void RefreshPictureButton();

@@ -156,8 +156,10 @@ void TMsgViewFrame::BuildControls() {
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins({});
     all->addWidget(rows_);
+    // In a low window, the text gives way first, and then the pane below, but never the lines of the header.
+    splitter_->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Ignored);
+    message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
     // The content of a message must not move the window's splitters.
-    message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
     rows_->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Ignored);
     setMinimumSize(banner_->minimumSizeHint());
 }
@@ -205,6 +207,7 @@ void TMsgViewFrame::FollowSettings() {
         };
         const auto before = choices(options_);
         if (choices(UpdateOptions(folder_)) != before) RebuildParts();
+        header_->ShowFields(); // The time zone or the format of dates may have changed.
     }
     runner_->Publish();
 }

@@ -13,6 +13,7 @@
 
 #include "crypto/Hash.h"
 #include "editctl/view/PlainEd.h"
+#include "organizer/TimeUtil.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "support/CheckCommands.h"
@@ -176,6 +177,28 @@ TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
     frame_->setFixedWidth(180);
     ASSERT_TRUE(Eventually([&] { return frame_->Header().width() == 180 && sender.width() < 180; }));
     EXPECT_LT(label->geometry().right(), sender.x());
+}
+
+TEST_F(Viewer, AQuickReplyInALowWindowLeavesTheHeaderWhole) {
+    folder_->Set(FolderProperty::QuickReply, 1);
+    Show(std::string(kHeader) + "\r\ntext");
+    ASSERT_TRUE(Eventually([&] { return Find<QWidget>("FrQreply").isVisible(); }));
+    frame_->setFixedHeight(220);
+    const HeaderPane& header = frame_->Header();
+    EXPECT_TRUE(Eventually([&] {
+        return frame_->height() == 220 && header.height() == header.sizeHint().height();
+    })) << header.height();
+}
+
+TEST_F(Viewer, TheHeaderFollowsTheTimeZone) {
+    Show(std::string(kHeader) + "Date: Mon, 28 Dec 2026 10:00:00 +0000\r\n\r\ntext");
+    const QString before = Find<QLabel>("lDate").text();
+    ::setenv("TZ", "JST-9", 1);
+    organizer::ReloadTimeZone();
+    services_->settingsChanged.Notify();
+    EXPECT_NE(Find<QLabel>("lDate").text(), before);
+    ::unsetenv("TZ");
+    organizer::ReloadTimeZone();
 }
 
 TEST(ReadingPosition, SurvivesARestart) {
