@@ -33,15 +33,29 @@ def create(box):
     ok(imap.subscribe(box))
 
 
-def add(box, *subjects, flags=None):
+def add(box, *subjects, flags=None, **parts):
     for subject in subjects:
-        ok(imap.append(box, flags, None, text(subject)))
+        ok(imap.append(box, flags, None, text(subject, **parts)))
 
 
 def store(box, subject, change, flags):
     ok(imap.select(box))
     uids = ok(imap.uid("SEARCH", "SUBJECT", subject))[0].decode().replace(" ", ",")
     ok(imap.uid("STORE", uids, change, flags))
+
+
+def mark(box, subject, *flags):
+    store(box, subject, "+FLAGS", " ".join(flags))
+
+
+def move(box, subject, target):
+    ok(imap.select(box))
+    ok(imap.uid("MOVE", ok(imap.uid("SEARCH", "SUBJECT", subject))[0].decode(), target))
+
+
+def delete(box, subject):
+    mark(box, subject, "\\Deleted")
+    ok(imap.expunge())
 
 
 def show(box):
