@@ -2,6 +2,7 @@
 
 #include <unicode/uchar.h>
 
+#include <algorithm>
 #include <functional>
 #include <unordered_set>
 #include <utility>
@@ -44,7 +45,7 @@ public:
             if (item->kind == FormatKind::InlineBox)
                 inlineEnd = item->As<TFormatInlineBox>().content->range.end;
             if (item->kind == FormatKind::VirtualBreak && item->range.end == inlineEnd) continue;
-            for (const char16_t c : document_.TextOf(item->range.Intersect(range))) Add(*item, c);
+            AddText(*item, item->range.Intersect(range));
         }
         return std::move(result_ += Utf8Of(out_));
     }
@@ -57,6 +58,16 @@ private:
                                     : hasBrackets     ? u'[' + image.alt + u']'
                                                       : image.alt;
         for (const char16_t c : text) Add(image, c);
+    }
+
+    // A tab that the range cuts in two stays a run of spaces.
+    void AddText(const TFormatInline& item, TextRange range) {
+        auto tab = std::ranges::lower_bound(document_.tabs, range.start, {}, &TextRange::start);
+        for (int at = range.start; at < range.end; ++at) {
+            const bool isTab = tab != document_.tabs.end() && tab->start == at && tab->end <= range.end;
+            Add(item, isTab ? u'\t' : document_.text[at]);
+            if (isTab) at = tab++->end - 1;
+        }
     }
 
     void Add(const TFormatInline& item, char16_t c) {

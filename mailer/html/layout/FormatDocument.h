@@ -26,6 +26,7 @@ struct FormatDocument {
 
     // The characters of all inline items in document order, with white space already collapsed.
     std::u16string text;
+    std::vector<TextRange> tabs;       // The spaces that stand for a tab, in document order.
     std::vector<TFormatInline*> items; // In document order. Their ranges cover `text` without gaps.
     std::vector<Word> words;
     int maxWordLength = LayoutOptions().maxWordLength;

@@ -247,6 +247,7 @@ TEST(DocumentText, HasParagraphsMarkersAndPrefixes) {
         {"<table>xy<form><tr>za<td>a<td>b</form></table>", "xy\nza\na\nb"},
         {"a<input type=hidden name=b>c&#1;d", "acd"},
         {"a<form>b</form>c", "a\nb\nc"},
+        {"<pre>\ta;\t\t// b\n</pre>", "\ta;\t\t// b"},
         {"<dl><dd>a<dl><dt>b<dd>c</dl>d</dl>e", "a\nb\nc\nd\ne"},
         {"a<span style='display:inline-block;padding:1px'>b<br>c</span> d", "a b\nc d"},
     };

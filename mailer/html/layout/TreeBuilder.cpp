@@ -430,7 +430,9 @@ void TreeBuilder::AppendCharacters(std::string_view text, WhiteSpace whiteSpace)
             out += kLineEndChar;
             isAfterSpace_ = true;
         } else if (c == '\t' && !collapses) {
+            const int start = document_.Length();
             out.append(SpacesForTab(out), u' ');
+            document_.tabs.push_back({start, document_.Length()});
             isAfterSpace_ = true;
         } else if (c == ' ' || c == '\t' || c == '\f' || isLineEnd || c == 0x2028 || c == 0x2029) {
             if (!collapses || !isAfterSpace_) out += u' ';
