@@ -318,8 +318,9 @@ Status TSmtpSession::Authenticate() {
             const auto given =
                 options_.prompt ? options_.prompt->AskLogin(login, loginProblem_) : std::nullopt;
             if (!given || given->password.empty()) {
-                if (refused) return {}; // the server may still take the mail
-                return Error(ErrorKind::Cancelled, GetLng(NamedText::NetNoPassword));
+                if (refused && !options_.prompt) return {}; // The server may still take the mail.
+                return Error(ErrorKind::Cancelled,
+                             refused ? loginProblem_ : GetLng(NamedText::NetNoPassword));
             }
             login = *given;
         }

@@ -230,6 +230,20 @@ TEST(Smtp, AsksForNoOtherPasswordIfTheServerIsOnlyBusy) {
     EXPECT_EQ(opened.error().kind, ErrorKind::Busy);
 }
 
+TEST(Smtp, SendsNothingWithoutTheLoginThatTheUserHasCancelled) {
+    struct : LoginPrompt {
+        std::optional<Login> AskLogin(const Login&, const std::string&) override { return std::nullopt; }
+    } prompt;
+    ScriptedServer server("S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 535\n");
+    auto options = To(server);
+    options.authenticate = options.allowsPlainLogin = true;
+    options.prompt = &prompt;
+    TSmtpSession session(options);
+    const Status opened = session.Open();
+    ASSERT_FALSE(opened);
+    EXPECT_EQ(opened.error().kind, ErrorKind::Cancelled);
+}
+
 // Wherever the server breaks off, falls silent or talks nonsense, the session ends with a reason, and a
 // message counts as delivered only when the server has said so.
 TEST(Smtp, EndsCleanlyWhereverTheServerFails) {

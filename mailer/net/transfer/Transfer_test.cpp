@@ -652,8 +652,7 @@ TEST(MailJobs, NameEachFailureAndLogItOnce) {
         {true, false, "S: 421 why", "not ready"},
         {true, false, kHello + mail + "S: 530 why\n" + bye, "Server reports error"},
         {true, false, kHello + rcpt + "S: 554 why\n" + bye, "has not been sent"},
-        {true, false,
-         "S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 535 why\n" + mail + "S: 530 no",
+        {true, false, "S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 535 why\n",
          "refused the user name or the password"},
     };
     for (const auto& c : cases) {
@@ -882,10 +881,10 @@ TEST(SmtpJob, WhatIsNotTheMessagesFaultLeavesItWaiting) {
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
 
     office.account->Set(AccountProperty::SmtpAuth, true);
-    EXPECT_EQ(office.Send(
-                  "S: 220 ready\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 334\nC: *\nS: 535 wrong\n" +
-                  mail + "S: 554 relay access denied\n"),
-              "");
+    office.account->Set(AccountProperty::PlainLoginAllowed, false);
+    EXPECT_EQ(
+        office.Send("S: 220 ready\nC: EHLO *\nS: 250 AUTH PLAIN\n" + mail + "S: 554 relay access denied\n"),
+        "");
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
 }
 
