@@ -128,7 +128,8 @@ private:
         const bool needsText = !hits.isExact && query_.GetNeededParts() & filters::ConditionFlag::Content;
         const auto accept = [&](const MessageRecord& record) {
             return isOwn(record.number) && query_.TestAttributes(record) &&
-                   (!hits.candidates || std::ranges::binary_search(*hits.candidates, record.number));
+                   (!hits.candidates || (hits.excludesTexts && record.Complete()) ||
+                    std::ranges::binary_search(*hits.candidates, record.number));
         };
         const StoppableReads stoppable(stop);
         int tested = 0;

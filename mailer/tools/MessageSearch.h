@@ -12,6 +12,9 @@ namespace mailer::tools {
 struct ServerHits {
     std::optional<std::vector<MessageNumber>> candidates; // nothing stands for all messages
     bool isExact = false;
+    // Whether the server left out messages because of a text. It also finds that in the source of HTML parts,
+    // so what is stored here must be tested even if it is no candidate.
+    bool excludesTexts = false;
 };
 // Gets a line for the user about what the server is doing.
 using AnnounceStep = std::function<void(std::string)>;

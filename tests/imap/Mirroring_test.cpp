@@ -606,7 +606,7 @@ imap.append('INBOX', None, None, b'Content-Type: text/plain; charset=utf-8\r\n' 
                                    {});
     });
     ASSERT_TRUE(plan) << plan.error().text;
-    EXPECT_EQ(steps.size(), 1);
+    EXPECT_EQ(steps.size(), 2) << "it searches, and fetches the few texts that it found";
     EXPECT_EQ(plan->candidates, Find(Inbox(), "b"));
 }
 

@@ -266,6 +266,12 @@ TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
         EXPECT_EQ(problems(), "") << text;
     }
 
+    // The server also finds a word in the source of HTML.
+    server->Python(
+        "imap.append('Work/Old', None, None, b'Content-Type: text/html\\r\\n\\r\\n<p class=green>Ciao</p>')");
+    EXPECT_EQ(search("&\r\n00:green"), 0u);
+    EXPECT_EQ(search("&\r\n01:green"), 5u);
+
     Fire("ImapDisconnect"_id);
     ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
     bool isCleared = false;

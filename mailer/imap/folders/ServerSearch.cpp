@@ -7,6 +7,13 @@
 
 namespace mailer::imap {
 
+namespace {
+
+// So many texts are fetched for a better answer than the server's.
+constexpr std::size_t kFewTexts = 100;
+
+}
+
 Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirror,
                                        const filters::ImapCriteria& criteria, unsigned needs,
                                        const std::function<void(std::string)>& announce,
@@ -34,7 +41,9 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         const auto search = [&](TImapThread& connection) -> Status {
             const auto uids = connection.Search(criteria.text);
             if (!uids) return uids.error();
-            plan = {mirror->NumbersOf(*uids), criteria.exact};
+            // If the user searches for this word itself, the search only takes longer.
+            const bool hasNot = criteria.text.find("NOT ") != criteria.text.npos;
+            plan = {mirror->NumbersOf(*uids), criteria.exact, hasNot && needs & Flag::Content};
             return {};
         };
         const Status searched = run(std::make_shared<SimpleMirrorTask>(
@@ -43,23 +52,27 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         // If the server refuses the criteria, the local test still finds the messages.
         if (!searched && searched.error().kind != ErrorKind::Refused) return searched.error();
     }
-    if (plan.isExact || !(needs & (Flag::Content | Flag::HeaderBlock))) return plan;
+    if (!(needs & Flag::Content) && (plan.isExact || !(needs & Flag::HeaderBlock))) return plan;
 
-    const Content content = needs & Flag::Content ? Content::Whole : Content::Header;
+    const Content content = plan.isExact            ? Content::Text
+                            : needs & Flag::Content ? Content::Whole
+                                                    : Content::Header;
     const auto entries = mirror->ReadEntries(account.StopToken());
     if (!entries) return entries.error();
     if (plan.candidates) std::ranges::sort(*plan.candidates);
+    // What a server finds may only have the text in the source of HTML, and so may what it leaves out.
+    const bool testsOthers = plan.isExact && plan.excludesTexts;
     std::vector<MessageNumber> missing;
     for (const auto& entry : *entries)
         if (!(entry.flags & MessageFlag::Deleted) && Lacks({.flags = entry.flags}, content) &&
-            (!plan.candidates || std::ranges::binary_search(*plan.candidates, entry.number)))
+            (!plan.candidates || std::ranges::binary_search(*plan.candidates, entry.number) != testsOthers))
             missing.push_back(entry.number);
-    if (missing.empty()) return plan;
+    if (missing.empty() || (plan.isExact && missing.size() > kFewTexts)) return plan;
     announce(FormatText(NamedText::ImapRetrievingFolder, mirror->DisplayName()));
     const Status fetched = run(std::make_shared<TImapGetMessageContentTask>(
         Traits{NamedText::ImapRetrieveForSearch, 16, TImapCmdTask::Urgency::Dispensable}, account, mirror,
         std::move(missing), content));
-    if (!fetched && fetched.error().kind != ErrorKind::NotFound) return fetched.error();
+    if (!fetched && !plan.isExact && fetched.error().kind != ErrorKind::NotFound) return fetched.error();
     return plan;
 }
 

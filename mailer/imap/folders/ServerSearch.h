@@ -9,13 +9,17 @@ namespace mailer::imap {
 struct SearchPlan {
     // The only messages that can match; without a list, all of them.
     std::optional<std::vector<MessageNumber>> candidates;
-    // Whether the candidates are the result, so that they need no local test.
+    // Whether the candidates are the result, so that they need no local test. A server also searches the
+    // source of HTML parts, though, so the texts that are stored here are better tested here.
     bool isExact = false;
+    // Whether the server left out messages because of a text. Then that applies to all stored texts.
+    bool excludesTexts = false;
 };
 
 // Prepares the search of one folder and waits for that; not for the main thread. It brings the local copy up
 // to date and lets the server search. If the server cannot decide, it fetches what the local test needs of
-// the candidates, which `needs` names with ConditionFlag bits.
+// the candidates, which `needs` names with ConditionFlag bits. If the server can, it fetches only a few
+// texts.
 //
 // `announce` gets a line for the user before each step that waits for the server.
 //

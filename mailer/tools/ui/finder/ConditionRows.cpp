@@ -109,7 +109,10 @@ void ConditionRows::AddTextsToHistory() {
         if (!row.text->currentText().trimmed().isEmpty()) row.text->AddFromCombo();
 }
 
-void ConditionRows::FocusFirstText() { rows_.front().text->setFocus(); }
+void ConditionRows::FocusFirstText() {
+    rows_.front().text->setFocus();
+    rows_.front().text->lineEdit()->selectAll(); // The next search replaces the last one.
+}
 
 void ConditionRows::AddRow(std::string_view line) {
     const TFinderConditionBlock row{new QLabel, new QComboBox, new QComboBox, new HistoryCombo,

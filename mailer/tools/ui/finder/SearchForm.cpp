@@ -254,6 +254,7 @@ void SearchForm::SetMode(Mode mode) { modes_->setCurrentIndex(static_cast<int>(m
 void SearchForm::FocusText() {
     if (GetMode() == Mode::Simple) return rows_->FocusFirstText();
     (GetMode() == Mode::WebLike ? static_cast<QWidget*>(query_) : condition_)->setFocus();
+    if (GetMode() == Mode::WebLike) query_->lineEdit()->selectAll();
 }
 
 void SearchForm::SetSearchText(const std::string& searchText) {
