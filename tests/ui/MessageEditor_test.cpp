@@ -45,8 +45,10 @@
 #include "support/Program.h"
 #include "support/UseServers.h"
 #include "support/WaitUntil.h"
+#include "support/net/FaultyLink.h"
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
+#include "support/net/ProviderServer.h"
 #include "support/net/ScriptedServer.h"
 #include "templates/makers/AutoMaker.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -1650,6 +1652,45 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
     Restart();
     program->Run().Begin();
     EXPECT_THAT(Open(), IsEmpty());
+}
+
+// The next start would open a message that has been sent.
+TEST_F(MessageEditor, AFailedSaveOnAServerLeavesNoLocalCopyOfAQueuedMessage) {
+    using namespace AccountProperty;
+    using net::testing::ProviderServer;
+    const ProviderServer server("small");
+    server.Python("create('INBOX.Queue')");
+    net::testing::FaultyLink link(server.ImapPort());
+    account->Set(Protocol, static_cast<int>(MailProtocol::Imap));
+    account->Set(MailServer, ProviderServer::kHost);
+    account->Set(ImapPort, link.Port());
+    account->Set(ReceiveConnection, 0);
+    account->Set(PlainLoginAllowed, true);
+    account->Set(ImapServerOutbox, true);
+    account->Set(ImapOutboxPath, "INBOX.Queue");
+    account->SetUserName("ann");
+    account->SetPassword("secret");
+    program->Run().Begin();
+    services->selection.SelectFolder(Folders().Inbox());
+    ASSERT_TRUE(Soon([&] { return Folders().Outbox() && Folders().Outbox()->Handle()->IsServerFolder(); }));
+    services->settings.Set<"Editor/Autosave">(0);
+    TMsgEditor& editor = Compose();
+    Type(editor, "one");
+
+    // The text changes while the server is refusing the message, and is saved automatically.
+    server.Python("refuse('APPEND', 'NO [OVERQUOTA] Full')");
+    link.HoldWhenServerSends("OVERQUOTA");
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return link.IsHolding(); }));
+    services->settings.Set<"Editor/Autosave">(1);
+    Type(editor, " two");
+    ASSERT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    link.Release();
+    ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
+
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(FindUnsaved(*account), IsEmpty());
 }
 
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
