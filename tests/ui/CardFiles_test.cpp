@@ -106,6 +106,16 @@ TEST_F(CardFiles, AFormIsDesignedFilledFromAListCheckedAndQueued) {
     EXPECT_THAT(Queued(), HasSubstr("count=21&item=fig&twice=42"));
 }
 
+TEST_F(CardFiles, TheFormsOwnButtonSubmitsIt) {
+    Configure({.name = "Poll",
+               .rawHtml = "<form><input name=a value=1><input type=submit name=go></form>",
+               .parameters = {{"a"}},
+               .allowedRecipients = {"poll@example.org"}});
+    WhenOpen("CardFileSubmiter", [](QWidget& form) { Press(form, "go"); });
+    EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Poll"}));
+    EXPECT_THAT(Queued(), HasSubstr("a=1"));
+}
+
 TEST_F(CardFiles, SubmittingSendsTheFormAndLeavesOtherMailQueued) {
     MAILER_NEEDS_MAIL_SERVERS();
     net::testing::MailServers servers;

@@ -192,6 +192,7 @@ private:
         events.onShowList = [this](const std::string& text, auto deliver) {
             ListButtonClicked(text, std::move(deliver));
         };
+        events.onSubmit = [this](const auto&) { OkButton().click(); };
         ShowForm(*view_, card_.rawHtml);
         Recalculate();
 
