@@ -7,7 +7,6 @@
 #include <future>
 #include <map>
 #include <mutex>
-#include <unordered_set>
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
@@ -16,22 +15,19 @@
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
 #include "message/rfc822/HeaderFields.h"
-#include "message/rfc822/LocalFiles.h"
 #include "message/text/Url.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/list/SaveMessages.h"
+#include "msglist/list/SendingQuestions.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/list/VisitMessages.h"
 #include "msglist/model/MessageLink.h"
 #include "msglist/selector/FolderSelector.h"
-#include "net/transfer/OutgoingMessage.h"
 #include "resources/definitions/TextNames.h"
 #include "store/config/Confirmations.h"
 #include "store/config/Settings.h"
 #include "store/config/Tags.h"
 #include "store/folders/MailStore.h"
-#include "store/msgbase/AddressLists.h"
-#include "store/outbox/SecondDelivery.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Lng.h"
@@ -57,9 +53,6 @@ using Response = MessageEditors::Response;
 
 // Changing more messages than this may take longer than a second.
 constexpr std::size_t kManyMessages = 1000;
-
-// A question names no more addresses than this.
-constexpr std::size_t kMaxNamed = 10;
 
 // Asks the user each question once for a whole command, which may consist of many actions and steps.
 class AskedOnce {
@@ -182,77 +175,6 @@ std::string LinkOfListHeader(std::string_view value) {
     std::erase_if(link, IsSpace);                              // left over from folding
     return link.find(':') == link.npos ? std::string() : link; // "NO" means that there is none
 }
-
-// Different addresses or names for a question, which shows only the first ones.
-class NameList {
-public:
-    void Add(std::string name) {
-        if (name.empty() || !known_.insert(name).second) return;
-        if (first_.size() < kMaxNamed) first_.push_back(std::move(name));
-    }
-
-    std::string Text() const {
-        const std::size_t more = known_.size() - first_.size();
-        return more == 0 ? Join(first_, ", ")
-                         : FormatText(NamedText::ListAndMore, Join(first_, ", "), FormatCount(more));
-    }
-
-private:
-    std::vector<std::string> first_;
-    std::unordered_set<std::string> known_;
-};
-
-// Adds those who would receive the message. An address list is called by its name.
-void AddRecipients(const TMailMessage& message, NameList& list) {
-    const std::vector<std::string> served = GetServedRecipients(message.Get(MessageField::ServerId));
-    const bool isOurs = !message.Get(MessageField::IsOurs).empty();
-    for (const TRFCAddressItem& item : TRFCAddressList(GetIndexedRecipients(message))) {
-        const std::string address = item.GetAddress();
-        if (std::ranges::any_of(served, [&](const auto& other) { return EqualNoCase(other, address); }))
-            continue;
-        list.Add(isOurs && IsLocalRecipient(item) ? item.GetDisplayName() : address);
-    }
-}
-
-// The messages that a question is about. Filled on a worker.
-struct Outgoing {
-    std::vector<MessageId> messages;
-    NameList authors, recipients;
-
-    void Add(MessageId id, const TMailMessage& message) {
-        messages.push_back(id);
-        authors.Add(std::string(message.Get(MessageField::SenderAddress)));
-        AddRecipients(message, recipients);
-    }
-
-    // Asks whether the messages may leave in their authors' names.
-    std::string Question() const {
-        return FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
-                          FormatCount(messages.size()), authors.Text(), recipients.Text());
-    }
-};
-
-// The folder numbers of the open accounts' Outboxes, by the accounts' addresses. A snapshot for workers.
-class OutboxesOfSenders {
-public:
-    explicit OutboxesOfSenders(MailStore& store) {
-        for (const auto& top : store.GetOrder())
-            if (const auto* account = std::get_if<Ref<TUser>>(&top); account && (*account)->IsAccessible())
-                if (const TMailFolder* outbox = store.Folders(**account).Outbox())
-                    outboxes_.emplace_back((*account)->Get(AccountProperty::FromAddress), outbox->Number());
-    }
-
-    // Returns 0 if the sender is none of the accounts.
-    std::uint32_t Find(const TMailMessage& message) const {
-        const std::string_view sender = message.Get(MessageField::SenderAddress);
-        for (const auto& [address, outbox] : outboxes_)
-            if (!sender.empty() && EqualNoCase(address, sender)) return outbox;
-        return 0;
-    }
-
-private:
-    std::vector<std::pair<std::string, std::uint32_t>> outboxes_;
-};
 
 // Groups the numbers by folder, in the order of each folder's first message.
 std::vector<std::pair<std::uint32_t, std::vector<MessageNumber>>> ByFolder(
@@ -542,25 +464,12 @@ void MessageCommands::SetSelected(const MessageValues& values) {
 }
 
 void MessageCommands::Release(const Messages& messages) {
-    const auto doubtful = std::make_shared<Outgoing>();
-    VisitMessages(
-        services_, frame_, messages,
-        [doubtful](MessageId id, const TMailMessage& message) {
-            if (message.record.Is(MessageFlag::Parked) && MayHaveArrived(message.record))
-                doubtful->Add(id, message);
-        },
-        [this, messages, doubtful](bool isComplete) {
-            const std::size_t count = doubtful->messages.size();
-            if (!isComplete || (count != 0 && !AskWhetherToSend(FormatText(
-                                                  count == 1 ? NamedText::ListMayHaveArrivedOne
-                                                             : NamedText::ListMayHaveArrived,
-                                                  FormatCount(count), doubtful->recipients.Text()))))
-                return;
-            RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
-                return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers)
-                                                   : nullptr;
-            });
+    AskBeforeRelease(services_, frame_, messages, [this, messages] {
+        RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
+            return folder.Handle()->IsOutbox() ? services_.actions.Release(folder.Handle(), numbers)
+                                               : nullptr;
         });
+    });
 }
 
 void MessageCommands::ReleaseOrHoldBack(TProperty& command) {
@@ -762,44 +671,19 @@ void MessageCommands::AskAndTransfer(const Messages& messages, bool move) {
     if (choice && choice->folder) Transfer(messages, *choice->folder, move);
 }
 
-bool MessageCommands::AskWhetherToSend(const std::string& text) {
-    Prompt question;
-    question.text = text;
-    question.buttons = Buttons::YesNo;
-    question.icon = PromptIcon::Question;
-    question.preset = Answer::No;
-    return ShowConfirmation(&frame_, question) == Answer::Yes;
-}
-
 void MessageCommands::Transfer(Messages messages, TMailFolder& target, bool move) {
     const std::set<MessageId> deleted = FindDeleted(messages);
     if (!target.Handle()->IsOutbox() || services_.settings.Get<"CopyToOutboxProhibited">())
         return TransferTo(std::move(messages), deleted, target, move, false);
     const std::uint32_t number = target.Number();
     std::erase_if(messages, [&](MessageId message) { return message.folder == number; });
-    const auto others = std::make_shared<Outgoing>();
-    VisitMessages(
-        services_, frame_, messages,
-        [others, senders = OutboxesOfSenders(services_.store)](MessageId id, const TMailMessage& message) {
-            if (message.Get(MessageField::IsOurs).empty() && senders.Find(message) == 0)
-                others->Add(id, message);
-        },
-        [this, messages, deleted, others, number, move](bool isComplete) {
-            if (!isComplete || (!others->messages.empty() && !AskWhetherToSend(others->Question()))) return;
-            // They are in the order of all messages.
-            Messages own;
-            auto other = others->messages.begin();
-            for (const MessageId message : messages)
-                if (other != others->messages.end() && *other == message)
-                    ++other;
-                else
-                    own.push_back(message);
-            // The folder may be gone meanwhile.
-            TMailFolder* present = services_.store.FindFolderByNumber(number);
-            if (present && !others->messages.empty())
-                TransferTo(others->messages, deleted, *present, move, true);
-            if (present) TransferTo(std::move(own), deleted, *present, move, false);
-        });
+    AskBeforeQueuing(services_, frame_, messages,
+                     [this, deleted, number, move](const Messages& own, const Messages& others) {
+                         // The folder may be gone meanwhile.
+                         TMailFolder* present = services_.store.FindFolderByNumber(number);
+                         if (present && !others.empty()) TransferTo(others, deleted, *present, move, true);
+                         if (present) TransferTo(own, deleted, *present, move, false);
+                     });
 }
 
 std::set<MessageId> MessageCommands::FindDeleted(const Messages& messages) const {
@@ -881,41 +765,12 @@ void MessageCommands::Open(TProperty&) {
 void MessageCommands::Resend(TProperty&) {
     const Messages messages = Selected();
     if (messages.empty()) return;
-    // Each folder's own Outbox; 0 for a common folder, where the sender decides.
-    std::map<std::uint32_t, std::uint32_t> outboxes;
-    for (const MessageId id : messages)
-        if (const auto [outbox, isNew] = outboxes.try_emplace(id.folder); isNew)
-            if (TMailFolder* folder = services_.store.FindFolderByNumber(id.folder);
-                folder && !folder->Account().IsRoot())
-                if (const TMailFolder* own = folder->Tree().Outbox()) outbox->second = own->Number();
-    struct Found {
-        Outgoing all;
-        std::map<std::uint32_t, Messages> byOutbox;
-        std::uint32_t folderWithoutOutbox = 0;
-    };
-    const auto found = std::make_shared<Found>();
-    VisitMessages(
-        services_, frame_, messages,
-        [found, outboxes, senders = OutboxesOfSenders(services_.store)](MessageId id,
-                                                                        const TMailMessage& message) {
-            const std::uint32_t own = outboxes.at(id.folder), outbox = own != 0 ? own : senders.Find(message);
-            found->all.Add(id, message);
-            if (outbox != 0)
-                found->byOutbox[outbox].push_back(id);
-            else if (found->folderWithoutOutbox == 0)
-                found->folderWithoutOutbox = id.folder;
-        },
-        [this, found, deleted = FindDeleted(messages)](bool isComplete) {
-            if (!isComplete || found->all.messages.empty()) return;
-            if (const auto* folder = services_.store.FindFolderByNumber(found->folderWithoutOutbox))
-                return ShowError(&frame_,
-                                 Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
-            const bool isProhibited = services_.settings.Get<"CopyToOutboxProhibited">();
-            if (!isProhibited && !AskWhetherToSend(found->all.Question())) return;
-            for (const auto& [number, outgoing] : found->byOutbox)
-                if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
-                    TransferTo(outgoing, deleted, *outbox, true, true);
-        });
+    AskBeforeSendingAgain(services_, frame_, messages,
+                          [this, deleted = FindDeleted(messages)](const auto& byOutbox) {
+                              for (const auto& [number, outgoing] : byOutbox)
+                                  if (TMailFolder* outbox = services_.store.FindFolderByNumber(number))
+                                      TransferTo(outgoing, deleted, *outbox, true, true);
+                          });
 }
 
 void MessageCommands::Rethread(MessageId parentId) {

@@ -56,7 +56,6 @@ private:
     // The copies of messages in `deleted` are restored. Others are left out if they are deleted meanwhile.
     void TransferTo(Messages messages, const std::set<MessageId>& deleted, TMailFolder& target, bool move,
                     bool sends);
-    bool AskWhetherToSend(const std::string& text);
     bool IsInOutbox() const; // The published message.
 
     void Mark(TProperty& command);
