@@ -407,7 +407,7 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     if (const std::string memo = entry->Memo(); MayHaveArrived(entry->record))
         ShowMessage(
             editor,
-            WarnsOfSecondDelivery(memo) ? QString::fromStdString(memo) : Lng(NamedText::EdMayHaveArrived),
+            HasSendNote(memo) ? QString::fromStdString(memo) : Lng(NamedText::EdMayHaveArrived),
             PromptIcon::Warning);
 }
 

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <condition_variable>
 #include <map>
+#include <optional>
 #include <set>
+#include <utility>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -31,18 +33,33 @@ constexpr std::chrono::seconds kLongestPause(10);
 
 using State = SendingJournal::State;
 
-bool Contains(std::string_view memo, TextId note) {
-    const std::string text = GetLng(note);
-    return memo.find(std::string_view(text).substr(0, text.find('%'))) != memo.npos;
+// Invisible characters around what this program adds to a memo, so that it never takes the user's text for
+// its own.
+constexpr std::string_view kNoteStart = "\u2063", kNoteEnd = "\u2064";
+
+std::string MakeNote(std::string_view text) { return std::string(kNoteStart).append(text).append(kNoteEnd); }
+
+// Returns where the first note begins and ends.
+std::optional<std::pair<std::size_t, std::size_t>> FindNote(std::string_view memo) {
+    for (std::size_t end = 0; (end = memo.find(kNoteEnd, end)) != memo.npos;) {
+        const std::size_t start = memo.substr(0, end).rfind(kNoteStart);
+        end += kNoteEnd.size();
+        if (start != memo.npos) return std::pair(start, end);
+    }
+    return std::nullopt;
 }
 
 // Once a message is in Sent, the notes about earlier attempts are out of date.
-std::string WithoutSendNotes(const std::string& memo) {
-    std::vector<std::string_view> lines = Split(memo, '\n');
-    std::erase_if(lines, [](std::string_view line) {
-        return WarnsOfSecondDelivery(line) || Contains(line, NamedText::SendNoteServed);
-    });
-    return Join(lines, "\n");
+std::string WithoutSendNotes(std::string memo) {
+    while (const auto note = FindNote(memo)) {
+        memo.erase(note->first, note->second - note->first);
+        // The line break before it, or else the one after it, was added with the note.
+        if (const std::size_t at = note->first; at > 0 && memo[at - 1] == '\n')
+            memo.erase(at - 1, 1);
+        else if (at == 0 && memo.starts_with('\n'))
+            memo.erase(0, 1);
+    }
+    return memo;
 }
 
 // Undeleting the original of a sent message makes a draft of it, which must warn before it is sent again.
@@ -50,7 +67,7 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
               const std::vector<MessageNumber>& originals) {
     if (originals.empty()) return;
     const auto note = actions.SetValues(outbox, originals,
-                                        {.memo = GetLng(NamedText::SendNoteSent),
+                                        {.memo = MakeNote(GetLng(NamedText::SendNoteSent)),
                                          .setExtendedFlags = kMayHaveArrived,
                                          .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
@@ -64,10 +81,7 @@ void NotifyOfDraft(FolderHandle& outbox, MessageNumber number) {
 
 }
 
-bool WarnsOfSecondDelivery(std::string_view memo) {
-    return Contains(memo, NamedText::SendNoteUnknown) || Contains(memo, NamedText::SendNotePieces) ||
-           Contains(memo, NamedText::SendNoteNotFiled) || Contains(memo, NamedText::SendNoteSent);
-}
+bool HasSendNote(std::string_view memo) { return FindNote(memo).has_value(); }
 
 OutboxFiler::OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
                          Ref<FolderHandle> sent, Logger log, std::stop_token stop)
@@ -391,8 +405,8 @@ void OutboxFiler::FileEarlier() {
 bool OutboxFiler::Change(MessageNumber number, MessageValues values, const std::string& note) {
     if (!note.empty()) {
         const auto message = outbox_->OpenBase()->GetMessage(number);
-        const std::string old = message ? (*message)->Memo() : std::string();
-        if (old.find(note) == old.npos) values.memo = old.empty() ? note : old + "\n" + note;
+        const std::string old = message ? (*message)->Memo() : std::string(), added = MakeNote(note);
+        if (old.find(added) == old.npos) values.memo = old.empty() ? added : old + "\n" + added;
     }
     if (values == MessageValues()) return true;
     const SettlesOutgoing settles;

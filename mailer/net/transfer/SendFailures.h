@@ -19,9 +19,8 @@ struct SendFailure {
     bool mayHaveArrived = false;      // Some recipients have the message, or could have it.
 };
 
-// Returns true if this memo of a message in an Outbox was written because sending the message again could
-// deliver it twice.
-bool WarnsOfSecondDelivery(std::string_view memo);
+// Returns whether a sending job has added to this memo why the message is still in the Outbox.
+bool HasSendNote(std::string_view memo);
 
 // What a sending job knows about each message that it did not send. Every such job derives from this class.
 // Thread-safe.

@@ -897,10 +897,17 @@ TEST(SmtpJob, AMessageThatCouldNotBeFiledIsFiledLaterAndNotSentAgain) {
     std::filesystem::remove_all(sent);
     std::ofstream(sent) << "in the way";
     office.Queue(kMail);
+    // A note of the program in any language must not take the user's with it.
+    ReplaceTexts({}, {{"SendNoteServed", "%s has it."}, {"SendNoteNotFiled", "%s"}});
+    ASSERT_TRUE(tree.Outbox()->Handle()->OpenBase()->Change({{1}}, {.memo = "Call Bob"}));
     TakeNotices();
     EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
     EXPECT_EQ(TakeNotices().size(), 1u);
     const Subjects mail = office.Subjects(tree.Outbox());
+    const auto memo = [](TMailFolder* folder) {
+        return (*folder->Handle()->OpenBase()->GetMessage(1))->Memo();
+    };
+    EXPECT_NE(memo(tree.Outbox()), "Call Bob");
     EXPECT_EQ(mail.size(), 1u);
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
     EXPECT_TRUE(office.transfer.FileSent(*office.account));
@@ -915,9 +922,10 @@ TEST(SmtpJob, AMessageThatCouldNotBeFiledIsFiledLaterAndNotSentAgain) {
     EXPECT_EQ(office.Subjects(tree.Sent()), mail);
     const auto filed = tree.Sent()->Handle()->OpenBase()->GetMessage(1);
     ASSERT_TRUE(filed);
-    EXPECT_EQ((*filed)->Memo(), "");
+    EXPECT_EQ(memo(tree.Sent()), "Call Bob");
     EXPECT_FALSE(MayHaveArrived((*filed)->record));
     EXPECT_FALSE(office.transfer.FileSent(*office.account));
+    ReplaceTexts({}, {});
 }
 
 TEST(SmtpJob, AMessageThatIsSentOnceMoreStaysIfThatFails) {
