@@ -116,6 +116,32 @@ TEST_P(Imap, APathForARuleIsCreatedOnTheServer) {
     EXPECT_THAT(Other("print(imap.list())"), Not(HasSubstr("Local")));
 }
 
+class ImapBelowInbox : public Imap {
+protected:
+    void SetUp() override {
+        MAILER_NEEDS_SERVER(GetParam());
+        server.emplace(GetParam(), true);
+        authorityFile = server->AuthorityFile();
+        Connect(server->Port());
+    }
+};
+INSTANTIATE_TEST_SUITE_P(Servers, ImapBelowInbox, ::testing::Values("cyrus"));
+
+TEST_P(ImapBelowInbox, NewFoldersGoWhereTheServerKeepsThem) {
+    const TreeTask task = MakeCreateFolderTask("", {"Größe"});
+    ASSERT_TRUE(engine->Run(task));
+    EXPECT_EQ(task->created, "INBOX.Gr&APYA3w-e");
+    EXPECT_TRUE(engine->Run(MakeCreateFolderTask("", {.name = "INBOX.Größe", .mayExist = true})));
+    for (int round = 0; round < 2; ++round) {
+        const Result<std::string> path = engine->OnWorker(
+            [&] { return engine->service->EnsureFolderForPath(Account(), "Lists\\Work", {}); });
+        ASSERT_TRUE(path) << path.error().text;
+        const TMailFolder* made = engine->store.FindFolder(*path);
+        ASSERT_TRUE(made) << *path;
+        EXPECT_EQ(made->Get(FolderProperty::ImapName), "INBOX.Lists.Work");
+    }
+}
+
 TEST_P(Imap, AFolderWithSubfoldersThatIsDeletedLeavesNoGhosts) {
     if (GetParam() == std::string_view("cyrus")) return; // It refuses to delete such a folder.
     const std::string separator = server->Separator();

@@ -1,5 +1,8 @@
 #include "imap/folders/FolderTreeTasks.h"
 
+#include <span>
+
+#include "core/Ascii.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "imap/folders/RenamedFolders.h"
@@ -22,6 +25,28 @@ Result<std::optional<ListedFolder>> Find(TImapThread& connection, const std::str
     for (const ListedFolder& folder : *listed)
         if (IsSameMailbox(folder.rawName, rawName)) return std::optional(folder);
     return std::optional<ListedFolder>();
+}
+
+// Returns the name under which the server makes a folder that has no parent. Most servers take it as it is,
+// but some keep all folders of a user below "INBOX." (RFC 2342). A name that belongs to any namespace already
+// is complete.
+Result<std::string> NameInNamespace(TImapThread& connection, const std::string& rawName) {
+    if (!connection.GetClient().Has("NAMESPACE")) return rawName;
+    std::string prefix;
+    bool isComplete = false;
+    const auto reply = connection.Execute(TImapRfcCommand("NAMESPACE"), [&](const Response& response) {
+        if (response.name != "NAMESPACE") return Status();
+        prefix = response.GetItem(0).GetItem(0).GetItem(0).GetText();
+        for (std::size_t kind = 0; kind < 3; ++kind) // the user's own, those of other users, shared ones
+            for (auto each = response.GetItem(kind).GetItem(0); each; each = each.Next()) {
+                const std::string_view other = each.GetItem(0).GetText();
+                const std::string asParent = rawName + std::string(each.GetItem(1).GetText());
+                isComplete |= !other.empty() && StartsWithNoCase(asParent, other);
+            }
+        return Status();
+    });
+    if (!reply) return reply.error();
+    return isComplete ? rawName : prefix + rawName;
 }
 
 // A change followed by a listing.
@@ -103,7 +128,7 @@ public:
 private:
     Result<std::string> FullName(TImapThread& connection) {
         const std::string name = ImapUTF7Encode(folder_.name), &parent = folder_.rawParent;
-        if (parent.empty()) return name;
+        if (parent.empty()) return NameInNamespace(connection, name);
         Step(FormatText(Text::GettingDataOfTheParent, ImapUTF7Decode(parent)));
         const auto listed = ListFolders(connection, "LIST", "", parent);
         if (!listed)
@@ -227,11 +252,16 @@ private:
 
     Status Change(TImapThread& connection) override {
         if (levels_.empty()) return {};
-        auto folder = Ensure(connection, ImapUTF7Encode(levels_.front()),
+        const auto top = NameInNamespace(connection, ImapUTF7Encode(levels_.front()));
+        if (!top) return top.error();
+        auto folder = Ensure(connection, *top,
                              levels_.size() > 1 ? NamedText::ImapNoListData : NamedText::ImapCouldNotCreate);
-        if (folder && levels_.size() > 1)
-            folder = Ensure(connection, ImapUTF7Encode(Join(levels_, folder->delimiter)),
-                            NamedText::ImapCouldNotCreate);
+        if (folder && levels_.size() > 1) {
+            std::string name = *top;
+            for (const std::string& level : std::span(levels_).subspan(1))
+                name += folder->delimiter + ImapUTF7Encode(level);
+            folder = Ensure(connection, name, NamedText::ImapCouldNotCreate);
+        }
         if (!folder) return folder.error();
         created = folder->rawName;
         return Subscribe(connection, {created, true});

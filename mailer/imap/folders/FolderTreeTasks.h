@@ -56,7 +56,7 @@ struct SubscriptionChange {
 
 struct NewFolder {
     std::string name;           // Typed by the user.
-    std::string rawParent = {}; // Empty for the top level.
+    std::string rawParent = {}; // Empty for the top level, which may be below "INBOX." on the server.
     bool subscribes = true;
     bool mayExist = false;
 };

@@ -426,6 +426,13 @@ ImapService::MissingPath ImapService::FindMissingPath(const TUser& current, cons
     return missing;
 }
 
+std::string ImapService::FindMadePath(const MissingPath& missing, const FolderTreeTask& task) const {
+    const TMailFolder* made = FindAccount(*missing.account)
+                                  ? FindImapFolder(store_.Folders(*missing.account), task.created)
+                                  : nullptr;
+    return made ? made->GetPath() : missing.path;
+}
+
 Result<std::string> ImapService::EnsureFolderForPath(const TUser& current, const std::string& path,
                                                      std::stop_token stop) {
     if (std::this_thread::get_id() == mainThread_) return path;
@@ -433,14 +440,17 @@ Result<std::string> ImapService::EnsureFolderForPath(const TUser& current, const
     const auto outcome = std::make_shared<Result<std::string>>(net::AbortError());
     Post([this, account = Ref(&current), path, answers, outcome] {
         const MissingPath missing = FindMissingPath(*account, path);
-        const auto finish = [=](const Status& created) {
+        const auto finish = [=](const Result<std::string>& found) {
             answers->Post([=] {
-                *outcome = created ? Result<std::string>(missing.path) : created.error();
+                *outcome = found;
                 answers->Close();
             });
         };
-        if (missing.levels.empty()) return finish({});
-        Run(*missing.account, MakeCreateFolderBranchTask(missing.levels), finish);
+        if (missing.levels.empty()) return finish(missing.path);
+        const TreeTask task = MakeCreateFolderBranchTask(missing.levels);
+        Run(*missing.account, task, [=, this](const Status& created) {
+            finish(created ? Result<std::string>(FindMadePath(missing, *task)) : created.error());
+        });
     });
     const std::stop_callback onStop(stop_.get_token(), [&] { answers->Close(); });
     answers->Serve(stop);

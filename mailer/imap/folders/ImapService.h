@@ -65,6 +65,8 @@ public:
     };
     // The path may begin with the name of another account. Nothing is missing of the path of a local folder.
     MissingPath FindMissingPath(const TUser& account, const std::string& path) const;
+    // Returns the path of the folder that the task has made. Some servers keep it below the Inbox.
+    std::string FindMadePath(const MissingPath& missing, const FolderTreeTask& task) const;
     // Creates what is missing, waits until it is in the tree, and returns the path under which the folder can
     // be found. Not for the main thread, where it returns the path as it is.
     Result<std::string> EnsureFolderForPath(const TUser& account, const std::string& path,

@@ -276,20 +276,21 @@ void ImapFeature::ResetFolderList(TUser& account) {
     });
 }
 
-Status ImapFeature::EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) {
+Result<std::string> ImapFeature::EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) {
     const TreeTask task = MakeCreateFolderTask({}, {.name = mailbox, .mayExist = true});
     const Status created = TImapBanner::RunTask(service_, account, task, services_.mainQueue, owner);
+    if (created) return task->created;
     // The caller's text already names the folder.
-    const bool hasReply = !created && created.error().kind == ErrorKind::Refused && !task->refusal.empty();
-    return hasReply ? Error(ErrorKind::Refused, task->refusal) : created;
+    const bool hasReply = created.error().kind == ErrorKind::Refused && !task->refusal.empty();
+    return hasReply ? Error(ErrorKind::Refused, task->refusal) : created.error();
 }
 
 Result<std::string> ImapFeature::MakePath(TUser& account, const std::string& path, QWidget* owner) {
     const ImapService::MissingPath missing = service_.FindMissingPath(account, path);
     if (missing.levels.empty()) return missing.path;
-    const Status created = TImapBanner::RunTask(
-        service_, *missing.account, MakeCreateFolderBranchTask(missing.levels), services_.mainQueue, owner);
-    return created ? Result<std::string>(missing.path) : created.error();
+    const TreeTask task = MakeCreateFolderBranchTask(missing.levels);
+    const Status created = TImapBanner::RunTask(service_, *missing.account, task, services_.mainQueue, owner);
+    return created ? Result<std::string>(service_.FindMadePath(missing, *task)) : created.error();
 }
 
 QWidget* ImapFeature::CreateJobPane(TMailConnectionCentreTask& job, QWidget* parent) {

@@ -38,7 +38,7 @@ private:
     void Delete(TMailFolder& folder) override;
     void ResetFolderList(TUser& account) override;
     // ServerMailboxes
-    Status EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) override;
+    Result<std::string> EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) override;
     Result<std::string> MakePath(TUser& account, const std::string& path, QWidget* owner) override;
     // JobDetails
     QWidget* CreateJobPane(TMailConnectionCentreTask& job, QWidget* parent) override;

@@ -117,9 +117,14 @@ bool CheckMailbox(PageContext& context, SettingsPage& page, const SpecialMailbox
     }
     auto* server = context.interfaces.Find<ServerMailboxes>();
     if (!server || (!draft.IsChanged(mailbox.used) && !draft.IsChanged(mailbox.path))) return true;
-    const Status created = server->EnsureMailbox(*draft.account, name, &page);
-    if (created || created.error().kind == ErrorKind::Cancelled) return bool(created);
-    return Refuse(page, mailbox.field, Lng(Text::CouldNotOperateWithThe, name, created.error().text));
+    const Result<std::string> made = server->EnsureMailbox(*draft.account, name, &page);
+    if (made) {
+        context.draft.Set(mailbox.path, *made);
+        page.Get<QComboBox>(mailbox.field).setCurrentText(QString::fromStdString(ImapUTF7Decode(*made)));
+        return true;
+    }
+    if (made.error().kind == ErrorKind::Cancelled) return false;
+    return Refuse(page, mailbox.field, Lng(Text::CouldNotOperateWithThe, name, made.error().text));
 }
 
 // Mail that waits in the present Outbox would not be sent from another one.

@@ -63,8 +63,9 @@ protected:
 class ServerMailboxes {
 public:
     // Creates a mailbox on the account's server and waits under a progress window. The name is UTF-8. A
-    // mailbox that already exists is a success. The caller shows the error.
-    virtual Status EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) = 0;
+    // mailbox that already exists is a success. Returns the name as the server spells it, which may begin
+    // with "INBOX.". The caller shows the error.
+    virtual Result<std::string> EnsureMailbox(TUser& account, const std::string& mailbox, QWidget* owner) = 0;
     // Creates what is missing of a folder's path on the server, under the same window, and returns the path
     // under which MailStore::MakeFolder finds the folder. The path of a folder that belongs on this computer
     // is returned as it is.

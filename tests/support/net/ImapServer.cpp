@@ -101,7 +101,8 @@ exec setsid /usr/lib/cyrus/bin/master -C @FOLDER@/imapd.conf -M @FOLDER@/cyrus.c
 
 }
 
-ImapServer::ImapServer(std::string name) : name_(std::move(name)), folder_(MakeServerFolder()) {
+ImapServer::ImapServer(std::string name, bool belowInbox)
+    : name_(std::move(name)), belowInbox_(belowInbox), folder_(MakeServerFolder()) {
     for (const char* below :
          {"run", "conf/db", "conf/socket", "conf/proc", "conf/lock", "mail/cur", "mail/new", "mail/tmp"})
         std::filesystem::create_directories(folder_ / below);
@@ -128,7 +129,7 @@ ImapServer::~ImapServer() {
 void ImapServer::Launch() {
     port_ = FreePort();
     Write("dovecot.conf", DovecotConfiguration(kDovecot));
-    Write("imapd.conf", kCyrus);
+    Write("imapd.conf", kCyrus + std::string("altnamespace: ") + (belowInbox_ ? "no\n" : "yes\n"));
     Write("cyrus.conf", kCyrusServices);
     Write("cyrus.sh", kCyrusStart);
     GiveToServerAccount(folder_);

@@ -19,7 +19,8 @@ public:
 
     // `name` is "dovecot", which separates folders with "/", or "cyrus", which uses ".". Throws if the server
     // does not start.
-    explicit ImapServer(std::string name);
+    // With `belowInbox`, Cyrus keeps all other folders below "INBOX.".
+    explicit ImapServer(std::string name, bool belowInbox = false);
     ImapServer(const ImapServer&) = delete;
     ~ImapServer();
 
@@ -38,6 +39,7 @@ private:
     void Write(const std::string& name, std::string text) const;
 
     const std::string name_;
+    const bool belowInbox_;
     TestAuthority authority_;
     std::filesystem::path folder_;
     std::uint16_t port_ = 0;
