@@ -69,6 +69,16 @@ TEST(MessageBoxes, AnswersAndCheckBox) {
     EXPECT_EQ(warnings, std::ssize(cases));
 }
 
+TEST(MessageBoxes, ALongListLeavesTheButtonsOnTheScreen) {
+    std::string files;
+    for (int i = 0; i < 200; ++i) files += "file" + std::to_string(i) + "\n";
+    WhenOpen([](QWidget& box) {
+        EXPECT_LT(box.height(), box.screen()->availableSize().height());
+        QTest::keyClick(&box, Qt::Key_Return);
+    });
+    EXPECT_EQ(ShowConfirmation(nullptr, {.text = files}), Answer::Ok);
+}
+
 TEST(MessageBoxes, OwnerMayGoWhileItsQuestionIsOpen) {
     auto* owner = new QWidget;
     WhenOpen([owner](QWidget&) { delete owner; });

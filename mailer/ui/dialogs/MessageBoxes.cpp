@@ -3,9 +3,15 @@
 #include <QApplication>
 #include <QCheckBox>
 #include <QKeyEvent>
+#include <QLabel>
+#include <QLayout>
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QScreen>
+#include <QScrollArea>
+#include <QScrollBar>
+#include <algorithm>
 #include <optional>
 #include <utility>
 #include <vector>
@@ -87,6 +93,22 @@ protected:
     void closeEvent(QCloseEvent* event) override { QDialog::closeEvent(event); }
 };
 
+// Otherwise the buttons below a long list would be outside the screen. Call this when the box is complete.
+void ScrollLongText(QMessageBox& box) {
+    auto* label = box.findChild<QLabel*>(QStringLiteral("qt_msgbox_label"));
+    if (!label) return;
+    const QSize limit = box.screen()->availableSize() / 2;
+    const int width = std::min(label->sizeHint().width(), limit.width());
+    const QRect text = label->fontMetrics().boundingRect(0, 0, width, 0, Qt::TextWordWrap, label->text());
+    if (text.height() <= limit.height()) return;
+    auto* area = new QScrollArea;
+    delete box.layout()->replaceWidget(label, area);
+    area->setFrameShape(QFrame::NoFrame);
+    area->setWidgetResizable(true);
+    area->setWidget(label);
+    area->setMinimumSize(width + area->verticalScrollBar()->sizeHint().width(), limit.height());
+}
+
 }
 
 QWidget* ActiveOwner() {
@@ -131,6 +153,7 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
         box->setCheckBox(check);
     }
 
+    ScrollLongText(*box);
     if (playSound) playSound(question.icon);
     box->exec();
     if (!box) return Answer::Cancel;
