@@ -7,6 +7,7 @@
 #include <unordered_map>
 
 #include "core/Texts.h"
+#include "ui/base/PartAccessible.h"
 #include "ui/tree/TextNames.h"
 #include "ui/tree/XTreeView.h"
 
@@ -21,7 +22,7 @@ class TreeAccessible;
 
 // One cell, known by its node and column number, so that it stays the same while rows come and go. Without a
 // node it is the column's caption.
-class CellAccessible : public QAccessibleInterface,
+class CellAccessible : public PartAccessible,
                        public QAccessibleTableCellInterface,
                        public QAccessibleActionInterface {
 public:
@@ -29,14 +30,8 @@ public:
         : table_(table), node_(node), columnId_(columnId) {}
 
     bool isValid() const override;
-    QObject* object() const override { return nullptr; }
     QAccessibleInterface* parent() const override;
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
     QString text(QAccessible::Text kind) const override;
-    void setText(QAccessible::Text, const QString&) override {}
     QRect rect() const override;
     QAccessible::Role role() const override;
     QAccessible::State state() const override;

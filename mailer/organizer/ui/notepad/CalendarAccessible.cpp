@@ -6,25 +6,20 @@
 
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/notepad/MonthCalendar.h"
+#include "ui/base/PartAccessible.h"
 
 namespace mailer::organizer {
 namespace {
 
 class CalendarAccessible;
 
-class DayAccessible final : public QAccessibleInterface {
+class DayAccessible final : public PartAccessible {
 public:
     DayAccessible(CalendarAccessible& calendar, EventDay day) : calendar_(calendar), day_(day) {}
 
     bool isValid() const override;
-    QObject* object() const override { return nullptr; }
     QAccessibleInterface* parent() const override;
-    QAccessibleInterface* child(int) const override { return nullptr; }
-    QAccessibleInterface* childAt(int, int) const override { return nullptr; }
-    int childCount() const override { return 0; }
-    int indexOfChild(const QAccessibleInterface*) const override { return -1; }
     QString text(QAccessible::Text kind) const override;
-    void setText(QAccessible::Text, const QString&) override {}
     QRect rect() const override;
     QAccessible::Role role() const override { return QAccessible::ListItem; }
     QAccessible::State state() const override;
