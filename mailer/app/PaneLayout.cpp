@@ -11,7 +11,9 @@ namespace {
 
 constexpr std::uint32_t kMark = 0x19099091; // begins the record
 
-constexpr int kFirstFolderChars = 54; // The folder pane starts wide enough for names and two counts.
+// The folder pane starts wide enough for names and two counts. Where all panes are side by side, the subjects
+// need the space more than long folder names.
+constexpr int kFirstFolderChars = 54, kFewFolderChars = 45;
 
 enum Pane { Folders, List, Viewer };
 
@@ -26,7 +28,7 @@ struct Way {
 
 constexpr Way kWays[] = {
     {Qt::Vertical, true, Viewer, Qt::Horizontal, {Folders, List}, 0.5, 0.25},
-    {Qt::Horizontal, true, Viewer, Qt::Horizontal, {Folders, List}, 0.6, 0.35},
+    {Qt::Horizontal, true, Viewer, Qt::Horizontal, {Folders, List}, 0.62, 0.25},
     {Qt::Horizontal, false, Folders, Qt::Vertical, {List, Viewer}, 0.22, 0.4},
     {Qt::Horizontal, true, Viewer, Qt::Vertical, {Folders, List}, 0.5, 0.4},
     {Qt::Vertical, true, Viewer, Qt::Vertical, {Folders, List}, 0.57, 0.4},
@@ -135,9 +137,9 @@ void PaneLayout::Apply() {
     const auto apply = [&](QSplitter& splitter, int extent, double share, const Extents* wanted) {
         const int total = extent - splitter.handleWidth();
         int first = static_cast<int>(total * share);
+        const int folderChars = way.inner == way.outer ? kFewFolderChars : kFirstFolderChars;
         if (splitter.orientation() == Qt::Horizontal && splitter.widget(0) == panes_[Folders])
-            first =
-                std::max(first, std::min(total / 2, kFirstFolderChars * fontMetrics().averageCharWidth()));
+            first = std::max(first, std::min(total / 2, folderChars * fontMetrics().averageCharWidth()));
         std::optional<int> kept;
         for (int i = 0; i < 2 && splitter.orientation() == Qt::Horizontal; ++i)
             if (splitter.widget(i) == panes_[Folders]) kept = i;

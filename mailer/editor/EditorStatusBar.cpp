@@ -21,7 +21,7 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr int kIconSize = 16, kShortestCaption = 24;
+constexpr int kIconSize = 16, kShortestCaption = 24, kReadableLetters = 12;
 
 void SetHint(QWidget& widget, QString hint) {
     widget.setAccessibleName(hint.replace(u'\r', u'\n'));
@@ -212,28 +212,35 @@ void EditorStatusBar::FitCaptions() {
         button->setAccessibleDescription(text.isEmpty() ? button->accessibleName() : text);
         widths.push_back(button->fontMetrics().horizontalAdvance(text));
     }
-    layout()->activate(); // Otherwise the size hint may be that of the earlier captions.
-    int excess = layout()->sizeHint().width() - width();
-    if (excess <= 0 || widths.empty()) return;
+    if (widths.empty()) return;
+    const auto findExcess = [this] {
+        layout()->activate(); // Otherwise the size hint may be that of the earlier captions.
+        return layout()->sizeHint().width() - width();
+    };
     int longest = std::ranges::max(widths);
-    for (; excess > 0 && longest > kShortestCaption; --longest)
-        excess -= static_cast<int>(std::ranges::count_if(widths, [&](int each) { return each >= longest; }));
-    for (const auto& [button, text] : captions_) {
-        const QString shortened = button->fontMetrics().elidedText(text, Qt::ElideRight, longest);
-        if (shortened == text) continue;
-        button->setText(LiteralCaption(shortened));
-        button->setToolTip(LiteralToolTip(button->accessibleName() + u'\n' + text));
-    }
-    // Qt would shorten the widest text next, which says whether the message is saved. The menus have the
-    // switches too.
-    layout()->activate();
-    excess = layout()->sizeHint().width() - width();
+    const auto shorten = [&](int shortest) {
+        const int before = longest;
+        for (int excess = findExcess(); excess > 0 && longest > shortest; --longest)
+            excess -=
+                static_cast<int>(std::ranges::count_if(widths, [&](int each) { return each >= longest; }));
+        if (longest == before) return;
+        for (const auto& [button, text] : captions_) {
+            const QString shortened = button->fontMetrics().elidedText(text, Qt::ElideRight, longest);
+            if (shortened == text) continue;
+            button->setText(LiteralCaption(shortened));
+            button->setToolTip(LiteralToolTip(button->accessibleName() + u'\n' + text));
+        }
+    };
+    // Only long names are shortened before the switches, which the menus have too, give way.
+    shorten(std::max(kShortestCaption, kReadableLetters * fontMetrics().averageCharWidth()));
+    int excess = findExcess();
     for (const auto& [id, button] : switches_) {
         if (excess <= 0) break;
         if (button->isHidden()) continue;
         excess -= button->sizeHint().width() + layout()->spacing();
         button->hide();
     }
+    shorten(kShortestCaption);
 }
 
 void EditorStatusBar::resizeEvent(QResizeEvent* event) {

@@ -174,7 +174,7 @@ int TMsgListColumns::NarrowWidth(int column) const {
     if (IsGlyphColumn(column)) return kGlyphColumnWidth;
     if (IsDateColumn(column)) return WidestDate(true);
     if (column == ColumnKind::Size) return DefaultWidth(column);
-    if (IsNumberColumn(column)) return WidthForText(CountText(8888));
+    if (IsNumberColumn(column)) return std::max(WidthForText(CountText(8888)), WidthForCaption(column));
     return letterWidth * (column == ColumnKind::Subject ? 28 : column == ColumnKind::From ? 14 : 9);
 }
 
