@@ -316,6 +316,7 @@ constexpr PageRow kProtocolLog[] = {
     Heading("lSend", NamedText::AcctSendMail),
     Plain(PageRow::Check, "cbSendLogging", NamedText::AcctEnableSendLogging),
     LogFile("eSendLogFile", "cbSendLogging"),
+    Plain(PageRow::Note, "lPlainText", NamedText::AcctLogIsPlainText),
 };
 
 PageHooks SetUpProtocolLog(PageContext& context, SettingsPage& page) {
