@@ -117,9 +117,9 @@ std::unique_ptr<viewer::TMsgPartViewer> BrowserFeature::CreateViewer(viewer::Par
 
 void BrowserFeature::Prepare() {
     const auto find = [folder = QCoreApplication::applicationDirPath()] { return FindEngine(folder); };
-    RunInBackground(services_.executor, this, find, [this](const QString& folder) {
-        if (folder.isEmpty()) return;
-        folder_ = folder;
+    RunInBackground(services_.executor, this, find, [this](const Result<QString>& folder) {
+        if (!folder || folder->isEmpty()) return;
+        folder_ = *folder;
         sinceInput_.start();
         QCoreApplication::instance()->installEventFilter(this);
         idleTimer_.start(kPause);

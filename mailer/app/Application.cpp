@@ -299,10 +299,11 @@ void Application::Begin() {
 }
 
 void Application::StartSelfTests() {
-    RunInBackground(*executor_, window_.get(), RunSelfTests, [this](std::string_view failed) {
-        if (failed.empty()) return;
-        LogError("SelfTest", failed);
-        End(Fail(Error(FormatText(NamedText::SelfTestFailed, failed))));
+    RunInBackground(*executor_, window_.get(), RunSelfTests, [this](const Result<std::string_view>& failed) {
+        if (failed ? failed->empty() : failed.error().kind == ErrorKind::Cancelled) return;
+        const std::string_view what = failed ? *failed : failed.error().text;
+        LogError("SelfTest", what);
+        End(Fail(Error(FormatText(NamedText::SelfTestFailed, what))));
     });
 }
 

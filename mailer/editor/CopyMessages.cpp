@@ -4,9 +4,9 @@
 
 #include "core/CountText.h"
 #include "core/Texts.h"
+#include "core/tasks/RunInBackground.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
-#include "editor/draft/Background.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/ProgressForm.h"

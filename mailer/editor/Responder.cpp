@@ -10,6 +10,7 @@
 #include "core/DataFiles.h"
 #include "core/Log.h"
 #include "core/Unicode.h"
+#include "core/tasks/RunInBackground.h"
 #include "editor/AttachmentPane.h"
 #include "editor/CopyMessages.h"
 #include "editor/EditorStoring.h"
@@ -18,7 +19,6 @@
 #include "editor/dialogs/MultiForwarder.h"
 #include "editor/dialogs/Questions.h"
 #include "editor/dialogs/Redirector.h"
-#include "editor/draft/Background.h"
 #include "editor/draft/Preparation.h"
 #include "editor/draft/TextNames.h"
 #include "editor/draft/UnsavedMessage.h"
@@ -405,10 +405,9 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         std::move(claim));
     feature_.Present(*editor);
     if (const std::string memo = entry->Memo(); MayHaveArrived(entry->record))
-        ShowMessage(
-            editor,
-            HasSendNote(memo) ? QString::fromStdString(memo) : Lng(NamedText::EdMayHaveArrived),
-            PromptIcon::Warning);
+        ShowMessage(editor,
+                    HasSendNote(memo) ? QString::fromStdString(memo) : Lng(NamedText::EdMayHaveArrived),
+                    PromptIcon::Warning);
 }
 
 TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {

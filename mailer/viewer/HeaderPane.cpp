@@ -351,10 +351,11 @@ void HeaderPane::FindSenderPicture() {
         const QImage photo = PhotoOf(*books, sender.GetAddress());
         return photo.isNull() ? named : photo;
     };
-    RunInBackground(services.executor, this, find, [this, revision = revision_](const QImage& picture) {
+    RunInBackground(services.executor, this, find, [this, revision = revision_](const Result<QImage>& found) {
+        if (!found || found->isNull()) return;
         // The picture follows the height of the header fields, which have to be laid out first.
-        QTimer::singleShot(0, this, [=, this] {
-            if (revision == revision_ && !picture.isNull()) ShowSenderPicture(picture);
+        QTimer::singleShot(0, this, [this, revision, picture = *found] {
+            if (revision == revision_) ShowSenderPicture(picture);
         });
     });
 }

@@ -104,7 +104,8 @@ void MessagePreview::FolderChanged(const FolderChange& change) {
     const auto read = [folder = content->folder, number = wanted_.number] {
         return folder->OpenBase()->GetMessage(number).ValueOr(nullptr);
     };
-    RunInBackground(services_.executor, this, read, [this, content](const Ref<TMailMessage>& now) {
+    RunInBackground(services_.executor, this, read, [this, content](const Result<Ref<TMailMessage>>& found) {
+        const Ref<TMailMessage> now = found ? *found : nullptr;
         if (!now || !ShownMessage() || frame_->Content() != content) return;
         if (!content->record.Complete() &&
             (now->record.flags ^ content->record.flags) & MessageFlag::Incomplete)
@@ -123,9 +124,11 @@ void MessagePreview::LoadIfFetched() {
         const auto record = folder->OpenBase()->GetRecord(number);
         return record && !record->Is(MessageFlag::NoBody);
     };
-    RunInBackground(services_.executor, this, isFetched, [this, message = wanted_](bool fetched) {
-        if (fetched && frame_ && message == wanted_ && frame_->FailedMessage() == message) Load();
-    });
+    RunInBackground(
+        services_.executor, this, isFetched, [this, message = wanted_](const Result<bool>& fetched) {
+            if (fetched && *fetched && frame_ && message == wanted_ && frame_->FailedMessage() == message)
+                Load();
+        });
 }
 
 bool MessagePreview::eventFilter(QObject*, QEvent* event) {

@@ -381,9 +381,12 @@ void TMsgViewFrame::LoadTab(std::size_t index) {
     PartTab tab = tabs_[index];
     tab.part = tab.part->Clone();
     const auto read = [tab, options = options_] { return PreparePart(tab, options); };
-    RunInBackground(services_.executor, this, read, [this, number = ++partLoads_](PreparedPart prepared) {
-        if (number == partLoads_) ShowPart(std::move(prepared));
-    });
+    RunInBackground(services_.executor, this, read,
+                    [this, part = tab.part, number = ++partLoads_](Result<PreparedPart> prepared) {
+                        if (number != partLoads_) return;
+                        ShowPart(prepared ? std::move(*prepared)
+                                          : PreparedPart{.part = part, .problem = prepared.error()});
+                    });
 }
 
 void TMsgViewFrame::ShowPart(PreparedPart prepared) {

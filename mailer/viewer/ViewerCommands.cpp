@@ -427,8 +427,8 @@ void ViewerCommands::DetectCharset() {
         const auto input = body->Open();
         return input ? viewer::DetectCharset(ReadAll(**input).ValueOr({}), isHtml) : nullptr;
     };
-    RunInBackground(services_.executor, this, detect, [this, part](const Charset* charset) {
-        if (charset && part == frame_.ActivePart()) frame_.ApplyCharset(charset, true);
+    RunInBackground(services_.executor, this, detect, [this, part](const Result<const Charset*>& charset) {
+        if (charset && *charset && part == frame_.ActivePart()) frame_.ApplyCharset(*charset, true);
     });
 }
 

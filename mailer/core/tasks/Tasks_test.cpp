@@ -1,8 +1,10 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
+#include <set>
 
 #include "core/tasks/MailAction.h"
+#include "core/tasks/RunInBackground.h"
 #include "core/tasks/TaskExecutor.h"
 #include "support/WaitUntil.h"
 
@@ -70,6 +72,22 @@ TEST(TaskExecutor, ShutdownLeavesNoActions) {
         EXPECT_TRUE(run->Finished());
     }
     EXPECT_EQ(ReportLeftActions(), 0u);
+}
+
+TEST(RunInBackground, AlwaysHandsOverTheOutcome) {
+    platform::RequestQueue main;
+    TaskExecutor executor(main);
+    std::multiset<std::string> outcomes;
+    const auto note = [&](const auto& result) { outcomes.insert(result ? "done" : result.error().text); };
+    RunInBackground(executor, [] { return 1; }, note);
+    RunInBackground(executor, [] {}, note);
+    RunInBackground(executor, [](std::stop_token) -> Status { return Error("refused"); }, note);
+    RunInBackground(executor, []() -> int { throw std::runtime_error("expected in this test"); }, note);
+    EXPECT_TRUE(WaitUntil([&] {
+        main.Drain();
+        return outcomes.size() == 4;
+    }));
+    EXPECT_EQ(outcomes, (std::multiset<std::string>{"done", "done", "expected in this test", "refused"}));
 }
 
 }

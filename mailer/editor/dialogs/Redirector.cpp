@@ -11,9 +11,9 @@
 #include <QTabBar>
 #include <set>
 
+#include "core/tasks/RunInBackground.h"
 #include "editor/dialogs/Questions.h"
 #include "editor/dialogs/TextNames.h"
-#include "editor/draft/Background.h"
 #include "editor/draft/Originals.h"
 #include "message/content/Secrecy.h"
 #include "store/config/ConfigDB.h"

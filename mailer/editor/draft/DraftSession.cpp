@@ -2,7 +2,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
-#include "editor/draft/Background.h"
+#include "core/tasks/RunInBackground.h"
 #include "editor/draft/Delay.h"
 #include "editor/draft/TextNames.h"
 #include "message/content/SplitMessage.h"

@@ -107,7 +107,8 @@ void MessageHints::GetPage(const Ref<TMailMessage>& message, std::vector<std::st
             names, [&](const std::string& each) { return pages->Files().ReadFile(each).has_value(); });
         return name == names.end() ? Page() : MessagePage(*pages, message, *folder, *name, loader);
     };
-    RunInBackground(services_.executor, this, make, [this, &viewers, folder, receive](Page page) {
+    RunInBackground(services_.executor, this, make, [this, &viewers, folder, receive](Result<Page> made) {
+        Page page = made ? std::move(*made) : Page();
         const TMailFolder* place = services_.store.FindFolderByNumber(folder->FolderNumber());
         if (page.content && page.message && place) {
             const bool isDecrypted =

@@ -228,10 +228,11 @@ private:
         stop_ = {};
         RunInBackground(
             services_.executor, this,
-            [check, &antiVirus = antiVirus_, stop = stop_.get_token()] {
-                return check.Run(antiVirus, stop), true;
-            },
-            [this](bool) { Finish(); });
+            [check, &antiVirus = antiVirus_, stop = stop_.get_token()] { check.Run(antiVirus, stop); },
+            [this](const Status& ended) {
+                Finish();
+                if (!ended) ShowError(this, ended.error());
+            });
     }
 
     void BeginFolder(std::uint32_t number, std::size_t messages) {

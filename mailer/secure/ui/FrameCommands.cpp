@@ -124,7 +124,9 @@ void FrameCommands::WithObjects(void (FrameCommands::*use)(const Objects&)) {
         RunInBackground(
             services_.executor, this,
             [&mail = mail_, kept = Ref(&content)] { return ObjectsOf(*mail.Examine(*kept)); },
-            [this, use](const Objects& objects) { (this->*use)(objects); });
+            [this, use](const Result<Objects>& objects) {
+                objects ? (this->*use)(*objects) : ShowError(&frame_, objects.error());
+            });
     });
 }
 
@@ -172,8 +174,9 @@ void FrameCommands::Reload() {
     RunInBackground(
         services_.executor, this,
         [&mail = mail_, message = frame_.Content()->message] { return mail.Examine(TMsgContent(message)); },
-        [this, shown = frame_.Content()](const Ref<TMsgContent>& content) {
-            if (shown == frame_.Content()) frame_.LoadMessage(content, frame_.Folder());
+        [this, shown = frame_.Content()](const Result<Ref<TMsgContent>>& content) {
+            if (!content) return ShowError(&frame_, content.error());
+            if (shown == frame_.Content()) frame_.LoadMessage(*content, frame_.Folder());
         });
 }
 

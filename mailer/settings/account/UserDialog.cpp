@@ -371,17 +371,19 @@ void TUserDialog::CopyOldMail() {
         return outcome;
     };
     setEnabled(false);
-    RunInBackground(environment_.services->executor, this, work, [this, progress](const Outcome& outcome) {
-        progress.Finish();
-        setEnabled(true);
-        if (!outcome.problem.empty())
-            return ShowMessage(this, QString::fromStdString(outcome.problem), PromptIcon::Error);
-        if (outcome.left > 0)
-            ShowMessage(this, Lng(NamedText::AcctOldMailLeft,
-                                  MessageCountText(static_cast<std::int64_t>(outcome.left))));
-        isOldMailSettled_ = true;
-        accept();
-    });
+    RunInBackground(
+        environment_.services->executor, this, work, [this, progress](const Result<Outcome>& outcome) {
+            progress.Finish();
+            setEnabled(true);
+            if (!outcome) return ShowError(this, outcome.error());
+            if (!outcome->problem.empty())
+                return ShowMessage(this, QString::fromStdString(outcome->problem), PromptIcon::Error);
+            if (outcome->left > 0)
+                ShowMessage(this, Lng(NamedText::AcctOldMailLeft,
+                                      MessageCountText(static_cast<std::int64_t>(outcome->left))));
+            isOldMailSettled_ = true;
+            accept();
+        });
 }
 
 void TUserDialog::accept() {

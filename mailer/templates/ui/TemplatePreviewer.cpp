@@ -16,9 +16,9 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "core/tasks/RunInBackground.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editctl/view/PlainEd.h"
-#include "editor/draft/Background.h"
 #include "html/view/ViewerCss.h"
 #include "message/content/ContentLoader.h"
 #include "store/config/ConfigDB.h"
@@ -167,7 +167,7 @@ void TTemplatePreviewer::LoadTestMessage(MessageId message) {
     ContentHelp help;
     if (const auto* remote = services_.interfaces.Find<std::shared_ptr<const RemoteParts>>())
         help.remote = *remote;
-    editor::RunInBackground(
+    RunInBackground(
         services_.executor,
         [folder, message, help](std::stop_token) {
             return TMsgContentLoader({.keepBoth = true}, help).LoadFromFolder(*folder, message.number);

@@ -283,9 +283,8 @@ private:
         const auto count = [handles, stop = counting_.get_token()] {
             for (const Ref<FolderHandle>& handle : handles)
                 if (!stop.stop_requested()) (void)handle->Recount();
-            return true;
         };
-        RunInBackground(services_.executor, this, count, [this](bool) { tree_->Recalc(); });
+        RunInBackground(services_.executor, this, count, [this](const Status&) { tree_->Recalc(); });
     }
 
     void Start() {

@@ -554,9 +554,11 @@ void AttachmentActions::Drag(const AttachmentRequest& request, QWidget& control)
                               .preset = Answer::Yes};
         if (ShowConfirmation(request.owner, question) != Answer::Yes) return;
         const auto fetch = [message] { return message->folder->FetchBodies({&message->record.number, 1}); };
-        return RunInBackground(services_.executor, this, fetch, [owner = request.owner](bool isFetched) {
-            if (!isFetched) ShowError(owner, Error(GetLng(NamedText::AttachNotDownloaded)));
-        });
+        return RunInBackground(services_.executor, this, fetch,
+                               [owner = request.owner](const Result<bool>& isFetched) {
+                                   if (!isFetched || !*isFetched)
+                                       ShowError(owner, Error(GetLng(NamedText::AttachNotDownloaded)));
+                               });
     }
     const FileCheck checkSaved = [this, message](const fs::path& file) {
         return virusCheck ? virusCheck(file, false, message ? message->account.get() : nullptr) : Status();

@@ -3,7 +3,7 @@
 #include <QPointer>
 #include <map>
 
-#include "editor/draft/Background.h"
+#include "core/tasks/RunInBackground.h"
 #include "message/text/Url.h"
 #include "msglist/list/VisitMessages.h"
 #include "msglist/model/MessageLink.h"
@@ -109,7 +109,7 @@ void MessageReminders::Remind(std::int64_t index, const Message& about, QWidget&
     if (!context_.Setup(*action, &window)) return;
     TTimeTemplate event = MakeReminder(index, *action, about);
     if (index == kAdvanced) return OpenEventEditor(context_, event);
-    editor::RunInBackground(
+    RunInBackground(
         context_.services.executor,
         [&events = context_.events, event](std::stop_token) mutable { return events.StoreEvent(event); },
         [owner = QPointer(&window)](const Status& stored) {

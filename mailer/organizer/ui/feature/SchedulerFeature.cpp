@@ -7,7 +7,7 @@
 #include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Texts.h"
-#include "editor/draft/Background.h"
+#include "core/tasks/RunInBackground.h"
 #include "msglist/list/TextNames.h"
 #include "net/dialup/Dialler.h"
 #include "net/ui/MailService.h"
@@ -100,7 +100,7 @@ void SchedulerFeature::Begin() {
     ReadUser();
     watcher_.Configure(context_.week, context_.user);
     watcher_.Start();
-    editor::RunInBackground(
+    RunInBackground(
         services_.executor,
         [this, outboxes = Outboxes(), start = services_.clock.NowSeconds()](std::stop_token) -> Status {
             postponed_.ParkForgotten(outboxes, services_.actions, start);
@@ -108,7 +108,7 @@ void SchedulerFeature::Begin() {
         },
         [](const Status&) {});
     watchers_.push_back(eventDeleted.Watch([this](const EventPtr& event) {
-        editor::RunInBackground(
+        RunInBackground(
             services_.executor,
             [this, event, outboxes = Outboxes()](std::stop_token) -> Status {
                 postponed_.ParkMessagesOf(*event, outboxes, services_.actions);
