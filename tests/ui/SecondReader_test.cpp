@@ -77,7 +77,7 @@ protected:
         services.settings.Set<"Viewer/Show Messages List">(true);
         main_ = &services.interfaces.Find<MessageLists>()->MainFrame();
         program_.Window().activateWindow();
-        mail.Checkers().CheckMail(*account_, true); // Lists the folders.
+        GetMail(); // Lists the folders.
         ASSERT_TRUE(Soon([&] { return Work() && Listed().size() == 12; }));
     }
     void SetAccount(TUser& account) const {
@@ -117,6 +117,10 @@ protected:
     std::string WorkName() const { return GetParam().server == "small" ? "INBOX.Work" : "Work"; }
     TMailFolder* Work() const {
         return imap::FindImapFolder(program_.Run().GetServices().store.Folders(*account_), WorkName());
+    }
+    // Not every server tells what the phone does.
+    void GetMail() {
+        program_.Run().GetServices().interfaces.Get<MailService>().Checkers().CheckMail(*account_, true);
     }
     int Random(int count) { return static_cast<int>(random_() % static_cast<unsigned>(count)); }
 
@@ -295,12 +299,14 @@ TEST_P(SecondReader, NothingHappensToAMessageUnlessSomeoneWantsIt) {
         steps += (script == "pass" ? UseWindow() : script) + "\n";
         ASSERT_EQ(FindSurprise(RunAndShow(script)), "") << steps;
         if (Random(2) == 0) continue; // The next step may overtake the news from the server.
+        GetMail();
         ASSERT_TRUE(Soon([&] { return ShowsWhatIsThere(); })) << steps;
     }
     // What has begun to read a message by now has read it when this one is read.
     const std::string subject = "last";
     wanted_[subject].isRead = true;
     RunOnPhone("add('INBOX', 'last')");
+    GetMail();
     ASSERT_TRUE(Soon([&] { return Listed().contains(subject); }));
     for (const auto& entry : main_->Model().Holder()->GetEntries())
         if (SubjectOf(IdOf(entry->Key())) == subject) main_->SelectMessage(IdOf(entry->Key()));

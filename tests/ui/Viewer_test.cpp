@@ -179,10 +179,11 @@ TEST_F(Viewer, TheLabelsOfANarrowHeaderCoverNoText) {
     EXPECT_LT(label->geometry().right(), sender.x());
 }
 
-TEST_F(Viewer, AQuickReplyInALowWindowLeavesTheHeaderWhole) {
-    folder_->Set(FolderProperty::QuickReply, 1);
+TEST_F(Viewer, APaneBelowALowMessageLeavesTheHeaderWhole) {
     Show(std::string(kHeader) + "\r\ntext");
-    ASSERT_TRUE(Eventually([&] { return Find<QWidget>("FrQreply").isVisible(); }));
+    auto* reply = new QWidget;
+    reply->setMinimumHeight(100);
+    frame_->AddBelow(*reply);
     frame_->setFixedHeight(220);
     const HeaderPane& header = frame_->Header();
     EXPECT_TRUE(Eventually([&] {
