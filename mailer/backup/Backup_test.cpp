@@ -414,6 +414,26 @@ TEST_F(Backup, ARestoredDraftDoesNotSendFilesThatItOnlyNames) {
         }
 }
 
+TEST_F(Backup, ADamagedDraftGetsNoTextFromAStranger) {
+    const auto addDraft = [](System& system, const std::string& file) {
+        NewMessage draft = NewMessage::FromBytes("Message-ID: <9>\r\nDate: 1 Jan 2020 10:00 GMT\r\nCc: \"" +
+                                                 file + "\" <file>\r\n\r\ntext");
+        draft.flags = MessageFlag::Parked;
+        draft.isOurs = true;
+        ASSERT_TRUE(system.Base("Outbox")->AddMessage(draft));
+    };
+    addDraft(old, "/etc/passwd");
+    addDraft(fresh, "/home/teams");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    FolderBase outbox = fresh.Base("Outbox");
+    ASSERT_TRUE((*fresh.files.Open(outbox->DataFile(), platform::OpenMode::Write))
+                    ->WriteAt(outbox->FindBody(1, TUnixMsgBase::Need::Unverified)->offset, "XX"));
+    fresh.prompts.answer = Answer::No;
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    const auto text = outbox->FindBody(1);
+    EXPECT_FALSE(text) << *text->Bytes();
+}
+
 TEST_F(Backup, ARestoreKeepsWhatIsNewerThanTheArchive) {
     old.Add("Outbox", "sent since");
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());

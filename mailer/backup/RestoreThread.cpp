@@ -746,7 +746,8 @@ Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixM
     // The mirror of a mailbox must match the server. It gets back only memos, tags and texts, and the
     // messages that it lacks go into a local folder.
     std::vector<std::string> known;
-    if (target) {
+    if (restored && !request_.isSync) done = DropLinkedFiles(*restored, false);
+    if (done && target) {
         FolderBase mirror = target->OpenBase();
         known = StatesOf(mirror.base).ValueOr({});
         if (!request_.isSync)

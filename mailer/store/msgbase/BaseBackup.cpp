@@ -129,6 +129,17 @@ Result<std::unique_ptr<ByteFile>> MakeIndexFile(int messages) {
     return std::move(*enciphered);
 }
 
+// A message that was written here may take recipients and attachments from files. It gets no text from
+// outside, except the one that it had.
+bool MayReplaceText(TUnixMsgBase& base, MessageNumber number, TUnixMsgBase& backup, MessageNumber saved) {
+    const auto own = base.GetMessage(number), other = backup.GetMessage(saved);
+    if (!own || !other) return false;
+    if ((*own)->Get(MessageField::IsOurs).empty() || !(*other)->Get(MessageField::IsOurs).empty())
+        return true;
+    const auto checksum = base.GetTextChecksum(number), otherChecksum = backup.GetTextChecksum(saved);
+    return checksum && otherChecksum && *checksum == *otherChecksum;
+}
+
 // Replaces a damaged or partial text with the one in the backup, if that is intact. Returns whether it did.
 Result<bool> RestoreText(TUnixMsgBase& base, const MessageRecord& record, TUnixMsgBase& backup,
                          MessageNumber saved) {
@@ -137,7 +148,7 @@ Result<bool> RestoreText(TUnixMsgBase& base, const MessageRecord& record, TUnixM
         if (own || own.error().kind != ErrorKind::Damaged) return false;
     }
     const auto body = backup.FindBody(saved);
-    if (!body) return false;
+    if (!body || !MayReplaceText(base, record.number, backup, saved)) return false;
     auto bytes = body->Bytes();
     if (!bytes) return bytes.error();
     const Status stored =
