@@ -13,7 +13,7 @@ constexpr std::uint32_t kMark = 0x19099091; // begins the record
 
 // The folder pane starts wide enough for names and two counts. Where all panes are side by side, the subjects
 // need the space more than long folder names.
-constexpr int kFirstFolderChars = 54, kFewFolderChars = 45;
+constexpr int kFirstFolderChars = 54, kFewFolderChars = 49;
 
 enum Pane { Folders, List, Viewer };
 
@@ -28,7 +28,7 @@ struct Way {
 
 constexpr Way kWays[] = {
     {Qt::Vertical, true, Viewer, Qt::Horizontal, {Folders, List}, 0.5, 0.25},
-    {Qt::Horizontal, true, Viewer, Qt::Horizontal, {Folders, List}, 0.62, 0.25},
+    {Qt::Horizontal, true, Viewer, Qt::Horizontal, {Folders, List}, 0.65, 0.25},
     {Qt::Horizontal, false, Folders, Qt::Vertical, {List, Viewer}, 0.22, 0.4},
     {Qt::Horizontal, true, Viewer, Qt::Vertical, {Folders, List}, 0.5, 0.4},
     {Qt::Vertical, true, Viewer, Qt::Vertical, {Folders, List}, 0.57, 0.4},
