@@ -661,7 +661,7 @@ TEST_F(Rules, DecideWhatIsDownloaded) {
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") +
+    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") + top(4, "4") +
                            "C: DELE 1\nS: +OK\nC: DELE 4\nS: +OK\nC: QUIT\nS: +OK\n"),
               "");
     EXPECT_THAT(Log(), HasSubstr("is marked for DELETION by the filter \"kill\""));
