@@ -13,6 +13,7 @@
 #include "app/MasterTokenSetup.h"
 #include "app/PaneLayout.h"
 #include "app/TextNames.h"
+#include "app/desktop/TokenWatch.h"
 #include "app/desktop/TrayFeature.h"
 #include "core/LocalTime.h"
 #include "core/Product.h"
@@ -297,6 +298,8 @@ void TMailerForm::ChangeMasterPassword(TProperty&) {
 
 void TMailerForm::ChooseMasterToken(TProperty&) {
     SetUpMasterToken(this, application_.DataFolder(), application_.GetWorkplace());
+    auto* watch = application_.GetServices().interfaces.Find<TokenWatch>();
+    if (watch && application_.GetWorkplace().GetInitialToken().empty()) watch->Stop();
     if (const Status stored = application_.StoreSettings(); !stored) ShowError(this, stored.error());
 }
 

@@ -39,7 +39,7 @@ void TokenWatch::Watch(const std::stop_token& stop) {
         const bool wasAway = misses >= kMisses;
         misses = tokens::IsPresent(serial_) ? 0 : std::min(misses + 1, kMisses);
         const bool isAway = misses >= kMisses;
-        if (isAway == wasAway) continue;
+        if (isAway == wasAway || stop.stop_requested()) continue;
         // Not by a call that waits: another dialog may be open in a nested event loop.
         QMetaObject::invokeMethod(
             this, [this, isAway] { isAway ? Hide() : ShowAgain(); }, Qt::QueuedConnection);

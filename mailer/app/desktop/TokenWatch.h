@@ -20,6 +20,9 @@ public:
     TokenWatch(Services& services, std::string serial, std::function<void()> end);
     ~TokenWatch() override;
 
+    // Lets the token be unplugged from now on.
+    void Stop() { thread_.RequestStop(); }
+
     static bool IsTokenAway(const Services& services) {
         const auto* watch = services.interfaces.Find<TokenWatch>();
         return watch && watch->isAway_;
