@@ -11,7 +11,9 @@
 #include <QAccessible>
 #include <QLabel>
 #include <QLocale>
+#include <QMessageBox>
 #include <QPointer>
+#include <QPushButton>
 #include <QScreen>
 #include <QSessionManager>
 
@@ -41,6 +43,7 @@
 #include "crypto/Hash.h"
 #include "crypto/KeyMemory.h"
 #include "crypto/tokens/MasterToken.h"
+#include "crypto/tokens/ui/TextNames.h"
 #include "crypto/tokens/ui/TokenQuestions.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
@@ -60,6 +63,7 @@
 #include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
 
@@ -594,19 +598,37 @@ Result<Application::Key> Application::GetMasterKey() {
 Result<Application::Key> Application::OpenWithToken() {
     const tokens::Token token{.serial = workplace_->GetInitialToken(), .label = {}};
     if (token.serial.empty()) return Error(ErrorKind::NotFound, {});
-    const tokens::TokenQuestions questions(
-        MainQueue(), [] { return std::optional<int>(); }, GetLng(NamedText::MasterTokenUsePassword));
-    QEventLoop events;
+    const std::string usePassword = GetLng(NamedText::MasterTokenUsePassword);
+    const tokens::TokenQuestions questions(MainQueue(), [] { return std::optional<int>(); }, usePassword);
+    const std::shared_ptr<QEventLoop> events(new QEventLoop, [](QEventLoop* loop) { loop->deleteLater(); });
     std::stop_source stop;
-    std::future<Result<Key>> working = std::async(std::launch::async, [&]() -> Result<Key> {
-        tokens::TokenUse use(stop.get_token());
-        Result<Key> key = tokens::MasterToken(dataFolder_).Open(token, use);
-        QMetaObject::invokeMethod(&events, &QEventLoop::quit, Qt::QueuedConnection);
-        return key;
+    std::packaged_task<Result<Key>()> task(
+        [token, master = tokens::MasterToken(dataFolder_), stopped = stop.get_token()] {
+            tokens::TokenUse use(stopped);
+            return master.Open(token, use);
+        });
+    std::future<Result<Key>> opened = task.get_future();
+    // A driver that hangs must not keep the user from entering the password, so nothing joins this thread.
+    std::thread([events, task = std::move(task)]() mutable {
+        task();
+        QMetaObject::invokeMethod(events.get(), &QEventLoop::quit, Qt::QueuedConnection);
+    }).detach();
+
+    constexpr std::chrono::seconds kPatience{3}, kLongestStop{1};
+    QMessageBox waiting(QMessageBox::Information, OwnerCaption(nullptr), Lng(NamedText::TokenWaiting));
+    waiting.setObjectName("TokenWaiting");
+    waiting.setWindowModality(Qt::ApplicationModal);
+    waiting.addButton(QString::fromStdString(usePassword), QMessageBox::RejectRole)->setObjectName("b1");
+    QObject::connect(&waiting, &QDialog::finished, events.get(), &QEventLoop::quit);
+    QTimer silence;
+    silence.callOnTimeout([&] {
+        if (!QApplication::activeModalWidget()) waiting.show();
     });
-    events.exec();
-    stop.request_stop(); // A signal may have ended the loop.
-    Result<Key> key = working.get();
+    silence.start(kPatience);
+    events->exec();
+    stop.request_stop(); // The user or a signal may have ended the loop.
+    if (opened.wait_for(kLongestStop) != std::future_status::ready) return Error(ErrorKind::Cancelled, {});
+    Result<Key> key = opened.get();
     isOpenedByToken_ = bool(key);
     return key;
 }

@@ -74,6 +74,13 @@ TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
 }
 
 TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {
+    token->Faults().hangs = true;
+    Confirm("TokenWaiting", nullptr, nullptr, "b1");
+    Confirm("MasterPasswordDialog", "ePassword", Program::kPassword.data(), "bConfirm");
+    EXPECT_TRUE(Program(home, "").Started());
+    token->Faults().hangs = false;
+    token->Faults().hangs.notify_all();
+
     token->Faults().isUnplugged = true;
     Confirm("ConfirmationDlg", nullptr, nullptr, "b2");
     Confirm("MasterPasswordDialog", "ePassword", Program::kPassword.data(), "bConfirm");

@@ -26,6 +26,7 @@ CK_RV StartOperation() {
 CK_FUNCTION_LIST Wrap() {
     CK_FUNCTION_LIST list = *real;
     list.C_GetSlotList = [](CK_BBOOL present, CK_SLOT_ID* slots, CK_ULONG* count) -> CK_RV {
+        driverFaults.hangs.wait(true);
         if (!driverFaults.isUnplugged) return real->C_GetSlotList(present, slots, count);
         *count = 0;
         return CKR_OK;
