@@ -1,5 +1,7 @@
 #include <gtest/gtest.h>
 
+#include <QMessageBox>
+#include <QTimer>
 #include <cstdlib>
 #include <map>
 #include <random>
@@ -77,6 +79,14 @@ protected:
         services.settings.Set<"Viewer/Show Messages List">(true);
         main_ = &services.interfaces.Find<MessageLists>()->MainFrame();
         program_.Window().activateWindow();
+        // Not everything can be done to a message that the phone has taken away.
+        notices_.callOnTimeout([this] {
+            auto* notice = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            if (!notice) return;
+            steps_ += "notice: " + notice->text().toStdString() + "\n";
+            notice->reject();
+        });
+        notices_.start(std::chrono::milliseconds(50));
         GetMail(); // Lists the folders.
         ASSERT_TRUE(Soon([&] { return Work() && Listed().size() == 12; }));
     }
@@ -156,9 +166,11 @@ protected:
         auto* window = FindWindow<TMsgListViewer>("MsgListViewer");
         TMessageListFrame& frame = window && Random(2) == 0 ? window->Frame() : *main_;
         TXTreeView& list = frame.Tree();
-        frame.window()->activateWindow();
-        list.setFocus();
-        EXPECT_TRUE(Soon([&] { return list.hasFocus(); }));
+        EXPECT_TRUE(Soon([&] { // A notice may come in between.
+            frame.window()->activateWindow();
+            list.setFocus();
+            return list.hasFocus();
+        }));
         const TXTVNodes& nodes = list.Nodes();
         std::string done = &frame == main_ ? "main window: " : "list window: ";
         const std::vector<MessageId> selected = frame.Model().GetSelectedMessages();
@@ -290,10 +302,12 @@ protected:
     mutable Program program_{home_};
     Ref<TUser> account_;
     TMessageListFrame* main_ = nullptr;
+    QTimer notices_;
+    std::string steps_;
 };
 
 TEST_P(SecondReader, NothingHappensToAMessageUnlessSomeoneWantsIt) {
-    std::string steps;
+    std::string& steps = steps_;
     for (int step = NumberOf("VELORA_READER_STEPS", 40); step > 0; --step) {
         const std::string script = Random(2) == 0 ? UsePhone() : std::string("pass");
         steps += (script == "pass" ? UseWindow() : script) + "\n";
