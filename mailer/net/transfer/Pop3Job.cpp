@@ -46,6 +46,10 @@ constexpr std::size_t kUniqueIdLength = 12;
 constexpr char kHeaderDigest = 'h';
 constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
 
+// Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
+// copies there are when it has been stored again. Without them, deleting one copy would count for all.
+constexpr Property<std::string> kWantedAgain{33312, "WantedAgain"};
+
 // Fails unless three times `needed` bytes are free in the folder.
 Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
     std::error_code failure;
@@ -113,6 +117,7 @@ public:
           count_(count),
           today_(today),
           home_(job.account_->GetHomeDir()),
+          wantedAgain_(job.FindWantedAgain()),
           forgotten_(job.inbox_, list, job.SearchedFolders()),
           storer_(job.context_.actions, job.account_, job.inbox_,
                   {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
@@ -156,7 +161,10 @@ public:
         const TPopMsgRecord& record = RecordOf(request.number);
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
+        arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
         ForgottenMessages::Found found = forgotten_.Take(record.uidl, *file_);
+        // The user wants a deleted message back.
+        if (arrived.isChosen && found.isDeleted) found = {};
         arrived.present = found.number;
         arrived.presentIn = std::move(found.folder);
         arrived.isDeleted = found.isDeleted;
@@ -166,9 +174,10 @@ public:
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
-        arrived.historyLine =
-            request.lines ? LineOfNotice(record) : net::RetrievalHistory::LineOf(record.HistoryEntry(today_));
-        arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
+        auto entry = record.HistoryEntry(today_);
+        if (const auto again = wantedAgain_.find(record.uidl); again != wantedAgain_.end())
+            entry.copies = again->second - (arrived.present != 0);
+        arrived.historyLine = request.lines ? LineOfNotice(record) : net::RetrievalHistory::LineOf(entry);
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
         if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
             const auto beginning = arrived.message.raw->ReadExactly(
@@ -299,6 +308,7 @@ private:
     const std::size_t count_;
     const std::int64_t today_;
     const std::filesystem::path home_;
+    const std::map<std::string, int> wantedAgain_; // The copies of each, by id.
     ForgottenMessages forgotten_;
     std::size_t begun_ = 0;
     bool isShown_ = false; // The status names the current message.
@@ -422,6 +432,32 @@ void Pop3Job::Run(std::stop_token stop) {
 std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
     const bool maySeeAgain = account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty();
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
+}
+
+std::map<std::string, int> Pop3Job::FindWantedAgain() const {
+    std::map<std::string, int> copies;
+    for (const auto& entry : net::RetrievalHistory::ParseLines(account_->Get(kWantedAgain)))
+        copies[entry.uidl] = entry.copies;
+    return copies;
+}
+
+::mailer::Status Pop3Job::NoteWantedAgain(const net::TPopMsgList& list,
+                                          const net::RetrievalHistory& history) {
+    std::set<std::string_view> wanted;
+    for (const TPopMsgRecord& record : list.records)
+        if (record.Has(TPopMsgRecord::InHistory) &&
+            (record.Has(TPopMsgRecord::Retrieve) || !record.Has(TPopMsgRecord::Present)))
+            wanted.insert(record.uidl);
+    std::string lines;
+    for (net::RetrievalHistory::Entry entry : history.known) {
+        // The notice of a large message has no day.
+        if (entry.copies == 0 || entry.day == 0 || !wanted.contains(entry.uidl)) continue;
+        entry.copies = std::min(entry.copies + 1, ReceivedEntry::kMostCopies);
+        lines += net::RetrievalHistory::LineOf(entry) + "\n";
+    }
+    if (lines.empty()) return {};
+    account_->Set(kWantedAgain, account_->Get(kWantedAgain) + lines);
+    return account_->SaveSettings();
 }
 
 std::uint64_t Pop3Job::SizeLimit() const {
@@ -605,6 +641,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
     const auto lines = account_->Retrieved().Text();
     if (!lines) return lines.error();
     net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines), {}};
+    if (auto noted = NoteWantedAgain(list, history); !noted) return noted;
     list.CutHistoryToChoice(history);
     std::set<std::string> settled;
     std::vector<std::string> seen; // marked as read, but not to be fetched
@@ -700,8 +737,10 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     if (done) done = Commit(session, receiver);
     if (done && receiver.refusal) done = *receiver.refusal;
     if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&
-        !task_.urlUidl && list.complete && account_->Get(AccountProperty::ExpectsRepeatedMail)) {
+        !task_.urlUidl && list.complete &&
+        (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty())) {
         account_->Set(AccountProperty::ExpectsRepeatedMail, false);
+        account_->Set(kWantedAgain, "");
         done = Logged(account_->SaveSettings());
     }
 

@@ -66,6 +66,8 @@ private:
     ::mailer::Status Logged(::mailer::Status status);
     // Returns the folders to search for messages that are about to be fetched, or none for an ordinary check.
     std::vector<Ref<FolderHandle>> SearchedFolders() const;
+    std::map<std::string, int> FindWantedAgain() const;
+    ::mailer::Status NoteWantedAgain(const net::TPopMsgList& list, const net::RetrievalHistory& history);
     // Returns the size above which only the beginning of a message is fetched, or 0 for none.
     std::uint64_t SizeLimit() const;
     void NoteHandled(int number);

@@ -8,6 +8,8 @@
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/TextNames.h"
+#include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/StandardActions.h"
 #include "store/config/Settings.h"
 #include "store/outbox/Outgoing.h"
@@ -160,6 +162,49 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     EXPECT_EQ(office.Fetch(three + Answer("TOP 1 0", "m1") + Answer("TOP 2 0", "m2") +
                            "C: DELE 1\nS: +OK\nC: DELE 2\nS: +OK\n" + kQuit),
               "");
+}
+
+// Otherwise, deleting the new copy would count as deleting the message, and a restore would not fetch it.
+TEST(Pop3Job, CountsFiledMailThatIsFetchedOnceMoreAsAnotherCopy) {
+    const std::string one = kLogin + Listing("S: 1 a\n", 1), header = Answer("TOP 1 0", "m1");
+    for (const bool receives : {true, false}) {
+        TestContext test;
+        Office office(test);
+        office.Fetch(one + Message(1) + kQuit);
+        FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
+        const MessageNumber number = 1;
+        ASSERT_TRUE(inbox->DeleteMessages({&number, 1}, true)); // It is in another folder now.
+        office.account->Set(AccountProperty::AutoDispatch, true);
+        office.account->Set(AccountProperty::DispatchAll, true);
+        Choose(office, receives ? "3" : "0");
+        EXPECT_EQ(office.Fetch(one + header + (receives ? Message(1) : "") + kQuit), "");
+        office.account->Set(AccountProperty::AutoDispatch, false);
+        EXPECT_EQ(office.Fetch(one + (receives ? "" : Message(1)) + kQuit), "");
+        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+        CountCopies(*office.account, {"a"}, -1);
+        for (const ReceivedEntry& entry : ParseReceivedLines(office.account->Retrieved().Text().ValueOr("")))
+            EXPECT_EQ(entry.copies, 1) << receives;
+        CountCopies(*office.account, {"a"}, -1);
+        EXPECT_EQ(ParseReceivedLines(office.account->Retrieved().Text().ValueOr("")).at(0).copies, 0);
+    }
+}
+
+TEST(Pop3Job, AfterARestoreTheDispatchersUserStillGetsDeletedMailBack) {
+    TestContext test;
+    Office office(test);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    office.Fetch(one + Message(1) + kQuit);
+    const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+    const MessageNumber number = 1;
+    const auto deletion =
+        office.context.actions.SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted});
+    ASSERT_TRUE(deletion && deletion->ExecuteAndWait().AllDone());
+    office.account->Set(AccountProperty::ExpectsRepeatedMail, true);
+    office.account->Set(AccountProperty::AutoDispatch, true);
+    office.account->Set(AccountProperty::DispatchAll, true);
+    Choose(office, "3");
+    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m1") + Message(1) + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
 }
 
 TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
