@@ -162,9 +162,13 @@ public:
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
-        ForgottenMessages::Found found = forgotten_.Take(record.uidl, *file_);
-        // The user wants a deleted message back.
-        if (arrived.isChosen && found.isDeleted) found = {};
+        // A deletion is in the history, by the message's id. If the message is fetched nevertheless, the user
+        // wants it back, or had kept another copy that is lost now.
+        const bool isUnconfirmed = job_.unconfirmed_.contains(record.uidl);
+        ForgottenMessages::Found found;
+        do {
+            found = forgotten_.Take(record.uidl, *file_);
+        } while (found.isDeleted && (arrived.isChosen || (found.hasId && !isUnconfirmed)));
         arrived.present = found.number;
         arrived.presentIn = std::move(found.folder);
         arrived.isDeleted = found.isDeleted;

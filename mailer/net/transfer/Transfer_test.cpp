@@ -189,22 +189,27 @@ TEST(Pop3Job, CountsFiledMailThatIsFetchedOnceMoreAsAnotherCopy) {
     }
 }
 
-TEST(Pop3Job, AfterARestoreTheDispatchersUserStillGetsDeletedMailBack) {
-    TestContext test;
-    Office office(test);
+// After a restore, the history lacks a message whose other copy was kept and is lost.
+TEST(Pop3Job, AfterARestoreADeletedCopyHidesNoMessageThatIsWanted) {
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
-    office.Fetch(one + Message(1) + kQuit);
-    const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
-    const MessageNumber number = 1;
-    const auto deletion =
-        office.context.actions.SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted});
-    ASSERT_TRUE(deletion && deletion->ExecuteAndWait().AllDone());
-    office.account->Set(AccountProperty::ExpectsRepeatedMail, true);
-    office.account->Set(AccountProperty::AutoDispatch, true);
-    office.account->Set(AccountProperty::DispatchAll, true);
-    Choose(office, "3");
-    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m1") + Message(1) + kQuit), "");
-    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    for (const bool isChosen : {true, false}) {
+        TestContext test;
+        Office office(test);
+        office.Fetch(one + Message(1) + kQuit);
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const MessageNumber number = 1;
+        const auto deletion =
+            office.context.actions.SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted});
+        ASSERT_TRUE(deletion && deletion->ExecuteAndWait().AllDone());
+        office.account->Set(AccountProperty::ExpectsRepeatedMail, true);
+        office.account->Set(AccountProperty::AutoDispatch, isChosen);
+        office.account->Set(AccountProperty::DispatchAll, true);
+        Choose(office, "3");
+        ASSERT_TRUE(office.account->Retrieved().Keep([&](const std::string&) { return isChosen; }));
+        const std::string header = isChosen ? Answer("TOP 1 0", "m1") : "";
+        EXPECT_EQ(office.Fetch(one + header + Message(1) + kQuit), "");
+        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    }
 }
 
 TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
