@@ -393,6 +393,19 @@ TEST_F(Controls, AWindowThatStaysOnTopMakesWayForADialog) {
     EXPECT_TRUE(isOnTop());
 }
 
+// Under Wayland, Qt crashes if another window then asks for the focus.
+TEST_F(Controls, AClosedWindowThatGetsTheFocusHasASurface) {
+    WindowInput::Install();
+    QWindow closed;
+    closed.show();
+    closed.requestActivate();
+    closed.destroy();
+    QCoreApplication::processEvents();
+    ASSERT_EQ(QGuiApplication::focusWindow(), &closed);
+    EXPECT_TRUE(closed.handle());
+    EXPECT_FALSE(closed.isVisible());
+}
+
 TEST_F(Controls, AMovedBarIsThereAfterARestart) {
     {
         const auto window = Show();

@@ -97,6 +97,11 @@ void WindowInput::Install() {
 
 WindowInput::WindowInput() : QObject(qApp) {
     qApp->installEventFilter(this);
+    // A list or a dialog may have closed before the desktop reports its focus. Under Wayland, Qt would crash
+    // as soon as another window asks for the focus, so the closed one needs a surface, which nobody sees.
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, [](QWindow* window) {
+        if (window && !window->handle()) window->create();
+    });
     if (WindowsMayChoosePlace()) return;
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [](const QWindow* window) {
         QWidget* dialog = QApplication::activeModalWidget();
