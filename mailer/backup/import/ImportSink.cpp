@@ -1,5 +1,6 @@
 #include "backup/import/ImportSink.h"
 
+#include "backup/import/MozillaStatus.h"
 #include "backup/import/TextNames.h"
 #include "core/AccountEvents.h"
 #include "core/Ascii.h"
@@ -8,7 +9,6 @@
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "store/actions/StandardActions.h"
-#include "store/msgbase/MozillaStatus.h"
 
 namespace mailer::backup {
 namespace {
@@ -98,9 +98,6 @@ Status ImportSink::FlushMessage(NewMessage values) {
         Skip();
         return {};
     }
-    // Every kind of folder gets the flags, and a server is spared what its user has deleted.
-    if (std::exchange(values.flagsFromMozillaStatus, false))
-        values.flags = FlagsOfMozillaStatus(FindMozillaStatus(**text), values.flags);
     if (values.flags & MessageFlag::Deleted && folder_->IsServerFolder()) {
         Skip();
         return {};
@@ -112,6 +109,16 @@ Status ImportSink::FlushMessage(NewMessage values) {
     batchSize_ +=
         dynamic_cast<const MemoryFile*>(text->get()) ? size : std::max<std::uint64_t>(size, kBatchSize / 100);
     return batch_.size() >= kBatchCount || batchSize_ >= kBatchSize ? StoreBatch() : Status();
+}
+
+Status ImportSink::FlushMozillaMessage(NewMessage values) {
+    if (!values.raw) {
+        auto text = TakeText();
+        if (!text) return text.error();
+        values.raw = std::move(*text);
+    }
+    values.flags = FlagsOfMozillaStatus(FindMozillaStatus(*values.raw), values.flags);
+    return FlushMessage(std::move(values));
 }
 
 Status ImportSink::Fail(const std::string& reason) {

@@ -43,6 +43,9 @@ public:
     Result<std::shared_ptr<const ByteFile>> TakeText();
     // Ends the message. `values` holds its flags and dates. A text of fewer than five bytes is dropped.
     Status FlushMessage(NewMessage values);
+    // The same for programs that keep a message's flags in its X-Mozilla-Status header. `values` holds the
+    // flags of messages without one.
+    Status FlushMozillaMessage(NewMessage values);
     // Ends a message that could not be read, and keeps what has been collected of it.
     Status Fail(const std::string& reason);
     void Skip();

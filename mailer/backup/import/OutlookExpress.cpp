@@ -23,7 +23,7 @@ constexpr std::size_t kMbxHeaderSize = 84, kMbxRecordHeaderSize = 16;
 constexpr std::uint64_t kRootNodeAt = 48, kItemCountAt = 196;
 constexpr std::size_t kNodeSize = 24, kNodeEntrySize = 12, kObjectHeaderSize = 12, kTextHeaderSize = 16;
 constexpr std::uint32_t kMaxNodeEntries = 4096, kLargestObject = 1 << 20, kTextBlockSize = 512;
-constexpr int kMaxDepth = 100;
+constexpr int kMaxTreeDepth = 100;
 
 // The property ids of folder and message descriptions.
 constexpr std::uint8_t kFolderId = 0, kParentId = 1, kFolderName = 2, kFolderFile = 3, kSpecialFolder = 6;
@@ -117,7 +117,7 @@ private:
         const std::uint32_t self = in.U32();
         in.Skip(4);
         const std::uint32_t child = in.U32(), other = in.U32(), count = in.U32() >> 8;
-        if (self != offset || count > kMaxNodeEntries || depth > kMaxDepth) {
+        if (self != offset || count > kMaxNodeEntries || depth > kMaxTreeDepth) {
             damaged_ = true;
             return;
         }
@@ -154,7 +154,7 @@ TImportFolder MakeFolder(const fs::path& directory, const DbxFolder& folder,
                            const Status read = file ? ReadDbxMessages(**file, sink) : file.error();
                            return read ? read : Error(read.error().kind, name + ": " + read.error().text);
                        }};
-    while (depth < kMaxDepth && children.contains(folder.id))
+    while (depth < kMaxTreeDepth && children.contains(folder.id))
         made.children.push_back(MakeFolder(
             directory, children.extract(children.lower_bound(folder.id)).mapped(), children, depth + 1));
     return made;
@@ -184,7 +184,7 @@ Status ReadMbxMessages(const ByteFile& file, ImportSink& sink) {
             at + header->size() + textSize <= size) {
             auto text = file.ReadExactly(at + header->size(), textSize);
             if (done) done = text ? sink.Write(*text) : text.error();
-            if (done) done = sink.FlushMessage({.flagsFromMozillaStatus = true});
+            if (done) done = sink.FlushMozillaMessage({});
             at += recordSize;
         } else {
             damaged = true;
@@ -222,10 +222,9 @@ Status ReadDbxMessages(const ByteFile& file, ImportSink& sink) {
         }
         if (auto written = sink.Write(text); !written) return written;
         if (!whole) return sink.Fail(SourceDamaged().text);
-        return sink.FlushMessage(
+        return sink.FlushMozillaMessage(
             {.flags = info->Number(kFlags) & kReadFlag ? MessageFlag::Read : 0,
-             .received = mapi::TimeOfFileTime(info->Time(kReceived)).value_or(std::chrono::sys_seconds()),
-             .flagsFromMozillaStatus = true});
+             .received = mapi::TimeOfFileTime(info->Time(kReceived)).value_or(std::chrono::sys_seconds())});
     };
     for (std::size_t i = 0; i < objects.size(); ++i) {
         Status done = sink.Advance(i, objects.size());

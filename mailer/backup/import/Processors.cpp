@@ -68,7 +68,7 @@ Status ReadMaildir(const fs::path& mailbox, ImportSink& sink) {
             if (!file) return sink.Fail(file.error().text);
             // Some versions write the separator of a text mailbox.
             if (ReadStart(files[i], 5) == "From ") return ReadMailbox(std::move(*file), {}, sink);
-            NewMessage message{.raw = std::move(*file), .flagsFromMozillaStatus = true};
+            NewMessage message{.raw = std::move(*file)};
             const std::string name = files[i].filename().string();
             const std::string_view letters =
                 std::string_view(name).substr(std::min(name.size(), name.rfind(":2,")));
@@ -79,7 +79,7 @@ Status ReadMaildir(const fs::path& mailbox, ImportSink& sink) {
             if (!failure)
                 message.received =
                     std::chrono::floor<std::chrono::seconds>(std::chrono::file_clock::to_sys(written));
-            return sink.FlushMessage(std::move(message));
+            return sink.FlushMozillaMessage(std::move(message));
         };
         Status done = sink.Advance(i, files.size());
         if (done) done = read();

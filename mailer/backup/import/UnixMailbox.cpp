@@ -81,10 +81,8 @@ public:
         if (text && isEudora_) text = RebuildConvertedAttachments(*text, options_.attachments);
         if (!text) return sink_.Fail(text.error().text);
         if (!isOpen_) return {};
-        return sink_.FlushMessage({.raw = *text,
-                                   .flags = options_.flags | statusFlags_,
-                                   .received = date_,
-                                   .flagsFromMozillaStatus = true});
+        return sink_.FlushMozillaMessage(
+            {.raw = *text, .flags = options_.flags | statusFlags_, .received = date_});
     }
 
 private:

@@ -67,7 +67,6 @@ struct NewMessage {
     std::string tags; // If empty, the tags in its header are used.
     std::string extra;
     std::chrono::sys_seconds received{}; // unset: now
-    bool flagsFromMozillaStatus = false; // take the flags from the X-Mozilla-Status header when it has one
     // Header fields that name local files are renamed. Clear this only if this program wrote those fields.
     bool withoutLocalFiles = true;
     // True if this program wrote the message, which may then name local files; see LocalFiles.h.

@@ -60,7 +60,6 @@ public:
         }
         if (record.HasAttachments()) AddAttachmentNames(root_);
         Set(MessageField::AttachmentNames, attachments_);
-        filed_.mozillaStatus = headers_.Value("X-Mozilla-Status");
         return std::move(filed_);
     }
 

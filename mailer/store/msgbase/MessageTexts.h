@@ -16,7 +16,6 @@ namespace mailer {
 struct FiledMessage {
     MessageRecord record; // flags, charset, priority, size and date
     TStringContainer fields;
-    std::string mozillaStatus; // the X-Mozilla-Status header
     bool subjectIsRaw = false; // It has non-ASCII bytes and no encoded word.
 };
 

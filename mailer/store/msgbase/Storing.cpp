@@ -11,7 +11,6 @@
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/MessageBase.h"
 #include "store/msgbase/MessageTexts.h"
-#include "store/msgbase/MozillaStatus.h"
 #include "store/msgbase/TextNames.h"
 
 namespace mailer {
@@ -123,9 +122,7 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::Prepare(const NewMessage& message) 
 
     Prepared prepared{{}, body, filed->record, std::move(filed->fields)};
     MessageRecord& record = prepared.record;
-    std::uint32_t flags = message.flags;
-    if (message.flagsFromMozillaStatus) flags = FlagsOfMozillaStatus(filed->mozillaStatus, flags);
-    record.flags = (record.flags & ~MessageFlag::Read) | flags;
+    record.flags = (record.flags & ~MessageFlag::Read) | message.flags;
     record.extendedFlags = message.extendedFlags;
     record.colour = message.colour;
     if (message.charset) record.charset = *message.charset;

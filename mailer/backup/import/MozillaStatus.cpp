@@ -1,11 +1,11 @@
-#include "store/msgbase/MozillaStatus.h"
+#include "backup/import/MozillaStatus.h"
 
 #include <charconv>
 
 #include "core/Ascii.h"
 #include "store/msgbase/MessageRecord.h"
 
-namespace mailer {
+namespace mailer::backup {
 
 std::uint32_t FlagsOfMozillaStatus(std::string_view status, std::uint32_t otherwise) {
     std::uint32_t bits = 0;

@@ -3,7 +3,7 @@
 #include <cstdint>
 #include <string_view>
 
-namespace mailer {
+namespace mailer::backup {
 
 // Returns the flags that another mail program has written into the X-Mozilla-Status header, or `otherwise` if
 // that is not the header's value.
