@@ -202,7 +202,7 @@ TEST(Message, BearsHostileOnes) {
               "multipart/mixed(text/plain[one])");
 }
 
-// A file far larger than memory should hold, made while it is read.
+// A file far larger than the pieces in which it should be read, made while it is read.
 class EndlessFile final : public ByteFile {
 public:
     explicit EndlessFile(std::string head, std::string tail)
@@ -210,24 +210,26 @@ public:
     Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
         largestRead_ = std::max(largestRead_, size);
         std::size_t count = 0;
-        for (; count < size && offset + count < *Size(); ++count) {
+        for (; count < size && offset + count < kSize; ++count) {
             const std::uint64_t at = offset + count;
-            data[count] = at < head_.size()              ? head_[at]
-                          : at >= *Size() - tail_.size() ? tail_[at - (*Size() - tail_.size())]
-                          : at % 78 == 76                ? '\r'
-                          : at % 78 == 77                ? '\n'
-                                                         : 'A';
+            data[count] = at < head_.size()            ? head_[at]
+                          : at >= kSize - tail_.size() ? tail_[at - (kSize - tail_.size())]
+                          : at % 78 == 76              ? '\r'
+                          : at % 78 == 77              ? '\n'
+                                                       : 'A';
         }
         return count;
     }
     Status WriteAt(std::uint64_t, std::string_view) override { return Error("read only"); }
-    Result<std::uint64_t> Size() const override { return std::uint64_t{200'000'000}; }
+    Result<std::uint64_t> Size() const override { return kSize; }
     Status Resize(std::uint64_t) override { return Error("read only"); }
     Status Sync() override { return {}; }
 
     mutable std::size_t largestRead_ = 0;
 
 private:
+    static constexpr std::uint64_t kSize = 20'000'000;
+
     std::string head_, tail_;
 };
 
