@@ -6,12 +6,15 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/history/Collector.h"
 #include "core/Ascii.h"
+#include "core/Log.h"
+#include "core/Texts.h"
 #include "core/startup/StartOptions.h"
 #include "net/Resolver.h"
 #include "net/biometrics/BioApi.h"
 #include "net/ui/AcceptedCertificatesSection.h"
 #include "net/ui/LockedDispatch.h"
 #include "net/ui/ServerQuestions.h"
+#include "net/ui/TextNames.h"
 #include "net/ui/TransferCommands.h"
 #include "store/actions/MailActions.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -137,7 +140,10 @@ bool MailService::RunSwitch(std::string_view line) {
     for (const auto& each : kSwitches) {
         if (!StartsWithNoCase(line, each.name)) continue;
         const std::string_view names = each.all ? "*" : line.substr(each.name.size());
-        for (const Ref<TUser>& account : FindAccounts(store_.Accounts(), names))
+        const auto accounts = FindAccounts(store_.Accounts(), names);
+        if (accounts.empty() && !each.all)
+            TellUser(FormatText(NamedText::SwitchMatchesNoAccount, Trim(names)));
+        for (const Ref<TUser>& account : accounts)
             each.sends ? rounds_.Send(*account) : rounds_.Check(*account);
         return true;
     }
