@@ -258,10 +258,12 @@ void Application::Stop() { steps_.Stop(); }
 void Application::Begin() {
     auto& backups = services_->interfaces.Get<backup::BackupFeature>();
     if (store_->Accounts().All().empty()) backups.RestoreAtFirstStart();
-    // A script may create the first account, so the wizard must not wait for an answer.
-    const bool addsAccount = std::ranges::any_of(
-        options_.lines, [](const std::string& line) { return StartsWithNoCase(line, "/ADD"); });
-    bool isFirstStart = store_->Accounts().All().empty() && !addsAccount;
+    // A script may create the first account, or exit, so the wizard must not wait for an answer.
+    const bool isScript =
+        options_.exitWhenIdle || std::ranges::any_of(options_.lines, [](const std::string& line) {
+            return StartsWithNoCase(line, "/ADD") || StartsWithNoCase(line, "/BATCH");
+        });
+    bool isFirstStart = store_->Accounts().All().empty() && !isScript;
     const auto restore = [&](QWidget* owner, const fs::path& archive) {
         isFirstStart = !backups.RestoreInteractively(owner, archive);
         return !isFirstStart;
@@ -273,11 +275,7 @@ void Application::Begin() {
                                                .settings = &services_->settings,
                                                .network = services_->interfaces.Find<NetworkAccess>()}))
         return End(); // The program is useless without an account.
-    const bool isScript = std::ranges::any_of(options_.lines, [](const std::string& line) {
-        return StartsWithNoCase(line, "/EXIT") || StartsWithNoCase(line, "/SMARTEXIT") ||
-               StartsWithNoCase(line, "/TERMINATE");
-    });
-    if (!isScript) {
+    if (!options_.exitWhenIdle) {
         RepeatNotices(*files_, dataFolder_);
         OfferIndexConversion(*services_);
     }
@@ -492,6 +490,8 @@ Status Application::AcquireInstanceLock() {
     const auto entered = instance_->Enter(lines);
     if (!entered) return entered.error();
     if (*entered == SingleInstance::Outcome::HandedOver) return Error(ErrorKind::Cancelled, "handed over");
+    if (OnlyExits(options_.lines) && !options_.passwordDescriptor)
+        return Error(ErrorKind::Cancelled, "nothing to end"); // without asking for the master password
     return {};
 }
 
@@ -870,6 +870,8 @@ void Application::TakeLines(std::vector<std::string> lines) {
         EndStartupNotice(window_.get(), token);
     }
     const fs::path folder = takeLast(kWorkingFolderLine);
+    // Do not wait for the master password if there is no work.
+    if (!files_ && !commandLine_->IsBusy() && OnlyExits(lines)) return End();
     // An earlier switch that shows a dialog would hold up the queue until the user answers.
     if (lines.size() == 1 && EqualNoCase(lines[0], "/TERMINATE") && exit_ && commandLine_->IsBusy() &&
         QApplication::activeModalWidget())

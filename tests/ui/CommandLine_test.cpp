@@ -20,8 +20,8 @@ struct Outcome {
     std::string output;
 };
 
-Outcome RunIn(const TestFolder& home, const QString& program, const QStringList& parameters) {
-    QProcess process;
+void StartIn(const TestFolder& home, QProcess& process, const QString& program,
+             const QStringList& parameters) {
     process.setWorkingDirectory(QString::fromStdString(home.Path()));
     QProcessEnvironment environment = QProcessEnvironment::systemEnvironment();
     environment.insert("XDG_DATA_HOME", (home / "data").c_str()); // never the user's own mail
@@ -29,6 +29,11 @@ Outcome RunIn(const TestFolder& home, const QString& program, const QStringList&
     process.setProcessEnvironment(environment);
     process.setProcessChannelMode(QProcess::MergedChannels);
     process.start(program, parameters);
+}
+
+Outcome RunIn(const TestFolder& home, const QString& program, const QStringList& parameters) {
+    QProcess process;
+    StartIn(home, process, program, parameters);
     process.write("correct horse\n");
     EXPECT_TRUE(process.waitForFinished(kPatience));
     return {process.exitCode(), process.readAll().toStdString()};
@@ -95,6 +100,24 @@ TEST(CommandLine, AScriptCreatesTheFirstAccount) {
     const Outcome check = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/CHECKHome", "/EXIT"});
     EXPECT_EQ(check.code, 1);
     EXPECT_THAT(check.output, HasSubstr("server for account Home")) << "a box would wait for ever";
+    EXPECT_THAT(RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/CHECKTypo", "/EXIT"}).output,
+                HasSubstr("No account is called \"Typo\"."));
+}
+
+TEST(CommandLine, ExitNeedsNeitherAPasswordNorAnAccount) {
+    const TestFolder home;
+    EXPECT_EQ(RunIn(home, ProgramPath(), {"/EXIT"}).code, 0);
+    QProcess asking; // for a new master password
+    StartIn(home, asking, ProgramPath(), {});
+    EXPECT_TRUE(WaitUntil([&] { return exists(home / "data/velora/MAIL/crash.new"); }));
+    EXPECT_EQ(RunIn(home, ProgramPath(), {"/EXIT"}).code, 0);
+    EXPECT_TRUE(asking.waitForFinished(kPatience));
+    EXPECT_FALSE(exists(home / "data/velora/MAIL/master.key"));
+
+    for (const char* last : {"/EXIT", "/TERMINATE", "/CHECKALL"}) {
+        const Outcome run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/REMOVE_ALL_PLUGINS", last});
+        EXPECT_EQ(run.code, 0) << last << run.output;
+    }
 }
 
 TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {

@@ -2,8 +2,10 @@
 
 #include <glob.h>
 
+#include <algorithm>
 #include <charconv>
 #include <filesystem>
+#include <span>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -14,6 +16,15 @@
 namespace mailer {
 
 namespace {
+
+constexpr std::string_view kExits[] = {"/EXIT", "/SMARTEXIT", "/TERMINATE"};
+// These only choose how the program starts.
+constexpr std::string_view kModes[] = {"/REG:", "/DELAY", "/LNG=", "-LNG=", "/MIN"};
+
+bool BeginsWithAny(std::string_view parameter, std::span<const std::string_view> names) {
+    return std::ranges::any_of(names,
+                               [&](std::string_view name) { return StartsWithNoCase(parameter, name); });
+}
 
 std::optional<int> Number(std::string_view digits) {
     int value = 0;
@@ -60,8 +71,9 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
         if ((is(text, "/LNG=") || is(text, "-LNG=")) && !options.language)
             options.language = Number(Trim(text.substr(5, 2)));
         if (is(text, "/CALCHASH:")) options.hashList = text.substr(10);
-        options.exitWhenIdle |= is(text, "/CHECKALL") || is(text, "/SENDALL");
-        options.minimised |= is(text, "/MIN") || options.exitWhenIdle;
+        const bool transfersAll = is(text, "/CHECKALL") || is(text, "/SENDALL");
+        options.exitWhenIdle |= transfersAll || BeginsWithAny(text, kExits);
+        options.minimised |= transfersAll || is(text, "/MIN");
         options.noLogo |= is(text, "/NOLOGO");
         options.traceStart |= is(text, "/STARTUP_TIMING_LOG");
         options.logResolver |= is(text, "/LOGIPRESOLVER");
@@ -76,6 +88,13 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
     }
     if (options.lines.empty()) options.lines.push_back("/ACTIVATE");
     return options;
+}
+
+bool OnlyExits(const std::vector<std::string>& lines) {
+    const auto exits = [](const std::string& line) { return BeginsWithAny(line, kExits); };
+    return std::ranges::any_of(lines, exits) && std::ranges::all_of(lines, [&](const std::string& line) {
+               return exits(line) || BeginsWithAny(line, kModes);
+           });
 }
 
 int LanguageNumber(std::string_view systemLanguage) {

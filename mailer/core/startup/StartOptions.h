@@ -16,7 +16,7 @@ struct StartOptions {
     std::optional<int> language;        // "/LNG=nn" or "-LNG=nn"
     std::string hashList;               // "/CALCHASH:mask;...;output"
     bool minimised = false;             // "/MIN", "/CHECKALL", "/SENDALL"
-    bool exitWhenIdle = false;          // "/CHECKALL", "/SENDALL"
+    bool exitWhenIdle = false;          // "/EXIT", "/SMARTEXIT", "/TERMINATE", "/CHECKALL", "/SENDALL"
     bool noLogo = false;                // "/NOLOGO"
     bool traceStart = false;            // "/STARTUP_TIMING_LOG"
     bool logResolver = false;           // "/LOGIPRESOLVER"
@@ -33,6 +33,9 @@ struct StartOptions {
 };
 
 StartOptions ReadStartOptions(const std::vector<std::string>& parameters);
+
+// Returns whether the parameters exit the program without any work before.
+bool OnlyExits(const std::vector<std::string>& lines);
 
 // Returns the interface language number for a locale such as "de_AT.UTF-8", or 41 (English) if the language
 // is not supported.

@@ -164,7 +164,8 @@ void PluginsFeature::AddPages() {
 // Runs on its own thread.
 void PluginsFeature::Load() {
     const bool removesAll = services_.options.removeAllPlugins;
-    if (removesAll) TellUser(GetLng(Text::PreviousAttemptToLoadPlugins));
+    // For a script this would count as a failure.
+    if (removesAll && !services_.options.exitWhenIdle) TellUser(GetLng(Text::PreviousAttemptToLoadPlugins));
     antiVirus_.LoadAVSettings(removesAll);
     plugins_.LoadPlugins(bridge_.get(), removesAll);
     services_.mainQueue.Post([this] {
