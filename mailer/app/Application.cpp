@@ -64,6 +64,7 @@
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/SmallScreens.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
 
@@ -517,6 +518,7 @@ Status Application::OpenDisplay() {
     ApplyTheme(GetSettings().Get<"Theme">());
     mainThread_ = std::make_unique<MainThread>();
     WindowInput::Install();
+    SmallScreens::Install();
     TypingGuard::Install();
     commandLine_ = std::make_unique<CommandLineQueue>(MainQueue());
     if (options_.lines != std::vector<std::string>{"/ACTIVATE"})

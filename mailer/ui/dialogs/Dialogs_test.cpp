@@ -1,11 +1,16 @@
 #include <gtest/gtest.h>
 
 #include <QAbstractButton>
+#include <QAbstractItemView>
 #include <QApplication>
+#include <QBoxLayout>
 #include <QCheckBox>
+#include <QCompleter>
+#include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
 #include <QMessageBox>
+#include <QPushButton>
 #include <QScreen>
 #include <QTest>
 #include <QTimer>
@@ -17,6 +22,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/SmallScreens.h"
 
 namespace mailer {
 namespace {
@@ -77,6 +83,38 @@ TEST(MessageBoxes, ALongListLeavesTheButtonsOnTheScreen) {
         QTest::keyClick(&box, Qt::Key_Return);
     });
     EXPECT_EQ(ShowConfirmation(nullptr, {.text = files}), Answer::Ok);
+}
+
+TEST(SmallScreens, ATallDialogScrollsAboveItsButtons) {
+    SmallScreens::Install();
+    for (const bool hasButtonBox : {true, false}) {
+        QDialog dialog;
+        auto* rows = new QVBoxLayout(&dialog);
+        std::vector<QLineEdit*> fields;
+        for (int i = 0; i < 100; ++i) rows->addWidget(fields.emplace_back(new QLineEdit));
+        auto* button = new QPushButton;
+        if (hasButtonBox) {
+            auto* box = new QDialogButtonBox;
+            box->addButton(button, QDialogButtonBox::AcceptRole);
+            rows->addWidget(box);
+        } else {
+            auto* line = new QHBoxLayout;
+            line->addWidget(button);
+            rows->addLayout(line);
+        }
+        fields.front()->setFocus();
+        dialog.setMinimumSize(dialog.sizeHint());
+        dialog.show();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+        EXPECT_LE(dialog.height(), dialog.screen()->availableSize().height());
+        EXPECT_TRUE(dialog.rect().contains(QRect(button->mapTo(&dialog, QPoint()), button->size())));
+        EXPECT_EQ(dialog.focusWidget(), fields.front());
+        EXPECT_TRUE(fields.back()->visibleRegion().isEmpty());
+        QTest::keyClick(fields.front(), Qt::Key_Backtab);
+        for (int i = 0; i < 3 && dialog.focusWidget() != fields.back(); ++i)
+            QTest::keyClick(dialog.focusWidget(), Qt::Key_Backtab);
+        EXPECT_FALSE(fields.back()->visibleRegion().isEmpty());
+    }
 }
 
 TEST(MessageBoxes, OwnerMayGoWhileItsQuestionIsOpen) {
