@@ -189,6 +189,34 @@ TEST(FileDialogs, SaveAddsTheExtensionAndAsksBeforeWritingOver) {
     }
 }
 
+// Under Wayland, keys are lost while the focus moves to another window or back.
+TEST(FileDialogs, TheKeyboardStaysInTheFieldWhileFilesAreProposed) {
+    TestFolder folder;
+    for (const char* name : {"first.eml", "second.eml"}) std::ofstream(folder / name) << "x";
+    const QString start = QString::fromStdString(folder.Path().string()) + "/";
+    TOpenDialog dialog;
+    WhenOpen([&](QWidget& window) {
+        auto& name = *window.findChild<QLineEdit*>("fileNameEdit");
+        const QWidget& list = *name.completer()->popup();
+        const auto type = [&](const QString& text) {
+            name.clear();
+            for (const QChar letter : text) QTest::keyClick(&name, letter.toLatin1());
+            EXPECT_TRUE(QTest::qWaitFor([&] { return list.isVisible(); }));
+            EXPECT_FALSE(QApplication::activePopupWidget());
+        };
+        type(start);
+        QTest::keyClick(&name, Qt::Key_Escape);
+        EXPECT_FALSE(list.isVisible());
+        EXPECT_TRUE(window.isVisible());
+        type(start + "se");
+        QTest::keyClick(&name, Qt::Key_Down);
+        QTest::keyClick(&name, Qt::Key_Return);
+        if (window.isVisible()) static_cast<QDialog&>(window).reject();
+    });
+    ASSERT_TRUE(dialog.Execute(nullptr));
+    EXPECT_EQ(dialog.fileName.toStdString(), (folder / "second.eml").string());
+}
+
 TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     TestFolder folder;
     PlainFiles files;

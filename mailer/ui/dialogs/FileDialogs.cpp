@@ -1,10 +1,14 @@
 #include "ui/dialogs/FileDialogs.h"
 
+#include <QApplication>
+#include <QCompleter>
 #include <QDateTime>
 #include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QHeaderView>
+#include <QKeyEvent>
+#include <QLineEdit>
 #include <QLocale>
 #include <QPointer>
 #include <QScreen>
@@ -57,8 +61,63 @@ bool HasFileType(const QString& name, const QString& filter) {
     return false;
 }
 
-// Qt's own dialog starts so small that types and dates are cut.
-void GiveSpace(QFileDialog& dialog) {
+// Leaves the keyboard in the field for the name while the list of matching files is open. Under Wayland, keys
+// that are pressed while the focus moves to such a list or back are lost, and the list may open and close
+// with every letter.
+class MatchingFiles final : public QObject {
+public:
+    MatchingFiles(QFileDialog& dialog, QLineEdit& name, QAbstractItemView& list)
+        : QObject(&dialog), name_(name), list_(&list) {
+        list.setWindowFlags(Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
+        dialog.installEventFilter(this);
+        name.installEventFilter(this);
+        // The field's completer comes first again whenever the field gets the focus, and keeps events back.
+        connect(qApp, &QApplication::focusChanged, this, [this](const QWidget*, const QWidget* now) {
+            if (now == &name_) name_.installEventFilter(this);
+        });
+    }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (!list_ || !list_->isVisible()) return false;
+        if (event->type() == QEvent::KeyPress && watched == &name_)
+            return HandleKey(static_cast<QKeyEvent&>(*event));
+        const bool leaves =
+            watched == &name_ ? event->type() == QEvent::FocusOut
+                              : event->type() == QEvent::MouseButtonPress || event->type() == QEvent::Move ||
+                                    event->type() == QEvent::Resize || event->type() == QEvent::Hide;
+        if (leaves) list_->hide();
+        return false;
+    }
+
+private:
+    bool HandleKey(QKeyEvent& key) {
+        switch (key.key()) {
+            case Qt::Key_Up:
+            case Qt::Key_Down:
+            case Qt::Key_PageUp:
+            case Qt::Key_PageDown:
+                QCoreApplication::sendEvent(list_, &key);
+                return true;
+            case Qt::Key_Escape:
+                list_->hide();
+                return true;
+            case Qt::Key_Return: // The field already has the name of the list's current file.
+            case Qt::Key_Enter:
+            case Qt::Key_Tab:
+                list_->hide();
+                return false;
+            default:
+                return false;
+        }
+    }
+
+    QLineEdit& name_;
+    const QPointer<QAbstractItemView> list_; // belongs to the completer
+};
+
+void Prepare(QFileDialog& dialog) {
+    // Qt's own dialog starts so small that types and dates are cut.
     constexpr QSize kSize(860, 560);
     constexpr int kTypeColumn = 2, kDateColumn = 3, kCellMargins = 16, kTypeLetters = 28;
     dialog.resize(dialog.size().expandedTo(kSize).boundedTo(dialog.screen()->availableSize()));
@@ -73,6 +132,8 @@ void GiveSpace(QFileDialog& dialog) {
     for (const char* name : {"treeView", "listView"})
         if (auto* view = dialog.findChild<QAbstractItemView*>(QLatin1String(name)))
             view->setDragDropMode(QAbstractItemView::NoDragDrop);
+    auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    if (name && name->completer()) new MatchingFiles(dialog, *name, *name->completer()->popup());
 }
 
 }
@@ -87,7 +148,7 @@ bool TOpenDialog::Execute(QWidget* parent) {
     const QPointer<QFileDialog> dialog =
         new QFileDialog(parent, title, QFileInfo(initialDir).isDir() ? initialDir : lastFolder);
     dialog->setObjectName("fileDialog");
-    GiveSpace(*dialog);
+    Prepare(*dialog);
     dialog->setAcceptMode(Saves() ? QFileDialog::AcceptSave : QFileDialog::AcceptOpen);
     dialog->setFileMode(Saves()            ? QFileDialog::AnyFile
                         : allowMultiSelect ? QFileDialog::ExistingFiles
@@ -140,7 +201,7 @@ QString BrowseForFolder(const QString& title, const QString& initialPath, QWidge
     const QPointer<QFileDialog> dialog =
         new QFileDialog(owner, title, QFileInfo(initialPath).isDir() ? initialPath : QDir::homePath());
     dialog->setObjectName("folderDialog");
-    GiveSpace(*dialog);
+    Prepare(*dialog);
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
     const bool accepted = dialog->exec() == QDialog::Accepted;
