@@ -15,6 +15,11 @@ constexpr std::uint32_t kMark = 0x19099091; // begins the record
 // need the space more than long folder names.
 constexpr int kFirstFolderChars = 54, kFewFolderChars = 49;
 
+// Where the window is too narrow for that, the list keeps this width for its subjects, as long as the
+// folders' names fit.
+constexpr int kListChars = 68, kFolderNameChars = 27;
+constexpr double kLargestShareOfTwo = 0.7; // of the window, for folders and list together
+
 enum Pane { Folders, List, Viewer };
 
 struct Way {
@@ -137,9 +142,17 @@ void PaneLayout::Apply() {
     const auto apply = [&](QSplitter& splitter, int extent, double share, const Extents* wanted) {
         const int total = extent - splitter.handleWidth();
         int first = static_cast<int>(total * share);
-        const int folderChars = way.inner == way.outer ? kFewFolderChars : kFirstFolderChars;
-        if (splitter.orientation() == Qt::Horizontal && splitter.widget(0) == panes_[Folders])
-            first = std::max(first, std::min(total / 2, folderChars * fontMetrics().averageCharWidth()));
+        const bool isSideBySide = way.inner == way.outer;
+        const int letter = fontMetrics().averageCharWidth();
+        if (splitter.orientation() == Qt::Horizontal && splitter.widget(0) == panes_[Folders]) {
+            const int folderChars = isSideBySide ? kFewFolderChars : kFirstFolderChars;
+            first = std::max(first, std::min(total / 2, folderChars * letter));
+            first = std::min(first, std::max(total - kListChars * letter, kFolderNameChars * letter));
+        } else if (splitter.orientation() == Qt::Horizontal && way.single == Viewer && &splitter == outer_) {
+            const int chars = kListChars + (isSideBySide ? kFolderNameChars : 0);
+            const int needed = std::min(static_cast<int>(total * kLargestShareOfTwo), chars * letter);
+            first = way.innerIsFirst ? std::max(first, needed) : std::min(first, total - needed);
+        }
         std::optional<int> kept;
         for (int i = 0; i < 2 && splitter.orientation() == Qt::Horizontal; ++i)
             if (splitter.widget(i) == panes_[Folders]) kept = i;

@@ -117,6 +117,8 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
     tree_->acceptDrop = [this](const TreeDrop& drop) { return AcceptDrop(drop); };
     tree_->drop = [this](const TreeDrop& drop, Qt::DropAction action) { TakeDrop(drop, action); };
     tree_->Columns().onLayoutChange = [this] { StoreColumns(); };
+    tree_->viewport()->installEventFilter(this);
+    connect(tree_, &TXTreeView::ItemExpanded, this, [this] { FitColumns(); }); // The indent takes width.
     tree_->Columns().onSortChanged = [this](const std::vector<int>& keys) { ChangeSort(keys); };
     tree_->FolderColumns().orderNumber = [this](const TMailFolder& folder) {
         const auto found = orderNumbers_.find(folder.Number());
@@ -323,6 +325,8 @@ void TFoldersFrame::LoadColumns() {
     for (const FolderColumnSpec& column : current_->GetColumns()) columns.AddColumn(column.id, column.width);
     columns.SetSortOrderQuiet(ShowsTree() ? std::vector<int>() : current_->GetSort());
     columns.EndLayoutUpdate();
+    leftOut_.clear();
+    FitColumns();
     tree_->SetOption(xtoHeaderClickSort, !ShowsTree());
     tree_->SetOption(xtoMultiSort, !ShowsTree());
 }
@@ -331,10 +335,34 @@ void TFoldersFrame::StoreColumns() {
     if (loadingColumns_ || !current_) return;
     const TXTVColumns& shown = tree_->Columns();
     std::vector<FolderColumnSpec> columns;
-    for (int position = 0; position < shown.Count(); ++position)
-        columns.push_back({shown.GetColumnKey(position), shown.GetWidth(position)});
+    for (int position = 0; position < shown.Count(); ++position) {
+        const int id = shown.GetColumnKey(position), width = shown.GetWidth(position);
+        const auto leftOut = leftOut_.find(id);
+        columns.push_back({id, width == 0 && leftOut != leftOut_.end() ? leftOut->second : width});
+    }
     current_->SetColumns(columns);
     saveTimer_.start(1s);
+}
+
+void TFoldersFrame::FitColumns() {
+    TXTVFolderColumns& columns = tree_->FolderColumns();
+    const auto exceeds = [&] {
+        int needed = 0;
+        for (int position = 0; position < columns.Count(); ++position)
+            needed += tree_->DisplayWidth(position);
+        return needed > tree_->viewport()->width();
+    };
+    if (leftOut_.empty() && !exceeds()) return;
+    const QScopedValueRollback loading(loadingColumns_, true); // The stored widths stay.
+    for (const auto& [id, width] : std::exchange(leftOut_, {}))
+        if (const int position = columns.FindColumn(id); columns.GetWidth(position) == 0)
+            columns.SetWidth(position, width);
+    for (int position = columns.Count() - 1; position >= 0 && exceeds(); --position) {
+        const int id = columns.GetColumnKey(position), width = columns.GetWidth(position);
+        if (!columns.HasCount(id) || width == 0) continue;
+        leftOut_[id] = width;
+        columns.SetWidth(position, 0);
+    }
 }
 
 // The tree of all folders follows the store by itself.

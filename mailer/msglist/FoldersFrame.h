@@ -3,6 +3,7 @@
 #include <QTimer>
 #include <QWidget>
 #include <functional>
+#include <map>
 #include <optional>
 #include <unordered_map>
 
@@ -78,7 +79,7 @@ signals:
 
 protected:
     bool focusNextPrevChild(bool next) override;
-    bool eventFilter(QObject* watched, QEvent* event) override; // for the tab bar
+    bool eventFilter(QObject* watched, QEvent* event) override; // for the tab bar and the tree
 
 private:
     class TFldTreeColumns;
@@ -89,6 +90,8 @@ private:
     QWidget* MakeCloseButton();
     void LoadColumns();
     void StoreColumns();
+    // Leaves out counts that have no space beside the names, the last one first, until there is some again.
+    void FitColumns();
     void Refill();
     void RefillFavourites(const TFavouriteFolderHandler& set, std::vector<TMailFolder*> folders);
     // Returns null unless the row is a correspondent's.
@@ -120,6 +123,7 @@ private:
     std::unordered_map<std::uint64_t, int> orderNumbers_; // of the current favourites, by their rows' keys
     std::unordered_map<std::uint64_t, NameAndAddress> people_; // likewise
     std::uint32_t reported_ = 0; // the folder that SelectionChanged last announced
+    std::map<int, int> leftOut_; // the widths of counts without space, by column
     bool loadingColumns_ = false;
     QTimer refreshTimer_, saveTimer_;
     EventWatcher watcher_, addressWatcher_, tabWatcher_;

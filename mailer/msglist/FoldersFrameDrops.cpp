@@ -132,7 +132,11 @@ TFavouriteFolderHandler* TFoldersFrame::FavouritesAccepting(const QDropEvent& ev
                : nullptr;
 }
 
-bool TFoldersFrame::eventFilter(QObject*, QEvent* event) {
+bool TFoldersFrame::eventFilter(QObject* watched, QEvent* event) {
+    if (watched == tree_->viewport()) {
+        if (event->type() == QEvent::Resize) FitColumns();
+        return false;
+    }
     switch (event->type()) {
         case QEvent::MouseButtonPress:
             // The pop-up menu acts on the current tab.

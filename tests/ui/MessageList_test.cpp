@@ -243,6 +243,21 @@ TEST_F(MessageList, InANarrowListDatesLoseTheirTimeAndComeBack) {
     EXPECT_TRUE(std::ranges::equal(storedColumns(), stored, {}, width, width));
 }
 
+TEST_F(MessageList, SubjectsCanBeReadOnASmallScreen) {
+    AddNumbered(3);
+    program.Window().resize(600, 350);
+    const TXTreeView& tree = frame->Tree();
+    const int subject = tree.Columns().FindColumn(ColumnKind::Subject);
+    for (const int layout : {0, 1, 2, 3, 4, 5, 6}) {
+        program.Window().Commands().SetInt("WinSplitMode"_id, layout);
+        EXPECT_TRUE(Soon([&] {
+            return tree.DisplayWidth(subject) >= 20 * tree.fontMetrics().averageCharWidth() &&
+                   tree.horizontalScrollBar()->maximum() == 0;
+        })) << layout
+            << ": " << tree.DisplayWidth(subject) << " of " << tree.viewport()->width();
+    }
+}
+
 TEST_F(MessageList, AllColumnsOfThreadsFitIntoANarrowList) {
     Add({NewMessage::FromBytes("Message-ID: <1@x>\r\nSubject: s\r\n\r\n."),
          NewMessage::FromBytes("Message-ID: <2@x>\r\nReferences: <1@x>\r\nSubject: Re: s\r\n\r\n.")});

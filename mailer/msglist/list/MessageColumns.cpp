@@ -49,6 +49,9 @@ constexpr int kHidingOrder[] = {ColumnKind::Modified, ColumnKind::Created, Colum
 // In a folder of sent messages, the sender is always the user.
 constexpr int kHidingOrderOfSent[] = {ColumnKind::Modified, ColumnKind::Created, ColumnKind::Size,
                                       ColumnKind::Unread,   ColumnKind::Total,   ColumnKind::From};
+// In a still narrower list, a subject of this width is more important than anything but the status and the
+// sender or recipient.
+constexpr int kLeastSubjectChars = 24;
 
 QString OneLine(std::string_view text) {
     return QString::fromUtf8(text.data(), std::ssize(text)).simplified();
@@ -114,14 +117,31 @@ void TMsgListColumns::FitWidths() {
             excess -= taken;
         }
     }
+    const auto leaveOut = [&](int position) {
+        excess -= GetWidth(position);
+        SetWidth(position, 0);
+    };
     for (const int kind : isSent ? kHidingOrderOfSent : kHidingOrder) {
         const auto position =
             std::ranges::find(positions, kind, [this](int each) { return GetColumnKey(each); });
         if (excess <= 0 || position == positions.end()) continue;
         const auto isSorted = [kind](int key) { return std::abs(key) == kind; };
         if (std::ranges::any_of(model_.Shape().sortKeys, isSorted)) continue;
-        excess -= GetWidth(*position);
-        SetWidth(*position, 0);
+        leaveOut(*position);
+    }
+    const int subject = FindColumn(ColumnKind::Subject);
+    if (std::ranges::find(positions, subject) != positions.end()) {
+        const int spare = GetWidth(subject) - kLeastSubjectChars * View()->fontMetrics().averageCharWidth();
+        const auto importance = [this](int position) {
+            return FindColumnInfo(GetColumnKey(position))->importance;
+        };
+        std::ranges::stable_sort(positions, std::greater(), importance);
+        for (const int position : positions) {
+            const int kind = GetColumnKey(position);
+            const bool isNeeded = kind == ColumnKind::Subject || kind == ColumnKind::Status ||
+                                  kind == (isSent ? ColumnKind::To : ColumnKind::From);
+            if (excess > spare && !isNeeded) leaveOut(position);
+        }
     }
     for (const int position : positions) {
         if (GetColumnKey(position) == ColumnKind::Subject && excess > 0)
