@@ -97,6 +97,18 @@ TEST_F(NetworkWindows, AHangingCheckIsStoppedAndTheAccountCorrected) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return !FindWindow("TConnectMonitor"); }, kPatience));
 }
 
+TEST_F(NetworkWindows, TheKeysOfTheMainWindowWorkInTheConnectionCentre) {
+    net::testing::ScriptedServer silent("SILENCE");
+    account->Set(Pop3Port, silent.Port());
+    Fire("AccountFetchMailCurrent"_id);
+    QWidget& monitor = AwaitWindow("TConnectMonitor");
+    EXPECT_TRUE(monitor.testAttribute(Qt::WA_ShowWithoutActivating));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_N, Qt::ControlModifier);
+    AwaitWindow("MsgEditor").close();
+    program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+    AwaitIdle();
+}
+
 TEST_F(NetworkWindows, TheAccountGetsACardAndADelayOfItsOwn) {
     WhenOpen([&](QWidget& window) {
         auto& dialog = static_cast<TUserDialog&>(window);

@@ -70,8 +70,10 @@ void ShortcutMap::Remove(const void* owner) {
 
 void ShortcutMap::Dispatch(const QShortcut* pressed) {
     const QKeySequence key = pressed->key();
+    auto* scope = qobject_cast<QWidget*>(pressed->parent());
     QWidget* inner = QApplication::focusWidget();
-    if (!inner) inner = qobject_cast<QWidget*>(pressed->parent());
+    // Another window may pass on a key.
+    if (!inner || (scope && inner->window() != scope->window())) inner = scope;
     for (; inner; inner = inner->isWindow() ? nullptr : inner->parentWidget()) {
         for (std::size_t i = 0; i < entries_.size(); ++i) {
             const Entry& entry = entries_[i];

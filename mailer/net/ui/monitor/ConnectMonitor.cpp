@@ -9,6 +9,7 @@
 #include <QResizeEvent>
 #include <QScreen>
 #include <QScrollBar>
+#include <QShortcut>
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QStyle>
@@ -28,6 +29,7 @@
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/AccountWindows.h"
+#include "ui/shell/MainWindow.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/Gauge.h"
 
@@ -225,8 +227,18 @@ void TConnectMonitor::hideEvent(QHideEvent*) {
     StoreSizes();
 }
 
+// The window appears when the user gets mail, and some desktops give it the focus. The keys of the main
+// window must go on working then.
 void TConnectMonitor::keyPressEvent(QKeyEvent* event) {
-    event->key() == Qt::Key_Escape ? hide() : QWidget::keyPressEvent(event);
+    if (event->key() == Qt::Key_Escape) return hide();
+    const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier) ||
+                           (event->key() >= Qt::Key_F1 && event->key() <= Qt::Key_F35);
+    const QKeySequence key(event->keyCombination());
+    const auto shortcuts =
+        services_.window.Widget().findChildren<QShortcut*>(QString(), Qt::FindDirectChildrenOnly);
+    const auto meant = std::ranges::find(shortcuts, key, &QShortcut::key);
+    if (!isCommand || meant == shortcuts.end()) return QWidget::keyPressEvent(event);
+    emit(*meant)->activated();
 }
 
 void TConnectMonitor::ScheduleRefresh() {

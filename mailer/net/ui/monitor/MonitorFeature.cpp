@@ -60,12 +60,19 @@ void MonitorFeature::BringToFront() {
     window_->activateWindow();
 }
 
+// The user has asked for mail, not for this window, and goes on in the one that is in use.
+void MonitorFeature::ShowBeside() {
+    Window().setAttribute(Qt::WA_ShowWithoutActivating);
+    window_->showNormal();
+    window_->raise();
+}
+
 // Jobs are added through the main queue, so they are listed when this request runs.
 void MonitorFeature::ShowForUser() {
     isRequested_ = true;
     services_.mainQueue.Post([this] {
         isRequested_ = false;
-        if (GetMode() != kNever && HasTasks()) BringToFront();
+        if (GetMode() != kNever && HasTasks()) ShowBeside();
     });
 }
 

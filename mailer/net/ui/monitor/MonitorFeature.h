@@ -29,6 +29,7 @@ private:
     int GetMode() const;
     TConnectMonitor& Window();
     void BringToFront();
+    void ShowBeside();
     void FollowSettings();
     void ApplyMode();
 
