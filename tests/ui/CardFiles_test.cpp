@@ -54,10 +54,10 @@ struct CardFiles : testing::Test {
         card.CopyToLink(link, card.WritePlainMessage());
         ASSERT_TRUE(StoreLink(*services, 0, link));
     }
-    // Returns the first message of the Outbox, or an empty text.
-    std::string Queued() {
+    // Returns a message of the Outbox, or an empty text.
+    std::string Queued(MessageNumber number = 1) {
         const auto base = (*services->store.Folders(*ann).Ensure(StandardFolder::Outbox))->Handle();
-        const auto content = TMsgContentLoader().LoadFromFolder(*base, 1);
+        const auto content = TMsgContentLoader().LoadFromFolder(*base, number);
         return content ? *ReadAll(*(*content)->message.Raw()) : "";
     }
 
@@ -106,14 +106,36 @@ TEST_F(CardFiles, AFormIsDesignedFilledFromAListCheckedAndQueued) {
     EXPECT_THAT(Queued(), HasSubstr("count=21&item=fig&twice=42"));
 }
 
-TEST_F(CardFiles, TheFormsOwnButtonSubmitsIt) {
-    Configure({.name = "Poll",
-               .rawHtml = "<form><input name=a value=1><input type=submit name=go></form>",
-               .parameters = {{"a"}},
-               .allowedRecipients = {"poll@example.org"}});
-    WhenOpen("CardFileSubmiter", [](QWidget& form) { Press(form, "go"); });
-    EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Poll"}));
-    EXPECT_THAT(Queued(), HasSubstr("a=1"));
+TEST_F(CardFiles, AFormIsSentWithTheButtonThatSubmitsIt) {
+    constexpr const char* kOne = "<form><input name=a value=1><button name=go value=yes>Go</button></form>";
+    constexpr const char* kTwo =
+        "<form><input name=a value=1><button name=go value=yes>Accept</button>"
+        "<button name=go value=no>Decline</button></form>";
+    const auto press = [](int button) {
+        return [button](QWidget& form) { form.findChildren<QPushButton*>("go").at(button)->click(); };
+    };
+    const auto pressEnter = [](QWidget& form) { QTest::keyClick(&In<QLineEdit>(form, "a"), Qt::Key_Return); };
+    const auto pressOk = [](QWidget& form) { Press(form, "bOK"); };
+    const struct {
+        const char* html;
+        std::function<void(QWidget&)> submit;
+        const char* sent;
+    } cases[] = {{kOne, press(0), "a=1&go=yes"},
+                 {kOne, pressOk, "a=1&go=yes"},
+                 {kTwo, press(1), "a=1&go=no"},
+                 {kTwo, pressEnter, "a=1&go=yes"},
+                 {kTwo, pressOk, "a=1&go="}};
+    MessageNumber number = 0;
+    for (const auto& [html, submit, sent] : cases) {
+        const std::string name = "Poll" + std::to_string(++number);
+        Configure({.name = name,
+                   .rawHtml = html,
+                   .parameters = {{"a"}, {"go"}},
+                   .allowedRecipients = {"poll@example.org"}});
+        WhenOpen("CardFileSubmiter", submit);
+        EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = name}));
+        EXPECT_THAT(Queued(number), HasSubstr(sent + std::string("\r\n")));
+    }
 }
 
 TEST_F(CardFiles, SubmittingSendsTheFormAndLeavesOtherMailQueued) {

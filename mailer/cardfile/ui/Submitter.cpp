@@ -8,6 +8,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QTabWidget>
 #include <QTableWidget>
 #include <QTimer>
@@ -192,7 +193,10 @@ private:
         events.onShowList = [this](const std::string& text, auto deliver) {
             ListButtonClicked(text, std::move(deliver));
         };
-        events.onSubmit = [this](const auto&) { OkButton().click(); };
+        events.onSubmit = [this](const html::FormSubmission& submission) {
+            const QScopedValueRollback pressing(pressed_, &submission);
+            OkButton().click();
+        };
         ShowForm(*view_, card_.rawHtml);
         Recalculate();
 
@@ -218,6 +222,9 @@ private:
             fields.Set(std::string_view(control.name).substr(control.name.starts_with('&')), control.value);
             if (memos && control.type == "FormatInpMemo") memos->Set(control.name, {});
         }
+        // The window's own button must not choose between "Accept" and "Decline".
+        if (const auto button = pressed_ ? pressed_->button : view_->GetOnlySubmitButton())
+            fields.Set(button->name, button->value);
         submission_.Recalculate(fields);
         for (const TCardFileParam& parameter : card_.parameters)
             if (parameter.isCalculated) view_->SetInputValue(parameter.name, fields.Get(parameter.name));
@@ -328,6 +335,7 @@ private:
     QComboBox* const recipients_ = Named<QComboBox>("cbRecipient");
     QTabWidget* const pages_ = Named<QTabWidget>("pcPages");
     html::TViewerCss* const view_ = MakeFormView();
+    const html::FormSubmission* pressed_ = nullptr; // Set while a button of the form submits it.
     QTableWidget* const errors_ =
         MakeGrid("fm_Errtxt", {Lng(Text::MailboxNameColumn), Lng(NamedText::CfErrors)}, GridKind::ReadOnly);
     std::unique_ptr<TPropertyCollection> listCommands_, viewerCommands_;

@@ -186,6 +186,7 @@ constexpr TagAttribute kTagAttributes[] = {
     {Tag::Input, "type", InputType},   {Tag::Input, "size", InputSize},     {Tag::Input, "maxval", MaxVal},
     {Tag::Input, "minval", MinVal},    {Tag::Input, "mask", Mask},          {Tag::Hr, "color", BorderColor},
     {Tag::Grid, "colinfo", ColInfo},   {Tag::Area, "shape", Shape},         {Tag::Area, "coords", Coords},
+    {Tag::Button, "type", InputType},
 };
 
 constexpr auto kAttributes = MakeNameTable<Property>({

@@ -121,6 +121,13 @@ void TreeBuilder::OpenNode(Frame& frame) {
         pendingAnchor_ = id;
     }
 
+    // Outside a form, mail uses a BUTTON as a box of text, often in a link.
+    if (element.tag == Tag::Button && frame.form && options_.hasFormControls && !element.link &&
+        !element.textStyle->isInvisible) {
+        frame.nextChild = element.children.size();
+        return OpenFormControl(element, frame.form);
+    }
+
     const bool isBlock = element.boxStyle->isDisplayBlock;
     switch (element.kind) {
         case DisplayKind::Text:

@@ -114,6 +114,7 @@ constexpr TagInfo kTags[] = {
     {"select", Tag::Select, Select},
     {"option", Tag::Option, Option, kRaw},
     {"grid", Tag::Grid, FormControl, kRaw},
+    {"button", Tag::Button, Inline},
     {"boxinline", Tag::BoxInline, InlineBlock},
     Paragraph("quotes", Tag::Quotes, Quote),
 

@@ -13,7 +13,7 @@ enum class Tag : std::uint8_t {
     B, I, U, S, Strike, Strong, Em, Dfn, Big, Small, Sub, Sup, Tt, Span, Font, A,
     H1, H2, H3, H4, H5, H6, P, Div, Center, Pre, Address, BlockQuote, Hr, Br, Dl, Dt, Dd,
     Ol, Ul, Dir, Menu, Li, Table, Caption, TBody, Tr, Th, Td, Img, Map, Area, Spacer,
-    Form, Input, TextArea, Select, Option, Grid, BoxInline, Quotes,
+    Form, Input, TextArea, Select, Option, Grid, Button, BoxInline, Quotes,
 };
 // clang-format on
 

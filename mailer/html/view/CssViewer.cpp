@@ -161,6 +161,8 @@ bool TCssViewer::ScrollToAnchor(std::string_view name) {
 
 std::vector<FormValue> TCssViewer::GetInputValues() const { return Controls().CollectFields(); }
 
+std::optional<FormValue> TCssViewer::GetOnlySubmitButton() const { return Controls().OnlySubmitButton(); }
+
 bool TCssViewer::SetInputValue(std::string_view name, std::string_view value) {
     const auto field = Controls().FindField(name);
     if (field) field->SetValue(ToQString(value));

@@ -99,6 +99,8 @@ public:
 
     // Returns all named fields in document order. A grid has one entry "&column&row" for each cell.
     std::vector<FormValue> GetInputValues() const;
+    // Returns the submit button of the document, unless the user has a choice between several.
+    std::optional<FormValue> GetOnlySubmitButton() const;
     // Returns false if there is no such field.
     bool SetInputValue(std::string_view name, std::string_view value);
     // Colours one field, shows it and gives it the focus. An invalid colour only removes the last highlight.

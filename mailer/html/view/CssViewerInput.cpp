@@ -300,9 +300,14 @@ void TCssViewer::keyPressEvent(QKeyEvent* event) {
     if ((key == Qt::Key_K || key == Qt::Key_M) && modifiers == Qt::ControlModifier)
         return ZoomStep(key == Qt::Key_K);
 
-    // Keys that a field does not use arrive here too. They only scroll.
+    // Keys that a field does not use arrive here too. Enter works as in a browser, and the others only
+    // scroll.
     const bool isOwnKey = !viewport()->isAncestorOf(QApplication::focusWidget());
-    if ((key == Qt::Key_Return || key == Qt::Key_Enter) && !modifiers && focusedStop_ && isOwnKey) {
+    const bool isEnter = (key == Qt::Key_Return || key == Qt::Key_Enter) && !modifiers;
+    if (isEnter && !isOwnKey && Controls().PressEnter(*QApplication::focusWidget())) return;
+    if (key == Qt::Key_Space && !modifiers && focusedStop_ && focusedStop_->link < 0 && isOwnKey)
+        return PressControl(focusedStop_->control);
+    if (isEnter && focusedStop_ && isOwnKey) {
         if (focusedStop_->link < 0) return PressControl(focusedStop_->control);
         const Link& link = Document().links[focusedStop_->link];
         return Activate(MakeHotSpot(Document(), {link.href, link.title, link.range}));

@@ -61,16 +61,40 @@ void FormControls::NotifyChanged(const std::vector<FormValue>& changes) const {
     if (const auto notify = events.onInpValChange) notify(changes);
 }
 
-void FormControls::SubmitForm(const TCssTag& form) const {
+void FormControls::SubmitForm(const TFormatInput& button) const {
     const auto submit = events.onSubmit;
     if (!submit) return;
+    const TCssTag& form = *button.form;
     const auto text = [&](Property property) { return std::string(form.PropertyText(property)); };
-    FormSubmission submission{text(Property::Action), text(Property::Method), text(Property::EncType),
-                              text(Property::Charset), text(Property::Target)};
+    FormSubmission submission{text(Property::Action),  text(Property::Method), text(Property::EncType),
+                              text(Property::Charset), text(Property::Target), {},
+                              button.Pressed()};
     for (const auto& field : fields_) {
         if (field->form == &form && field->isSubmittable) field->CollectFields(submission.values);
     }
     submit(submission);
+}
+
+bool FormControls::PressEnter(const QWidget& focused) const {
+    const auto field = std::ranges::find_if(fields_, [&](auto& each) {
+        return each->widget && (each->widget == &focused || each->widget->isAncestorOf(&focused));
+    });
+    if (field == fields_.end()) return false;
+    const auto isPressed = [&](auto& each) {
+        return (*field)->IsButton() ? each == *field
+                                    : each->form && each->form == (*field)->form && each->IsSubmitButton();
+    };
+    const auto button = std::ranges::find_if(fields_, isPressed);
+    if (button == fields_.end()) return false;
+    const std::shared_ptr<TFormatInput> pressed = *button; // Pressing it may clear the document.
+    pressed->Press();
+    return true;
+}
+
+std::optional<FormValue> FormControls::OnlySubmitButton() const {
+    const auto isSubmitButton = [](auto& field) { return field->form && field->IsSubmitButton(); };
+    if (std::ranges::count_if(fields_, isSubmitButton) != 1) return std::nullopt;
+    return (*std::ranges::find_if(fields_, isSubmitButton))->Pressed();
 }
 
 void FormControls::ResetForm(const TCssTag& form) const {

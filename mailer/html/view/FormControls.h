@@ -31,8 +31,15 @@ public:
     std::vector<FormValue> CollectFields() const;
 
     void NotifyChanged(const std::vector<FormValue>& changes) const;
-    void SubmitForm(const TCssTag& form) const;
+    // Submits the form that the button belongs to.
+    void SubmitForm(const TFormatInput& button) const;
     void ResetForm(const TCssTag& form) const;
+
+    // Does what Enter does in the field that has the focus: it presses a button, and for any other field the
+    // first submit button of its form. Returns false if there is none.
+    bool PressEnter(const QWidget& focused) const;
+    // Returns the submit button of the document, unless the user has a choice between several.
+    std::optional<FormValue> OnlySubmitButton() const;
 
     // Shows a widget at `rect` of the parent, with its font scaled.
     void Place(int id, const QRect& rect, double scale) const;

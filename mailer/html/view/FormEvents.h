@@ -24,7 +24,8 @@ struct FormValue {
 
 struct FormSubmission {
     std::string action, method, encType, charset, target;
-    std::vector<FormValue> values; // Without buttons and hidden inputs.
+    std::vector<FormValue> values;   // Without buttons and hidden inputs.
+    std::optional<FormValue> button; // The submit button that was pressed, if it has a name.
 };
 
 // Every handler is optional. Without them a form can be filled in, but nothing is ever sent.

@@ -364,7 +364,13 @@ private:
     bool isBuilt_ = false;
 };
 
-// A push button, or an image button, whose picture the layout shows.
+void AddText(const TCssTag& element, QString& text) {
+    if (element.tag == Tag::Text) text += ToQString(element.Text());
+    if (element.tag == Tag::Img) text += AttributeText(element, Property::Alt);
+    for (const TCssTag* child : element.children) AddText(*child, text);
+}
+
+// A push button, or an image button, whose picture the layout shows. It has a value only while it is pressed.
 class TFormatInpButton : public TFormatInput {
 public:
     explicit TFormatInpButton(InputType type) : type_(type) {}
@@ -372,17 +378,22 @@ public:
     std::string_view TypeName() const override {
         return type_ == InputType::Image ? "FormatInpImg" : "FormatInpButton";
     }
-    QString GetValue() const override { return type_ == InputType::Image ? storedValue : QString(); }
+    QString GetValue() const override { return {}; }
     void ResetValue() override {
-        if (button_) button_->setText(LiteralCaption(storedValue));
+        if (button_) button_->setText(LiteralCaption(Caption()));
     }
     std::optional<PrintedControl> Printed() const override {
-        return PrintedControl{.kind = PrintedKind::Button, .text = storedValue};
+        return PrintedControl{.kind = PrintedKind::Button, .text = Caption()};
     }
 
+    bool IsButton() const override { return true; }
+    // An image button with a special type fills in a field.
+    bool IsSubmitButton() const override {
+        return type_ == InputType::Submit || (type_ == InputType::Image && buttonType_.empty());
+    }
     void Press() override {
         if (isDisabled_) return;
-        if (form && type_ == InputType::Submit) owner->SubmitForm(*form);
+        if (form && IsSubmitButton()) owner->SubmitForm(*this);
         if (form && type_ == InputType::Reset) owner->ResetForm(*form);
         if (!owner || owner->onButton(storedValue.toStdString()) || !owner) return;
 
@@ -397,6 +408,11 @@ public:
 protected:
     void Build(const TCssTag& element, bool) override {
         isSubmittable = false;
+        // Only a button without a value takes it from the host, which also keeps what was sent last.
+        if (const QString own = AttributeText(element, Property::Value).simplified(); !own.isEmpty())
+            storedValue = own;
+        caption_ = ButtonCaption(element);
+        hasText_ = element.tag == Tag::Button;
         isDisabled_ = element.IsDeclared(Property::Disabled);
         buttonType_ = element.PropertyText(Property::SpecialType);
         target_ = element.PropertyText(Property::RelaValue);
@@ -404,13 +420,17 @@ protected:
         button_ = MakeWidget(new QPushButton(Parent()));
         button_->setAutoDefault(false);
         ResetValue();
-        size = {button_->fontMetrics().horizontalAdvance(storedValue) + 16, button_->sizeHint().height()};
+        size = {button_->fontMetrics().horizontalAdvance(Caption()) + 16, button_->sizeHint().height()};
         On(button_, &QPushButton::clicked, [this] { Press(); });
     }
 
 private:
+    QString Caption() const { return hasText_ || storedValue.isEmpty() ? caption_ : storedValue; }
+
     InputType type_;
     bool isDisabled_ = false;
+    bool hasText_ = false; // of its own, besides the value
+    QString caption_;
     std::string buttonType_, target_;
     QPushButton* button_ = nullptr;
 };
@@ -534,7 +554,7 @@ std::shared_ptr<TFormatInput> MakeInput(const TCssTag& element) {
             return std::make_shared<TFormatListBox>();
         return std::make_shared<TFormatComboBox>();
     }
-    switch (const InputType type = ParseInputType(element.PropertyText(Property::InputType))) {
+    switch (const InputType type = TypeOf(element)) {
         case InputType::CheckBox:
             return std::make_shared<TFormatInpCheckBox>();
         case InputType::Radio:
@@ -562,6 +582,24 @@ std::string NameOf(const TCssTag& element) {
     return std::string(element.node->FindAttr("name").value_or(element.PropertyText(Property::Id)));
 }
 
+}
+
+InputType TypeOf(const TCssTag& element) {
+    const InputType type = ParseInputType(element.PropertyText(Property::InputType));
+    const bool isAllowed =
+        element.tag != Tag::Button || type == InputType::Reset || type == InputType::Button;
+    return isAllowed ? type : InputType::Submit;
+}
+
+QString ButtonCaption(const TCssTag& element) {
+    QString text;
+    element.tag == Tag::Button ? AddText(element, text)
+                               : void(text = AttributeText(element, Property::Value));
+    text = text.left(kMaxAttributeBytes).simplified();
+    const InputType type = TypeOf(element);
+    if (text.isEmpty() && type == InputType::Submit) return Lng(NamedText::FormSubmit);
+    if (text.isEmpty() && type == InputType::Reset) return Lng(NamedText::FormReset);
+    return text;
 }
 
 std::shared_ptr<TFormatInput> TFormatInput::Create(FormControls& owner, const TCssTag& element,
@@ -597,8 +635,13 @@ std::shared_ptr<TFormatInput> TFormatInput::Create(FormControls& owner, const TC
 
 void TFormatInput::SetValue(const QString& value) {
     const QScopedValueRollback writing(isWriting_, true);
-    storedValue = value;
+    const QScopedValueRollback shown(storedValue, QString(value));
     ResetValue();
+}
+
+std::optional<FormValue> TFormatInput::Pressed() const {
+    if (Trim(name).empty()) return std::nullopt;
+    return FormValue{name, storedValue.toStdString(), TypeName()};
 }
 
 void TFormatInput::CollectFields(std::vector<FormValue>& values) const {

@@ -7,6 +7,7 @@
 #include <memory>
 
 #include "html/controls/Drawing.h"
+#include "html/css/Values.h"
 #include "html/view/FormEvents.h"
 
 namespace mailer::html {
@@ -20,7 +21,7 @@ struct TCssTag;
 // the widget keep the field alive, and `owner` becomes null when the document goes.
 class TFormatInput : public std::enable_shared_from_this<TFormatInput> {
 public:
-    // Creates the field for an INPUT, TEXTAREA, SELECT or GRID, with its initial value.
+    // Creates the field for an INPUT, BUTTON, TEXTAREA, SELECT or GRID, with its initial value.
     static std::shared_ptr<TFormatInput> Create(FormControls& owner, const TCssTag& element,
                                                 const TCssTag* form);
     virtual ~TFormatInput() = default;
@@ -29,12 +30,17 @@ public:
     virtual QString GetValue() const { return storedValue; }
     // Shows `storedValue`.
     virtual void ResetValue() {}
+    // Shows another value until the form is reset.
     virtual void SetValue(const QString& value);
     // Appends the field's name and value, if it has a name.
     virtual void CollectFields(std::vector<FormValue>& values) const;
     virtual std::optional<PrintedControl> Printed() const { return std::nullopt; }
-    // Does what a click on an image button does.
+    // Does what a click on a button does.
     virtual void Press() {}
+    virtual bool IsButton() const { return false; }
+    virtual bool IsSubmitButton() const { return false; }
+    // Returns what the field adds to a submission as the pressed button, if it has a name.
+    std::optional<FormValue> Pressed() const;
 
     // An invalid colour restores the normal one.
     void SetHighlight(const QColor& color);
@@ -72,6 +78,11 @@ protected:
 private:
     bool isWriting_ = false;
 };
+
+// Returns InputType::Submit for a BUTTON without a type.
+InputType TypeOf(const TCssTag& element);
+// Returns the text of a BUTTON or the value of an INPUT, or else a word for what the button does.
+QString ButtonCaption(const TCssTag& element);
 
 // The field of a GRID element and its name, for TFormatInput::Create.
 std::shared_ptr<TFormatInput> MakeGridInput();

@@ -7,6 +7,7 @@
 #include "html/css/CssTag.h"
 #include "html/layout/CssDriver.h"
 #include "html/view/DefaultStyle.h"
+#include "html/view/FormInput.h"
 #include "html/view/QtValues.h"
 #include "html/view/TextNames.h"
 #include "message/charsets/Charset.h"
@@ -31,13 +32,15 @@ PrintedControl Describe(const TCssTag& element) {
     if (element.tag == Tag::TextArea || element.tag == Tag::Grid)
         return {.kind = Memo, .text = ToQString(element.Text())};
     if (element.tag == Tag::Select) return {.kind = ComboBox, .text = ChosenOption(element)};
-    const std::string type = ToLowerAscii(element.PropertyText(Property::InputType));
-    if (type == "checkbox" || type == "radio")
-        return {.kind = type == "radio" ? RadioButton : CheckBox,
+    const InputType type = TypeOf(element);
+    if (type == InputType::CheckBox || type == InputType::Radio)
+        return {.kind = type == InputType::Radio ? RadioButton : CheckBox,
                 .isChecked = element.IsDeclared(Property::Checked)};
+    if (type == InputType::Submit || type == InputType::Reset || type == InputType::Button)
+        return {.kind = Button, .text = ButtonCaption(element)};
     QString value = ToQString(element.PropertyText(Property::Value));
-    if (type == "password") value.fill(u'*');
-    return {.kind = type == "submit" || type == "reset" || type == "button" ? Button : Edit, .text = value};
+    if (type == InputType::Password) value.fill(u'*');
+    return {.kind = Edit, .text = value};
 }
 
 }

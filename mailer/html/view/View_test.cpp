@@ -462,6 +462,7 @@ TEST_F(View, FormsCallBack) {
     Key(Qt::Key_W);
     Key(Qt::Key_Return);
     EXPECT_THAT(changes, ElementsAre("t=vw"));
+    EXPECT_TRUE(std::exchange(submitted, {}));
     view.HighlightInput("", {});
     EXPECT_NE(edit.palette().color(QPalette::Base), Qt::yellow);
 
@@ -469,9 +470,14 @@ TEST_F(View, FormsCallBack) {
     ASSERT_TRUE(submitted);
     EXPECT_EQ(submitted->action + submitted->method, "Apost");
     EXPECT_THAT(Describe(submitted->values), ElementsAre("t=vw"));
+    EXPECT_EQ(submitted->button->name, "send");
     Field<QPushButton>("undo").click();
     Field<QPushButton>("ask").click();
     EXPECT_EQ(edit.text(), "SvL");
+    Field<QPushButton>("undo").setFocus();
+    Key(Qt::Key_Return);
+    EXPECT_EQ(edit.text(), "v");
+    Field<QPushButton>("ask").click();
     EXPECT_EQ(clicks.back().kind, HotSpot::Kind::Button);
     EXPECT_EQ(clicks.back().href, "Ask");
 
@@ -482,6 +488,18 @@ TEST_F(View, FormsCallBack) {
     QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
     deliver("too late");
     EXPECT_THAT(changes, ElementsAre("t=key"));
+}
+
+TEST_F(View, ButtonsSayWhatTheyDo) {
+    Load(
+        "<button>text</button> <a href=x><button>link</button></a><form><button name=a value=1><b>Go</b> "
+        "now</button><button name=b type=button>Ask</button><input type=submit name=c><input type=reset "
+        "name=d>"
+        "<input type=submit name=e value='A &amp; B'><button name=f type=reset></button></form>");
+    QStringList captions;
+    for (const auto* button : view.findChildren<QPushButton*>()) captions += button->text();
+    EXPECT_EQ(captions, QStringList({"Go now", "Ask", "Submit", "Reset", "A && B", "Reset"}));
+    EXPECT_TRUE(view.GetText().starts_with("text link"));
 }
 
 TEST_F(View, GridsAreFieldsByCell) {
