@@ -244,7 +244,7 @@ void ChooseOtherFolders(Services& services, QWidget* owner, std::string& paths) 
     paths = Join(lines, "\r\n");
 }
 
-bool SetUpOpenLinks(Services& services, TTimeAction& any, QWidget* owner) {
+bool EditOpenLinks(Services& services, TTimeAction& any, QWidget* owner, TextId title) {
     using A = TOpenLinkAction;
     constexpr auto state = [](const char* name, TextId caption) {
         return Under("cbOpenFilter", Plain(PageRow::Check, name, caption));
@@ -276,7 +276,7 @@ bool SetUpOpenLinks(Services& services, TTimeAction& any, QWidget* owner) {
                   {A::kRead, "cbRead", "cbUnread"},
                   {A::kColour, "cbOfColor", "cbNotOfColor"}};
     auto& action = static_cast<A&>(any);
-    ActionDialog dialog(services, owner, "OpenLinksActSetup", NamedText::SchOpenLinksCaption, kRows, action);
+    ActionDialog dialog(services, owner, "OpenLinksActSetup", title, kRows, action);
     const auto box = [&dialog](const char* name) { return &dialog.page.Get<QCheckBox>(name); };
     for (const auto& pair : kPairs) {
         QCheckBox *required = box(pair.required), *excluded = box(pair.excluded);
@@ -314,6 +314,14 @@ bool SetUpOpenLinks(Services& services, TTimeAction& any, QWidget* owner) {
     return true;
 }
 
+bool SetUpOpenLinks(Services& services, TTimeAction& action, QWidget* owner) {
+    return EditOpenLinks(services, action, owner, NamedText::SchOpenLinksCaption);
+}
+
+}
+
+bool SetUpReminder(Services& services, TTimeAction& action, QWidget* owner) {
+    return EditOpenLinks(services, action, owner, Text::RemindLater);
 }
 
 tools::MaintenancePlan ReadMaintenancePlan(const TDataContainer& settings) {

@@ -15,5 +15,7 @@ tools::MaintenancePlan ReadMaintenancePlan(const TDataContainer& settings);
 bool SetUpNewMessage(Services& services, TTimeAction& action, QWidget* owner);
 bool SetUpReply(Services& services, TTimeAction& action, QWidget* owner);
 bool SetUpSendFiles(Services& services, TTimeAction& action, QWidget* owner);
+// For the TOpenLinkAction of a reminder about messages.
+bool SetUpReminder(Services& services, TTimeAction& action, QWidget* owner);
 
 }

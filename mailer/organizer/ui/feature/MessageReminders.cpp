@@ -9,6 +9,7 @@
 #include "msglist/model/MessageLink.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/Controls.h"
+#include "organizer/ui/actions/ActionDialogs.h"
 #include "organizer/ui/events/EventEdit.h"
 #include "organizer/ui/feature/TextNames.h"
 #include "ui/controls/CommandTable.h"
@@ -106,7 +107,8 @@ std::shared_ptr<void> MessageReminders::Attach(TPropertyCollection& commands, Se
 void MessageReminders::Remind(std::int64_t index, const Message& about, QWidget& window) {
     const std::unique_ptr<TTimeAction> action = context_.classes.CreateActionByKind(ActionKind::OpenLink);
     action->Set(TTimeAction::kConfirmNotify, true);
-    if (!context_.Setup(*action, &window)) return;
+    // The event editor contains the action and its settings.
+    if (index != kAdvanced && !SetUpReminder(context_.services, *action, &window)) return;
     TTimeTemplate event = MakeReminder(index, *action, about);
     if (index == kAdvanced) return OpenEventEditor(context_, event);
     RunInBackground(
@@ -208,7 +210,7 @@ Status MessageReminders::CreateEvent(const filters::EventSettings& settings, con
 
 bool MessageReminders::EditReminderLink(QWidget* owner, TUser&, filters::ReminderSettings& settings) {
     const std::unique_ptr<TTimeAction> action = MakeLinkAction(settings);
-    if (!context_.Setup(*action, owner)) return false;
+    if (!SetUpReminder(context_.services, *action, owner)) return false;
     settings.linkAction = action->GetPropertiesText();
     return true;
 }

@@ -96,6 +96,7 @@ void TSmartJox::Present(Page page) {
 
 void TSmartJox::PageChanged() {
     if (book_->currentWidget() == tasks_ && !pads_->Save()) return book_->setCurrentWidget(pads_);
+    setWindowTitle(book_->tabText(book_->currentIndex()) + " - " + Lng(NamedText::PadCaption));
     statusBar()->setVisible(book_->currentWidget() == pads_);
     book_->currentWidget()->setFocus();
     text_->Update();
