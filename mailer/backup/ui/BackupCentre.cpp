@@ -33,7 +33,8 @@ fs::path PathIn(const QLineEdit& field) { return field.text().trimmed().toStdStr
 TBackupCentre::TBackupCentre(Services& services, Mode mode, QWidget* owner)
     : QDialog(owner), services_(services), mode_(mode) {
     setObjectName("BackupCentre");
-    setWindowTitle(Lng(NamedText::CentreCaption));
+    const TextId captions[] = {Text::Backup, NamedText::RestoreCaption, NamedText::SyncHeading};
+    setWindowTitle(Lng(captions[int(mode)]) + " - " + Lng(NamedText::CentreCaption));
     auto* layout = new QVBoxLayout(this);
     pages_ = Add<QStackedWidget>(layout, "Pages");
     if (mode == Mode::Restore) {
