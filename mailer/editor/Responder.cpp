@@ -27,6 +27,7 @@
 #include "message/content/Secrecy.h"
 #include "message/maker/AutomaticMail.h"
 #include "net/transfer/SendFailures.h"
+#include "net/transfer/SendNotes.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/folders/AccountChoice.h"
@@ -405,9 +406,10 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         std::move(claim));
     feature_.Present(*editor);
     if (const std::string memo = entry->Memo(); MayHaveArrived(entry->record))
-        ShowMessage(editor,
-                    HasSendNote(memo) ? QString::fromStdString(memo) : Lng(NamedText::EdMayHaveArrived),
-                    PromptIcon::Warning);
+        ShowMessage(
+            editor,
+            HasSendNote(memo) ? QString::fromStdString(GetSendNotes(memo)) : Lng(NamedText::EdMayHaveArrived),
+            PromptIcon::Warning);
 }
 
 TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {

@@ -6,6 +6,7 @@
 #include "editor/draft/Delay.h"
 #include "editor/draft/TextNames.h"
 #include "message/content/SplitMessage.h"
+#include "net/transfer/SendNotes.h"
 #include "store/actions/MailActions.h"
 #include "store/actions/StandardActions.h"
 #include "store/folders/FolderTree.h"
@@ -48,10 +49,8 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.flags |= old->record.flags & MessageFlag::Flagged;
         message.colour = old->record.colour;
         message.tags = old->Get(MessageField::Tags);
-        if (request.isDraft) {
-            message.memo = old->Memo();
-            message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
-        }
+        message.memo = request.isDraft ? old->Memo() : WithoutSendNotes(old->Memo());
+        if (request.isDraft) message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
@@ -97,7 +96,9 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
         }
     }
 
-    const Error noOutbox(ErrorKind::NotFound, FormatText(NamedText::EdNoOutbox, account->GetName()));
+    const Error noOutbox(ErrorKind::NotFound,
+                         FormatText(request.isDraft ? NamedText::EdNoOutbox : NamedText::EdNoOutboxToSend,
+                                    account->GetName()));
     if (!services_.store.Accounts().FindByNumber(account->Number())) return noOutbox;
     const Result<TMailFolder*> outbox = services_.store.Folders(*account).Ensure(StandardFolder::Outbox);
     if (!outbox) return Error(noOutbox.kind, noOutbox.text, outbox.error().text);
@@ -126,6 +127,7 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     const std::vector<std::string> furtherLinks =
         request.isDraft ? std::vector<std::string>() : request.draft.furtherLinks;
     const std::int32_t event = request.event;
+    const TextId failed = request.isDraft ? NamedText::EdNotStored : NamedText::EdNotQueued;
     const std::string caption = FormatText(Text::PostponedSendingOfMessage, request.draft.Get("Subject"));
     state_ = State::Storing;
     RunInBackground(
@@ -136,7 +138,7 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
             if (!outcome)
                 return self->Fail(Error(
                     outcome.error().kind == ErrorKind::Cancelled ? ErrorKind::Cancelled : ErrorKind::Other,
-                    FormatText(NamedText::EdNotStored, outcome.error().text), outcome.error().detail));
+                    FormatText(failed, outcome.error().text), outcome.error().detail));
             if (!self->services_.store.Accounts().FindByNumber(account->Number())) {
                 self->ForgetStoredCopy();
                 return self->Fail(AccountDeleted(*account));
@@ -184,10 +186,10 @@ void DraftSession::SendingEnded(SendFailure failure) {
     }
     // The memo contains why the message was parked, and who has received it.
     isQueued_ = !message->record.Is(MessageFlag::Parked);
-    const std::string memo = message->Memo();
+    const std::string notes = GetSendNotes(message->Memo());
     failure.mayHaveArrived |= MayHaveArrived(message->record);
-    if (failure.reason.find(memo) == std::string::npos)
-        failure.reason += (failure.reason.empty() ? "" : "\n") + memo;
+    if (failure.reason.find(notes) == std::string::npos)
+        failure.reason += (failure.reason.empty() ? "" : "\n") + notes;
     sendFailure_ = std::move(failure);
     Fail(Error(sendFailure_.reason));
 }

@@ -7,6 +7,7 @@
 #include "editor/draft/Preparation.h"
 #include "message/charsets/Charset.h"
 #include "message/text/Url.h"
+#include "net/transfer/SendNotes.h"
 #include "store/actions/MailActions.h"
 #include "support/TestStore.h"
 #include "support/WaitUntil.h"
@@ -99,9 +100,9 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     const MakerHelp maker{.clock = test.clock};
     const EditorHooks hooks;
     MessageNumber number = 0;
+    const auto outbox = [&] { return Folders().Outbox()->Handle()->OpenBase(); };
     const auto change = [&](std::uint32_t set, std::uint32_t clear) {
-        FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
-        EXPECT_TRUE(outbox->Change({&number, 1}, {.setFlags = set, .clearFlags = clear}));
+        EXPECT_TRUE(outbox()->Change({&number, 1}, {.setFlags = set, .clearFlags = clear}));
     };
     const auto breakOff = [&](TUser&, MessageNumber sent, const std::function<void(SendFailure)>& ended) {
         number = sent;
@@ -112,12 +113,18 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     const auto session = std::make_shared<DraftSession>(services);
     Draft draft{.account = ann};
     draft.Set("To", "bob@x.org", true);
-    ASSERT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Send));
     using State = DraftSession::State;
-    ASSERT_TRUE(WaitUntil([&] {
-        test.mainQueue.Drain();
-        return session->GetState() == State::Failed;
-    }));
+    const auto send = [&] {
+        return session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Send) && WaitUntil([&] {
+                   test.mainQueue.Drain();
+                   return session->GetState() == State::Failed;
+               });
+    };
+    ASSERT_TRUE(send());
+    ASSERT_TRUE(outbox()->Change({&number, 1}, {.memo = "The user's\n" + MakeSendNote("Ours")}));
+    ASSERT_TRUE(send());
+    EXPECT_EQ((*outbox()->GetMessage(number))->Memo(), "The user's");
+    EXPECT_EQ(session->GetError().text, "");
     change(0, MessageFlag::Parked);
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Failed);

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <condition_variable>
 #include <map>
-#include <optional>
 #include <set>
 #include <utility>
 
@@ -14,7 +13,7 @@
 #include "message/rfc822/Message.h"
 #include "message/rfc822/Tokens.h"
 #include "net/transfer/AwaitedMessage.h"
-#include "net/transfer/SendFailures.h"
+#include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
 #include "store/outbox/SecondDelivery.h"
@@ -33,41 +32,12 @@ constexpr std::chrono::seconds kLongestPause(10);
 
 using State = SendingJournal::State;
 
-// Invisible characters around what this program adds to a memo, so that it never takes the user's text for
-// its own.
-constexpr std::string_view kNoteStart = "\u2063", kNoteEnd = "\u2064";
-
-std::string MakeNote(std::string_view text) { return std::string(kNoteStart).append(text).append(kNoteEnd); }
-
-// Returns where the first note begins and ends.
-std::optional<std::pair<std::size_t, std::size_t>> FindNote(std::string_view memo) {
-    for (std::size_t end = 0; (end = memo.find(kNoteEnd, end)) != memo.npos;) {
-        const std::size_t start = memo.substr(0, end).rfind(kNoteStart);
-        end += kNoteEnd.size();
-        if (start != memo.npos) return std::pair(start, end);
-    }
-    return std::nullopt;
-}
-
-// Once a message is in Sent, the notes about earlier attempts are out of date.
-std::string WithoutSendNotes(std::string memo) {
-    while (const auto note = FindNote(memo)) {
-        memo.erase(note->first, note->second - note->first);
-        // The line break before it, or else the one after it, was added with the note.
-        if (const std::size_t at = note->first; at > 0 && memo[at - 1] == '\n')
-            memo.erase(at - 1, 1);
-        else if (at == 0 && memo.starts_with('\n'))
-            memo.erase(0, 1);
-    }
-    return memo;
-}
-
 // Undeleting the original of a sent message makes a draft of it, which must warn before it is sent again.
 void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
               const std::vector<MessageNumber>& originals) {
     if (originals.empty()) return;
     const auto note = actions.SetValues(outbox, originals,
-                                        {.memo = MakeNote(GetLng(NamedText::SendNoteSent)),
+                                        {.memo = MakeSendNote(GetLng(NamedText::SendNoteSent)),
                                          .setExtendedFlags = kMayHaveArrived,
                                          .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
@@ -76,12 +46,11 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
 // Tells the user that a queued message has become a draft, because it may have arrived.
 void NotifyOfDraft(FolderHandle& outbox, MessageNumber number) {
     if (const auto message = outbox.OpenBase()->GetMessage(number))
-        TellUser(outbox.Account().GetName() + ": " + (*message)->Subject() + "\n" + (*message)->Memo());
+        TellUser(outbox.Account().GetName() + ": " + (*message)->Subject() + "\n" +
+                 GetSendNotes((*message)->Memo()));
 }
 
 }
-
-bool HasSendNote(std::string_view memo) { return FindNote(memo).has_value(); }
 
 OutboxFiler::OutboxFiler(const TransferContext& context, const TUser& account, Ref<FolderHandle> outbox,
                          Ref<FolderHandle> sent, Logger log, std::stop_token stop)
@@ -405,7 +374,7 @@ void OutboxFiler::FileEarlier() {
 bool OutboxFiler::Change(MessageNumber number, MessageValues values, const std::string& note) {
     if (!note.empty()) {
         const auto message = outbox_->OpenBase()->GetMessage(number);
-        const std::string old = message ? (*message)->Memo() : std::string(), added = MakeNote(note);
+        const std::string old = message ? (*message)->Memo() : std::string(), added = MakeSendNote(note);
         if (old.find(added) == old.npos) values.memo = old.empty() ? added : old + "\n" + added;
     }
     if (values == MessageValues()) return true;

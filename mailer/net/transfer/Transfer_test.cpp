@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
+#include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
@@ -897,6 +898,24 @@ TEST(SmtpJob, AnImapAccountThatNeedsAPop3LoginMakesItAtThePop3Port) {
     EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
     EXPECT_EQ(pop.Problem(), "");
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
+}
+
+TEST(SendNotes, OldOnesAreRecognisedOnlyWordForWord) {
+    const std::string user = "Call Bob\nAlready delivered to the office.\nThis message was sent already.";
+    EXPECT_EQ(GetSendNotes(user), "");
+    EXPECT_EQ(WithoutSendNotes(user), user);
+    const std::string old =
+        "Already delivered to bob@x.org, ann@y.org.\nThe connection broke before the server confirmed the "
+        "message. It may have reached bob@x.org. To send it again, choose \"Release for sending\".\nThe "
+        "message "
+        "is sent in parts, and some recipients have received only 1 of 3. Unpark the message to send them "
+        "all "
+        "parts again.";
+    EXPECT_EQ(GetSendNotes(user + "\n" + old), old);
+    EXPECT_EQ(WithoutSendNotes(user + "\n" + old), user);
+    const std::string both = user + "\n" + MakeSendNote("%s hat es.\nNeu") + "\n" + MakeSendNote("2");
+    EXPECT_EQ(GetSendNotes(both), "%s hat es.\nNeu\n2");
+    EXPECT_EQ(WithoutSendNotes(both), user);
 }
 
 TEST(SmtpJob, SaysWhenAMessageIsHeldBack) {
