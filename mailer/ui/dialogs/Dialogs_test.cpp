@@ -6,6 +6,7 @@
 #include <QBoxLayout>
 #include <QCheckBox>
 #include <QCompleter>
+#include <QDialog>
 #include <QDialogButtonBox>
 #include <QFileDialog>
 #include <QLineEdit>
@@ -14,6 +15,7 @@
 #include <QScreen>
 #include <QTest>
 #include <QTimer>
+#include <QVBoxLayout>
 #include <thread>
 
 #include "core/StoredFiles.h"
@@ -248,6 +250,27 @@ TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     EXPECT_TRUE(PlaceFormOnScreen(opened, {10, 20, 5000, 4000}));
     EXPECT_EQ(opened.geometry().right(), screen.right()) << "it comes from a larger screen";
     EXPECT_LT(opened.geometry().bottom(), screen.bottom()) << "the title bar takes some of the height";
+    CloseFormSizes();
+}
+
+TEST(FormPlacement, ADialogIsWideEnoughForItsTitle) {
+    TestFolder folder;
+    PlainFiles files;
+    OpenFormSizes(files, folder.Path());
+    const QString title = "Quite a long title above very little";
+    QDialog free, fixed;
+    for (QDialog* dialog : {&free, &fixed}) {
+        (new QVBoxLayout(dialog))->addWidget(new QLineEdit);
+        dialog->setWindowTitle(title);
+    }
+    fixed.layout()->setSizeConstraint(QLayout::SetFixedSize);
+    QMessageBox box(QMessageBox::NoIcon, title, "No");
+    const int least = QFontMetrics(QFont()).horizontalAdvance(title) + 80;
+    for (QDialog* dialog : std::initializer_list<QDialog*>{&free, &fixed, &box}) {
+        dialog->show();
+        QApplication::processEvents();
+        EXPECT_GE(dialog->width(), least) << dialog->metaObject()->className();
+    }
     CloseFormSizes();
 }
 

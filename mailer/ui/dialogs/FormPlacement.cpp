@@ -2,6 +2,9 @@
 
 #include <QApplication>
 #include <QEvent>
+#include <QFontDatabase>
+#include <QGridLayout>
+#include <QMessageBox>
 #include <QScreen>
 #include <QStyle>
 #include <QWidget>
@@ -20,6 +23,7 @@ namespace {
 constexpr std::string_view kFileName = "integers.ini";
 constexpr int kMinimisedPlace = -10000; // Minimised windows used to be stored this far out.
 constexpr QSize kGrip(48, 16);          // the part of a title bar that must be visible
+constexpr int kTitleButtons = 8;        // the width of a title bar's buttons, in lines of its text
 constexpr Qt::WindowStates kNotNormal = Qt::WindowMaximized | Qt::WindowMinimized | Qt::WindowFullScreen;
 enum State { kNormal = 0, kMaximised = 1, kMinimised = 2 };
 
@@ -58,10 +62,34 @@ bool FillsScreen(const QWidget& form, QSize size) {
 
 void NotePlace(QWidget& form) { form.setProperty(kNormalPlace, QRect(form.pos(), form.size())); }
 
-// Notes where each window is before it is maximised. Some window managers resize a window first and report
-// its new state afterwards, and then Qt takes the maximised size for the normal one.
+// Makes a dialog that opens wide enough for its title. Desktops differ in font and buttons, so this
+// estimates.
+void WidenForTitle(QWidget& form) {
+    if (form.windowType() != Qt::Dialog) return;
+    QFont font = QFontDatabase::systemFont(QFontDatabase::TitleFont);
+    font.setBold(true);
+    const QFontMetrics metrics(font);
+    const int buttons = kTitleButtons * metrics.height();
+    const int width = std::min(metrics.horizontalAdvance(form.windowTitle()) + buttons,
+                               form.screen()->availableSize().width() / 2);
+    QLayout* layout = form.layout();
+    if (!qobject_cast<QMessageBox*>(&form) &&
+        !(layout && layout->sizeConstraint() == QLayout::SetFixedSize)) {
+        if (form.width() < width) form.resize(width, form.height());
+    } else if (form.sizeHint().width() < width) { // Only its contents can widen it.
+        auto* spacer = new QSpacerItem(width, 0);
+        auto* grid = qobject_cast<QGridLayout*>(layout);
+        grid ? grid->addItem(spacer, grid->rowCount(), 0, 1, grid->columnCount()) : layout->addItem(spacer);
+    }
+}
+
+// Widens dialogs for their titles, and notes where each window is before it is maximised. Some window
+// managers resize a window first and report its new state afterwards, and then Qt takes the maximised size
+// for the normal one.
 class PlaceWatcher final : public QObject {
     bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() == QEvent::Show && !event->spontaneous() && watched->isWidgetType())
+            WidenForTitle(static_cast<QWidget&>(*watched));
         if ((event->type() != QEvent::Resize && event->type() != QEvent::Move) || !watched->isWidgetType())
             return false;
         auto& form = static_cast<QWidget&>(*watched);
