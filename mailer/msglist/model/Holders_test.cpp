@@ -107,9 +107,18 @@ TEST_F(Lists, ReportAFolderThatCannotBeRead) {
     // Its disk is removed while no window shows the list.
     holder->RemoveListener(*this);
     ExpectBase(file, true);
-    std::filesystem::rename(file.parent_path(), test.folder.Path() / "away");
+    const std::filesystem::path away = test.folder.Path() / "away";
+    std::filesystem::rename(file.parent_path(), away);
     ASSERT_TRUE(Holds(holder, 0));
     EXPECT_TRUE(holder->LoadError());
+
+    // It returns from another computer.
+    ASSERT_TRUE(TUnixMsgBase(test.files, away / file.filename())
+                    .AddMessages(std::vector{NewMessage::FromBytes("Subject: more\r\n\r\n.")}));
+    std::filesystem::rename(away, file.parent_path());
+    holder->Refresh();
+    ASSERT_TRUE(Holds(holder, 2));
+    EXPECT_EQ(folder.GetCounts().total, 2);
 }
 
 TEST_F(Lists, OfADirectoryKeepTheirMessagesWhenTheyAreRefreshed) {

@@ -129,6 +129,8 @@ struct TSMLHolder::Read {
         wanted.numbers.erase(std::ranges::unique(wanted.numbers).begin(), wanted.numbers.end());
         const bool walks = wanted.everything || test.makeRowTest || wanted.numbers.size() > kMaxSingleReads;
         status = walks ? Walk(mustStop) : ReadEach(mustStop);
+        // The disk of a folder may have been away, and its messages may have changed meanwhile.
+        if (status && wanted.everything && folder->HasBase()) status = folder->Recount();
         for (const MessageNumber number : wanted.numbers) {
             const MessageKey key = KeyOf(folder->FolderNumber(), number);
             if (!std::ranges::binary_search(entries, key, {}, KeyOfEntry)) gone.push_back(key);
