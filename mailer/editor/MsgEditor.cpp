@@ -533,7 +533,7 @@ void TMsgEditor::RestorePlacement() {
     const QSize size(settings.Get<"Editor/Width">(), settings.Get<"Editor/Height">());
     const bool isSized =
         !size.isEmpty() && size.width() <= QWIDGETSIZE_MAX && size.height() <= QWIDGETSIZE_MAX;
-    resize(isSized ? size : kFirstSize);
+    resize((isSized ? size : kFirstSize).boundedTo(screen()->availableSize()));
     const bool isPlaced = place.x() != setting_tables::kUnset && place.y() != setting_tables::kUnset;
     commands_->SetBool("StorePos"_id, isPlaced);
     if (isPlaced) PlaceFormOnScreen(*this, {place.topLeft(), this->size()});

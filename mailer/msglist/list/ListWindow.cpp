@@ -198,7 +198,7 @@ void TMsgListViewer::RestorePlace() {
     const Settings& settings = services_.settings;
     const int left = settings.Get<"Viewer/Left">(), top = settings.Get<"Viewer/Top">();
     const int width = settings.Get<"Viewer/Width">(), height = settings.Get<"Viewer/Height">();
-    resize(kFirstSize);
+    resize(kFirstSize.boundedTo(screen()->availableSize()));
     if (left != setting_tables::kUnset && top != setting_tables::kUnset && width > 0 && height > 0 &&
         width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX)
         PlaceFormOnScreen(*this, {left, top, width, height});

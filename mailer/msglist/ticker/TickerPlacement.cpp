@@ -72,7 +72,9 @@ void TickerPlacement::Restore(QSize box) {
         box.height());
     const bool isSet = left != setting_tables::kUnset && top != setting_tables::kUnset;
     if (isSet && QGuiApplication::screenAt(QRect({left, top}, size).center())) {
-        window_.setGeometry({{left, top}, size});
+        const QRect desk = window_.screen()->virtualGeometry(); // It may have been larger.
+        const int right = desk.right() + 1 - size.width();
+        window_.setGeometry({{std::clamp(left, desk.left(), std::max(desk.left(), right)), top}, size});
         if (settings_.Get<"Ticker/Zoomed">())
             normalWidth_ =
                 std::max(size.width() * settings_.Get<"Ticker/Normal Width">() / 100, box.width() / 2);

@@ -250,6 +250,9 @@ TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     EXPECT_TRUE(PlaceFormOnScreen(opened, {10, 20, 5000, 4000}));
     EXPECT_EQ(opened.geometry().right(), screen.right()) << "it comes from a larger screen";
     EXPECT_LT(opened.geometry().bottom(), screen.bottom()) << "the title bar takes some of the height";
+    EXPECT_TRUE(PlaceFormOnScreen(opened, {screen.right() - 100, screen.bottom() - 50, 320, 200}));
+    EXPECT_TRUE(screen.contains(opened.geometry()));
+    EXPECT_EQ(opened.size(), QSize(320, 200));
     CloseFormSizes();
 }
 

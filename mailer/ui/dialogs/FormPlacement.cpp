@@ -5,6 +5,7 @@
 #include <QFontDatabase>
 #include <QGridLayout>
 #include <QMessageBox>
+#include <QRegion>
 #include <QScreen>
 #include <QStyle>
 #include <QWidget>
@@ -121,7 +122,7 @@ void CloseFormSizes() {
 bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
     if (place.left() < kMinimisedPlace && place.top() < kMinimisedPlace) return false;
     if (!place.isEmpty())
-        form.resize(place.size());
+        form.resize(place.size().boundedTo(form.screen()->availableVirtualSize()));
     else if (!form.testAttribute(Qt::WA_Resized) && !form.testAttribute(Qt::WA_WState_Created))
         // Showing a form without a size makes Qt place its contents, not its frame, at the position. The form
         // would be higher up each time it opens.
@@ -133,12 +134,19 @@ bool PlaceFormOnScreen(QWidget& form, const QRect& place) {
         if (!screen) return false;
         target.moveTop(screen->availableGeometry().top());
     }
-    const QRect space = screen->availableVirtualGeometry();
-    if (target.width() > space.width() || target.height() > space.height()) {
-        // It was stored on a larger screen. The size does not include the title bar.
+    QRegion desk;
+    for (const QScreen* each : QGuiApplication::screens()) desk += each->availableGeometry();
+    if (!QRegion(target).subtracted(desk).isEmpty()) {
+        // It was stored on a larger screen, or the user has moved it partly out of view.
+        const QRect one = screen->availableGeometry();
+        const bool fits = target.width() <= one.width() && target.height() <= one.height();
+        // The size does not include the title bar.
         const int titleBar = form.style()->pixelMetric(QStyle::PM_TitleBarHeight, nullptr, &form);
-        target = target.intersected(space.adjusted(0, 0, 0, -titleBar));
-        form.resize(target.size());
+        const QRect space = (fits ? one : screen->availableVirtualGeometry()).adjusted(0, 0, 0, -titleBar);
+        form.resize(target.size().boundedTo(space.size()));
+        target.setSize(form.size());
+        target.moveLeft(std::max(space.left(), std::min(target.left(), space.right() + 1 - target.width())));
+        target.moveTop(std::max(space.top(), std::min(target.top(), space.bottom() + 1 - target.height())));
     }
     form.move(target.topLeft());
     NotePlace(form);

@@ -178,7 +178,7 @@ void TMsgSrcView::RestorePlace() {
     const Settings& settings = services_.settings;
     const QRect place(settings.Get<"Source Viewer/Left">(), settings.Get<"Source Viewer/Top">(), 0, 0);
     const QSize size(settings.Get<"Source Viewer/Width">(), settings.Get<"Source Viewer/Height">());
-    resize(size.isEmpty() ? QSize(820, 640) : size);
+    resize((size.isEmpty() ? QSize(820, 640) : size).boundedTo(screen()->availableSize()));
     if (settings.Get<"Source Viewer/RememberPos">() && place.left() != setting_tables::kUnset)
         PlaceFormOnScreen(*this, place);
     if (settings.Get<"Source Viewer/Zoomed">()) setWindowState(Qt::WindowMaximized);

@@ -328,7 +328,7 @@ void TMessageFinder::RestorePlace() {
     const Settings& settings = services_.settings;
     const int left = settings.Get<"Finder/Left">(), top = settings.Get<"Finder/Top">();
     const int width = settings.Get<"Finder/Width">(), height = settings.Get<"Finder/Height">();
-    resize(920, 680);
+    resize(QSize(920, 680).boundedTo(screen()->availableSize()));
     if (left != setting_tables::kUnset && top != setting_tables::kUnset && width > 0 && height > 0 &&
         width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX)
         PlaceFormOnScreen(*this, {left, top, width, height});
