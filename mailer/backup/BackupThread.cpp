@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <limits>
+#include <map>
 
 #include "backup/AccountData.h"
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
+#include "backup/ReceivedMail.h"
 #include "backup/TextNames.h"
 #include "core/CountText.h"
 #include "core/FileNames.h"
@@ -15,6 +17,8 @@
 #include "net/pop3/MessageList.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/actions/FolderTurn.h"
+#include "store/folders/DeletedBases.h"
+#include "store/folders/ServerIds.h"
 #include "store/msgbase/BaseBackup.h"
 
 namespace mailer::backup {
@@ -33,6 +37,12 @@ fs::path UnfinishedName(const fs::path& target) {
         if (const fs::path name = fs::path(target).replace_extension("$" + std::to_string(number));
             !fs::exists(fs::symlink_status(name, ignored)))
             return name;
+}
+
+std::vector<Ref<FolderHandle>> FoldersOf(
+    const TUser& account, const std::map<std::uint32_t, std::vector<Ref<FolderHandle>>>& folders) {
+    const auto found = folders.find(account.Number());
+    return found == folders.end() ? std::vector<Ref<FolderHandle>>() : found->second;
 }
 
 // Returns the number of the newest message, or 0.
@@ -101,6 +111,7 @@ Status TBackupThread::Run() {
     // A full data disk is a reason to make a backup, so this may fail. Settings that need it are reported.
     (void)work_->Begin(unfinished);
     if (auto collected = OnMainThread([this] { return Collect(); }); !collected) return collected;
+    AwaitDeletedBases();
 
     for (auto& [number, folders] : folders_)
         for (Folder& folder : folders)
@@ -152,9 +163,12 @@ void TBackupThread::CollectFolders() {
             // Both systems get the messages of a server folder from the server.
             if (folder->IsImap() && request_.kind != ArchiveKind::Backup) continue;
             if (folder->IsVirtual() || !folder->HasMessageBase()) continue;
+            const bool isDeleted = IsInTrash(folder->Number());
+            if (isDeleted && !IsTrash(folder->Number()))
+                deleted_[account->Number()].push_back(folder->Handle());
             if (request_.folders && !request_.folders->Contains(*folder)) {
                 const bool isEmpty = folder->Handle()->CountsKnown() && folder->GetCounts().total == 0;
-                if (!isEmpty && MayHoldReceivedMail(folder->GetRelativePath()))
+                if (!isEmpty && !isDeleted && MayHoldReceivedMail(folder->GetRelativePath()))
                     leftOut_[account->Number()].push_back(folder->Handle());
                 continue;
             }
@@ -260,7 +274,8 @@ Status TBackupThread::WriteAccount(TUser& account) {
             // Mail that waits for its deletion from the server may be in the other folders, too.
             if (file.plain == DataFiles::AccountDeleteList.plain && leftOut_.contains(account.Number()))
                 continue;
-            if (file.plain == DataFiles::AccountRetrievedList.plain && leftOut_.contains(account.Number())) {
+            if (file.plain == DataFiles::AccountRetrievedList.plain &&
+                (leftOut_.contains(account.Number()) || deleted_.contains(account.Number()))) {
                 const std::string list = ReceivedList(account);
                 if (auto written = list.empty() ? Status() : writer_->WriteEntry(file.plain, list, now_);
                     !written)
@@ -286,7 +301,7 @@ std::string TBackupThread::ReceivedList(TUser& account) const {
     const auto received = net::RetrievalHistory::ParseLines(account.Retrieved().Text().ValueOr({}));
     std::set<std::string, std::less<>> elsewhere;
     bool isKnown = true;
-    for (const Ref<FolderHandle>& folder : leftOut_.at(account.Number())) {
+    for (const Ref<FolderHandle>& folder : FoldersOf(account, leftOut_)) {
         const Status walked = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
             const std::string_view id = net::UnqualifiedId(row.Text(MessageField::ServerId));
             isKnown = !id.empty();
@@ -295,10 +310,17 @@ std::string TBackupThread::ReceivedList(TUser& account) const {
         });
         if (!walked || !isKnown) return {};
     }
+    std::map<std::string, int, std::less<>> deleted; // copies
+    for (const Ref<FolderHandle>& folder : FoldersOf(account, deleted_))
+        ForEachReceived(account, *folder, [&](std::string_view id) { ++deleted[std::string(id)]; });
     std::string list;
-    for (const auto& entry : received)
-        if (!elsewhere.contains(net::UnqualifiedId(entry.uidl)))
-            list += net::RetrievalHistory::LineOf(entry) + "\r\n";
+    for (auto entry : received) {
+        if (elsewhere.contains(net::UnqualifiedId(entry.uidl))) continue;
+        if (const auto found = deleted.find(entry.uidl);
+            found != deleted.end() && entry.copies != ReceivedEntry::kMostCopies)
+            entry.copies = std::max(0, entry.copies - found->second);
+        list += net::RetrievalHistory::LineOf(entry) + "\r\n";
+    }
     return list;
 }
 

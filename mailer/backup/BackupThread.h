@@ -58,7 +58,8 @@ private:
     Status WriteBook(const addrbook::BookPtr& book);
     Status WriteAccount(TUser& account);
     // Returns the list of received messages without those in folders that are left out. Elsewhere, they would
-    // count as received, although they are not there. Returns an empty list if these cannot be told.
+    // count as received, although they are not there. Returns an empty list if these cannot be told. Messages
+    // in folders that were moved into the Trash count as deleted.
     std::string ReceivedList(TUser& account) const;
     // Returns the account's key at the start of the backup.
     const std::string& KeyOf(const TUser& account) const { return snapshots_.at(account.Number()).key; }
@@ -78,6 +79,7 @@ private:
     std::map<std::uint32_t, std::vector<Folder>> folders_;            // by account number
     std::set<std::uint32_t> collected_;                               // their numbers
     std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> leftOut_; // those with received mail
+    std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> deleted_; // those that were moved into the Trash
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
     std::vector<BackupEntry> entries_;          // of the sources

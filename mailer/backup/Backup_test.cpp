@@ -1279,6 +1279,15 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     ASSERT_TRUE(old.Base("Projects\\Moon")->Change({&number, 1}, {.serverId = "moon"}));
     EXPECT_EQ(restoreSome(backUpSome({"Inbox"}), {inbox}), 1u);
 
+    // What was moved into the Trash with its folder is deleted, also where the folder is missing.
+    FolderTree& tree = old.store.Folders(old.Ann());
+    TMailFolder& projects = *tree.FindByPath("Projects");
+    ASSERT_TRUE(tree.Move(projects, **tree.Ensure(StandardFolder::Trash)));
+    ASSERT_THAT(old.BackUp({.target = disk / "deleted"}), Succeeded());
+    EXPECT_EQ(restoreSome(Open(disk / "deleted"), {inbox}), 2u);
+    EXPECT_EQ(restoreSome(backUpSome({"Inbox"}), {inbox}), 2u);
+    ASSERT_TRUE(tree.Move(projects, tree.Root()));
+
     // The mail that is restored together with the list is somebody else's.
     ASSERT_THAT(old.BackUp({.target = disk / "accounts", .options = Option::Accounts}), Succeeded());
     System stranger;

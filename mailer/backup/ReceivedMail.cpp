@@ -39,20 +39,26 @@ Result<MailHere> FindMailHere(const TUser& account, const std::vector<Ref<Folder
             here.isKnown = false;
             continue;
         }
-        // What cannot be read is not here.
-        (void)folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
-            const std::string_view id = row.Text(MessageField::ServerId);
-            const MessageRecord& record = row.Record();
-            if (!id.empty() && !record.Is(MessageFlag::Damaged) &&
-                OwnsServerId(folder->FolderNumber(), record.number) &&
-                IsFromThisServer(account, TimeOf(record.received)))
-                here.copies[std::string(id)] += !IsTrash(folder->FolderNumber());
-            return true;
+        ForEachReceived(account, *folder, [&](std::string_view id) {
+            here.copies[std::string(id)] += !IsTrash(folder->FolderNumber());
         });
     }
     return here;
 }
 
+}
+
+void ForEachReceived(const TUser& account, FolderHandle& folder,
+                     const std::function<void(std::string_view id)>& visit) {
+    (void)folder.OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        const std::string_view id = row.Text(MessageField::ServerId);
+        const MessageRecord& record = row.Record();
+        if (!id.empty() && !record.Is(MessageFlag::Damaged) &&
+            OwnsServerId(folder.FolderNumber(), record.number) &&
+            IsFromThisServer(account, TimeOf(record.received)))
+            visit(id);
+        return true;
+    });
 }
 
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <functional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "backup/AccountData.h"
@@ -8,6 +10,11 @@
 
 // Which messages on its POP3 server an account counts as received after a restore or synchronisation.
 namespace mailer::backup {
+
+// Calls `visit` with the ids that the account's server gave the messages in a folder. What cannot be read is
+// left out.
+void ForEachReceived(const TUser& account, FolderHandle& folder,
+                     const std::function<void(std::string_view id)>& visit);
 
 // The lists of an account in an archive.
 struct ArchivedLists {

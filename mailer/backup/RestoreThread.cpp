@@ -19,6 +19,7 @@
 #include "store/accounts/ServerLists.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/ServerIds.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
@@ -391,6 +392,7 @@ Status TRestoreThread::SettleReceivedMail() {
         return Status();
     });
     if (!found) return found;
+    AwaitDeletedBases();
     for (const auto& [account, folders] : accounts) {
         std::vector<ArchivedLists> archived;
         for (ReceivedLists& each : receivedLists_) {
@@ -448,7 +450,7 @@ Status TRestoreThread::NoteMailBefore(const Archive& archive) {
     for (const Ref<FolderHandle>& folder : folders) {
         if (auto going = CheckStop(); !going) return going;
         // Deleted mail comes back from an archive, but not from a partner.
-        if (folder->IsOutbox() || (IsTrash(folder->FolderNumber()) && !request_.isSync)) continue;
+        if (folder->IsOutbox() || (IsInTrash(folder->FolderNumber()) && !request_.isSync)) continue;
         FolderBase base = folder->OpenBase();
         // A damaged folder is reported when it is restored.
         if (base->Count().ValueOr(0) == 0) continue;

@@ -68,7 +68,7 @@ void ForgottenMessages::Collect(const RowSelection& selection,
                                           : net::UnqualifiedId(row.Text(MessageField::ServerId));
         if (uidl.empty() || isWanted(uidl))
             candidates_.push_back({record.size, HashOf(uidl), static_cast<std::uint32_t>(folders_.size() - 1),
-                                   record.number, !record.Live() || IsTrash(folder.FolderNumber())});
+                                   record.number, !record.Live() || IsInTrash(folder.FolderNumber())});
         return true;
     });
     if (!walked) LogError("POP", walked.error().text);

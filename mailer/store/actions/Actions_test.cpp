@@ -9,6 +9,7 @@
 #include "store/accounts/ReceivedList.h"
 #include "store/actions/FolderJobs.h"
 #include "store/actions/MailActions.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/TemporaryFolder.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
@@ -446,13 +447,20 @@ TEST(MailActions, ServerIdsCountOnlyInTheAccountThatFetchedThem) {
 
     // The same with a whole folder, and with a message that is moved out of it.
     TMailFolder& club = **office.store.MakeFolder("Club", *office.account);
-    for (const char* id : {"2", "3"}) fetch(club, id);
+    for (const char* id : {"2", "3", "5"}) fetch(club, id);
     TMailFolder& moved = **club.Tree().Move(club, bobsInbox);
     const MessageNumber own = fetch(moved, "4");
     destroy(moved, 1);
     destroy(bobsInbox, move(moved, 2, bobsInbox));
     EXPECT_TRUE(bob->DeleteFromServer().All().empty());
     destroy(bobsInbox, move(moved, own, bobsInbox));
+    EXPECT_EQ(bob->DeleteFromServer().All(), std::vector<std::string>{"4"});
+
+    // The folder is deleted without its files, and found again.
+    FolderTree& bobs = moved.Tree();
+    ASSERT_TRUE(bobs.Remove(moved, FolderTree::Files::Keep));
+    ASSERT_TRUE(bobs.RestoreLostFolders());
+    destroy(*bobs.FindByPath("Inbox\\Club"), 3);
     EXPECT_EQ(bob->DeleteFromServer().All(), std::vector<std::string>{"4"});
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
@@ -511,13 +519,15 @@ TEST(MailActions, AFolderIsDeletedWithItsMail) {
     office.Do(office.actions.CreateMsgCopyAction(club, below, {&number, 1}, {}));
     EXPECT_EQ(line(), "        20450c m1");
     FolderTree& tree = club.Tree();
-    ASSERT_TRUE(tree.Move(club, *tree.Trash()));
-    EXPECT_EQ(line(), "        20450d m1");
-    ASSERT_TRUE(tree.Move(club, tree.Root()));
-    EXPECT_EQ(line(), "        20450c m1");
-    ASSERT_TRUE(tree.Remove(below));
+    const auto remove = [&](TMailFolder& folder) {
+        ASSERT_TRUE(tree.Remove(folder));
+        AwaitDeletedBases();
+    };
+    remove(below);
     EXPECT_EQ(line(), "         20450 m1");
-    ASSERT_TRUE(tree.Remove(club));
+    ASSERT_TRUE(tree.Move(club, *tree.Trash()));
+    EXPECT_EQ(line(), "         20450 m1") << "the folder may be moved out again";
+    remove(club);
     EXPECT_EQ(line(), "        20450d m1");
 }
 

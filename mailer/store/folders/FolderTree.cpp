@@ -14,8 +14,7 @@
 #include "message/charsets/Charset.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
-#include "store/accounts/ReceivedList.h"
-#include "store/accounts/ServerLists.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/ServerIds.h"
 #include "store/folders/SharedBases.h"
@@ -55,28 +54,16 @@ void Collect(const TMailFolder& folder, std::vector<TMailFolder*>& all) {
     }
 }
 
-// Returns the ids that the account's POP3 server gave the messages in a folder and those below it. What
-// cannot be read is left out.
-std::vector<std::string> FindReceived(TMailFolder& folder) {
-    std::vector<std::string> ids;
-    TUser& account = folder.Account();
-    if (account.IsRoot() || !HasReceivedMail(account)) return ids;
-    std::vector<TMailFolder*> folders{&folder};
-    Collect(folder, folders);
-    for (const TMailFolder* each : folders) {
-        const Ref<FolderHandle> handle = each->Handle();
-        if (!handle->HasBase() || each->IsVirtual() || handle->IsServerFolder() || handle->IsOutbox() ||
-            !CheckExpectedBase(handle->BaseFile()))
-            continue;
-        (void)handle->OpenBase()->ForEach({}, [&](const MessageRow& row) {
-            const std::string_view id = row.Text(MessageField::ServerId);
-            if (!id.empty() && OwnsServerId(handle->FolderNumber(), row.Record().number) &&
-                IsFromThisServer(account, TimeOf(row.Record().received)))
-                ids.emplace_back(id);
-            return true;
-        });
-    }
-    return ids;
+// Moves the files of a base out of a directory that the user chose, so that a new folder can use it at once.
+// Returns nothing if that is impossible.
+fs::path SetAside(const fs::path& directory, const std::string& name) {
+    const fs::path aside = directory / name;
+    std::error_code failure;
+    if (!fs::create_directory(aside, failure)) return {};
+    for (const fs::directory_entry& entry : ListDirectory(directory))
+        if (IsBaseFile(entry.path().filename().string()))
+            fs::rename(entry.path(), aside / entry.path().filename(), failure);
+    return aside;
 }
 
 }
@@ -347,10 +334,6 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
         return Error(ErrorKind::Refused, FormatText(NamedText::FolderNotMovedThere, folder.GetDisplayPath()));
     if (auto checked = CheckName(newParent, folder.GetName(), &folder); !checked) return checked.error();
     const std::string oldPath = folder.GetPath();
-    // What is in the Trash counts as deleted.
-    const bool isToTrash = newParent.tree_ == this && IsTrash(newParent.Number());
-    const bool wasInTrash = IsTrash(folder.Number());
-    const auto received = isToTrash == wasInTrash ? std::vector<std::string>() : FindReceived(folder);
     TMailFolder* moved = &folder;
     if (newParent.tree_ != this) {
         auto there = newParent.tree_->MoveHere(folder, newParent, place);
@@ -369,7 +352,6 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
         }
         store_.changes_.Notify({.folder = newParent.Number(), .subfolders = true, .counts = true});
     }
-    CountCopies(*account_, received, isToTrash ? -1 : 1);
     store_.PathChanged(oldPath, moved->GetPath());
     return moved;
 }
@@ -450,26 +432,27 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
     std::error_code failure;
     for (const TMailFolder* each : doomed) {
         if (files != Files::Keep || !fs::exists(BaseDir(*each), failure)) continue;
-        const Status marked = store_.context_.files.Replace(
-            BaseDir(*each) / kLeftFolderFile, each->GetRelativePath(), platform::Previous::Drop);
+        std::string mark = each->GetRelativePath();
+        if (const MessageNumber last = each->Get(LastForeignServerId)) mark += "\n" + std::to_string(last);
+        const Status marked =
+            store_.context_.files.Replace(BaseDir(*each) / kLeftFolderFile, mark, platform::Previous::Drop);
         if (!marked) return marked;
     }
-    const bool isDeletion = files == Files::Delete && !IsTrash(folder.Number());
-    const auto received = isDeletion ? FindReceived(folder) : std::vector<std::string>();
     std::vector<std::uint32_t> ids;
     std::vector<TUnixMsgBase> bases; // what arrives in them now is refused, and not deleted with them
     std::vector<std::pair<fs::path, fs::path>> renamed;
-    std::vector<fs::path> elsewhere; // data files at places that the user chose
+    std::vector<std::pair<fs::path, std::string>> elsewhere; // data files at places that the user chose
     for (const TMailFolder* each : doomed) {
         ids.push_back(each->StorageId());
-        const fs::path base = BaseDir(*each), gone = base.string() + std::string(kGoneBase);
+        const fs::path base = BaseDir(*each);
         if (base.empty() || FindOtherUser(store_, *each)) continue;
         bases.emplace_back(store_.context_.files, each->handle_->BaseFile()).BlockWrites(true);
         if (files == Files::Keep || !fs::exists(base, failure)) continue;
         if (!each->Get(BaseFolder).empty()) {
-            elsewhere.push_back(each->handle_->BaseFile());
+            elsewhere.emplace_back(each->handle_->BaseFile(), GetDeletedSuffix(*each));
             continue;
         }
+        const fs::path gone = base.string() + GetDeletedSuffix(*each);
         fs::rename(base, gone, failure);
         if (!failure) renamed.emplace_back(base, gone);
     }
@@ -480,7 +463,6 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
         for (TUnixMsgBase& base : bases) base.BlockWrites(false);
         return deleted.error();
     }
-    CountCopies(*account_, received, -1);
     Detach(folder);
     for (const TMailFolder* each : doomed) {
         each->handle_->BlockWritesForGood();
@@ -488,11 +470,15 @@ Status FolderTree::Remove(TMailFolder& folder, Files files) {
     }
     for (TUnixMsgBase& base : bases) base.BlockWrites(false); // A new folder may use the same place.
     store_.PathChanged(path, {});
-    for (const auto& [base, gone] : renamed) fs::remove_all(gone, failure);
-    for (const fs::path& file : elsewhere) {
+    std::vector<fs::path> directories;
+    for (const auto& [base, gone] : renamed) directories.push_back(gone);
+    for (const auto& [file, suffix] : elsewhere) {
         ForgetExpectedBase(file);
+        if (fs::path aside = SetAside(file.parent_path(), FreshBaseName() + suffix); !aside.empty())
+            directories.push_back(std::move(aside));
         RemoveBaseFiles(file.parent_path());
     }
+    DeleteBases(store_.context_.files, account_, std::move(directories));
     return storage_->WriteChanged(); // the places of its siblings
 }
 
@@ -547,8 +533,9 @@ void FolderTree::Place(TMailFolder& folder) {
         ExpectBase(folder.handle_->BaseFile(),
                    folder.handle_->GetKilobytes() > 0 || folder.handle_->GetCounts().total > 0);
     folder.handle_->isOutbox_ = folder.GetStandardFolder() == StandardFolder::Outbox;
-    SetTrash(folder.Number(), folder.GetStandardFolder() == StandardFolder::Trash ||
-                                  (folder.parent_ && IsTrash(folder.parent_->Number())));
+    SetTrash(folder.Number(), folder.GetStandardFolder() == StandardFolder::Trash     ? TrashPlace::Trash
+                              : folder.parent_ && IsInTrash(folder.parent_->Number()) ? TrashPlace::Below
+                                                                                      : TrashPlace::Outside);
     for (TMailFolder* below : folder.subfolders_) Place(*below);
 }
 

@@ -6,6 +6,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/OldFolders.h"
@@ -134,20 +135,22 @@ void FolderTree::FindLostBases() {
     const std::string_view messages = DataFiles::Messages.Name(store_.context_.files.Enciphered());
     std::error_code failure;
     std::vector<std::string> lost;
+    std::vector<fs::path> deleted;
     for (const auto& entry : ListDirectory(home)) {
         if (!entry.is_directory(failure) || entry.is_symlink(failure)) continue;
         const std::string name = entry.path().filename().string();
-        const std::string base = name.substr(0, name.size() - std::min(name.size(), kGoneBase.size()));
-        if (name.ends_with(kGoneBase) && IsBaseName(base)) {
+        if (IsDeletedBase(entry.path())) {
+            const std::string base = GetNameBeforeDeletion(entry.path());
             if (used.contains(base) && !fs::exists(home / base, failure))
                 fs::rename(entry.path(), home / base, failure);
             else
-                fs::remove_all(entry.path(), failure);
+                deleted.push_back(entry.path());
         } else if (IsBaseName(name) && !used.contains(name) && fs::exists(entry.path() / messages, failure) &&
                    !fs::exists(entry.path() / kLeftFolderFile, failure)) {
             lost.push_back(name);
         }
     }
+    DeleteBases(store_.context_.files, account_, std::move(deleted));
     TMailFolder* recovered = lost.empty() ? nullptr : RecoveredFolder();
     if (!recovered) return;
     for (const std::string& name : lost) {

@@ -9,6 +9,7 @@
 #include <thread>
 
 #include "core/Log.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/MailStore.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
@@ -212,10 +213,40 @@ TEST(FolderTree, ADeletionCutShortIsFinishedOrUndone) {
     fs::rename(kept, kept.string() + ".gone");
     MailStore store(test.context);
     ASSERT_TRUE(store.Load());
+    AwaitDeletedBases();
     EXPECT_TRUE(fs::exists(kept));
     EXPECT_FALSE(fs::exists(gone));
     EXPECT_TRUE(fs::exists(account));
     EXPECT_EQ(TakeNotices(), Strings());
+}
+
+TEST(FolderTree, ADeletionCutShortIsNotedOnce) {
+    struct Case {
+        const char *suffix, *line;
+    };
+    for (const Case& c : {Case{"-0.gone", "         20450 m1"}, // One of two copies is left.
+                          {"-1.gone", "        20450c m1"},     // Message 1 came from another account.
+                          {".gone", "        20450c m1"}}) {
+        SCOPED_TRACE(c.suffix);
+        TestContext test;
+        {
+            MailStore store(test.context);
+            ASSERT_TRUE(store.Load());
+            const Ref<TUser> account = *store.AddAccount("Ann");
+            ASSERT_TRUE(account->Retrieved().Add({"        20450c m1"}));
+            TMailFolder& inbox = *store.Folders(*account).Inbox();
+            NewMessage message = NewMessage::FromBytes("Subject: m1\r\n\r\n");
+            message.serverId = "m1";
+            ASSERT_TRUE(inbox.Handle()->OpenBase()->AddMessage(message));
+            store.Close();
+            fs::copy(inbox.Handle()->BaseFile().parent_path(),
+                     account->GetHomeDir() / ("0123ABCD.EF0" + std::string(c.suffix)));
+        }
+        MailStore store(test.context);
+        ASSERT_TRUE(store.Load());
+        AwaitDeletedBases();
+        EXPECT_EQ(store.Accounts().All().front()->Retrieved().All(), Strings{c.line});
+    }
 }
 
 TEST(FolderTree, APlaceThatTheUserChoseIsNoLostFolder) {

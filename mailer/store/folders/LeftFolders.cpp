@@ -5,7 +5,9 @@
 
 #include "core/Ascii.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
@@ -25,7 +27,8 @@ fs::path Canonical(const fs::path& directory) {
 
 struct LostBase {
     fs::path directory;
-    std::string path; // of the folder that it becomes
+    std::string path;              // of the folder that it becomes
+    MessageNumber lastForeign = 0; // FolderProperty::LastForeignServerId
 };
 
 // Lists the bases below a directory, the deepest first, so that each can be moved without affecting the rest.
@@ -36,14 +39,19 @@ void FindBases(const fs::path& directory, const std::string& path, int depth, co
         const fs::path& below = entry.path();
         const std::string name = below.filename().string();
         if (depth > kMaxDepth || !entry.is_directory(ignored) || entry.is_symlink(ignored) ||
-            known.contains(Canonical(below)) || (depth == 0 && EqualNoCase(name, kAttachmentDirectory)) ||
+            known.contains(Canonical(below)) || IsDeletedBase(below) ||
+            (depth == 0 && EqualNoCase(name, kAttachmentDirectory)) ||
             fs::exists(below / kDumpFile, ignored) ||
             fs::exists(below / DataFiles::AccountSettings.Name(files.Enciphered()), ignored))
             continue;
         const std::string own = path + ReplaceAll(name, "\\", "_");
         FindBases(below, own + "\\", depth + 1, known, files, found);
-        if (fs::exists(below / DataFiles::Messages.Name(files.Enciphered()), ignored))
-            found.push_back({below, files.Read(below / kLeftFolderFile).ValueOr(own)});
+        if (fs::exists(below / DataFiles::Messages.Name(files.Enciphered()), ignored)) {
+            const std::string mark = files.Read(below / kLeftFolderFile).ValueOr(own);
+            std::string_view rest = mark;
+            const std::string_view former = CutToken(rest, '\n');
+            found.push_back({below, std::string(former), ParseInteger<MessageNumber>(rest).value_or(0)});
+        }
     }
 }
 
@@ -65,8 +73,9 @@ Result<int> FolderTree::RestoreLostFolders() {
     // Every base gets a directory of its own in the account's: deleting a folder deletes its whole directory.
     for (LostBase& base : found) {
         const fs::path target = home / FreshBaseName();
-        Status moved = store_.Context().files.Replace(base.directory / kLeftFolderFile, base.path,
-                                                      platform::Previous::Drop);
+        const std::string mark = base.path + "\n" + std::to_string(base.lastForeign);
+        Status moved =
+            store_.Context().files.Replace(base.directory / kLeftFolderFile, mark, platform::Previous::Drop);
         if (moved) moved = platform::RenameReplacing(base.directory, target);
         if (!moved) return moved.error();
         base.directory = target;
@@ -89,6 +98,7 @@ Result<int> FolderTree::RestoreLostFolders() {
         auto folder = store_.Creator().CreateFolder(0);
         folder->Set(FolderProperty::Name, name);
         folder->Set(FolderProperty::BaseName, base.directory.filename().string());
+        folder->Set(FolderProperty::LastForeignServerId, base.lastForeign);
         if (const auto stored = Put(std::move(folder), *parent, kAtEnd); !stored) return stored.error();
         std::error_code ignored;
         fs::remove(base.directory / kLeftFolderFile, ignored);

@@ -13,6 +13,7 @@
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/AccountOrder.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/PurgeGuard.h"
 #include "store/folders/SharedBases.h"
 #include "store/folders/TemporaryFolder.h"
@@ -52,6 +53,7 @@ MailStore::MailStore(const StoreContext& context)
 
 MailStore::~MailStore() {
     counter_ = {};
+    AwaitDeletedBases();
     log_.reset();
     changes_.SetFirst({});
     changes_.SetUnsavedHandler({});
@@ -200,6 +202,7 @@ void MailStore::Close() {
     if (loaded_) NoteEndOfRun(*this);
     saveProblems_.clear();
     counter_ = {};
+    AwaitDeletedBases();
     log_.reset(); // writes what is waiting
     Save();
     std::error_code ignored;
@@ -241,6 +244,7 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
                 return Error(ErrorKind::Refused,
                              FormatText(NamedText::AccountHoldsOtherFolder, account.GetName(),
                                         folder->GetDisplayPath(), account.GetHomeDir().string()));
+    AwaitDeletedBases();
     if (auto saved = Folders(account).Save(); !saved && files == AccountList::Files::Keep) return saved;
     log_->RemoveAccount(account.Number());
     const Status removed = accounts_.Remove(account, files, [&] {
@@ -270,6 +274,7 @@ Status MailStore::RemoveAccount(TUser& account, AccountList::Files files) {
 }
 
 Status MailStore::MoveAccount(TUser& account, const fs::path& newHome) {
+    AwaitDeletedBases();
     FolderTree& tree = Folders(account);
     if (auto saved = tree.Save(); !saved) return saved;
     log_->RemoveAccount(account.Number());

@@ -2,7 +2,6 @@
 
 #include <map>
 #include <mutex>
-#include <set>
 
 namespace mailer {
 
@@ -11,7 +10,7 @@ namespace {
 struct Registry {
     std::mutex mutex; // Guards the other members.
     std::map<std::uint32_t, MessageNumber> lastForeign;
-    std::set<std::uint32_t> trash;
+    std::map<std::uint32_t, TrashPlace> trash; // The folders outside are left out.
 };
 
 Registry& TheRegistry() {
@@ -37,16 +36,23 @@ bool OwnsServerId(std::uint32_t folder, MessageNumber message) {
     return found == registry.lastForeign.end() || message > found->second;
 }
 
-void SetTrash(std::uint32_t folder, bool isTrash) {
+void SetTrash(std::uint32_t folder, TrashPlace place) {
     Registry& registry = TheRegistry();
     const std::lock_guard lock(registry.mutex);
-    if (isTrash)
-        registry.trash.insert(folder);
+    if (place != TrashPlace::Outside)
+        registry.trash[folder] = place;
     else
         registry.trash.erase(folder);
 }
 
 bool IsTrash(std::uint32_t folder) {
+    Registry& registry = TheRegistry();
+    const std::lock_guard lock(registry.mutex);
+    const auto found = registry.trash.find(folder);
+    return found != registry.trash.end() && found->second == TrashPlace::Trash;
+}
+
+bool IsInTrash(std::uint32_t folder) {
     Registry& registry = TheRegistry();
     const std::lock_guard lock(registry.mutex);
     return registry.trash.contains(folder);

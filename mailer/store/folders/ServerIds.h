@@ -18,8 +18,13 @@ void SetLastForeignServerId(std::uint32_t folder, MessageNumber last);
 // Returns whether the folder's account fetched the message, so that its id may be used. Any thread.
 bool OwnsServerId(std::uint32_t folder, MessageNumber message);
 
-// Notes whether the folder is its account's Trash. What is there counts as deleted. Any thread.
-void SetTrash(std::uint32_t folder, bool isTrash);
+// Notes where a folder is. Any thread.
+enum class TrashPlace { Outside, Trash, Below };
+void SetTrash(std::uint32_t folder, TrashPlace place);
+// Returns whether the folder is its account's Trash. Messages there count as deleted in the list of received
+// mail. Those of a folder in the Trash count only once the folder is deleted.
 bool IsTrash(std::uint32_t folder);
+// Returns whether the folder is the Trash or below it.
+bool IsInTrash(std::uint32_t folder);
 
 }
