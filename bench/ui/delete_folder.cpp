@@ -1,7 +1,8 @@
 // delete_folder [COUNT]
 //
 // Moves a folder of received mail into the Trash and out again, and deletes it, while the folder pane is on
-// screen. Shows how long each keeps the main thread busy, and how long until its work in the background is done.
+// screen. Shows how long each keeps the main thread busy, and how long the deletion then takes in the
+// background.
 
 #include <QApplication>
 #include <chrono>
@@ -9,6 +10,7 @@
 
 #include "msglist/FoldersFrame.h"
 #include "store/accounts/ReceivedList.h"
+#include "store/folders/DeletedBases.h"
 #include "store/folders/MailStore.h"
 #include "support/TestContext.h"
 #include "ui/base/Glyphs.h"
@@ -30,7 +32,8 @@ int main(int argc, char** argv) {
         std::vector<NewMessage> messages;
         for (int i = begun; i < std::min(count, begun + 10'000); ++i) {
             messages.push_back(NewMessage::FromBytes("From: Ann <ann@example.org>\r\nSubject: Message " +
-                                                     std::to_string(i) + "\r\n\r\n" + std::string(2000, 'x')));
+                                                     std::to_string(i) + "\r\n\r\n" +
+                                                     std::string(2000, 'x')));
             messages.back().serverId = "0000" + std::to_string(i) + "5e6f7a8b";
             messages.back().received = test.clock.NowSeconds();
             lines.push_back(LineOf({.day = today, .uidl = messages.back().serverId}));
@@ -59,4 +62,5 @@ int main(int argc, char** argv) {
     measure("into the Trash", [&] { return tree.Move(folder, *tree.Trash()); });
     measure("out of the Trash", [&] { return tree.Move(folder, tree.Root()); });
     measure("deletion", [&] { return tree.Remove(folder); });
+    measure("in the background", [] { return AwaitDeletedBases(), true; });
 }
