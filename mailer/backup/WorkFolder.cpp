@@ -1,5 +1,7 @@
 #include "backup/WorkFolder.h"
 
+#include <algorithm>
+
 #include "backup/TextNames.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
@@ -16,16 +18,26 @@ using platform::Previous;
 
 constexpr std::string_view kWorkFolder = "backup.work", kWaitingFolder = "restore.waiting";
 constexpr std::string_view kJobFile = "job", kSwapFile = "swap";
+constexpr int kMostEarlier = 5;
 
 fs::path StagedName(const fs::path& file) { return file.string() + ".restoring"; }
-fs::path KeptName(const fs::path& file) { return file.string() + ".before-restore"; }
 
-// A second restore must not cost the user what was there before the first.
+// Number 0 was replaced last, and 1 first.
+fs::path KeptName(const fs::path& file, int number = 0) {
+    return file.string() + (number == 0 ? "" : "(" + std::to_string(number) + ")") + ".before-restore";
+}
+
+// A second restore must not cost the user what was there before the first. Of the others, the latest stay.
 void KeepEarlier(const fs::path& file) {
     std::error_code ignored;
-    const fs::path earlier = KeptName(file);
-    if (fs::exists(file, ignored) && fs::is_regular_file(earlier, ignored))
-        fs::rename(earlier, FreshPathIn(earlier.parent_path(), earlier.filename().string()), ignored);
+    if (!fs::exists(file, ignored) || !fs::is_regular_file(KeptName(file), ignored)) return;
+    int count = 0;
+    while (fs::exists(KeptName(file, count + 1), ignored)) ++count;
+    const int surplus = std::max(0, count + 1 - kMostEarlier);
+    for (int number = 2; number < 2 + surplus; ++number) fs::remove(KeptName(file, number), ignored);
+    for (int number = 2 + surplus; surplus > 0 && number <= count; ++number)
+        fs::rename(KeptName(file, number), KeptName(file, number - surplus), ignored);
+    fs::rename(KeptName(file), KeptName(file, count + 1 - surplus), ignored);
 }
 
 Status Install(const fs::path& source, const fs::path& file) {

@@ -26,9 +26,9 @@ public:
         std::filesystem::path file;
         std::string bytes;
     };
-    // Replaces all files or none. The present ones are kept as "NAME.before-restore", and those of earlier
-    // restores as "NAME(1).before-restore" and so on. If the program is killed in between, the next start
-    // completes the change.
+    // Replaces all files or none. The present ones are kept as "NAME.before-restore". Of earlier restores,
+    // the first is kept as "NAME(1).before-restore", and the latest under the next few numbers. If the
+    // program is killed in between, the next start completes the change.
     Status ReplaceTogether(StoredFiles& files, std::vector<Replacement> replacements) const;
 
 private:
