@@ -17,6 +17,7 @@
 #include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/QuickTemplates.h"
@@ -59,6 +60,8 @@ struct System : TestContext {
     Answers prompts;
     std::deque<std::string> masterPasswords;
     std::vector<BackupSource> ownSources;
+    std::function<bool()> abortChecks;
+    std::function<void()> cancel; // for the running job
 
     explicit System(std::shared_ptr<const crypto::MasterKey> itsKey = crypto::MasterKey::Random())
         : TestContext{TestFolder(), std::move(itsKey)} {
@@ -109,7 +112,9 @@ struct System : TestContext {
         std::vector<BackupSource> sources = ownSources;
         std::ranges::move(StandardSources(store, workplace, config, tags, history),
                           std::back_inserter(sources));
-        Job job({store, books, prompts, std::move(sources), askMasterPassword}, std::move(request));
+        Job job({store, books, prompts, std::move(sources), askMasterPassword, abortChecks},
+                std::move(request));
+        cancel = [&job] { job.Cancel(); };
         std::optional<JobResult> result;
         job.Start([&](JobResult done) { result = std::move(done); });
         EXPECT_TRUE(WaitUntil([&] { return mainQueue.Drain(), result.has_value(); }));
@@ -1196,11 +1201,14 @@ TEST_F(Backup, FilesAreReplacedTogetherOrNotAtAll) {
     EXPECT_EQ(*old.files.Read(disk / "c"), "old");
     EXPECT_FALSE(fs::exists(disk / "b"));
 
-    // Repeated restores keep what was there before the first one.
-    for (const std::string bytes : {"first", "first", "second"})
+    // Repeated restores keep what was there before the first one and before the latest ones.
+    for (const std::string bytes : {"1", "1", "2", "3", "4", "5", "6", "7", "8"})
         ASSERT_TRUE(work.ReplaceTogether(old.files, {{disk / "a", bytes}}));
-    EXPECT_EQ(*old.files.Read(disk / "a.before-restore"), "first");
-    EXPECT_EQ(*old.files.Read(disk / "a(1).before-restore"), "old");
+    std::vector<std::string> kept;
+    for (const std::string number : {"(1)", "(2)", "(3)", "(4)", "(5)", ""})
+        kept.push_back(old.files.Read(disk / ("a" + number + ".before-restore")).ValueOr("none"));
+    EXPECT_THAT(kept, ElementsAre("old", "3", "4", "5", "6", "7"));
+    EXPECT_FALSE(fs::exists(disk / "a(6).before-restore"));
 }
 
 TEST_F(Backup, SyncFilesStayUntilThePartnerHasFinished) {
@@ -1300,6 +1308,70 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     old.prompts.answer = Answer::No;
     ASSERT_THAT(old.Restore({Open(disk / "accounts"), Open(disk / "foreign")}), Succeeded());
     EXPECT_EQ(countReceived(old), 0u);
+}
+
+// What counts as deleted is gone once the Trash is emptied, because it is never fetched again.
+TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
+    const struct {
+        std::string uidl, present, older, newest; // the days in the lists
+        std::vector<std::string_view> places;
+        std::string expected = "";
+    } cases[] = {
+        {"deleted", "20450d", "", "", {"Trash"}, "20450d"},
+        {"other copy lost", "20450", "", "", {"Trash"}},
+        {"copied", "20450cc", "", "", {"Trash", "Inbox", "Projects"}, "20450c"},
+        {"deleted before the backup", "", "", "20450d", {}, "20450db"},
+        {"taken back since, and lost", "20450", "", "20450d", {"Trash"}},
+        {"taken back since, into a folder left out", "", "20450d", "", {}},
+    };
+    TUser& ann = old.Ann();
+    (void)GetLastUnmarkedDay(ann); // From now on, every deletion is noted.
+    const auto lineOf = [](const std::string& day, const std::string& uidl) {
+        return day.empty() ? "" : std::string(14 - day.size(), ' ') + day + " " + uidl;
+    };
+    std::vector<ArchivedLists> archived(2);
+    std::vector<std::string> present, expected;
+    for (const auto& each : cases) {
+        if (!each.present.empty()) present.push_back(lineOf(each.present, each.uidl));
+        archived[0].received += lineOf(each.older, each.uidl) + "\r\n";
+        archived[1].received += lineOf(each.newest, each.uidl) + "\r\n";
+        if (!each.expected.empty()) expected.push_back(lineOf(each.expected, each.uidl));
+        for (const std::string_view place : each.places) {
+            NewMessage message = NewMessage::FromBytes("Subject: " + each.uidl + "\r\n\r\nText");
+            message.serverId = each.uidl;
+            ASSERT_TRUE(old.Base(place)->AddMessage(message));
+        }
+    }
+    ASSERT_TRUE(ann.Retrieved().Add(present));
+    std::vector<Ref<FolderHandle>> folders;
+    for (const TMailFolder* folder : old.store.Folders(ann).All())
+        if (folder->HasMessageBase()) folders.push_back(folder->Handle());
+    ASSERT_TRUE(SettleReceivedMail(ann, folders, archived));
+    EXPECT_THAT(ann.Retrieved().All(), testing::UnorderedElementsAreArray(expected));
+}
+
+TEST_F(Backup, MailThatWasDeletedStaysSoAfterAnInterruptedRestore) {
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"        20450d gone", "         20450 lost"}));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fresh.ownSources.push_back({.accountRestored = [&](TUser& account) {
+        if (!account.IsRoot()) fresh.cancel();
+    }});
+    EXPECT_TRUE(fresh.Restore({Open(file)}).error);
+    EXPECT_THAT(fresh.List("Inbox"), IsEmpty());
+    EXPECT_THAT(fresh.Ann().Retrieved().All(), ElementsAre("       20450db gone"));
+    EXPECT_EQ(GetLastUnmarkedDay(fresh.Ann()), -1) << "what is fetched from now on would count as deleted";
+}
+
+TEST_F(Backup, ChecksEndBeforeARestoreLooksAtTheMailHere) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    int calls = 0;
+    fresh.abortChecks = [&] {
+        if (++calls == 1) fresh.Add("Moved here by a rule", "1"); // The check stores what it has fetched.
+        return calls > 1;
+    };
+    EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(calls, 2);
+    EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<2>"));
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {

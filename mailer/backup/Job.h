@@ -43,6 +43,8 @@ struct JobContext {
     // Asks for the master password of the data folder from which an archive comes. An empty answer cancels.
     // Called on the main thread.
     std::function<std::string(const std::string& text)> askMasterPassword = {};
+    // Aborts the checks for mail that still run, and returns whether none is left. Called on the main thread.
+    std::function<bool()> abortChecks = {};
 };
 
 struct JobResult {
@@ -56,8 +58,8 @@ struct TProgressMsg {
     std::uint64_t position = 0, maximum = 0;
 };
 
-// A backup or restore on a thread of its own. While it exists, no mail is fetched or sent. The public
-// functions are for the main thread. A derived class must call Stop() in its destructor.
+// A backup or restore on a thread of its own. While it exists, nothing starts to fetch or send mail. The
+// public functions are for the main thread. A derived class must call Stop() in its destructor.
 class TBckProcessThread {
 public:
     virtual ~TBckProcessThread();
@@ -101,5 +103,9 @@ private:
 
 // Returns the name under which an account, or the root user, is shown.
 std::string DisplayNameOf(std::string_view accountKey);
+// Returns a name from outside for a question. It must not look like a part of that, nor push it off the
+// screen.
+std::string OnOneLine(std::string name, std::size_t mostBytes = 100);
+inline constexpr std::size_t kMostPathBytes = 300;
 
 }

@@ -28,10 +28,15 @@ struct ArchivedLists {
 };
 
 // Call this after the last folder, on the job's thread. A message in the present or an archived list stays
-// received only if it is in one of `folders`, the account's own, or if the user has deleted it. Everything
-// else is fetched again: what counts as received is deleted from the server after some days. `archived`
-// begins with the oldest.
+// received only if it is in one of `folders`, the account's own, or if the user has deleted its last copy.
+// Everything else is fetched again: what counts as received is deleted from the server after some days.
+// `archived` begins with the oldest.
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
                           const std::vector<ArchivedLists>& archived);
+
+// Call this with the newest lists before the first folder is restored. If the program is killed afterwards,
+// the next check fetches what is not here, but nothing that the user has deleted.
+Status NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
+                       const ArchivedLists& newest);
 
 }

@@ -1,6 +1,8 @@
 #include "backup/RestoreThread.h"
 
 #include <algorithm>
+#include <chrono>
+#include <thread>
 
 #include "addrbook/formats/Ldif.h"
 #include "backup/BackupThread.h"
@@ -30,6 +32,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxListedDamage = 10;
+constexpr std::chrono::minutes kCheckPatience{1};
 constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20; // of messages that are stored together
 
 bool HoldsFolders(const Node& section) {
@@ -39,15 +42,6 @@ bool HoldsFolders(const Node& section) {
 bool ContainsName(const std::vector<std::string>& names, const std::string& name) {
     return std::ranges::any_of(names,
                                [&](const std::string& each) { return FoldCase(each) == FoldCase(name); });
-}
-
-// A name from outside must not look like a part of the question that shows it, nor push that off the screen.
-std::string OnOneLine(std::string name, std::size_t mostBytes = 100) {
-    for (const char* separator : {"\u2028", "\u2029", "\u0085"}) name = ReplaceAll(name, separator, " ");
-    std::ranges::replace_if(name, [](unsigned char c) { return c < ' '; }, ' ');
-    if (name.size() <= mostBytes) return name;
-    while (mostBytes > 0 && (name[mostBytes] & 0xC0) == 0x80) --mostBytes;
-    return name.substr(0, mostBytes) + "\u2026";
 }
 
 std::string SubjectOf(const Node& section) {
@@ -60,7 +54,7 @@ std::string SubjectOf(const Node& section, const Node& child) {
            OnOneLine(HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
 }
 
-std::string NameOf(const Archive& archive) { return OnOneLine(archive.Path().string(), 300); }
+std::string NameOf(const Archive& archive) { return OnOneLine(archive.Path().string(), kMostPathBytes); }
 
 // Returns the messages that are neither in `live` nor among the `known` state lines.
 Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& restored,
@@ -192,13 +186,26 @@ Status TRestoreThread::Run() {
     }
     Status done = request_.isSync && damage.empty() ? Status() : Confirm(Join(damage, "\n\n"));
     if (done) done = work_->Begin();
-    if (done) done = OnMainThread([this] { return ExpectRepeatedMail(), Status(); });
     if (done && !request_.isSync) done = OpenOtherSecrets();
+    if (done) done = EndChecks();
+    if (done) done = OnMainThread([this] { return ExpectRepeatedMail(), Status(); });
     if (!done) return done;
     done = RestoreAll();
     if (done || done.error().kind == ErrorKind::Cancelled) return done;
     return Error(done.error().kind, done.error().text + "\n\n" + GetLng(NamedText::RestoreStopped),
                  done.error().detail);
+}
+
+Status TRestoreThread::EndChecks() const {
+    bool areOver = !context_.abortChecks;
+    // A rule may be waiting for a program. What its message might do is not worth refusing the restore.
+    for (const auto start = std::chrono::steady_clock::now();
+         !areOver && std::chrono::steady_clock::now() - start < kCheckPatience;) {
+        const Status asked = OnMainThread([&] { return areOver = context_.abortChecks(), Status(); });
+        if (!asked) return asked;
+        if (!areOver) std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    }
+    return {};
 }
 
 Status TRestoreThread::Confirm(const std::string& damage) {
@@ -304,7 +311,7 @@ Status TRestoreThread::OpenOtherSecrets() {
             !written)
             return written;
         std::string text =
-            FormatText(NamedText::RestoreAskMasterPassword, archive.Path().filename().string());
+            FormatText(NamedText::RestoreAskMasterPassword, OnOneLine(archive.Path().filename().string()));
         for (bool isOpen = false; !isOpen;) {
             std::string password;
             const Status asked = OnMainThread([&] {
@@ -379,16 +386,19 @@ void TRestoreThread::ExpectRepeatedMail() {
     }
 }
 
+std::vector<Ref<FolderHandle>> TRestoreThread::FoldersOf(const TUser& account) const {
+    std::vector<Ref<FolderHandle>> folders;
+    for (const TMailFolder* folder : store_.Folders(account).All())
+        if (folder->HasMessageBase() && !folder->IsVirtual()) folders.push_back(folder->Handle());
+    return folders;
+}
+
 Status TRestoreThread::SettleReceivedMail() {
     std::vector<std::pair<Ref<TUser>, std::vector<Ref<FolderHandle>>>> accounts;
     const Status found = OnMainThread([&] {
         ExpectRepeatedMail(); // The accounts that have been created, too.
-        for (Ref<TUser>& account : ReceivingAccounts()) {
-            std::vector<Ref<FolderHandle>> folders;
-            for (const TMailFolder* folder : store_.Folders(*account).All())
-                if (folder->HasMessageBase() && !folder->IsVirtual()) folders.push_back(folder->Handle());
-            accounts.emplace_back(std::move(account), std::move(folders));
-        }
+        for (const Ref<TUser>& account : ReceivingAccounts())
+            accounts.emplace_back(account, FoldersOf(*account));
         return Status();
     });
     if (!found) return found;
@@ -616,31 +626,20 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         files[std::string(file->plain)] = std::move(*bytes);
     }
     if (request_.folders || !IsWhole(archive)) files.erase(std::string(DataFiles::AccountKnownIds.plain));
-    ArchivedLists lists{.origin = OriginOf(archive)};
-    const auto takeList = [&](const DataFile& file, std::string& text) -> Status {
-        const auto found = files.extract(std::string(file.plain));
-        auto read = found ? accounts_.ReadList(file, found.mapped()) : Result<std::string>("");
-        if (read) text = std::move(*read);
-        return read ? Status() : read.error();
-    };
-    Status read = takeList(DataFiles::AccountRetrievedList, lists.received);
-    if (read) read = takeList(DataFiles::AccountDeleteList, lists.deletions);
-    if (!read) return read;
-    TDataContainer settings;
-    if (lists.origin == Origin::Own && !archive.Information().Flag(Key::Code))
-        lists.lastUnmarkedDay = INT64_MAX; // Earlier versions note no deletions.
-    else if (const auto file = files.find(DataFiles::AccountSettings.plain);
-             file != files.end() && ParseSettings(file->second, settings) &&
-             settings.HasProperty(AccountProperty::LastUnmarkedDay.number))
-        lists.lastUnmarkedDay = settings.Get(AccountProperty::LastUnmarkedDay);
-    return OnMainThread([&]() -> Status {
+    for (const DataFile& list : {DataFiles::AccountRetrievedList, DataFiles::AccountDeleteList})
+        files.erase(std::string(list.plain));
+    auto archived = ReadLists(archive, section);
+    if (!archived) return archived.error();
+    Ref<TUser> receiver; // null if it has no list of received mail
+    std::vector<Ref<FolderHandle>> folders;
+    const Status done = OnMainThread([&]() -> Status {
         const Ref<TUser> present = store_.Accounts().FindUser(section.Text(Key::Account));
         const std::string serverBefore = present ? GetServerKey(*present) : "";
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(section, files, usedFiles);
         if (!account) return account.error();
-        receivedLists_.push_back(
-            {&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(), std::move(lists)});
+        receivedLists_.push_back({&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(),
+                                  std::move(archived->lists)});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
         if (restored && present && GetServerKey(**account) != serverBefore) {
@@ -651,8 +650,59 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         }
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
+        if (restored && std::ranges::count(ReceivingAccounts(), *account) > 0) {
+            receiver = *account;
+            folders = FoldersOf(**account);
+        }
         return restored;
     });
+    return done && receiver ? NoteDeletedMail(*receiver, folders, archive, section) : done;
+}
+
+Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
+                                       const Archive& archive, const Node& section) {
+    std::optional<AccountLists> own, newest;
+    for (const Archive& each : request_.archives) {
+        if (OriginOf(each) == Origin::Stranger) continue;
+        for (const Node& other : each.Sections().nodes) {
+            if (!other.Is(Section::kAccount) ||
+                FoldCase(other.Text(Key::Account)) != FoldCase(section.Text(Key::Account)))
+                continue;
+            auto lists = ReadLists(each, other);
+            if (!lists) return {}; // It is reported when its turn comes.
+            newest = std::move(*lists);
+            if (&each == &archive) own = newest;
+        }
+    }
+    // The ids of another server would hide mail.
+    const bool isKnown = own && newest->server == own->server;
+    return isKnown ? backup::NoteDeletedMail(account, folders, newest->lists) : Status();
+}
+
+Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const Archive& archive, const Node& section) {
+    AccountLists found{.lists = {.origin = OriginOf(archive)}};
+    ArchivedLists& lists = found.lists;
+    TDataContainer settings;
+    for (const Node& entry : archive.Children(section).nodes) {
+        const DataFile* file = FindAccountFile(entry.EntryName());
+        if (!file || !IsTakenFrom(lists.origin, *file)) continue;
+        const bool isReceived = file->plain == DataFiles::AccountRetrievedList.plain;
+        const bool isList = isReceived || file->plain == DataFiles::AccountDeleteList.plain;
+        if (!isList && file->plain != DataFiles::AccountSettings.plain) continue;
+        auto bytes = Read(archive, entry);
+        if (bytes && isList) bytes = accounts_.ReadList(*file, *bytes);
+        if (!bytes) return bytes.error();
+        if (isList)
+            (isReceived ? lists.received : lists.deletions) = std::move(*bytes);
+        else if (!ParseSettings(*bytes, settings))
+            settings.Clear();
+    }
+    found.server = settings.Get(AccountProperty::MailServer) + "\n" + settings.Get(AccountProperty::UserName);
+    if (lists.origin == Origin::Own && !archive.Information().Flag(Key::Code))
+        lists.lastUnmarkedDay = INT64_MAX; // Earlier versions note no deletions.
+    else if (settings.HasProperty(AccountProperty::LastUnmarkedDay.number))
+        lists.lastUnmarkedDay = settings.Get(AccountProperty::LastUnmarkedDay);
+    return found;
 }
 
 Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section, const Node& folder) {

@@ -37,6 +37,8 @@ public:
 
 private:
     Status Run() override;
+    // A check that stores mail while folders are merged would store some of it twice.
+    Status EndChecks() const;
     Status RestoreAll();
     // Asks about the damage, and about the archives without proof that hold more than anybody may bring.
     Status Confirm(const std::string& damage);
@@ -63,6 +65,16 @@ private:
     Status Extract(const Archive& archive, const Node& entry, OutputStream& target) const;
     Status RestoreSection(const Archive& archive, const Node& section);
     Status RestoreAccount(const Archive& archive, const Node& section);
+    struct AccountLists {
+        ArchivedLists lists;
+        std::string server; // that they belong to, and the user there
+    };
+    Result<AccountLists> ReadLists(const Archive& archive, const Node& section);
+    // Keeps the mail that was deleted before the newest archive from being fetched if the restore is killed.
+    Status NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
+                           const Archive& archive, const Node& section);
+    // Main thread.
+    std::vector<Ref<FolderHandle>> FoldersOf(const TUser& account) const;
     // Main thread. Sets `usedFiles` if the account had to be created with them.
     Result<Ref<TUser>> FindOrCreateAccount(const Node& section, const AccountFiles& files, bool& usedFiles);
     Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);

@@ -14,6 +14,8 @@
 #include "backup/ui/AutoBackup.h"
 #include "backup/ui/TextNames.h"
 #include "core/Unicode.h"
+#include "net/jobs/ConnectionCentre.h"
+#include "net/ui/MailService.h"
 #include "store/config/Settings.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
@@ -25,6 +27,9 @@ namespace mailer::backup {
 namespace {
 
 namespace fs = std::filesystem;
+
+// The kinds of jobs that store what they fetch in local folders. IMAP folders show what is on the server.
+constexpr std::string_view kStoringJobs[] = {"pop3", "exchange"};
 
 fs::path PathIn(const QLineEdit& field) { return field.text().trimmed().toStdString(); }
 
@@ -120,8 +125,29 @@ JobContext TBackupCentre::MakeContext() {
     std::ranges::move(StandardSources(services_.store, services_.workplace, services_.config, services_.tags,
                                       interfaces.Get<addrbook::TMailHistory>()),
                       std::back_inserter(sources));
-    return {services_.store, interfaces.Get<addrbook::AddressBooks>(), services_.prompts, std::move(sources),
-            [this](const std::string& text) { return AskMasterPassword(this, text); }};
+    return {services_.store,
+            interfaces.Get<addrbook::AddressBooks>(),
+            services_.prompts,
+            std::move(sources),
+            [this](const std::string& text) { return AskMasterPassword(this, text); },
+            std::bind_front(&TBackupCentre::AbortChecks, this)};
+}
+
+bool TBackupCentre::AbortChecks() {
+    bool areOver = true;
+    for (const auto& job : std::vector(services_.connections.Jobs())) {
+        if (job->HasEnded() || std::ranges::count(kStoringJobs, job->Kind()) == 0) continue;
+        areOver = false;
+        interrupted_.insert(job->Account());
+        services_.connections.Disconnect(*job, DisconnectKind::Abort);
+    }
+    return areOver;
+}
+
+void TBackupCentre::ResumeChecks() {
+    for (const std::uint32_t number : std::exchange(interrupted_, {}))
+        if (const Ref<TUser> account = services_.store.Accounts().FindByNumber(number))
+            services_.interfaces.Get<MailService>().Checkers().CheckMail(*account, false);
 }
 
 void TBackupCentre::accept() {
@@ -262,7 +288,7 @@ bool TBackupCentre::ConfirmMissingAccounts(std::vector<std::string>& accounts) {
         if (present.FindUser(name)) continue;
         if (!appliesToAll)
             answer = ShowConfirmation(this,
-                                      {.text = FormatText(NamedText::AskCreateAccount, name),
+                                      {.text = FormatText(NamedText::AskCreateAccount, OnOneLine(name)),
                                        .buttons = Buttons::YesNoCancel,
                                        .icon = PromptIcon::Question,
                                        .preset = Answer::Yes,
@@ -305,6 +331,7 @@ void TBackupCentre::Start(std::unique_ptr<TBckProcessThread> job, TextId title, 
     job_->Start([this, succeeded](JobResult result) {
         updateTimer_.stop();
         job_.reset();
+        ResumeChecks();
         if (const auto ended = std::exchange(jobEnded, {})) ended();
         result.problems.insert(result.problems.begin(), earlierProblems_.begin(), earlierProblems_.end());
         earlierProblems_.clear();

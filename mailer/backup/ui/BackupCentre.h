@@ -49,6 +49,9 @@ private:
     std::vector<std::string> OfferedAccounts() const;
     std::vector<Ref<TUser>> CheckedAccounts() const;
     JobContext MakeContext();
+    bool AbortChecks();
+    // Checks the accounts again that AbortChecks has interrupted.
+    void ResumeChecks();
     void Start(std::unique_ptr<TBckProcessThread> job, TextId title, const std::filesystem::path& target,
                std::function<void()> succeeded = {});
     void Finish(JobResult result);
@@ -94,6 +97,7 @@ private:
     std::optional<SyncSession> session_;
     std::vector<std::string> shownPartnerAccounts_;
     std::vector<std::string> earlierProblems_; // of the first two steps
+    std::set<std::uint32_t> interrupted_;      // the numbers of accounts
     std::unique_ptr<TBckProcessThread> job_;
 };
 

@@ -160,7 +160,7 @@ void TBackupCentre::StartSyncImport() {
         if (accounts.FindUser(name) || (mayCreate && count++ < 2))
             request.accounts.push_back(name);
         else
-            earlierProblems_.push_back(FormatText(NamedText::SyncAccountMissing, name));
+            earlierProblems_.push_back(FormatText(NamedText::SyncAccountMissing, OnOneLine(name)));
     }
     Start(std::make_unique<TRestoreThread>(MakeContext(), std::move(request)), NamedText::SyncStep3Title,
           services_.dataFolder);

@@ -156,8 +156,8 @@ Status BackupFeature::RestoreAfterQuestion(const fs::path& file) {
     if (!archive) return archive.error().kind == ErrorKind::Cancelled ? Status() : archive.error();
     std::vector<std::string> replaced;
     for (const std::string& name : ArchivedAccounts({*archive}))
-        if (services_.store.Accounts().FindUser(name)) replaced.push_back(DisplayNameOf(name));
-    std::string question = FormatText(NamedText::RestoreQuestion, file.string());
+        if (services_.store.Accounts().FindUser(name)) replaced.push_back(OnOneLine(DisplayNameOf(name)));
+    std::string question = FormatText(NamedText::RestoreQuestion, OnOneLine(file.string(), kMostPathBytes));
     if (!replaced.empty())
         question += "\n\n" + FormatText(NamedText::RestoreReplacesAccounts, Join(replaced, ", "));
     if (ShowConfirmation(owner, {.text = question,
