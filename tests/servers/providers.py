@@ -124,6 +124,25 @@ PROFILES = {
         sent="Sent Messages",
         trash="Deleted Messages",
     ),
+    "zoho": Profile(
+        greeting="IMAP4 Server (Zoho Mail IMAP4rev1 Server version 1.0)",
+        capabilities="IMAP4rev1 UNSELECT CHILDREN XLIST NAMESPACE IDLE MOVE ID AUTH=PLAIN SASL-IR ESEARCH",
+        extensions="IMAP4rev1 UNSELECT CHILDREN XLIST NAMESPACE IDLE MOVE ID AUTH=PLAIN SASL-IR ESEARCH",
+        mailboxes={
+            "INBOX": "\\HasNoChildren",
+            "Drafts": "\\Drafts \\HasNoChildren",
+            "Templates": "\\HasNoChildren",
+            "Snoozed": "\\HasNoChildren",
+            "Sent": "\\Sent \\HasNoChildren",
+            "Spam": "\\Junk \\HasNoChildren",
+            "Trash": "\\Trash \\HasNoChildren",
+            "Newsletter": "\\HasNoChildren",
+            "Notification": "\\HasNoChildren",
+            "Work": "\\HasNoChildren",
+        },
+        sent="Sent",
+        trash="Trash",
+    ),
     # A small provider with an unchanged Dovecot.
     "small": Profile(
         greeting="Dovecot ready.",
@@ -257,6 +276,11 @@ def move_entry(source, entry, target):
 def is_full():
     size = sum(len(entry.message.raw) for box in mailboxes for entry in box.entries)
     return profile.quota is not None and size > profile.quota
+
+
+def uid_code(name, *values):
+    """Returns the response code, which needs UIDPLUS."""
+    return f"[{' '.join(map(str, (name, *values)))}] " if "UIDPLUS" in profile.extensions else ""
 
 
 # For scripts: what the user does on the phone, and what else happens at the provider.
@@ -746,7 +770,7 @@ class Session:
             same = (entry.message for each in mailboxes for entry in each.entries if entry.message.id == message.id)
             message = next(same, message)
         flags = [flag.decode() for flag in words[1]] if isinstance(words[1], list) else []
-        return f"OK [APPENDUID {box.validity} {add_message(box, message, flags).uid}] (Success)"
+        return f"OK {uid_code('APPENDUID', box.validity, add_message(box, message, flags).uid)}(Success)"
 
     def chosen(self, numbers, by_uid):
         """Returns the places in the view of the messages that a command names."""
@@ -789,6 +813,8 @@ class Session:
         return "OK Success"
 
     def do_expunge(self, words, by_uid):
+        if by_uid and "UIDPLUS" not in profile.extensions:
+            return "BAD Unknown command"
         self.box.expunge(matcher(words[0], 1 << 32) if by_uid else lambda uid: True)
         return "OK Success"
 
@@ -804,9 +830,9 @@ class Session:
             return "OK No messages"
         copies = [transfer(self.box, entry, target) for entry in entries]
         sets = [",".join(str(entry.uid) for entry in each) for each in (entries, copies)]
-        code = f"[COPYUID {target.validity} {' '.join(sets)}]"
+        code = uid_code("COPYUID", target.validity, *sets)
         if transfer is copy_entry:
-            return f"OK {code} (Success)"
+            return f"OK {code}(Success)"
         self.send(f"* OK {code}")
         return "OK (Success)"
 

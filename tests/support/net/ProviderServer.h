@@ -13,7 +13,7 @@ namespace mailer::net::testing {
 class ProviderServer {
 public:
     static constexpr const char* kHost = "127.0.0.1";
-    static constexpr const char* kProfiles[] = {"gmail", "exchange", "yahoo", "icloud", "small"};
+    static constexpr const char* kProfiles[] = {"gmail", "exchange", "yahoo", "icloud", "zoho", "small"};
 
     // Throws if the server does not start.
     explicit ProviderServer(const std::string& profile);
