@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/CountText.h"
+#include "imap/folders/ImapFolder.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
 #include "store/actions/RunningMoves.h"
@@ -67,7 +68,9 @@ std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& f
         ways.push_back(way);
         question.choices += Lng(caption);
     };
-    const bool hasTrash = !IsInTrash(folder) && folder.Tree().TrashTarget().folder;
+    // What a server no longer has cannot be moved there.
+    const bool isMissing = imap::GetPresence(folder) == imap::Mailbox::Presence::Missing;
+    const bool hasTrash = !IsInTrash(folder) && !isMissing && folder.Tree().TrashTarget().folder;
     if (hasTrash) offer(Deletion::ToTrash, NamedText::DeleteFolderToTrash);
     offer(Deletion::Wipe, NamedText::DeleteFolderWipe);
     if (!folder.IsImap()) offer(Deletion::LeaveFiles, NamedText::DeleteFolderLeaveFiles);
