@@ -344,10 +344,40 @@ TEST_P(SecondReader, NothingHappensToAMessageUnlessSomeoneWantsIt) {
 INSTANTIATE_TEST_SUITE_P(, SecondReader,
                          testing::Values(Day{"dovecot", 1}, Day{"dovecot", 2}, Day{"dovecot", 3},
                                          Day{"gmail", 4}, Day{"exchange", 5}, Day{"yahoo", 6},
-                                         Day{"icloud", 7}, Day{"small", 8}),
+                                         Day{"icloud", 7}, Day{"small", 8}, Day{"zoho", 9}),
                          [](const auto& test) {
                              return test.param.server + std::to_string(test.param.seed);
                          });
+
+class Refused : public SecondReader {};
+INSTANTIATE_TEST_SUITE_P(, Refused, testing::Values(Day{"gmail", 1}, Day{"exchange", 1}, Day{"icloud", 1}),
+                         [](const auto& test) { return test.param.server; });
+
+TEST_P(Refused, WhatStaysIsSelectedAgainAndItsNeighbourIsNotRead) {
+    const std::string refusal = "refuse(command, 'NO [OVERQUOTA] Quota exceeded')\n";
+    const std::function<void(MessageId)> removals[] = {
+        [&](MessageId message) { main_->Actions().Transfer({message}, *Work(), true); },
+        [&](MessageId) { QTest::keyClick(&main_->Tree(), Qt::Key_Delete); },
+    };
+    for (const auto& remove : removals) {
+        const auto& entries = main_->Model().Holder()->GetEntries();
+        const MessageId message = IdOf(entries[entries.size() / 2]->Key());
+        main_->SelectMessage(message);
+        main_->Tree().setFocus();
+        const std::string subject = SubjectOf(message);
+        wanted_[subject].isRead = true;
+        ASSERT_TRUE(Soon([&] { return RunAndShow("pass").find(subject + ":S") != std::string::npos; }));
+        RunOnPhone("for command in 'UID MOVE', 'UID COPY', 'UID STORE':\n    " + refusal);
+        steps_.clear();
+        remove(message);
+        EXPECT_NE(main_->CurrentMessage(), message);
+        ASSERT_TRUE(Soon([&] { return !steps_.empty(); })); // The notice.
+        EXPECT_TRUE(Soon([&] { return main_->CurrentMessage() == message; })) << steps_;
+        RunOnPhone("del interruptions[:]");
+        GetMail();
+        EXPECT_EQ(FindSurprise(RunAndShow("pass")), "") << steps_;
+    }
+}
 
 }
 }

@@ -244,9 +244,54 @@ void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focus
                 if (!nodes_.IsExpanded(above) && !nodes_.IsFullRow(above) &&
                     !leaving_.contains(nodes_.GetData(above).Key()))
                     shown = above;
-            return SelectMessage(shown);
+            return PassFocusOn(shown, messages);
         }
     leavingFocus_ = current->Key();
+}
+
+void TXTMessages::PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving) {
+    const ListEntry* current = GetFocusedMessage();
+    // After several quick deletions, any of them may fail.
+    if (!passedOn_ || !current || current->Key() != passedOn_->next) passedOn_.emplace();
+    for (const MessageId message : leaving) passedOn_->left.insert(KeyOf(message));
+    SelectMessage(next);
+    passedOn_->next = nodes_.GetData(next).Key();
+    passedOn_->keys = view_.window()->focusWidget();
+    passedOn_->since = services_.clock.Steady();
+    passedOn_->hasReturned = false;
+}
+
+bool TXTMessages::IsFocusProvisional() const {
+    const ListEntry* focused = GetFocusedMessage();
+    return passedOn_ && !passedOn_->hasReturned && focused && focused->Key() == passedOn_->next &&
+           std::ranges::any_of(passedOn_->left, [this](MessageKey key) { return leaving_.contains(key); });
+}
+
+void TXTMessages::TakeBack(const std::vector<MessageId>& messages) {
+    UnmarkLeaving(messages);
+    std::vector<MessageKey> keys;
+    for (const MessageId message : messages) keys.push_back(KeyOf(message));
+    SelectReturned(keys);
+}
+
+// The user did not choose the message that has the focus instead, so it must not be read or answered.
+void TXTMessages::SelectReturned(const std::vector<MessageKey>& keys) {
+    const ListEntry* focused = GetFocusedMessage();
+    if (!passedOn_ || !focused || focused->Key() != passedOn_->next ||
+        passedOn_->keys != view_.window()->focusWidget())
+        return;
+    std::vector<TreeNode> returned;
+    for (const MessageKey key : keys)
+        if (const TreeNode node = NodeOf(key); node && passedOn_->left.contains(key))
+            returned.push_back(node);
+    if (returned.empty()) return;
+    if (!std::exchange(passedOn_->hasReturned, true)) {
+        SelectMessage(returned.front());
+        passedOn_->next = nodes_.GetData(returned.front()).Key();
+    }
+    const TreeUpdate update(nodes_);
+    for (const TreeNode node : returned)
+        if (nodes_.IsShown(node)) nodes_.SetSelected(node, true);
 }
 
 void TXTMessages::ExpectRemoval(const std::vector<MessageId>& messages) {
@@ -279,7 +324,9 @@ void TXTMessages::LeaveFocusUnselected(MessageKey taken) {
 }
 
 void TXTMessages::UnmarkLeaving(const std::vector<MessageId>& messages) {
-    for (const MessageId message : messages) leaving_.erase(KeyOf(message));
+    std::size_t count = 0;
+    for (const MessageId message : messages) count += leaving_.erase(KeyOf(message));
+    if (count > 0) changed.Notify();
 }
 
 }

@@ -433,7 +433,7 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
                 for (const auto& problem : *problems) staying.push_back({folder, problem.number});
             for (const MessageNumber number : result.done) done.push_back({folder, number});
             if (frame) {
-                frame->Model().UnmarkLeaving(staying);
+                frame->Model().TakeBack(staying);
                 // The list learns of a removal a moment later. This is for those that stay after all.
                 QTimer::singleShot(std::chrono::seconds(5), frame.data(),
                                    [frame, done] { frame->Model().UnmarkLeaving(done); });

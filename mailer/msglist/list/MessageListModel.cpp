@@ -121,6 +121,7 @@ void TXTMessages::SetHolder(TMLHolders::Holder holder, bool keepSelection) {
     arrived_.clear();
     newcomers_.clear();
     taken_ = 0;
+    passedOn_.reset();
     if (!keepSelection) {
         nodes_.Clear();
         rows_.reset();
@@ -394,6 +395,14 @@ void TXTMessages::MessagesChanged(TMsgListHolder& holder, const ListChange& chan
     if (isBuilding_) changedDuringBuild_.insert(changedDuringBuild_.end(), keys.begin(), keys.end());
     if (mustBuildAgain_ && !isBuilding_) return CatchUp();
     if (rows_) Synchronise(keys);
+    // A server may refuse a deletion that has already taken effect here.
+    constexpr std::chrono::seconds kLongest{10};
+    if (!passedOn_ || services_.clock.Steady() - passedOn_->since > kLongest) return;
+    std::erase_if(keys, [&](MessageKey key) {
+        const ListEntry* entry = holder.Find(key);
+        return !entry || entry->Is(MessageFlag::Deleted) || leaving_.contains(key);
+    });
+    SelectReturned(keys);
 }
 
 // Updates the rows of these messages from the holder.

@@ -1,9 +1,12 @@
 #pragma once
 
+#include <QPointer>
 #include <QTimer>
+#include <QWidget>
 #include <optional>
 #include <set>
 
+#include "core/platform/Clock.h"
 #include "msglist/model/HolderRegistry.h"
 #include "msglist/model/ListRows.h"
 #include "msglist/model/QuickFilter.h"
@@ -112,6 +115,11 @@ public:
     void MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious);
     void UnmarkLeaving(const std::vector<MessageId>& messages);
     bool IsLeaving(MessageId message) const { return leaving_.contains(KeyOf(message)); }
+    // For messages that stay after all. They are selected again if the user has not gone on meanwhile.
+    void TakeBack(const std::vector<MessageId>& messages);
+    // Whether the focused message was only selected because others are leaving, and these may still come
+    // back.
+    bool IsFocusProvisional() const;
     // Notes that a command of this window, such as a rule's hot key, may move the messages away. For some
     // seconds their removal selects the next message, like that of deleted ones.
     void ExpectRemoval(const std::vector<MessageId>& messages);
@@ -128,6 +136,14 @@ private:
     struct KeptState;
     // A selected range by the identities of its first and last row. At an end of the list they are 0.
     using SelectedRange = std::pair<std::uint64_t, std::uint64_t>;
+    // What MarkLeaving has done to the selection.
+    struct PassedOn {
+        std::set<MessageKey> left;
+        MessageKey next = 0;    // focused in their place
+        QPointer<QWidget> keys; // where the user typed then
+        platform::SteadyTime since = {};
+        bool hasReturned = false; // `next` is one of those that have left
+    };
     struct FocusRequest {
         std::optional<Move> move = {};
         MessageKey key = 0;
@@ -159,6 +175,8 @@ private:
 
     // Whether the user waits for the next message after this one is gone.
     bool IsRemovalExpected(MessageKey key) const;
+    void PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving);
+    void SelectReturned(const std::vector<MessageKey>& keys);
     void LeaveFocusUnselected(MessageKey taken);
     // Returns the selected row that stands for this message, which is in its group or collapsed thread.
     TreeNode SelectedRowAbove(TreeNode node) const;
@@ -194,7 +212,8 @@ private:
     bool isSeeking_ = false;
     std::set<MessageKey> leaving_, arrived_;
     std::multiset<MessageKey> expectedRemovals_;
-    MessageKey taken_ = 0;           // to be reported by focusTaken
+    MessageKey taken_ = 0; // to be reported by focusTaken
+    std::optional<PassedOn> passedOn_;
     MessageKey leavingFocus_ = 0;    // the focused message, if there is none to go on to while it leaves
     std::set<MessageKey> newcomers_; // See GetSelectedMessages.
     QTimer arrivalTimer_;

@@ -18,11 +18,16 @@ Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
     readTimer_.setSingleShot(true);
     readTimer_.callOnTimeout([this] {
         isUnseen_ = frame_.window()->isMinimized();
-        if (!isUnseen_) MarkShownRead();
+        isProvisional_ = !isUnseen_ && frame_.Model().IsFocusProvisional();
+        if (!isUnseen_ && !isProvisional_) MarkShownRead();
+    });
+    listWatcher_ = frame.Model().changed.Watch([this] {
+        if (isProvisional_ && !frame_.Model().IsFocusProvisional()) readTimer_.start(0);
     });
     selectionWatcher_ = frame.GetSelection().messagesChanged.Watch([this] {
         if (frame_.GetSelection().FocusedMessage() == shown_) return;
         shown_ = {};
+        isProvisional_ = false;
         readTimer_.stop();
         // A confirmation may ask a question, which must not interrupt a change of the list.
         if (markedRead_) QTimer::singleShot(0, &readTimer_, [this] { MessageWasRead(); });
@@ -50,7 +55,7 @@ void Reading::MessageShown(MessageId id) {
     }
 
     readTimer_.stop();
-    isUnseen_ = false;
+    isUnseen_ = isProvisional_ = false;
     const TUser& account = folder->Account();
     if (!message->record.Unread()) return;
     if (account.Get(AccountProperty::MarkReadOnOpen)) {

@@ -32,8 +32,10 @@ private:
     MessageId shown_, markedRead_;
     std::uint32_t unwritable_ = 0; // The folder in which marking failed last.
     bool isUnseen_ = false; // The time to mark the message as read came while the window was minimised.
+    // It came before it was certain that the messages whose place this one has taken are gone.
+    bool isProvisional_ = false;
     QTimer readTimer_;
-    EventWatcher shownWatcher_, selectionWatcher_;
+    EventWatcher shownWatcher_, selectionWatcher_, listWatcher_;
 };
 
 }
