@@ -167,66 +167,125 @@ TEST_P(BesideAPhone, AMoveNeedsNoAnswerThatNamesTheCopies) {
     EXPECT_THAT(Synced(Inbox()), ::testing::EndsWith("c:"));
 }
 
-TEST_P(BesideAPhone, SentMailIsFiledOnce) {
-    TMailFolder& outbox = *engine->Tree().Outbox();
-    const auto queueMail = [&](const std::string& subject) {
-        const auto store = engine->actions.CreateStoreAction(outbox.Handle());
-        store->messages = {
-            NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: " + subject +
-                                  "\r\nMessage-ID: <" + subject + "@mail.test>\r\n\r\nHello\r\n")};
+// The provider files what is sent, except the small one.
+class SentMail : public BesideAPhone {
+protected:
+    void SetUp() override {
+        BesideAPhone::SetUp();
+        using namespace AccountProperty;
+        Account().Set(SmtpHost, "127.0.0.1");
+        Account().Set(SmtpPort, server->SmtpPort());
+        Account().Set(SendConnection, 0);
+        Account().Set(SmtpAuth, false);
+        engine->transfer.filesSentMail = [](auto, auto) { return true; };
+        engine->transfer.serverCopyLimit = 1s;
+    }
+
+    TMailFolder& Outbox() { return *engine->Tree().Outbox(); }
+    void Queue(const std::string& subject, const std::string& headers = "") {
+        const auto store = engine->actions.CreateStoreAction(Outbox().Handle());
+        store->messages = {NewMessage::FromBytes(
+            "From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: " + subject + "\r\nMessage-ID: <" +
+            subject + "@mail.test>\r\n" + headers + "\r\nHello\r\n")};
         store->mayQueue = true;
         ASSERT_TRUE(engine->Run(store).AllDone());
-    };
-    const auto file = [&](const std::string& subject) {
-        queueMail(subject);
+    }
+    void Send(const std::string& subject, const std::string& headers = "") {
+        Queue(subject, headers);
         MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
         const std::size_t otherJobs = engine->centre.Jobs().size();
         ASSERT_TRUE(transfer.Send(Account()));
         // The job still clears its journal after it has emptied the Outbox.
         EXPECT_TRUE(Eventually(
-            [&] { return outbox.GetCounts().total == 0 && engine->centre.Jobs().size() <= otherJobs; }));
-    };
-    using namespace AccountProperty;
-    Account().Set(SmtpHost, "127.0.0.1");
-    Account().Set(SmtpPort, server->SmtpPort());
-    Account().Set(SendConnection, 0);
-    Account().Set(SmtpAuth, false);
-    engine->transfer.filesSentMail = [](auto, auto) { return true; };
-    engine->transfer.serverCopyLimit = 1s; // The small provider does not do it.
-    file("a");
+            [&] { return Outbox().GetCounts().total == 0 && engine->centre.Jobs().size() <= otherJobs; }));
+    }
+    // Queues a message as a run leaves it that has sent it and then crashed.
+    void QueueSent(const std::string& subject, const std::string& headers = "") {
+        Queue(subject, headers);
+        SendingJournal journal(engine->transfer.files, Account().GetFile(DataFiles::AccountSendingJournal));
+        ASSERT_TRUE(journal.Open());
+        ASSERT_TRUE(journal.Note(Find(Outbox(), subject).back(), SendingJournal::State::Taken));
+    }
+    void Settle() {
+        MailTransfer settling(engine->transfer, engine->store, engine->centre, engine->checkers);
+        settling.SettleEarlierRun(Account());
+        EXPECT_TRUE(Eventually([&] { return Outbox().GetCounts().total == 0; }));
+    }
+};
+
+INSTANTIATE_TEST_SUITE_P(Profiles, SentMail, ::testing::ValuesIn(ProviderServer::kProfiles),
+                         [](const auto& test) { return std::string(test.param); });
+
+TEST_P(SentMail, IsFiledOnce) {
+    Send("a");
     EXPECT_EQ(Other("show(profile.sent)"), "a:S");
     EXPECT_EQ(Synced(*engine->Tree().Sent()), "a:S");
 
     // A run that crashed has sent this one, and the server's copy was not listed yet.
-    queueMail("c");
-    {
-        SendingJournal journal(engine->transfer.files, Account().GetFile(DataFiles::AccountSendingJournal));
-        ASSERT_TRUE(journal.Open());
-        ASSERT_TRUE(journal.Note(Find(outbox, "c").back(), SendingJournal::State::Taken));
-    }
+    QueueSent("c");
     Other("add(profile.sent, 'c', flags=['\\\\Seen'])");
-    MailTransfer settling(engine->transfer, engine->store, engine->centre, engine->checkers);
-    settling.SettleEarlierRun(Account());
-    EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
+    Settle();
     EXPECT_EQ(Other("show(profile.sent)"), "a:S c:S");
 
     // The server's copies come late, and other mail is waiting.
     engine->transfer.serverCopyLimit = 12s;
+    MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
     Other("profile.files_sent = False; del sent_mail[:]");
     for (const auto& [subject, count] : {std::pair("d", "1"), {"e", "2"}}) {
-        queueMail(subject);
-        ASSERT_TRUE(settling.Send(Account()));
+        Queue(subject);
+        ASSERT_TRUE(transfer.Send(Account()));
         EXPECT_TRUE(Eventually([&] { return Other("print(len(sent_mail), end='')") == count; }));
     }
     Other("add(profile.sent, 'd', 'e', flags=['\\\\Seen'])");
-    EXPECT_TRUE(Eventually([&] { return outbox.GetCounts().total == 0; }));
+    EXPECT_TRUE(Eventually([&] { return Outbox().GetCounts().total == 0; }));
     EXPECT_EQ(Other("show(profile.sent)"), "a:S c:S d:S e:S");
 
     // The answer to the upload is lost. Sizes may be estimates.
     Other("cut('APPEND')");
     engine->transfer.filesSentMail = {};
-    file("b");
+    Send("b");
     EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S c:S d:S e:S");
+}
+
+TEST_P(SentMail, KeepsItsBlindRecipientsInTheOnlyCopy) {
+    const std::string blind = "Bcc: eve@mail.test\r\n",
+                      countBlind =
+                          "print(sum(b'eve@' in e.message.raw for e in find_mailbox(profile.sent).entries), "
+                          "end='')";
+    const bool foldsCopies = GetParam() == std::string_view("gmail"); // It keeps the first text.
+    TMailFolder& sent = *engine->Tree().Sent();
+    Send("a", blind);
+    for (const auto& [subject, command] :
+         {std::pair("b", "APPEND"), {"c", "UID STORE"}, {"d", "UID EXPUNGE"}}) {
+        Other("cut('" + std::string(command) + "')");
+        Send(subject, blind);
+        Other("del interruptions[:]");
+    }
+    const std::string all = Other("show(profile.sent)");
+    EXPECT_EQ(all, "a:S b:S c:S d:S");
+    EXPECT_EQ(Synced(sent), all);
+    EXPECT_EQ(Other(countBlind), foldsCopies ? "0" : "4");
+    EXPECT_EQ(Other("print(sum(b'eve@' in each for each in sent_mail), end='')"), "0");
+    EXPECT_TRUE(sent.Handle()->OpenBase()->ForEach({}, [](const MessageRow& row) {
+        EXPECT_THAT(std::string(row.Text(MessageField::RecipientAddresses)), HasSubstr("eve@mail.test"));
+        return true;
+    }));
+    if (foldsCopies) return;
+
+    // The program was killed when both copies were there, and the phone has flagged the server's.
+    QueueSent("e", blind);
+    Other(
+        "add(profile.sent, 'e', flags=['\\\\Seen', '\\\\Flagged']); "
+        "add(profile.sent, 'e', flags=['\\\\Seen'], headers='Bcc: eve@mail.test\\r\\n')");
+    Settle();
+    EXPECT_EQ(Other("show(profile.sent)"), all + " e:FS");
+    // This provider's copy has everything.
+    QueueSent("f", blind);
+    Other("add(profile.sent, 'f', flags=['\\\\Seen'], headers='Bcc: eve@mail.test\\r\\n'); del log[:]");
+    Settle();
+    EXPECT_EQ(Other("show(profile.sent)"), all + " e:FS f:S");
+    EXPECT_EQ(Other("print(sum('APPEND' in line for line in log), end='')"), "0");
+    EXPECT_EQ(Other(countBlind), "6");
 }
 
 }

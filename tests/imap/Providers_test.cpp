@@ -32,6 +32,7 @@ TEST_P(Provider, TheFoldersHaveTheirUses) {
           ""}},
         {"yahoo", {"Sent", "Trash", "Draft", "Bulk", "", "", ""}},
         {"icloud", {"Sent Messages", "Deleted Messages", "Drafts", "Junk", "", "", ""}},
+        {"zoho", {"Sent", "Trash", "Drafts", "Spam", "", "", ""}},
         {"small", {"INBOX.Sent", "INBOX.Trash", "INBOX.Drafts", "INBOX.Junk", "", "", ""}},
     };
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
@@ -83,6 +84,21 @@ for command in 'UID MOVE', 'UID COPY':
                     .AllDone());
     EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)") == "a:S"; })) << OnServer("INBOX");
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
+TEST_P(Provider, AnInterruptedMoveToTheTrashMakesOneCopy) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    Other("leave()");
+    EXPECT_TRUE(engine
+                    ->Run(*engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox()),
+                                                                 MailActions::DeleteHow::ToTrash))
+                    .AllDone());
+    Other("cut('UID MOVE'); cut('UID COPY'); cut('UID STORE'); come_back()");
+    const std::string left = GetParam() == std::string("icloud") ? "a:DS b:DS" : "";
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
+    EXPECT_EQ(Other("show(profile.trash)"), "a:S b:S");
 }
 
 // With the rules of the program.

@@ -117,7 +117,11 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
         wanted.emplace(IdentityOf(*transfer), transfer);
         ++alike[IdentityOf(*transfer)];
     }
-    std::multimap<std::string, Uid> others; // The same messages, but of another size.
+    struct Other {
+        Uid uid = 0;
+        bool hasBlindRecipients = false;
+    };
+    std::multimap<std::string, Other> others; // The same messages, but of another size.
     const auto confirm = [&](auto found, Uid uid) {
         found->second->stage = Stage::Confirmed;
         found->second->newUid = uid;
@@ -134,13 +138,15 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
             if (found != end)
                 confirm(found, message.uid);
             else if (!message.messageId.empty())
-                others.emplace(identity, message.uid);
+                others.emplace(identity, Other{message.uid, message.HasBlindRecipients()});
             return Status();
         });
     // Some servers only estimate sizes. Without them, messages with the same id cannot be told apart.
-    for (const auto& [identity, uid] : others)
-        if (const auto found = wanted.find(identity); found != wanted.end() && alike[identity] == 1)
-            confirm(found, uid);
+    for (const auto& [identity, other] : others)
+        if (const auto found = wanted.find(identity);
+            found != wanted.end() && alike[identity] == 1 &&
+            (other.hasBlindRecipients || !found->second->hasBlindRecipients))
+            confirm(found, other.uid);
     return fetched;
 }
 
@@ -374,7 +380,8 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
         if (isDecrypted && !*mayUploadDecrypted)
             Fail(transfers_[i], askUser ? std::string() : GetLng(NamedText::ImapDecryptedRefused));
         else if (parsed)
-            transfers_[i] = {parsed->Headers().MessageId(), message.raw->Size().ValueOr(0), message.received};
+            transfers_[i] = {parsed->Headers().MessageId(), message.raw->Size().ValueOr(0), message.received,
+                             !parsed->Headers().Raw("Bcc").empty()};
         else
             Fail(transfers_[i], parsed.error().text);
     }

@@ -15,6 +15,8 @@ struct Transfer {
     std::string messageId;
     std::uint64_t size = 0;
     std::chrono::sys_seconds received{};
+    // A server's own copy of a sent message does not name them.
+    bool hasBlindRecipients = false;
 
     Stage stage = Stage::Waiting;
     std::string problem = {}; // For Stage::Failed.
@@ -29,6 +31,7 @@ public:
 
     // Replaces what Prepare would have found out.
     void SetStateBefore(const MailboxState& state) { before_ = state; }
+    const MailboxState& GetStateBefore() const { return before_; }
 
     const Mirror& GetMirror() const { return mirror_; }
     // Call it before each command. Creates a missing standard folder.

@@ -49,22 +49,55 @@ Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingCha
     return gone.empty() ? Status() : mirror->OnChanged({}, gone);
 }
 
-Status MoveToTrash(TImapThread& connection, ImapAccount& account, const std::vector<Uid>& uids) {
+// Removes the messages from `uids` that an interrupted attempt has copied.
+Status SkipCopied(TImapThread& connection, const Mirror& mirror, TransferTarget& trash,
+                  std::vector<Uid>& uids) {
+    std::vector<Transfer> transfers(uids.size());
+    std::vector<Transfer*> known;
+    FolderBase base = mirror->Folder()->OpenBase();
+    for (std::size_t i = 0; i < uids.size(); ++i) {
+        const std::vector<MessageNumber> number = mirror->NumbersOf({&uids[i], 1});
+        const auto message =
+            number.empty() ? Error(ErrorKind::NotFound, "") : base->GetMessage(number.front());
+        if (!message) continue;
+        const MessageRecord& record = (*message)->record;
+        transfers[i] = {std::string((*message)->Get(MessageField::MessageId)), record.size,
+                        TimeOf(record.received)};
+        known.push_back(&transfers[i]);
+    }
+    const Status found = trash.FindCopies(connection, known);
+    if (const Status back = connection.Select(mirror); !back) return back;
+    if (!found) return found;
+    std::vector<Uid> left;
+    for (std::size_t i = 0; i < uids.size(); ++i)
+        if (transfers[i].stage != Transfer::Stage::Confirmed) left.push_back(uids[i]);
+    uids = std::move(left);
+    return {};
+}
+
+Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& mirror,
+                   const PendingChange& change) {
     const Mirror trash = account.Trash();
     if (!trash) return Error(ErrorKind::Refused, GetLng(NamedText::ImapNoTrash));
     // Another program may have deleted or renamed it.
     TransferTarget target(account, trash);
     if (const Status prepared = target.Prepare(connection); !prepared) return prepared;
-    // A repeated MOVE finds nothing left to do. After a COPY whose answer was lost, the Trash gets two
-    // copies.
+    // A repeated MOVE finds nothing left to do, but a repeated COPY would make a second copy.
     const bool moves = connection.GetClient().Has("MOVE");
+    std::vector<Uid> uids = change.uids;
+    if (!moves && change.copiedSince) {
+        target.SetStateBefore(*change.copiedSince);
+        if (const Status skipped = SkipCopied(connection, mirror, target, uids); !skipped) return skipped;
+    } else if (!moves) {
+        if (const Status noted = mirror->NoteCopyingToTrash(target.GetStateBefore()); !noted) return noted;
+    }
     for (const std::string& set : UidSet(uids).Texts()) {
         const Status copied = Accepted(connection.Execute(
             TImapRfcCommand(moves ? "UID MOVE" : "UID COPY").Raw(set).String(trash->RawName())));
         if (!copied) return copied;
     }
     target.QueueCounterUpdate();
-    return moves ? Status() : connection.Store(uids, "+FLAGS (\\Deleted)");
+    return moves ? Status() : connection.Store(change.uids, "+FLAGS (\\Deleted)");
 }
 
 Status Send(TImapThread& connection, const PendingChange& change) {
@@ -96,8 +129,8 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
         const bool isValid = change->uidValidity == mirror->UidValidity();
         Status sent = isValid ? FindMoved(connection, mirror, *change) : Status();
         if (sent && isValid)
-            sent =
-                change->toTrash ? MoveToTrash(connection, account, change->uids) : Send(connection, *change);
+            sent = change->toTrash ? MoveToTrash(connection, account, mirror, *change)
+                                   : Send(connection, *change);
         if (sent && isValid && IgnoredFlags(connection, *change) != 0)
             sent = Error(ErrorKind::Refused, GetLng(NamedText::ImapReadOnly));
         const bool isFinal =

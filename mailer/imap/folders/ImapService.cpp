@@ -9,6 +9,7 @@
 #include "imap/folders/FolderMaintenance.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/MessageActions.h"
+#include "imap/folders/SentCopies.h"
 #include "imap/folders/TextNames.h"
 #include "imap/folders/TreeSync.h"
 #include "message/charsets/ImapNames.h"
@@ -108,6 +109,7 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
                          MailCheckers& checkers)
     : context_(std::move(context)), store_(store) {
     RegisterMessageActions(*this, actions);
+    RegisterSentCopies(*this, actions);
     RegisterFolderMaintenance(*this, jobs);
     checkers.Register(MailProtocol::Imap, [this](Ref<TUser> account) {
         return std::make_unique<TUserIMAPMailChecker>(std::move(account), *this);

@@ -603,6 +603,12 @@ std::optional<PendingChange> Watcher::FirstPending() {
     return Pending().All().empty() ? std::nullopt : std::optional(Pending().All().front());
 }
 
+Status Watcher::NoteCopyingToTrash(const MailboxState& trash) {
+    const std::lock_guard lock(baseMutex_);
+    const auto& all = Pending().All();
+    return !all.empty() && all.front().toTrash ? Pending().NoteCopying(trash) : Status();
+}
+
 Status Watcher::RemovePending(const PendingChange& sent) {
     const std::lock_guard lock(baseMutex_);
     refusedSince_.reset();

@@ -135,6 +135,8 @@ public:
     // Hides the messages here, and has them moved to the server's Trash as soon as there is a connection.
     Status MoveToTrashLater(std::span<const MessageNumber> numbers);
     std::optional<PendingChange> FirstPending();
+    // Notes that the first pending change now copies its messages to the Trash, which has this state.
+    Status NoteCopyingToTrash(const MailboxState& trash);
     // Removes the first pending change, unless the mailbox was replaced meanwhile.
     Status RemovePending(const PendingChange& sent);
     // Notes that the server has put off the first pending change, and returns how long it has done so.

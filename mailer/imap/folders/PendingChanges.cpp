@@ -10,7 +10,8 @@ namespace mailer::imap {
 namespace {
 
 // After the signature, each change is: UIDVALIDITY (4 bytes), flags to set (1), flags to clear (1), whether
-// it has a colour (1), the colour (4), and two lists of UIDs, each a count (4) and the UIDs (4 each).
+// it has a colour (1), the colour (4), and two lists of UIDs, each a count (4) and the UIDs (4 each). For a
+// move to the Trash, the second list is empty or has the UIDVALIDITY and the UID of `copiedSince`.
 constexpr std::string_view kSignature = "IMQ1";
 // Stands among the flags to set for a move to the Trash.
 constexpr unsigned kToTrash = 0x80;
@@ -46,6 +47,10 @@ bool PendingChanges::Decode(std::string_view bytes) {
         if (const std::int32_t colour = in.I32(); hasColour) change.colour = colour;
         change.uids = ReadUids(in);
         change.replied = ReadUids(in);
+        if (!change.toTrash) continue;
+        if (change.replied.size() == 2)
+            change.copiedSince = MailboxState{change.replied[0], change.replied[1]};
+        change.replied.clear();
     }
     if (!in.Ok()) changes_.clear();
     return in.Ok();
@@ -62,7 +67,9 @@ Status PendingChanges::Save() const {
         out.U8(change.colour.has_value());
         out.I32(change.colour.value_or(0));
         WriteUids(out, change.uids);
-        WriteUids(out, change.replied);
+        WriteUids(out, change.copiedSince
+                           ? std::vector{change.copiedSince->uidValidity, change.copiedSince->uidNext}
+                           : change.replied);
     }
     // A previous version would bring back changes that were sent long ago.
     return files_.Replace(file_, bytes, platform::Previous::Drop);
@@ -78,6 +85,11 @@ Status PendingChanges::RemoveFirst(std::size_t count) {
     if (count == 0 || changes_.empty()) return {};
     changes_.erase(changes_.begin(),
                    changes_.begin() + static_cast<std::ptrdiff_t>(std::min(count, changes_.size())));
+    return Save();
+}
+
+Status PendingChanges::NoteCopying(const MailboxState& trash) {
+    changes_.front().copiedSince = trash;
     return Save();
 }
 

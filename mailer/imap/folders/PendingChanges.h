@@ -17,6 +17,9 @@ struct PendingChange {
     // The messages move to the server's Trash. Until then they are marked as deleted here alone, because some
     // servers would only take a marked message out of the folder.
     bool toTrash = false;
+    // The Trash before the messages were first copied there. Copies that have arrived since are theirs. Not
+    // set before that, or if the server can move messages.
+    std::optional<MailboxState> copiedSince = {};
 };
 
 // The pending changes of one folder in the order in which they were made. They are stored, so that they
@@ -33,6 +36,8 @@ public:
     Status RemoveFirst(std::size_t count = 1);
     // These messages stay where they are. Changes without messages may be left.
     Status KeepFromTrash(std::span<const Uid> uids);
+    // For the first change, which must be a move to the Trash.
+    Status NoteCopying(const MailboxState& trash);
     // Returns the server's state of a message as it will be after the changes.
     FlagReply Overlay(FlagReply reply) const;
 

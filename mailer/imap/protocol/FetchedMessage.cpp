@@ -225,6 +225,10 @@ TImapMessage::TImapMessage(const Response& fetch) : sequence(fetch.number) {
     }
 }
 
+bool TImapMessage::HasBlindRecipients() const {
+    return envelope && ("\r\n" + *envelope).find("\r\nBCC: ") != std::string::npos;
+}
+
 std::string TImapMessage::GetSkeleton() const {
     std::string text = envelope.value_or("") + "MIME-Version: 1.0\r\n";
     AddSkeleton(structure ? *structure : PartStructure(), text);

@@ -45,6 +45,8 @@ struct TImapMessage {
     std::optional<PartStructure> structure;
     Sections sections;
 
+    // Returns whether the envelope names some.
+    bool HasBlindRecipients() const;
     // Returns a message with the envelope and the structure, but no content.
     std::string GetSkeleton() const;
 };

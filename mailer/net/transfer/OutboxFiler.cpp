@@ -43,6 +43,25 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
     if (note) note->ExecuteAndWait();
 }
 
+std::set<std::string, LessNoCase> SplitAddresses(std::string_view joined) {
+    std::set<std::string, LessNoCase> addresses;
+    for (const std::string_view address : Split(joined, ',')) addresses.emplace(Trim(address));
+    return addresses;
+}
+
+// Returns the addresses that the index names and that come from the field "Bcc".
+std::vector<std::string> GetBlindRecipients(FolderHandle& folder, const TMailMessage& message) {
+    const auto text = folder.OpenBase()->FindBody(message.record.number, TUnixMsgBase::Need::Unverified);
+    const auto parsed = text ? ParseRFCMessage(text->file, text->offset, text->size) : text.error();
+    std::vector<std::string> blind;
+    if (!parsed) return blind;
+    const auto all = SplitAddresses(message.Get(MessageField::RecipientAddresses));
+    for (const TRFCAddressItem& item : parsed->Headers().Addresses(AddressField::Bcc))
+        if (std::string address = item.GetAddress(); all.contains(address))
+            blind.push_back(std::move(address));
+    return blind;
+}
+
 // Tells the user that a queued message has become a draft, because it may have arrived.
 void NotifyOfDraft(FolderHandle& outbox, MessageNumber number) {
     if (const auto message = outbox.OpenBase()->GetMessage(number))
@@ -92,19 +111,40 @@ void OutboxFiler::SettleEarlierRun() {
             NotifyOfDraft(*outbox_, number);
         }
         if (state != State::Taken) continue;
-        if (const MessageNumber copy = FindInSent(**message)) {
-            GiveWayTo(copy, **message);
+        if (const SentCopies copies = FindInSent(**message); copies.whole != 0 && copies.partial.empty()) {
+            GiveWayTo(copies.whole, **message);
         } else {
-            toFile_.push_back({number, recipients, (*message)->record.size,
-                               OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending)});
+            toFile_.push_back({.number = number,
+                               .recipients = recipients,
+                               .size = (*message)->record.size,
+                               .claim = OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending),
+                               .isEarlier = true});
         }
     }
     FileDelivered();
 }
 
-MessageNumber OutboxFiler::FindInSent(const TMailMessage& message) const {
+OutboxFiler::SentCopies OutboxFiler::FindInSent(const TMailMessage& message, MessageNumber after) const {
     const std::string_view id = message.Get(MessageField::MessageId);
-    return id.empty() ? 0 : sent_->OpenBase()->FindByMessageID(id).ValueOr(0);
+    FolderBase sent = sent_->OpenBase();
+    SentCopies copies;
+    if (id.empty() || sent->FindByMessageID(id).ValueOr(0) == 0) return copies;
+    const std::vector<std::string> blind = GetBlindRecipients(*outbox_, message);
+    const Status walked =
+        sent->ForEach({.accept = [after](const MessageRecord& record) { return record.number > after; }},
+                      [&](const MessageRow& row) {
+                          if (row.Text(MessageField::MessageId) != id) return true;
+                          const auto named = SplitAddresses(row.Text(MessageField::RecipientAddresses));
+                          const bool isWhole = std::ranges::all_of(
+                              blind, [&](const std::string& each) { return named.contains(each); });
+                          if (!isWhole)
+                              copies.partial.push_back(row.Record().number);
+                          else if (copies.whole == 0)
+                              copies.whole = row.Record().number;
+                          return true;
+                      });
+    if (!walked) return {};
+    return copies;
 }
 
 bool OutboxFiler::Take(MessageNumber number) {
@@ -182,8 +222,7 @@ void OutboxFiler::CompleteNotes(const Delivered& message) {
         values.memo = kept;
     MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),
                                   std::string((*stored)->Get(MessageField::RawRecipientNames))};
-    std::set<std::string, LessNoCase> listed;
-    for (const std::string_view address : Split(all.addresses, ',')) listed.emplace(Trim(address));
+    auto listed = SplitAddresses(all.addresses);
     const std::size_t known = listed.size();
     for (const auto& [name, address] : message.everyone) {
         if (all.addresses.size() + all.names.size() > kMaxText || !listed.insert(address).second) continue;
@@ -201,33 +240,23 @@ void OutboxFiler::ExpectServerCopies() {
 }
 
 void OutboxFiler::TakeServerCopies() {
-    const auto isComplete = [this](const Delivered& message) {
-        const auto text = outbox_->OpenBase()->FindBody(message.number);
-        const auto parsed = text ? ParseRFCMessage(text->file, text->offset, text->size) : text.error();
-        return parsed && parsed->Headers().Raw("Bcc").empty();
-    };
-    // Only the copy in the Outbox names the blind recipients.
-    std::vector<Delivered> own;
-    const auto kept = std::ranges::stable_partition(toFile_, isComplete);
-    std::ranges::move(kept, std::back_inserter(own));
-    toFile_.erase(kept.begin(), kept.end());
-
     using std::chrono::steady_clock;
     const auto start = steady_clock::now(), end = start + context_.serverCopyLimit;
     const auto patience = start + steady_clock::duration(context_.serverCopyLimit) / 4; // Of other mail.
     std::mutex mutex;
     std::condition_variable_any never;
     for (std::chrono::seconds pause(1); !toFile_.empty(); pause = std::min(pause * 2, kLongestPause)) {
-        (void)ListServerMoves(sent_->Account(), stop_, sent_.get());
-        std::erase_if(toFile_, [this](const Delivered& message) { return TakeServerCopy(message); });
+        if (ListServerMoves(sent_->Account(), stop_, sent_.get()))
+            std::erase_if(toFile_, [this](const Delivered& message) { return TakeServerCopy(message); });
         if (toFile_.empty() || steady_clock::now() >= end) break;
+        if (onWaiting) onWaiting(true);
         const bool mustEnd = steady_clock::now() >= patience && IsMailWaiting();
         std::unique_lock lock(mutex);
         if (!mustEnd)
             never.wait_until(lock, stop_, std::min(steady_clock::now() + pause, end), [] { return false; });
         if (mustEnd || stop_.stop_requested()) LeaveForNextJob();
     }
-    std::ranges::move(own, std::back_inserter(toFile_));
+    if (onWaiting) onWaiting(false);
 }
 
 // A copy of our own would be a second one as soon as the server's appears. The journal makes the next start
@@ -250,21 +279,57 @@ bool OutboxFiler::IsMailWaiting() const {
     return walked && isWaiting;
 }
 
-// Lets the server's copy take the place of the message in the Outbox.
+// Returns the last message in Sent that cannot be a copy of this one.
+MessageNumber OutboxFiler::LastBefore(const Delivered& message) const {
+    return message.isEarlier ? 0 : newestSent_.value_or(0);
+}
+
 bool OutboxFiler::TakeServerCopy(const Delivered& message) {
     const auto original = outbox_->OpenBase()->GetMessage(message.number);
-    const std::string_view id = original ? (*original)->Get(MessageField::MessageId) : std::string_view();
-    MessageNumber copy = 0;
-    const Status walked = sent_->OpenBase()->ForEach(
-        {.accept = [this](const MessageRecord& record) { return record.number > *newestSent_; }},
-        [&](const MessageRow& row) {
-            if (!id.empty() && row.Text(MessageField::MessageId) == id) copy = row.Record().number;
-            return copy == 0;
-        });
-    if (!walked || copy == 0 || !GiveWayTo(copy, **original)) return false;
+    if (!original || !TakeCopy(**original, LastBefore(message))) return false;
     log_(LogLevel::Information, FormatText(NamedText::LogSent, message.recipients, message.size),
          LogMark::Sent);
     return true;
+}
+
+// Lets a copy in Sent take the place of a message in the Outbox. If only the message names the blind
+// recipients, it is copied there first, and stays in the Outbox until it is the only one in Sent. So this can
+// be interrupted anywhere and begun again. Sent must have been listed.
+bool OutboxFiler::TakeCopy(const TMailMessage& original, MessageNumber after) {
+    SentCopies copies = FindInSent(original, after);
+    if (copies.IsEmpty()) return false;
+    if (copies.whole == 0) {
+        if (onWaiting) onWaiting(false);
+        if (!CopyToSent(original) || !ListServerMoves(sent_->Account(), stop_, sent_.get())) return false;
+        copies = FindInSent(original, after);
+        if (copies.IsEmpty()) return false;
+        // Some servers keep only one message with the same Message-ID.
+        if (copies.whole == 0) copies = {copies.partial.front(), {}};
+    }
+    return DropCopies(copies.partial, copies.whole) && GiveWayTo(copies.whole, original);
+}
+
+bool OutboxFiler::CopyToSent(const TMailMessage& original) {
+    const MessageNumber number = original.record.number;
+    const auto copy = context_.actions.CreateMsgCopyAction(
+        outbox_, sent_, {&number, 1}, {.force = true, .unpark = true, .markRead = true, .asNew = true});
+    if (!copy) return false;
+    const ActionResult& result = copy->ExecuteAndWait(platform::TimeLimit(kFilingLimit).Token());
+    if (!result.AllDone()) log_(LogLevel::Error, result.FirstProblem(), LogMark::None);
+    return result.AllDone();
+}
+
+// Returns false if it must be tried again.
+bool OutboxFiler::DropCopies(const std::vector<MessageNumber>& copies, MessageNumber kept) const {
+    if (copies.empty()) return true;
+    const auto drop = context_.actions.CreateMessageAction(kDropSentCopy, sent_);
+    if (!drop) return true;
+    // Where the user looks at one of them, the other one is shown.
+    if (MessageTracker* tracker = context_.actions.Tracker())
+        for (const MessageNumber copy : copies) tracker->NoteMove(*sent_, {&copy, 1}, *sent_, {&kept, 1});
+    drop->AddMessages(copies);
+    const ActionResult& result = drop->ExecuteAndWait(platform::TimeLimit(kFilingLimit).Token());
+    return result.done.size() + result.refused.size() == copies.size();
 }
 
 // Deletes a message of the Outbox, and gives its notes to the copy that is already in Sent.
@@ -272,9 +337,10 @@ bool OutboxFiler::GiveWayTo(MessageNumber copy, const TMailMessage& original) {
     const MessageNumber number = original.record.number;
     MessageValues notes{
         .setFlags = MessageFlag::Read,
+        .clearExtendedFlags = kMayHaveArrived | kAwaitsFiling,
         .recipients = MessageValues::Recipients{std::string(original.Get(MessageField::RecipientAddresses)),
                                                 std::string(original.Get(MessageField::RawRecipientNames))}};
-    if (const std::string memo = WithoutSendNotes(original.Memo()); !memo.empty()) notes.memo = memo;
+    if (const std::string memo = original.Memo(); !memo.empty()) notes.memo = WithoutSendNotes(memo);
     if (const auto tags = original.Get(MessageField::Tags); !tags.empty()) notes.tags = tags;
     if (original.record.colour != 0) notes.colour = original.record.colour;
     if (const auto carry = context_.actions.SetValues(sent_, {&copy, 1}, notes)) carry->ExecuteAndWait();
@@ -292,7 +358,13 @@ void OutboxFiler::FileDelivered() {
     if (newestSent_) TakeServerCopies();
     if (toFile_.empty()) return;
     std::vector<MessageNumber> numbers;
-    for (const Delivered& message : toFile_) numbers.push_back(message.number);
+    for (const Delivered& message : toFile_) {
+        // The server's copy may be there, and could not be replaced by the complete one.
+        const auto original = outbox_->OpenBase()->GetMessage(message.number);
+        const bool isThere =
+            newestSent_ && original && !FindInSent(**original, LastBefore(message)).partial.empty();
+        if (!isThere) numbers.push_back(message.number);
+    }
     const std::vector<MessageNumber> moved = MoveToSent(numbers, kFilingLimit).done;
     for (const Delivered& message : std::exchange(toFile_, {})) {
         if (std::ranges::find(moved, message.number) != moved.end()) {
@@ -351,8 +423,9 @@ void OutboxFiler::FileEarlier() {
         auto claim = OutgoingClaim::Take(*outbox_, number, OutgoingClaim::Holder::Sending);
         const auto message = outbox->GetMessage(number);
         if (!claim || !message) continue;
-        if (const MessageNumber copy = FindInSent(**message)) {
-            GiveWayTo(copy, **message);
+        if (const SentCopies copies = FindInSent(**message); !copies.IsEmpty()) {
+            // A copy that must be replaced first waits for the server.
+            if (isListed || copies.partial.empty()) TakeCopy(**message);
             continue;
         }
         memo = WithoutSendNotes((*message)->Memo());

@@ -17,6 +17,10 @@
 
 namespace mailer {
 
+// The name of an action of server folders that deletes a provider's copy of a sent message for good, if there is
+// a more complete one. See imap/folders/SentCopies.h.
+inline constexpr std::string_view kDropSentCopy = "drop.sent.copy";
+
 // Records what became of the messages that one job sends, so that none is sent twice even after a crash.
 // Delivered messages move to Sent in batches, on a thread of the filer's own. All calls come from the job's
 // thread.
@@ -29,6 +33,7 @@ public:
         OutgoingClaim claim = {};
         // Those who have it, also from earlier attempts. The members of address lists are in no header.
         std::vector<NameAndAddress> everyone = {};
+        bool isEarlier = false; // An earlier run has delivered it, so its copy may be listed already.
     };
     // Called on either thread.
     using Logger = std::function<void(LogLevel, const std::string&, LogMark)>;
@@ -40,8 +45,11 @@ public:
     Status Open();
 
     // Says that the server puts copies of what it sends into Sent by itself. A message is then moved there
-    // only if no such copy appears. Call it before Open, because a crashed run may have waited for copies.
+    // only if no such copy appears, or replaces it if only the message names blind recipients. Call it before
+    // Open, because a crashed run may have waited for copies.
     void ExpectServerCopies();
+    // Called on either thread when a wait for these copies begins or ends.
+    std::function<void(bool isWaiting)> onWaiting;
 
     // Locks the next message, which must not be sent if this returns false. The lock lasts until the message
     // has been filed, or else until Return or the next call.
@@ -60,15 +68,27 @@ public:
     void Finish();
 
 private:
+    // What Sent has of a message.
+    struct SentCopies {
+        MessageNumber whole = 0;            // 0 if there is none.
+        std::vector<MessageNumber> partial; // They lack the blind recipients.
+
+        bool IsEmpty() const { return whole == 0 && partial.empty(); }
+    };
+
     void SettleEarlierRun();
-    // Returns 0 if there is no copy.
-    MessageNumber FindInSent(const TMailMessage& message) const;
+    // Looks only at messages that were listed later than `after`.
+    SentCopies FindInSent(const TMailMessage& message, MessageNumber after = 0) const;
+    bool TakeCopy(const TMailMessage& original, MessageNumber after = 0);
+    bool CopyToSent(const TMailMessage& original);
+    bool DropCopies(const std::vector<MessageNumber>& copies, MessageNumber kept) const;
     bool GiveWayTo(MessageNumber copy, const TMailMessage& original);
     void SyncDelivered();
     void FileDelivered();
     void FileEarlier();
     void TakeServerCopies();
     bool TakeServerCopy(const Delivered& message);
+    MessageNumber LastBefore(const Delivered& message) const;
     void LeaveForNextJob();
     bool IsMailWaiting() const;
     ActionResult MoveToSent(std::vector<MessageNumber> numbers, std::chrono::seconds limit);

@@ -329,6 +329,10 @@ void SmtpJob::Run(std::stop_token stop) {
         context_.filesSentMail(ServerSettings().Get(AccountProperty::SmtpHost),
                                account_->Get(AccountProperty::MailServer)))
         filer.ExpectServerCopies();
+    filer.onWaiting = [this](bool isWaiting) {
+        isLingering_ = isWaiting;
+        SetStatus([](Status&) {}); // Those who show the job look again.
+    };
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     if (onlySettles_) {
         filer.Finish();
@@ -390,13 +394,16 @@ void SmtpJob::Run(std::stop_token stop) {
         filer.Return();
         progress_.EndMessage();
     }
+    // Filing may take long on a server.
+    if (session)
+        if (auto left = session->Quit(); !left) Log(LogLevel::Warning, left.error().text);
+    OnStatus({});
     filer.Finish();
     SettleRequests(folders_.outbox, numbers, unsent_);
     if (filer.HasFailed()) NoteProblem(GetLng(NamedText::SendNotAllFiled));
 
     const bool allSent = static_cast<std::size_t>(sent_) == queued->size();
     if (session) {
-        if (auto left = session->Quit(); !left) Log(LogLevel::Warning, left.error().text);
         if (stop.stop_requested()) {
             Log(LogLevel::Error, FormatText(NamedText::LogSendCancelled, SentCount(), queued->size()));
         } else if (!filer.HasFailed()) {

@@ -3,6 +3,7 @@
 #include <optional>
 #include <vector>
 
+#include "net/jobs/Resting.h"
 #include "net/smtp/SmtpSession.h"
 #include "net/transfer/Pop3Job.h"
 #include "net/transfer/SendFailures.h"
@@ -17,7 +18,7 @@ struct OutgoingMessage;
 // Sends messages from an account's Outbox. Delivered messages move to Sent, and those that the server refuses
 // stay queued. A message is parked if the account's rules forbid it, or if sending it again could deliver it
 // twice.
-class SmtpJob final : public MailJob, public SendFailures {
+class SmtpJob final : public MailJob, public SendFailures, public LingeringJob {
 public:
     struct Folders {
         Ref<FolderHandle> outbox, sent;
@@ -47,6 +48,7 @@ public:
         if (!StartTime() && IsCancelled()) DropRequests(folders_.outbox, numbers_);
     }
     Conflict ConflictWith(TMailConnectionCentreTask& other) override;
+    bool IsLingering() const override { return isLingering_; }
 
     int SentCount() const { return sent_; }
 
@@ -74,7 +76,7 @@ private:
     const std::vector<MessageNumber> numbers_;
     const Route route_;
     bool onlySettles_ = false;
-    std::atomic<bool> endSoon_ = false;
+    std::atomic<bool> endSoon_ = false, isLingering_ = false;
     std::atomic<int> sent_ = 0;
     std::string sessionProblem_; // Why the connection has ended before its time.
     bool mayRetrySession_ = true;

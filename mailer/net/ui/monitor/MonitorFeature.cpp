@@ -2,6 +2,7 @@
 
 #include <QApplication>
 
+#include "net/jobs/Resting.h"
 #include "net/ui/monitor/ConnectMonitor.h"
 #include "store/config/Settings.h"
 #include "ui/base/Desktop.h"
@@ -49,8 +50,9 @@ TConnectMonitor& MonitorFeature::Window() {
 
 // A session that stays connected does not count, or the window would never go away.
 bool MonitorFeature::HasTasks() const {
-    return std::ranges::any_of(services_.connections.Jobs(),
-                               [](const auto& job) { return !job->IsLasting() || job->IsKept(); });
+    return std::ranges::any_of(services_.connections.Jobs(), [](const auto& job) {
+        return (!job->IsLasting() && !IsResting(*job)) || job->IsKept();
+    });
 }
 
 void MonitorFeature::BringToFront() {
