@@ -82,16 +82,18 @@ std::string QuoteLines(std::string_view text, const QuoteOptions& options) {
 
     std::string quoted, expanded;
     quoted.reserve(text.size() + text.size() / 8);
-    for (std::string_view line : lines) {
-        if (line.find('\t') != line.npos) line = expanded = ExpandTabsInLines(line);
+    for (const std::string_view line : lines) {
+        // Tabs stay, because patches depend on them, except in a line that is wrapped.
+        std::string_view shown = line;
+        if (line.find('\t') != line.npos) shown = expanded = ExpandTabsInLines(line);
         if (line.empty()) {
             if (options.quoteEmptyLines) quoted.append(options.initials).append(">");
-        } else if (!GetQuotePrefix(line).empty()) {
+        } else if (!GetQuotePrefix(shown).empty()) {
             const std::size_t mark = line.find('>');
             quoted.append(line.substr(0, mark)).append(">").append(line.substr(mark));
-        } else if (settings.smartWrapQuotes && line.size() > settings.wrapColumn &&
-                   CountCodePoints(line) > settings.wrapColumn) {
-            AppendWrapped(quoted, line, prefix, width);
+        } else if (settings.smartWrapQuotes && shown.size() > settings.wrapColumn &&
+                   CountCodePoints(shown) > settings.wrapColumn) {
+            AppendWrapped(quoted, shown, prefix, width);
         } else {
             quoted.append(prefix).append(line);
         }

@@ -37,12 +37,12 @@ TEST(Quoting, RecognisesPrefixes) {
 
 TEST(Quoting, QuotesLines) {
     EXPECT_EQ(QuoteLines("a\tb\n\r\n> c\nAB> d", {.initials = "JD", .quoteEmptyLines = true}),
-              "JD> a       b\r\nJD>\r\n>> c\r\nAB>> d");
+              "JD> a\tb\r\nJD>\r\n>> c\r\nAB>> d");
     EXPECT_EQ(QuoteLines("a\n-- \nb\n-- \nAnn", {}), "> a\r\n> -- \r\n> b\r\n");
     EXPECT_EQ(QuoteLines("a\n-- \nAnn\n", {.keepSignature = true}), "> a\r\n> -- \r\n> Ann\r\n");
     EXPECT_EQ(QuoteLines("if x > 5\na -> b\nx>5", {}), "> if x > 5\r\n> a -> b\r\n> x>5");
     const std::string word(60, 'w');
-    EXPECT_EQ(QuoteLines(word + " " + word + " short ending", {}),
+    EXPECT_EQ(QuoteLines(word + "\t" + word + " short ending", {}),
               "> " + word + "\r\n> " + word + " short ending");
 }
 
