@@ -146,6 +146,7 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     notice_->setObjectName(QStringLiteral("lNotice"));
     notice_->setMargin(8);
     notice_->setWordWrap(true);
+    notice_->setFocusPolicy(Qt::TabFocus);
     notice_->setAutoFillBackground(true);
     notice_->setBackgroundRole(QPalette::ToolTipBase);
     notice_->setForegroundRole(QPalette::ToolTipText);
@@ -488,24 +489,32 @@ void ShowWithoutFocus(QWidget& window) {
 }
 
 void TMsgEditor::ComeBack() {
+    // The user may be about to write to somebody else, and must not do so in this message.
+    const bool isBack = isHidden();
+    if (isBack && !notice_->isHidden()) notice_->setFocus();
+    const auto activate = [this, isBack] {
+        Activate();
+        if (isBack) TypingGuard::KeepKeysFrom(*windowHandle());
+    };
     TMsgEditor* used = EditorInUse();
     const bool isUsedElsewhere =
         !QApplication::activeWindow() || TypingGuard::IsTypingElsewhere(windowHandle());
-    if (used == this || (!used && !isUsedElsewhere)) return Activate();
+    if (used == this || (!used && !isUsedElsewhere)) return activate();
     if (WindowsMayChoosePlace() || !used) {
         ShowWithoutFocus(*this);
+        if (isBack) TypingGuard::KeepKeysFrom(*windowHandle());
         if (used) used->raise();
         return QApplication::alert(this);
     }
     // A Wayland desktop would put this window in front, so it waits until the other one is left.
     used->ShowNotice(Lng(NamedText::EdOtherNotSent, GetSubject()));
     auto* wait = new QObject(this);
-    connect(qApp, &QGuiApplication::focusWindowChanged, wait, [this, wait, other = QPointer(used)] {
+    connect(qApp, &QGuiApplication::focusWindowChanged, wait, [this, wait, activate, other = QPointer(used)] {
         const bool isTyping = TypingGuard::IsTypingElsewhere(windowHandle());
         if (other && other->isVisible() && (!QApplication::activeWindow() || EditorInUse() || isTyping))
             return;
         wait->deleteLater();
-        if (!isFinished_) Activate();
+        if (!isFinished_) activate();
     });
 }
 

@@ -305,6 +305,9 @@ TEST_F(MessageEditor, ComesBackWithARefusedAddress) {
     EXPECT_THAT(NoticeIn(editor), HasSubstr("unknown@mail.test"));
     EXPECT_TRUE(editor.isVisible() && editor.isEnabled() && editor.isActiveWindow());
     SavePicture(editor, "refused");
+    // The user may already be writing to somebody else.
+    QTest::keyClick(editor.windowHandle(), Qt::Key_X);
+    EXPECT_THAT(editor.Body().GetText().toStdString(), Not(HasSubstr("x")));
 
     editor.Header().SetHeaderFieldText("To", "bob@mail.test");
     Run(editor, "Send"_id);

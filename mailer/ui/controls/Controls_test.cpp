@@ -283,6 +283,29 @@ TEST_F(Controls, AKeyThatIsPressedTwiceRunsOneCommand) {
     EXPECT_EQ(runs, 2);
 }
 
+// Ctrl+Enter would also send the next open message.
+TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
+    WindowInput::Install();
+    QLineEdit first, second;
+    for (QWidget* window : {&second, &first}) {
+        window->show();
+        window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    }
+    const auto press = [](QWidget& window, bool isRepeated) {
+        qt_handleKeyEvent(window.windowHandle(), QEvent::KeyPress, Qt::Key_A, {}, QStringLiteral("a"),
+                          isRepeated);
+    };
+    press(first, false);
+    press(first, true);
+    second.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&second));
+    press(second, true);
+    press(second, false);
+    EXPECT_EQ(first.text(), u"aa");
+    EXPECT_EQ(second.text(), u"a");
+}
+
 TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     TypingGuard::Install();
     QWidget window;
@@ -320,6 +343,7 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         press(Qt::Key_A);
         control->setFocus(); // What is typed may stray into another control.
         press(last);
+        text->clear();
         Question question;
         question.show(); // By itself: typing opens no windows.
         activate(question);
@@ -332,6 +356,8 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         EXPECT_TRUE(question.isVisible());
         EXPECT_EQ(question.clicks, 0);
         EXPECT_EQ(question.name->text(), QString());
+        // It goes on where the user was typing.
+        EXPECT_EQ(text->toPlainText(), control == text ? QString::fromUtf8(" \nyné") : QString());
 
         // A click shows that the user has noticed it.
         QTest::mouseClick(question.windowHandle(), Qt::LeftButton, {}, QPoint(1, 1));

@@ -5,12 +5,14 @@
 #include <QInputMethod>
 #include <QInputMethodEvent>
 #include <QKeyEvent>
+#include <QLineEdit>
 #include <QMenu>
 #include <QTimer>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
 #include <chrono>
+#include <memory>
 
 namespace mailer {
 namespace {
@@ -24,6 +26,8 @@ constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
 constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
+
+constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 
 QPointer<TypingGuard> theGuard; // A test may run the program several times.
 
@@ -39,8 +43,7 @@ bool IsModifier(int key) {
 }
 
 bool WritesSomething(const QKeyEvent& key) {
-    return !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
-           !key.text().isEmpty() && key.text()[0].isPrint();
+    return !(key.modifiers() & kCommandKeys) && !key.text().isEmpty() && key.text()[0].isPrint();
 }
 
 // Whether the user takes the window for one with a text, because another window has lost the focus unnoticed.
@@ -67,8 +70,7 @@ bool BelongsToText(const QKeyEvent& key, const QWidget& text) {
             return !(key.modifiers() & (Qt::AltModifier | Qt::MetaModifier));
         case Qt::Key_Return:
         case Qt::Key_Enter: // In a single line, it confirms.
-            return !(key.modifiers() & (Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier)) &&
-                   text.inputMethodHints().testFlag(Qt::ImhMultiLine);
+            return !(key.modifiers() & kCommandKeys) && text.inputMethodHints().testFlag(Qt::ImhMultiLine);
         default:
             return WritesSomething(key);
     }
@@ -76,6 +78,17 @@ bool BelongsToText(const QKeyEvent& key, const QWidget& text) {
 
 bool HasText(const QInputMethodEvent& event) {
     return !event.commitString().isEmpty() || !event.preeditString().isEmpty();
+}
+
+const QWidget* WidgetOf(const QWindow* window) {
+    return window && window->handle() ? QWidget::find(window->winId()) : nullptr;
+}
+
+bool AsksForSecret(const QWindow& window) {
+    const QWidget* widget = WidgetOf(&window);
+    return widget && std::ranges::any_of(widget->findChildren<QLineEdit*>(), [](const QLineEdit* field) {
+               return field->echoMode() != QLineEdit::Normal;
+           });
 }
 
 }
@@ -91,14 +104,24 @@ bool TypingGuard::IsTypingElsewhere(const QWindow* window) {
            theGuard->IsTypingWithin(kTypingTime);
 }
 
+void TypingGuard::KeepKeysFrom(QWindow& window) {
+    if (!theGuard) return;
+    const bool passesOn = IsTypingElsewhere(&window);
+    theGuard->newcomers_.push_back({&window, std::max(kPause, 2 * theGuard->rhythm_), passesOn, true});
+    theGuard->sinceTyping_.start();
+}
+
 bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
     switch (event->type()) {
         case QEvent::MouseButtonPress:
         case QEvent::TouchBegin:
         case QEvent::TabletPress:
             if (!event->spontaneous() || !watched->isWindowType()) return false;
+            if (isComposing_) QGuiApplication::inputMethod()->commit();
+            isComposing_ = false;
             sinceTyping_.invalidate();
-            newcomers_.clear();
+            std::erase_if(newcomers_,
+                          [&](const Newcomer& each) { return !each.isBack || each.window == watched; });
             return false;
         case QEvent::Show:
             if (watched->isWindowType()) NoteShown(static_cast<QWindow&>(*watched));
@@ -111,26 +134,30 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::KeyPress: {
             if (!event->spontaneous() || !watched->isWindowType()) return false;
             auto& window = static_cast<QWindow&>(*watched);
-            if (Refuses(window)) {
-                if (event->type() == QEvent::KeyPress) sinceTyping_.start();
+            const auto& key = static_cast<const QKeyEvent&>(*event);
+            if (Refuses(window, key)) {
+                if (event->type() == QEvent::KeyPress && !IsModifier(key.key())) PassOn(window, key);
                 event->accept(); // It is no shortcut either.
                 return true;
             }
-            NoteKey(window, static_cast<const QKeyEvent&>(*event)); // A shortcut brings no KeyPress.
+            NoteKey(window, key); // A shortcut brings no KeyPress.
             return false;
         }
         case QEvent::InputMethod: {
             // Dead keys and input methods send the text to the control itself.
             const auto* control = qobject_cast<const QWidget*>(watched);
             QWindow* window = control ? control->window()->windowHandle() : nullptr;
-            if (!window || !HasText(static_cast<const QInputMethodEvent&>(*event))) return false;
-            if (!Refuses(*window)) {
-                NoteTyping(*window);
+            const auto& input = static_cast<const QInputMethodEvent&>(*event);
+            if (!window || (!HasText(input) && !isComposing_)) return false;
+            // What was begun for the old text is finished there, however long the user takes to choose.
+            if (!Refuses(*window, input) && (!isComposing_ || window == typedIn_)) {
+                NoteTyping(*window, input);
                 return false;
             }
-            sinceTyping_.start();
+            const bool isTaken = PassOn(*window, input);
+            isComposing_ = isTaken && !input.preeditString().isEmpty();
             // Otherwise the input method would offer the same text again with the next key.
-            QTimer::singleShot(0, this, [] { QGuiApplication::inputMethod()->reset(); });
+            if (!isTaken) QTimer::singleShot(0, this, [] { QGuiApplication::inputMethod()->reset(); });
             return true;
         }
         default:
@@ -142,6 +169,14 @@ bool TypingGuard::IsTypingWithin(milliseconds pause) const {
     return sinceTyping_.isValid() && !sinceTyping_.hasExpired(pause.count());
 }
 
+// While the program was busy, keys have waited for it.
+bool TypingGuard::FollowsWithin(milliseconds pause, const QEvent& event) const {
+    if (IsTypingWithin(pause)) return true;
+    if (!sinceTyping_.isValid() || !event.isInputEvent() || typedAt_ == 0) return false;
+    const quint64 time = static_cast<const QInputEvent&>(event).timestamp();
+    return time >= typedAt_ && time - typedAt_ < static_cast<quint64>(pause.count());
+}
+
 void TypingGuard::NoteShown(QWindow& window) {
     const bool isPartOfAnother = window.type() == Qt::Popup || window.type() == Qt::ToolTip;
     if (isPartOfAnother || handling_ == Handling::Key || &window == typedIn_ || !IsTypingWithin(kTypingTime))
@@ -150,25 +185,65 @@ void TypingGuard::NoteShown(QWindow& window) {
     if (!QGuiApplication::focusWindow() && newcomers_.empty()) return;
     // Somebody who looks for each key sees the window late, and makes longer pauses.
     const milliseconds pause = handling_ == Handling::Escape ? kPauseAfterEscape : kPause;
-    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_)});
+    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_), true, false});
     sinceTyping_.start(); // Nobody answers a question before reading it.
 }
 
-bool TypingGuard::Refuses(QWindow& window) {
-    const auto newcomer =
+TypingGuard::Newcomer* TypingGuard::Find(const QWindow& window) {
+    const auto found =
         std::ranges::find(newcomers_, &window, [](const Newcomer& each) { return each.window.data(); });
-    if (newcomer == newcomers_.end()) return false;
-    if (IsTypingWithin(newcomer->pause)) return true;
-    newcomers_.erase(newcomer);
+    return found == newcomers_.end() ? nullptr : &*found;
+}
+
+bool TypingGuard::Refuses(const QWindow& window, const QEvent& event) {
+    Newcomer* newcomer = Find(window);
+    if (!newcomer) return false;
+    if (FollowsWithin(newcomer->pause, event)) return true;
+    // A text outside of all fields is meant for another window, and so are the keys that follow it.
+    if (newcomer->isBack && event.isInputEvent() && !IsText(QApplication::focusWidget())) {
+        const auto& key = static_cast<const QKeyEvent&>(event);
+        newcomer->passesOn = false;
+        if (WritesSomething(key)) return true;
+        if (IsModifier(key.key()) || key.modifiers() & kCommandKeys) return false;
+    }
+    std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == &window; });
+    return false;
+}
+
+bool TypingGuard::PassOn(const QWindow& window, const QEvent& event) {
+    if (Newcomer* newcomer = Find(window)) {
+        // After a pause, the user may have seen the window and be typing the password that it asks for.
+        if (!FollowsWithin(newcomer->pause / 2, event) && AsksForSecret(window)) newcomer->passesOn = false;
+        if (!newcomer->passesOn) return Drop(event);
+    }
+    const QWidget* old = typedIn_ && typedIn_->isVisible() ? WidgetOf(typedIn_) : nullptr;
+    QWidget* text = old ? old->focusWidget() : nullptr; // Tab may have moved it.
+    const auto* key = event.type() == QEvent::KeyPress ? static_cast<const QKeyEvent*>(&event) : nullptr;
+    if (!text || !text->isVisible() || !text->isEnabled() || !IsText(text) ||
+        (key && !BelongsToText(*key, *text)))
+        return Drop(event);
+    NoteTime(event);
+    const std::unique_ptr<QEvent> copy(event.clone());
+    QCoreApplication::sendEvent(text, copy.get());
+    return true;
+}
+
+bool TypingGuard::Drop(const QEvent& event) {
+    NoteTime(event);
+    const bool isRepeated =
+        event.type() == QEvent::KeyPress && static_cast<const QKeyEvent&>(event).isAutoRepeat();
+    if (!isRepeated) QApplication::beep();
     return false;
 }
 
 void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
     if (IsModifier(key.key())) return;
+    isComposing_ = false;
     QTimer::singleShot(0, this, [this] { handling_ = Handling::Other; });
     // Esc in the middle of a text may have been a slip, and what it opens comes as a surprise.
     if (key.key() == Qt::Key_Escape && &window == typedIn_ && IsTypingWithin(kTypingTime)) {
         handling_ = Handling::Escape;
+        typedAt_ = key.timestamp();
         return;
     }
     const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
@@ -179,18 +254,23 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
         IsText(control) ? BelongsToText(key, *control) : IsTypingWithin(pause) && IsStrayLetter(key, control);
     if (!isInMenu && belongsToText) {
         handling_ = Handling::Other; // A text opens no windows, so one that appears now only happens to.
-        NoteTyping(window);
+        NoteTyping(window, key);
     } else {
         handling_ = Handling::Key;
         sinceTyping_.invalidate();
     }
 }
 
-void TypingGuard::NoteTyping(QWindow& window) {
+void TypingGuard::NoteTyping(QWindow& window, const QEvent& event) {
     if (IsTypingWithin(kPause) && !IsTypingWithin(kSameKey))
         rhythm_ = (3 * rhythm_ + milliseconds(sinceTyping_.elapsed())) / 4;
     typedIn_ = &window;
+    NoteTime(event);
+}
+
+void TypingGuard::NoteTime(const QEvent& event) {
     sinceTyping_.start();
+    typedAt_ = event.isInputEvent() ? static_cast<const QInputEvent&>(event).timestamp() : 0;
 }
 
 }

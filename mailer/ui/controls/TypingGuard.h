@@ -14,8 +14,8 @@ namespace mailer {
 // Keeps what the user is typing from answering a window that has just come up, or from running into it.
 //
 // A window that appears while the user types in another one gets no keys until the user has paused for a
-// moment. A click ends this at once. A window that the user has asked for, with the mouse or with any key
-// that does not belong to the text, is not affected.
+// moment. Until then, they go to the text where the user was typing. A click ends this at once. A window that
+// the user has asked for, with the mouse or with any key that does not belong to the text, is not affected.
 //
 // There is one for each QApplication, which owns it. Main thread only.
 class TypingGuard final : public QObject {
@@ -25,6 +25,10 @@ public:
     // Whether the user is typing in another window, so that this one must not take the focus by itself.
     static bool IsTypingElsewhere(const QWindow* window);
 
+    // Treats a window that comes back by itself like a new one, also if the user has just typed in it. Until
+    // the user goes to one of its fields, text is refused however late it comes.
+    static void KeepKeysFrom(QWindow& window);
+
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 
@@ -32,23 +36,35 @@ private:
     using QObject::QObject;
     void NoteShown(QWindow& window);
     // Returns whether the window must not get what was typed.
-    bool Refuses(QWindow& window);
+    bool Refuses(const QWindow& window, const QEvent& event);
+    // Sends what the window must not get to the old text. Returns false, after a beep, if that cannot take
+    // it.
+    bool PassOn(const QWindow& window, const QEvent& event);
+    bool Drop(const QEvent& event);
     void NoteKey(QWindow& window, const QKeyEvent& key);
-    void NoteTyping(QWindow& window);
+    void NoteTyping(QWindow& window, const QEvent& event);
+    void NoteTime(const QEvent& event);
     bool IsTypingWithin(std::chrono::milliseconds pause) const;
+    // Whether the event comes so soon after what was typed last.
+    bool FollowsWithin(std::chrono::milliseconds pause, const QEvent& event) const;
 
     struct Newcomer {
         QPointer<QWindow> window;
         std::chrono::milliseconds pause; // How long no key must have come before this window gets one.
+        bool passesOn;                   // Whether its keys belong to the old text.
+        bool isBack;                     // See KeepKeysFrom.
     };
+    Newcomer* Find(const QWindow& window);
     // What the event loop has been doing since it ran last. A window that appears meanwhile was opened by it.
     enum class Handling { Other, Key, Escape };
 
     QPointer<QWindow> typedIn_;
-    QElapsedTimer sinceTyping_;          // Invalid if something other than typing was the user's last action.
+    QElapsedTimer sinceTyping_; // Invalid if something other than typing was the user's last action.
+    quint64 typedAt_ = 0;       // When the desktop got the last key, or 0 for an input method's text.
     std::chrono::milliseconds rhythm_{}; // The average time between the user's keys.
     std::vector<Newcomer> newcomers_;
     Handling handling_ = Handling::Other;
+    bool isComposing_ = false; // Whether an input method's unfinished text is in the old window.
 };
 
 }

@@ -138,6 +138,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
+        if (IsHeldForAnother(static_cast<QWindow&>(*watched), key)) {
+            key.accept();
+            return true;
+        }
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
@@ -153,6 +157,12 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         return true;
     }
     return false;
+}
+
+// The next window may be a message that is not ready to be sent.
+bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) {
+    if (!key.isAutoRepeat()) pressedIn_ = &window;
+    return pressedIn_ != &window && window.type() != Qt::Popup;
 }
 
 // A drop-down list closes as soon as it is asked whether it wants the key. Qt then looks for a shortcut, or

@@ -13,6 +13,7 @@ namespace mailer {
 //
 // - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
 //   key that has closed a list does nothing else.
+// - A key that is held down repeats only in the window where it was pressed.
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
@@ -30,7 +31,9 @@ protected:
 private:
     WindowInput();
     bool OverridePopupKey(QWindow& window, QKeyEvent& key);
+    bool IsHeldForAnother(const QWindow& window, const QKeyEvent& key);
 
+    QPointer<const QWindow> pressedIn_;
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
