@@ -37,13 +37,16 @@ public:
     void Search(const std::vector<Ref<FolderHandle>>& folders, std::stop_token stop) {
         for (const Ref<FolderHandle>& folder : folders) {
             if (stop.stop_requested()) return;
-            withoutText_ = 0;
+            withoutText_ = onlyByServer_ = 0;
             if (const Status searched = SearchFolder(folder, stop); !searched && !stop.stop_requested())
                 AddProblem(
                     FormatText(NamedText::SearchFolderFailed, folder->DisplayName(), searched.error().text));
             else if (withoutText_ > 0)
                 AddProblem(FormatText(NamedText::SearchTextsMissing, folder->DisplayName(),
                                       FormatCount(static_cast<std::uint64_t>(withoutText_))));
+            if (onlyByServer_ > 0)
+                AddProblem(FormatText(NamedText::SearchOnlyByServer, folder->DisplayName(),
+                                      FormatCount(static_cast<std::uint64_t>(onlyByServer_))));
             const std::lock_guard lock(mutex_);
             if (unanswered_)
                 problems_.push_back(
@@ -125,10 +128,15 @@ private:
                 const std::function<bool(MessageNumber)>& isOwn) {
         filters::TMsgMsgSource source(context_, {.addressesFromIndex = !query_.HasCondition(),
                                                  .decodeSecureParts = query_.DecodesSecureParts()});
-        const bool needsText = !hits.isExact && query_.GetNeededParts() & filters::ConditionFlag::Content;
+        const bool needsText = query_.GetNeededParts() & filters::ConditionFlag::Content;
+        const auto lacksText = [&](const MessageRecord& record) {
+            const bool needsAll = !hits.isExact || hits.searchesSource;
+            return needsText && record.Is(needsAll ? MessageFlag::Incomplete
+                                                   : MessageFlag::NoBody | MessageFlag::HeaderOnly);
+        };
         const auto accept = [&](const MessageRecord& record) {
             return isOwn(record.number) && query_.TestAttributes(record) &&
-                   (!hits.candidates || (hits.excludesTexts && record.Complete()) ||
+                   (!hits.candidates || (hits.excludesTexts && !lacksText(record)) ||
                     std::ranges::binary_search(*hits.candidates, record.number));
         };
         const StoppableReads stoppable(stop);
@@ -136,9 +144,8 @@ private:
         return folder->OpenBase()->ForEach({.accept = accept}, [&](const MessageRow& row) {
             source.SetRow(folder, row);
             // A server also searches the source of HTML parts, so what is stored here is tested here.
-            const bool isDecided =
-                hits.isExact &&
-                !(row.Record().Complete() && query_.GetNeededParts() & filters::ConditionFlag::Content);
+            const bool isTextHere = !lacksText(row.Record());
+            const bool isDecided = hits.isExact && !(needsText && isTextHere);
             const bool matches = isDecided || query_.TestText(source);
             if (auto why = source.TakeUnanswered(matches)) {
                 const std::lock_guard lock(mutex_);
@@ -149,7 +156,8 @@ private:
                 found_.push_back(std::move(entry));
             }
             // This includes hits, because a missing text "does not contain" anything.
-            if (source.HasReadFailed() || (needsText && !row.Record().Complete())) ++withoutText_;
+            if (source.HasReadFailed() || (!hits.isExact && !isTextHere)) ++withoutText_;
+            if (hits.isExact && !isTextHere) ++onlyByServer_;
             if (++tested % 16 == 0) {
                 if (row.Position() > position_) position_ = row.Position();
                 ReportIfDue();
@@ -161,7 +169,7 @@ private:
     const MessageQuery query_;
     const filters::SourceContext& context_;
     const ServerSearch searchServer_;
-    std::atomic<int> total_ = 0, position_ = 0, withoutText_ = 0;
+    std::atomic<int> total_ = 0, position_ = 0, withoutText_ = 0, onlyByServer_ = 0;
     std::mutex mutex_; // Guards the members below.
     std::string step_;
     Entries found_;

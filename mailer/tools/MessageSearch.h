@@ -15,6 +15,7 @@ struct ServerHits {
     // Whether the server left out messages because of a text. It also finds that in the source of HTML parts,
     // so what is stored here must be tested even if it is no candidate.
     bool excludesTexts = false;
+    bool searchesSource = false; // Then only a complete message can be tested here.
 };
 // Gets a line for the user about what the server is doing.
 using AnnounceStep = std::function<void(std::string)>;

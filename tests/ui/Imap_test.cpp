@@ -271,6 +271,14 @@ TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
         "imap.append('Work/Old', None, None, b'Content-Type: text/html\\r\\n\\r\\n<p class=green>Ciao</p>')");
     EXPECT_EQ(search("&\r\n00:green"), 0u);
     EXPECT_EQ(search("&\r\n01:green"), 5u);
+    // It fetches at most 100 texts at a time.
+    server->Python(
+        "for i in range(101): imap.append('Work/Old', None, None, "
+        "b'Content-Type: text/html\\r\\n\\r\\n<p class=blue>Ciao</p>')");
+    EXPECT_EQ(search("&\r\n00:blue"), 1u);
+    EXPECT_THAT(problems(), HasSubstr("found by the server alone: 1."));
+    EXPECT_EQ(search("&\r\n00:blue"), 0u);
+    EXPECT_EQ(problems(), "");
 
     Fire("ImapDisconnect"_id);
     ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));

@@ -213,7 +213,7 @@ ImapCriteria TAdvSearchParam::GetImapSearch() const {
 
     if (const std::string joined = JoinSpaces(text_); joined.find(' ') != joined.npos) {
         if (mode_ != Contains) return {.exact = false};
-        const std::vector<std::string> keys = field_ == Body      ? std::vector<std::string>{"TEXT"}
+        const std::vector<std::string> keys = field_ == Body      ? std::vector<std::string>{"BODY"}
                                               : field_ == Senders ? std::vector<std::string>{"FROM"}
                                               : field_ == Subject ? std::vector<std::string>{"SUBJECT"}
                                               : field_ == Recipients
@@ -224,7 +224,7 @@ ImapCriteria TAdvSearchParam::GetImapSearch() const {
     const std::string value = ImapStringArg(text_);
     ImapCriteria criteria{.exact = isExact};
     if (field_ == Body || field_ == Senders || field_ == Subject) {
-        criteria.text = (field_ == Body ? "TEXT " : field_ == Senders ? "FROM " : "SUBJECT ") + value;
+        criteria.text = (field_ == Body ? "BODY " : field_ == Senders ? "FROM " : "SUBJECT ") + value;
     } else {
         criteria.multi = true;
         criteria.text = field_ == Recipients ? "OR TO " + value + " OR CC " + value + " BCC " + value

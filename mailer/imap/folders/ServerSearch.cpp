@@ -9,7 +9,7 @@ namespace mailer::imap {
 
 namespace {
 
-// So many texts are fetched for a better answer than the server's.
+// So many of the latest texts are fetched for a better answer than the server's.
 constexpr std::size_t kFewTexts = 100;
 
 }
@@ -41,9 +41,12 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         const auto search = [&](TImapThread& connection) -> Status {
             const auto uids = connection.Search(criteria.text);
             if (!uids) return uids.error();
-            // If the user searches for this word itself, the search only takes longer.
-            const bool hasNot = criteria.text.find("NOT ") != criteria.text.npos;
-            plan = {mirror->NumbersOf(*uids), criteria.exact, hasNot && needs & Flag::Content};
+            // If the user searches for such a word itself, the result is only less exact, or takes longer.
+            const auto uses = [&](std::string_view key) {
+                return criteria.text.find(key) != std::string::npos;
+            };
+            plan = {mirror->NumbersOf(*uids), criteria.exact, uses("NOT ") && needs & Flag::Content,
+                    uses("TEXT ")};
             return {};
         };
         const Status searched = run(std::make_shared<SimpleMirrorTask>(
@@ -67,7 +70,8 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         if (!(entry.flags & MessageFlag::Deleted) && Lacks({.flags = entry.flags}, content) &&
             (!plan.candidates || std::ranges::binary_search(*plan.candidates, entry.number) != testsOthers))
             missing.push_back(entry.number);
-    if (missing.empty() || (plan.isExact && missing.size() > kFewTexts)) return plan;
+    if (missing.empty()) return plan;
+    if (plan.isExact && missing.size() > kFewTexts) missing.erase(missing.begin(), missing.end() - kFewTexts);
     announce(FormatText(NamedText::ImapRetrievingFolder, mirror->DisplayName()));
     const Status fetched = run(std::make_shared<TImapGetMessageContentTask>(
         Traits{NamedText::ImapRetrieveForSearch, 16, TImapCmdTask::Urgency::Dispensable}, account, mirror,

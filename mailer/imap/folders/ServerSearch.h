@@ -14,12 +14,14 @@ struct SearchPlan {
     bool isExact = false;
     // Whether the server left out messages because of a text. Then that applies to all stored texts.
     bool excludesTexts = false;
+    // Whether the server searched the whole source, so that only a complete copy can be tested here.
+    bool searchesSource = false;
 };
 
 // Prepares the search of one folder and waits for that; not for the main thread. It brings the local copy up
 // to date and lets the server search. If the server cannot decide, it fetches what the local test needs of
 // the candidates, which `needs` names with ConditionFlag bits. If the server can, it fetches only a few
-// texts.
+// of the latest texts.
 //
 // `announce` gets a line for the user before each step that waits for the server.
 //

@@ -119,7 +119,8 @@ ServerSearch ToolsFeature::MakeServerSearch() const {
             query.GetImapCriteria(std::chrono::floor<std::chrono::seconds>(clock.Now())),
             query.GetNeededParts(), announce, stop);
         if (!plan) return plan.error();
-        return ServerHits{std::move(plan->candidates), plan->isExact, plan->excludesTexts};
+        return ServerHits{std::move(plan->candidates), plan->isExact, plan->excludesTexts,
+                          plan->searchesSource};
     };
 }
 
