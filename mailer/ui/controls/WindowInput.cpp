@@ -135,6 +135,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         const QWindow* window = QGuiApplication::focusWindow();
         return window && window->property(kIsBlocked).toBool();
     }
+    if (event->type() == QEvent::KeyRelease && watched->isWindowType()) {
+        releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
+        releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
+    }
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
@@ -161,7 +165,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
 
 // The next window may be a message that is not ready to be sent.
 bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) {
-    if (!key.isAutoRepeat()) pressedIn_ = &window;
+    // X11 repeats a key by releasing and pressing it at the same time, which Qt may miss.
+    const bool isRepeated =
+        key.isAutoRepeat() || (key.key() == releasedKey_ && key.timestamp() == releasedAt_);
+    if (!isRepeated) pressedIn_ = &window;
     return pressedIn_ != &window && window.type() != Qt::Popup;
 }
 

@@ -34,6 +34,8 @@ private:
     bool IsHeldForAnother(const QWindow& window, const QKeyEvent& key);
 
     QPointer<const QWindow> pressedIn_;
+    int releasedKey_ = 0;
+    quint64 releasedAt_ = 0;
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
