@@ -74,12 +74,11 @@ TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
 }
 
 TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {
-    token->Faults().hangs = true;
+    std::unique_lock hanging(token->Faults().hangs);
     Confirm("TokenWaiting", nullptr, nullptr, "b1");
     Confirm("MasterPasswordDialog", "ePassword", Program::kPassword.data(), "bConfirm");
     EXPECT_TRUE(Program(home, "").Started());
-    token->Faults().hangs = false;
-    token->Faults().hangs.notify_all();
+    hanging.unlock();
 
     token->Faults().isUnplugged = true;
     Confirm("ConfirmationDlg", nullptr, nullptr, "b2");

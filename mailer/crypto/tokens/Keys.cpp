@@ -39,20 +39,24 @@ struct KeyHandle {
     bool asksAlways; // Each operation needs the PIN again.
 };
 
-bool UseKey(const void* data, const std::function<CK_RV(const Session&, KeyHandle)>& work) {
+// Returns the output of `work`, which must own everything that it uses. Returns null after a failure.
+std::shared_ptr<const std::string> UseKey(
+    const void* data, const std::function<CK_RV(const Session&, KeyHandle, std::string& output)>& work) {
     const auto& [reference, use] = *static_cast<const KeyAtWork*>(data);
-    return Work::RunForKey(reference.token, use, [&](const Session& session) -> CK_RV {
+    const std::shared_ptr<std::string> output = SharedSecret();
+    const auto operation = [=, id = reference.id](const Session& session) -> CK_RV {
         constexpr CK_OBJECT_CLASS kPrivateKey = CKO_PRIVATE_KEY;
         std::vector<CK_OBJECT_HANDLE> found;
-        const CK_RV result =
-            session.Find({Attribute(CKA_CLASS, kPrivateKey), Attribute(CKA_ID, reference.id)}, found);
+        const CK_RV result = session.Find({Attribute(CKA_CLASS, kPrivateKey), Attribute(CKA_ID, id)}, found);
         if (result != CKR_OK) return result;
         if (found.empty()) return CKR_KEY_HANDLE_INVALID;
         std::string value;
         const bool asksAlways = session.Read(found.front(), CKA_ALWAYS_AUTHENTICATE, value) == CKR_OK &&
                                 value == std::string(1, CK_TRUE);
-        return asksAlways && !session.pin ? kNeedsPin : work(session, {found.front(), asksAlways});
-    });
+        if (asksAlways && !session.pin) return kNeedsPin;
+        return work(session, {found.front(), asksAlways}, *output);
+    };
+    return Work::RunForKey(reference.token, use, operation) ? output : nullptr;
 }
 
 // Signs or decrypts. `output` has the size of the largest result.
@@ -75,24 +79,26 @@ CK_RV Perform(const Session& session, KeyHandle key, CK_MECHANISM_TYPE type,
 std::string_view View(const unsigned char* bytes, int size) {
     return {reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(size)};
 }
+std::shared_ptr<const std::string> Copy(const unsigned char* bytes, int size) {
+    return SharedSecret(std::string(View(bytes, size)));
+}
 
 // ---- RSA
 
 int UseRsa(bool signs, int size, const unsigned char* from, unsigned char* to, RSA* rsa, int padding) {
     if (padding != RSA_PKCS1_PADDING && padding != RSA_NO_PADDING) return -1;
-    std::string output;
-    const bool isDone = UseKey(RSA_get_app_data(rsa), [&](const Session& session, KeyHandle key) {
+    const auto work = [=, input = Copy(from, size), limit = static_cast<std::size_t>(RSA_size(rsa))](
+                          const Session& session, KeyHandle key, std::string& output) {
         CK_FUNCTION_LIST& driver = session.driver;
-        output.assign(static_cast<std::size_t>(RSA_size(rsa)), '\0');
+        output.assign(limit, '\0');
         return Perform(session, key, padding == RSA_PKCS1_PADDING ? CKM_RSA_PKCS : CKM_RSA_X_509,
                        signs ? driver.C_SignInit : driver.C_DecryptInit,
-                       signs ? driver.C_Sign : driver.C_Decrypt, View(from, size), output);
-    });
-    if (!isDone) return -1;
-    std::ranges::copy(output, to);
-    const int written = static_cast<int>(output.size());
-    Wipe(output);
-    return written;
+                       signs ? driver.C_Sign : driver.C_Decrypt, *input, output);
+    };
+    const std::shared_ptr<const std::string> output = UseKey(RSA_get_app_data(rsa), work);
+    if (!output) return -1;
+    std::ranges::copy(*output, to);
+    return static_cast<int>(output->size());
 }
 
 const RSA_METHOD* RsaMethod() {
@@ -117,17 +123,17 @@ int EcDataIndex() {
 }
 
 ECDSA_SIG* SignEc(const unsigned char* digest, int size, const BIGNUM*, const BIGNUM*, EC_KEY* ec) {
-    std::string output;
-    const bool isDone =
-        UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), [&](const Session& session, KeyHandle key) {
-            constexpr std::size_t kMaxSignature = 256;
-            output.assign(kMaxSignature, '\0');
-            return Perform(session, key, CKM_ECDSA, session.driver.C_SignInit, session.driver.C_Sign,
-                           View(digest, size), output);
-        });
-    if (!isDone || output.empty()) return nullptr;
-    const int half = static_cast<int>(output.size() / 2);
-    const auto* bytes = reinterpret_cast<const unsigned char*>(output.data());
+    const auto work = [input = Copy(digest, size)](const Session& session, KeyHandle key,
+                                                   std::string& output) {
+        constexpr std::size_t kMaxSignature = 256;
+        output.assign(kMaxSignature, '\0');
+        return Perform(session, key, CKM_ECDSA, session.driver.C_SignInit, session.driver.C_Sign, *input,
+                       output);
+    };
+    const std::shared_ptr<const std::string> output = UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), work);
+    if (!output || output->empty()) return nullptr;
+    const int half = static_cast<int>(output->size() / 2);
+    const auto* bytes = reinterpret_cast<const unsigned char*>(output->data());
     ECDSA_SIG* signature = ECDSA_SIG_new();
     ECDSA_SIG_set0(signature, BN_bin2bn(bytes, half, nullptr), BN_bin2bn(bytes + half, half, nullptr));
     return signature;
@@ -138,28 +144,28 @@ int DeriveEc(unsigned char** secret, std::size_t* size, const EC_POINT* peer, co
     unsigned char* point = nullptr;
     const std::size_t pointSize =
         EC_POINT_point2buf(group, peer, POINT_CONVERSION_UNCOMPRESSED, &point, nullptr);
-    const Owned<unsigned char> pointOwner(point, [](unsigned char* each) { OPENSSL_free(each); });
-    const CK_ULONG length = static_cast<CK_ULONG>((EC_GROUP_get_degree(group) + 7) / 8);
-    std::string value;
-    const bool isDone =
-        UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), [&](const Session& session, KeyHandle key) {
-            constexpr CK_OBJECT_CLASS kSecretKey = CKO_SECRET_KEY;
-            constexpr CK_KEY_TYPE kGeneric = CKK_GENERIC_SECRET;
-            CK_ECDH1_DERIVE_PARAMS parameters{CKD_NULL, 0, nullptr, pointSize, point};
-            CK_MECHANISM mechanism{CKM_ECDH1_DERIVE, &parameters, sizeof parameters};
-            CK_ATTRIBUTE wanted[] = {Attribute(CKA_CLASS, kSecretKey),  Attribute(CKA_KEY_TYPE, kGeneric),
-                                     Attribute(CKA_TOKEN, kFalse),      Attribute(CKA_SENSITIVE, kFalse),
-                                     Attribute(CKA_EXTRACTABLE, kTrue), Attribute(CKA_VALUE_LEN, length)};
-            CK_OBJECT_HANDLE derived = CK_INVALID_HANDLE;
-            const CK_RV result = session.driver.C_DeriveKey(session.handle, &mechanism, key.object, wanted,
-                                                            std::size(wanted), &derived);
-            return result == CKR_OK ? session.Read(derived, CKA_VALUE, value) : result;
-        });
-    if (!isDone) return 0;
-    *size = value.size();
-    *secret = static_cast<unsigned char*>(OPENSSL_malloc(value.size()));
-    std::ranges::copy(value, *secret);
-    Wipe(value);
+    const auto work = [input = Copy(point, static_cast<int>(pointSize)),
+                       length = static_cast<CK_ULONG>((EC_GROUP_get_degree(group) + 7) / 8)](
+                          const Session& session, KeyHandle key, std::string& output) {
+        constexpr CK_OBJECT_CLASS kSecretKey = CKO_SECRET_KEY;
+        constexpr CK_KEY_TYPE kGeneric = CKK_GENERIC_SECRET;
+        CK_ECDH1_DERIVE_PARAMS parameters{CKD_NULL, 0, nullptr, input->size(),
+                                          reinterpret_cast<CK_BYTE*>(const_cast<char*>(input->data()))};
+        CK_MECHANISM mechanism{CKM_ECDH1_DERIVE, &parameters, sizeof parameters};
+        CK_ATTRIBUTE wanted[] = {Attribute(CKA_CLASS, kSecretKey),  Attribute(CKA_KEY_TYPE, kGeneric),
+                                 Attribute(CKA_TOKEN, kFalse),      Attribute(CKA_SENSITIVE, kFalse),
+                                 Attribute(CKA_EXTRACTABLE, kTrue), Attribute(CKA_VALUE_LEN, length)};
+        CK_OBJECT_HANDLE derived = CK_INVALID_HANDLE;
+        const CK_RV result = session.driver.C_DeriveKey(session.handle, &mechanism, key.object, wanted,
+                                                        std::size(wanted), &derived);
+        return result == CKR_OK ? session.Read(derived, CKA_VALUE, output) : result;
+    };
+    OPENSSL_free(point);
+    const std::shared_ptr<const std::string> value = UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), work);
+    if (!value) return 0;
+    *size = value->size();
+    *secret = static_cast<unsigned char*>(OPENSSL_malloc(value->size()));
+    std::ranges::copy(*value, *secret);
     return 1;
 }
 

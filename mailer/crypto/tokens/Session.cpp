@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "crypto/tokens/DriverCall.h"
 #include "crypto/tokens/Slot.h"
 #include "crypto/tokens/TextNames.h"
 
@@ -30,6 +31,15 @@ std::string TextOfAbsent(const Token& token, TextId named, TextId unnamed) {
 
 Error Cancelled() { return {ErrorKind::Cancelled, {}}; }
 
+// The result of one call of the driver.
+struct Attempt {
+    Token token;
+    std::shared_ptr<Slot> slot;       // null if the token is not plugged in
+    std::shared_ptr<SlotLogin> login; // if the caller was not logged in before
+    CK_RV result = CKR_OK;
+    CK_FLAGS flags = 0;
+};
+
 Error ErrorOf(CK_RV result, const Token& token) {
     if (result == CKR_PIN_LOCKED) return Error(FormatText(NamedText::TokenPinLocked, token.label));
     if (result == CKR_KEY_HANDLE_INVALID) return Error(FormatText(NamedText::TokenKeyMissing, token.label));
@@ -43,8 +53,23 @@ Error ErrorOf(CK_RV result, const Token& token) {
 
 thread_local int NoTokenQuestions::count = 0;
 
+std::shared_ptr<std::string> SharedSecret(std::string text) {
+    std::shared_ptr<std::string> secret(new std::string(std::move(text)), [](std::string* each) {
+        Wipe(*each);
+        delete each;
+    });
+    Wipe(text);
+    return secret;
+}
+
 TokenUse::~TokenUse() {
-    for (const std::shared_ptr<Slot>& slot : slots_) slot->Release();
+    if (logins_.empty()) return;
+    CallDriver(
+        [logins = std::move(logins_)]() mutable {
+            logins.clear();
+            return true;
+        },
+        stop_);
 }
 
 CK_RV Session::Find(std::vector<CK_ATTRIBUTE> wanted, std::vector<CK_OBJECT_HANDLE>& found) const {
@@ -74,11 +99,26 @@ CK_RV Session::Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string
 
 Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation, bool writes) {
     Token token = wanted;
-    std::optional<Pin> pin;
+    std::shared_ptr<const Pin> pin;
     for (int losses = 0;;) {
         if (use.stop_.stop_requested()) return Cancelled();
-        const std::shared_ptr<Slot> slot = FindSlot(token);
-        if (!slot) {
+        std::vector<const Slot*> used;
+        for (const std::shared_ptr<SlotLogin>& login : use.logins_) used.push_back(login->GetSlot());
+        const std::optional<Attempt> attempt = CallDriver(
+            [=] {
+                Attempt made{.token = token, .slot = {}, .login = {}};
+                made.slot = FindSlot(made.token);
+                if (!made.slot) return made;
+                const bool wasUser = std::ranges::count(used, made.slot.get()) > 0;
+                bool isUser = wasUser;
+                made.result = made.slot->Run(operation, pin.get(), writes, isUser, made.flags);
+                if (isUser && !wasUser) made.login = std::make_shared<SlotLogin>(made.slot);
+                return made;
+            },
+            use.stop_);
+        if (!attempt) return Cancelled();
+        token = attempt->token;
+        if (!attempt->slot) {
             if (!use.mayAsk_ || !Prompts())
                 return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
             std::string text = TextOfAbsent(token, NamedText::TokenPlugIn, NamedText::TokenPlugInUnnamed);
@@ -87,22 +127,20 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
             losses = 0;
             continue;
         }
-        const bool wasUser = std::ranges::count(use.slots_, slot) > 0;
-        bool isUser = wasUser;
-        CK_FLAGS flags = 0;
-        const CK_RV result = slot->Run(operation, pin, writes, isUser, flags);
-        if (isUser && !wasUser) use.slots_.push_back(slot);
+        if (attempt->login) use.logins_.push_back(attempt->login);
+        const CK_RV result = attempt->result;
         if (result == CKR_OK) return {};
         // The PIN of a token that was unplugged, or that refused it, is forgotten at once.
         pin.reset();
         if (IsLoss(result) && losses++ == 0) continue;
         if (result != kNeedsPin && !IsRefusedPin(result)) return ErrorOf(result, token);
-        if (Status asked = AskPin(token, use, *slot, flags, IsRefusedPin(result), pin); !asked) return asked;
+        const Status asked = AskPin(token, use, *attempt->slot, attempt->flags, IsRefusedPin(result), pin);
+        if (!asked) return asked;
     }
 }
 
 Status Work::AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flags, bool wasRefused,
-                    std::optional<Pin>& pin) {
+                    std::shared_ptr<const Pin>& pin) {
     if (flags & CKF_USER_PIN_LOCKED) return ErrorOf(CKR_PIN_LOCKED, token);
     if (!use.mayAsk_ || !Prompts()) return Error(FormatText(NamedText::TokenNotLoggedIn, token.label));
     PinQuestion question{.text = {},
@@ -120,9 +158,9 @@ Status Work::AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flag
     if (!slot.AskOnce(use.stop_, [&] { answer = Prompts()->AskPin(question, use.stop_); })) return {};
     if (!answer || (answer->empty() && !question.isOnReader)) return Cancelled();
     const std::optional<int> minutes = Prompts()->MinutesLoggedIn();
-    pin.emplace(*answer, !minutes       ? platform::SystemTime()
-                         : *minutes > 0 ? Now() + std::chrono::minutes(*minutes)
-                                        : platform::SystemTime::max());
+    pin = std::make_shared<const Pin>(*answer, !minutes       ? platform::SystemTime()
+                                               : *minutes > 0 ? Now() + std::chrono::minutes(*minutes)
+                                                              : platform::SystemTime::max());
     Wipe(*answer);
     return {};
 }

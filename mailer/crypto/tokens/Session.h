@@ -18,11 +18,14 @@ struct Pin {
     ~Pin();
 };
 
+// A text that is wiped when its last user ends.
+std::shared_ptr<std::string> SharedSecret(std::string text = {});
+
 // A session in which the user is logged in. It ends with the operation for which it was opened.
 struct Session {
     CK_FUNCTION_LIST& driver;
     CK_SESSION_HANDLE handle;
-    const std::optional<Pin>& pin; // if it was entered for this operation
+    const Pin* pin; // null unless it was entered for this operation
 
     CK_RV Find(std::vector<CK_ATTRIBUTE> wanted, std::vector<CK_OBJECT_HANDLE>& found) const;
     // Fails if the object does not have the attribute.
@@ -40,8 +43,11 @@ inline CK_ATTRIBUTE Attribute(CK_ATTRIBUTE_TYPE type, const std::string& value) 
     return {type, const_cast<char*>(value.data()), value.size()};
 }
 
+class Slot;
+
 class Work {
 public:
+    // It must own everything that it uses, because it may go on after its caller was stopped.
     using Operation = std::function<CK_RV(const Session&)>;
 
     // Runs an operation on the token, after the user has plugged it in and entered the PIN where necessary.
@@ -52,7 +58,7 @@ public:
 
 private:
     static Status AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flags, bool wasRefused,
-                         std::optional<Pin>& pin);
+                         std::shared_ptr<const Pin>& pin);
 };
 
 }

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "crypto/tokens/DriverCall.h"
 
 namespace mailer::tokens {
 
@@ -92,9 +93,11 @@ Status UseDriver(const std::filesystem::path& file) {
     return {};
 }
 
-std::vector<Token> ListTokens() {
+Result<std::vector<Token>> ListTokens(const std::stop_token& stop) {
+    const std::optional<std::vector<Place>> places = CallDriver(FindPlaces, stop);
+    if (!places) return Error(ErrorKind::Cancelled, {});
     std::vector<Token> tokens;
-    for (const Place& place : FindPlaces())
+    for (const Place& place : *places)
         // Two drivers may know one token.
         if (std::ranges::none_of(tokens, [&](const Token& each) {
                 return each.serial == place.token.serial && each.label == place.token.label;
@@ -103,8 +106,8 @@ std::vector<Token> ListTokens() {
     return tokens;
 }
 
-bool IsPresent(const std::string& serial) {
-    return std::ranges::any_of(FindPlaces(),
+bool IsPresent(const std::string& serial, const std::stop_token& stop) {
+    return std::ranges::any_of(CallDriver(FindPlaces, stop).value_or(std::vector<Place>()),
                                [&](const Place& place) { return place.token.serial == serial; });
 }
 
@@ -132,8 +135,13 @@ std::vector<std::shared_ptr<Slot>> UsedSlots() {
     return used;
 }
 
-void LogOut() {
-    for (const std::shared_ptr<Slot>& slot : UsedSlots()) slot->LogOut();
+void LogOut(const std::stop_token& stop) {
+    CallDriver(
+        [] {
+            for (const std::shared_ptr<Slot>& slot : UsedSlots()) slot->LogOut();
+            return true;
+        },
+        stop);
 }
 
 Pin::~Pin() { Wipe(text); }
@@ -145,7 +153,7 @@ CK_RV Pin::LogIn(CK_FUNCTION_LIST& driver, CK_SESSION_HANDLE session, CK_USER_TY
     return result == CKR_USER_ALREADY_LOGGED_IN ? CKR_OK : result;
 }
 
-CK_RV Slot::Run(const Work::Operation& operation, const std::optional<Pin>& pin, bool writes, bool& isUser,
+CK_RV Slot::Run(const Work::Operation& operation, const Pin* pin, bool writes, bool& isUser,
                 CK_FLAGS& flags) {
     const std::lock_guard lock(mutex_);
     CK_RV result = LogIn(pin);
@@ -165,7 +173,7 @@ CK_RV Slot::Run(const Work::Operation& operation, const std::optional<Pin>& pin,
     return result;
 }
 
-CK_RV Slot::LogIn(const std::optional<Pin>& pin) {
+CK_RV Slot::LogIn(const Pin* pin) {
     CK_SESSION_INFO session{};
     if (login_ != CK_INVALID_HANDLE && driver_.C_GetSessionInfo(login_, &session) != CKR_OK) Close();
     if (login_ == CK_INVALID_HANDLE) {

@@ -15,8 +15,7 @@ public:
     // Logs in with the PIN if that is necessary, runs the operation and reports the token's flags afterwards.
     // Returns kNeedsPin without a PIN. `isUser` is whether the caller's TokenUse is a user of this slot
     // already, and is set when it becomes one.
-    CK_RV Run(const Work::Operation& operation, const std::optional<Pin>& pin, bool writes, bool& isUser,
-              CK_FLAGS& flags);
+    CK_RV Run(const Work::Operation& operation, const Pin* pin, bool writes, bool& isUser, CK_FLAGS& flags);
     // Ends the use of one TokenUse.
     void Release();
     void LogOut();
@@ -26,7 +25,7 @@ public:
     bool AskOnce(const std::stop_token& stop, const std::function<void()>& question);
 
 private:
-    CK_RV LogIn(const std::optional<Pin>& pin);
+    CK_RV LogIn(const Pin* pin);
     void Close();
 
     CK_FUNCTION_LIST& driver_;
@@ -39,6 +38,19 @@ private:
     std::mutex questionMutex_; // guards isAsking_
     std::condition_variable_any answered_;
     bool isAsking_ = false;
+};
+
+// Keeps the user logged in to a slot for one TokenUse.
+class SlotLogin {
+public:
+    explicit SlotLogin(std::shared_ptr<Slot> slot) : slot_(std::move(slot)) {}
+    SlotLogin(const SlotLogin&) = delete;
+    ~SlotLogin() { slot_->Release(); }
+
+    const Slot* GetSlot() const { return slot_.get(); }
+
+private:
+    const std::shared_ptr<Slot> slot_;
 };
 
 // Returns null if the token is not plugged in. Otherwise completes its description.

@@ -37,9 +37,9 @@ CK_RV Destroy(const Session& session, const Objects& objects) {
 }
 
 Result<std::vector<TokenKey>> ListKeys(const Token& token, TokenUse& use) {
-    std::vector<TokenKey> keys;
-    const auto list = [&](const Session& session) {
-        keys.clear();
+    const auto keys = std::make_shared<std::vector<TokenKey>>();
+    const auto list = [token, keys](const Session& session) {
+        keys->clear();
         Objects certificates, privateKeys;
         CK_RV result = session.Find(
             {Attribute(CKA_CLASS, kCertificate), Attribute(CKA_CERTIFICATE_TYPE, kX509)}, certificates);
@@ -53,21 +53,20 @@ Result<std::vector<TokenKey>> ListKeys(const Token& token, TokenUse& use) {
             if (result != CKR_OK || privateKeys.empty() || !read) continue;
             const std::string publicKey =
                 crypto::Encode<X509_PUBKEY>(X509_get_X509_PUBKEY(read.get()), i2d_X509_PUBKEY);
-            keys.push_back({der, KeyReference{token, id, publicKey}.Write()});
+            keys->push_back({der, KeyReference{token, id, publicKey}.Write()});
         }
         return result;
     };
     const Status listed = Work::Run(token, use, list);
-    return listed ? Result(std::move(keys)) : listed.error();
+    return listed ? Result(std::move(*keys)) : listed.error();
 }
 
 Status DeleteKey(const std::string& reference, TokenUse& use) {
     const std::optional<KeyReference> key = KeyReference::Read(reference);
     if (!key) return Error(ErrorKind::Invalid, GetLng(NamedText::TokenNoReference));
-    const auto remove = [&](const Session& session) {
+    const auto remove = [id = key->id](const Session& session) {
         Objects found;
-        const CK_RV result =
-            session.Find({Attribute(CKA_CLASS, kPrivateKey), Attribute(CKA_ID, key->id)}, found);
+        const CK_RV result = session.Find({Attribute(CKA_CLASS, kPrivateKey), Attribute(CKA_ID, id)}, found);
         return result == CKR_OK && found.empty() ? CKR_KEY_HANDLE_INVALID
                : result == CKR_OK                ? Destroy(session, found)
                                                  : result;
@@ -76,30 +75,33 @@ Status DeleteKey(const std::string& reference, TokenUse& use) {
 }
 
 Result<std::string> ReadSecret(const Token& token, const std::string& name, TokenUse& use) {
-    std::string secret;
-    bool exists = false;
-    const auto read = [&](const Session& session) {
+    struct Reading {
+        std::shared_ptr<std::string> secret = SharedSecret();
+        bool exists = false;
+    };
+    const auto reading = std::make_shared<Reading>();
+    const auto read = [name, reading](const Session& session) {
         Objects found;
         const CK_RV result = session.Find(SecretNamed(name), found);
-        exists = !found.empty();
-        return exists ? session.Read(found.front(), CKA_VALUE, secret) : result;
+        reading->exists = !found.empty();
+        return found.empty() ? result : session.Read(found.front(), CKA_VALUE, *reading->secret);
     };
     if (const Status status = Work::Run(token, use, read); !status) return status.error();
-    if (!exists)
+    if (!reading->exists)
         return Error(ErrorKind::NotFound, FormatText(NamedText::TokenSecretMissing,
                                                      token.label.empty() ? token.serial : token.label));
-    return secret;
+    return *reading->secret;
 }
 
 Status StoreSecret(const Token& token, const std::string& name, const std::string& secret, TokenUse& use) {
-    const auto store = [&](const Session& session) {
+    const auto store = [name, value = SharedSecret(secret)](const Session& session) {
         Objects previous;
         CK_RV result = session.Find(SecretNamed(name), previous);
         if (result != CKR_OK) return result;
         std::vector<CK_ATTRIBUTE> created = SecretNamed(name);
         created.push_back(Attribute(CKA_TOKEN, kTrue));
         created.push_back(Attribute(CKA_PRIVATE, kTrue));
-        created.push_back(Attribute(CKA_VALUE, secret));
+        created.push_back(Attribute(CKA_VALUE, *value));
         CK_OBJECT_HANDLE object = CK_INVALID_HANDLE;
         result = session.driver.C_CreateObject(session.handle, created.data(), created.size(), &object);
         return result == CKR_OK ? Destroy(session, previous) : result;
@@ -108,7 +110,7 @@ Status StoreSecret(const Token& token, const std::string& name, const std::strin
 }
 
 Status RemoveSecret(const Token& token, const std::string& name, TokenUse& use) {
-    const auto remove = [&](const Session& session) {
+    const auto remove = [name](const Session& session) {
         Objects found;
         const CK_RV result = session.Find(SecretNamed(name), found);
         return result == CKR_OK ? Destroy(session, found) : result;

@@ -12,7 +12,8 @@
 #include "core/platform/Clock.h"
 
 // Smart cards and USB keys. Their drivers may be slow or hang, so call everything here, and every operation
-// with a key on a token, on worker threads only. Thread-safe.
+// with a key on a token, on worker threads only. A requested stop ends every call within half a second; a
+// driver that hangs is left alone on a thread of its own. Thread-safe.
 namespace mailer::tokens {
 
 struct Token {
@@ -56,7 +57,7 @@ private:
     static thread_local int count;
 };
 
-class Slot;
+class SlotLogin;
 struct KeyAtWork;
 
 // One piece of work with tokens, such as sending a message. A login lasts until its end, so that the user
@@ -86,15 +87,16 @@ private:
     std::stop_token stop_;
     std::string purpose_;
     std::optional<Error> failure_;
-    std::vector<std::shared_ptr<Slot>> slots_; // those that stay logged in for this use
+    std::vector<std::shared_ptr<SlotLogin>> logins_; // kept for this use
     std::vector<std::shared_ptr<KeyAtWork>> keys_;
 };
 
-// Returns the tokens that are plugged in and have a PIN. The first call loads the drivers.
-std::vector<Token> ListTokens();
-bool IsPresent(const std::string& serial);
+// Returns the tokens that are plugged in and have a PIN. The first call loads the drivers. The only error is
+// Cancelled.
+Result<std::vector<Token>> ListTokens(const std::stop_token& stop = {});
+bool IsPresent(const std::string& serial, const std::stop_token& stop = {});
 // Logs out of all tokens.
-void LogOut();
+void LogOut(const std::stop_token& stop = {});
 
 // ---- Certificates with private keys
 

@@ -11,6 +11,7 @@
 #include "crypto/tokens/Keys.h"
 #include "crypto/tokens/MasterToken.h"
 #include "crypto/tokens/TextNames.h"
+#include "support/WaitUntil.h"
 #include "support/tokens/TestToken.h"
 
 namespace mailer::tokens {
@@ -143,6 +144,25 @@ TEST_F(TokenTest, AKeyMayWantThePinForEachOperation) {
     EXPECT_THAT(prompts.questions, SizeIs(1));
     EXPECT_FALSE(Sign(reference, use).empty());
     EXPECT_THAT(prompts.questions, SizeIs(2));
+}
+
+TEST_F(TokenTest, ADriverThatHangsDoesNotKeepItsCaller) {
+    const std::string reference = AddRsa();
+    std::unique_lock hanging(faults->hangs);
+    std::stop_source stop;
+    {
+        const std::jthread user([&] {
+            EXPECT_TRUE(WaitUntil([&] { return faults->calls > 0; }));
+            stop.request_stop();
+        });
+        TokenUse use(stop.get_token());
+        EXPECT_EQ(Sign(reference, use), "");
+        EXPECT_EQ(use.Failure()->kind, ErrorKind::Cancelled);
+    }
+    EXPECT_EQ(ListTokens(stop.get_token()).error().kind, ErrorKind::Cancelled);
+    faults->isUnplugged = true;
+    hanging.unlock();
+    EXPECT_TRUE(WaitUntil([&] { return faults->calls == 0; })); // The next test starts the driver again.
 }
 
 TEST_F(TokenTest, ARefusedPinIsNeverTriedAgain) {

@@ -2,6 +2,7 @@
 
 #include <QPointer>
 
+#include "core/platform/TimeLimit.h"
 #include "crypto/tokens/ui/TokenQuestions.h"
 #include "secure/mail/SecureRules.h"
 #include "secure/ui/FrameCommands.h"
@@ -21,7 +22,8 @@ public:
 
     void StopThreads() override {
         mail_.Gpg().Abort();
-        tokens::LogOut();
+        const platform::TimeLimit limit(std::chrono::seconds(2)); // A driver may hang.
+        tokens::LogOut(limit.Token());
     }
 
 private:

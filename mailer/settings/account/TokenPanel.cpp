@@ -80,9 +80,10 @@ void TokenPanel::Refresh(bool mayAsk) {
     hasPassword_.reset();
     const std::string secretName = getSecretName_();
     const auto look = [&](const WorkControl& control) -> Status {
-        const std::vector<tokens::Token> present = tokens::ListTokens();
-        const auto found = std::ranges::find(present, serial_, &tokens::Token::serial);
-        if (found == present.end()) return {};
+        const Result<std::vector<tokens::Token>> present = tokens::ListTokens(control.stop);
+        if (!present) return present.error();
+        const auto found = std::ranges::find(*present, serial_, &tokens::Token::serial);
+        if (found == present->end()) return {};
         token_ = *found;
         tokenName_ = found->label;
         std::optional<tokens::NoTokenQuestions> quiet;

@@ -110,8 +110,8 @@ void EditSmimeSettings(Services& services, SmimeEngine& engine, QWidget* owner) 
     settings.Set<"S/MIME/Encryption Algorithm">(cipher.currentIndex());
     settings.Set<"S/MIME/Hash Algorithm">(hash.currentIndex());
     engine.Sources().ForgetPassphrases();
-    (void)RunWithProgress(owner, NamedText::SmSettingsCaption, [](const WorkControl&) -> Status {
-        tokens::LogOut();
+    (void)RunWithProgress(owner, NamedText::SmSettingsCaption, [](const WorkControl& control) -> Status {
+        tokens::LogOut(control.stop);
         return {};
     });
 }

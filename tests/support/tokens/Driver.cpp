@@ -26,10 +26,17 @@ CK_RV StartOperation() {
 CK_FUNCTION_LIST Wrap() {
     CK_FUNCTION_LIST list = *real;
     list.C_GetSlotList = [](CK_BBOOL present, CK_SLOT_ID* slots, CK_ULONG* count) -> CK_RV {
-        driverFaults.hangs.wait(true);
-        if (!driverFaults.isUnplugged) return real->C_GetSlotList(present, slots, count);
-        *count = 0;
-        return CKR_OK;
+        ++driverFaults.calls;
+        {
+            const std::lock_guard hanging(driverFaults.hangs);
+        }
+        CK_RV result = CKR_OK;
+        if (driverFaults.isUnplugged)
+            *count = 0;
+        else
+            result = real->C_GetSlotList(present, slots, count);
+        --driverFaults.calls;
+        return result;
     };
     list.C_GetTokenInfo = [](CK_SLOT_ID slot, CK_TOKEN_INFO* info) -> CK_RV {
         if (driverFaults.isUnplugged) return CKR_TOKEN_NOT_PRESENT;

@@ -100,7 +100,7 @@ TestToken::TestToken() {
         const LoggedIn officer(FirstSlot(), CKU_SO, kOfficerPin);
         Check(driver->C_InitPIN(officer.session, Bytes(kPin), kPin.size()), "C_InitPIN");
     }
-    token_ = tokens::ListTokens().at(0);
+    token_ = tokens::ListTokens()->at(0);
     faults_->logins = faults_->logouts = 0;
 }
 

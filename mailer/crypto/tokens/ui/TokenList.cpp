@@ -21,27 +21,27 @@ std::optional<Token> SelectToken(QWidget* owner, const QString& caption, const Q
     std::vector<Token> tokens;
     const auto fill = [&] {
         // The tokens are asked on another thread, because a reader may be slow.
-        std::vector<Token> found;
+        Result<std::vector<Token>> found = std::vector<Token>();
         const Status looked =
             addrbook::RunWithProgress(dialog.isVisible() ? &dialog : owner, NamedText::TokenLooking,
-                                      [&](const addrbook::WorkControl&) -> Status {
-                                          found = ListTokens();
-                                          return {};
+                                      [&](const addrbook::WorkControl& control) {
+                                          return addrbook::StatusOf(found = ListTokens(control.stop));
                                       });
-        if (!looked) return;
-        tokens = std::move(found);
+        if (!looked) return false;
+        tokens = std::move(*found);
         list->clear();
         for (const Token& token : tokens)
             list->addItem(Lng(NamedText::TokenEntry, token.label, token.serial));
         list->setCurrentRow(0);
         none->setVisible(tokens.empty());
         dialog.OkButton().setEnabled(!tokens.empty());
+        return true;
     };
     QObject::connect(list, &QListWidget::currentRowChanged, &dialog,
                      [&](int row) { dialog.OkButton().setEnabled(row >= 0); });
     QObject::connect(list, &QListWidget::itemDoubleClicked, &dialog, &QDialog::accept);
     dialog.AddButton("bRefresh", Lng(NamedText::TokenRefresh), fill);
-    fill();
+    if (!fill()) return std::nullopt;
     list->setFocus();
     dialog.resize(440, 260);
     if (!dialog.Run() || list->currentRow() < 0) return std::nullopt;
