@@ -39,21 +39,36 @@ struct KeyHandle {
     bool asksAlways; // Each operation needs the PIN again.
 };
 
+// Whether the token checks the PIN in a step of the operation, for a key that wants it each time.
+enum class PinStep { InOperation, None };
+
 // Returns the output of `work`, which must own everything that it uses. Returns null after a failure.
 std::shared_ptr<const std::string> UseKey(
-    const void* data, const std::function<CK_RV(const Session&, KeyHandle, std::string& output)>& work) {
+    const void* data, PinStep step,
+    const std::function<CK_RV(const Session&, KeyHandle, std::string& output)>& work) {
     const auto& [reference, use] = *static_cast<const KeyAtWork*>(data);
     const std::shared_ptr<std::string> output = SharedSecret();
     const auto operation = [=, id = reference.id](const Session& session) -> CK_RV {
         constexpr CK_OBJECT_CLASS kPrivateKey = CKO_PRIVATE_KEY;
         std::vector<CK_OBJECT_HANDLE> found;
-        const CK_RV result = session.Find({Attribute(CKA_CLASS, kPrivateKey), Attribute(CKA_ID, id)}, found);
+        const auto find = [&]() -> CK_RV {
+            const CK_RV result =
+                session.Find({Attribute(CKA_CLASS, kPrivateKey), Attribute(CKA_ID, id)}, found);
+            return result == CKR_OK && found.empty() ? CKR_KEY_HANDLE_INVALID : result;
+        };
+        CK_RV result = find();
         if (result != CKR_OK) return result;
-        if (found.empty()) return CKR_KEY_HANDLE_INVALID;
         std::string value;
         const bool asksAlways = session.Read(found.front(), CKA_ALWAYS_AUTHENTICATE, value) == CKR_OK &&
                                 value == std::string(1, CK_TRUE);
         if (asksAlways && !session.pin) return kNeedsPin;
+        if (asksAlways && step == PinStep::None) {
+            // Only a new login checks the PIN. It invalidates the handle.
+            session.driver.C_Logout(session.handle);
+            result = session.pin->LogIn(session.driver, session.handle, CKU_USER);
+            if (result == CKR_OK) result = find();
+            if (result != CKR_OK) return result;
+        }
         return work(session, {found.front(), asksAlways}, *output);
     };
     return Work::RunForKey(reference.token, use, operation) ? output : nullptr;
@@ -95,7 +110,8 @@ int UseRsa(bool signs, int size, const unsigned char* from, unsigned char* to, R
                        signs ? driver.C_SignInit : driver.C_DecryptInit,
                        signs ? driver.C_Sign : driver.C_Decrypt, *input, output);
     };
-    const std::shared_ptr<const std::string> output = UseKey(RSA_get_app_data(rsa), work);
+    const std::shared_ptr<const std::string> output =
+        UseKey(RSA_get_app_data(rsa), PinStep::InOperation, work);
     if (!output) return -1;
     std::ranges::copy(*output, to);
     return static_cast<int>(output->size());
@@ -130,7 +146,8 @@ ECDSA_SIG* SignEc(const unsigned char* digest, int size, const BIGNUM*, const BI
         return Perform(session, key, CKM_ECDSA, session.driver.C_SignInit, session.driver.C_Sign, *input,
                        output);
     };
-    const std::shared_ptr<const std::string> output = UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), work);
+    const std::shared_ptr<const std::string> output =
+        UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), PinStep::InOperation, work);
     if (!output || output->empty()) return nullptr;
     const int half = static_cast<int>(output->size() / 2);
     const auto* bytes = reinterpret_cast<const unsigned char*>(output->data());
@@ -161,7 +178,8 @@ int DeriveEc(unsigned char** secret, std::size_t* size, const EC_POINT* peer, co
         return result == CKR_OK ? session.Read(derived, CKA_VALUE, output) : result;
     };
     OPENSSL_free(point);
-    const std::shared_ptr<const std::string> value = UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), work);
+    const std::shared_ptr<const std::string> value =
+        UseKey(EC_KEY_get_ex_data(ec, EcDataIndex()), PinStep::None, work);
     if (!value) return 0;
     *size = value->size();
     *secret = static_cast<unsigned char*>(OPENSSL_malloc(value->size()));

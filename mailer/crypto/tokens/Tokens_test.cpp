@@ -75,6 +75,17 @@ struct TokenTest : testing::Test {
                                 signature.size(), reinterpret_cast<const unsigned char*>("text"), 4) == 1;
     }
 
+    // Returns whether the key can agree on a secret with another one.
+    static bool Agrees(const std::string& reference, TokenUse& use) {
+        const PKey key = ReadPrivateKey(reference, &use), peer(EVP_EC_gen("P-256"), EVP_PKEY_free);
+        const Owned<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(key.get(), nullptr), EVP_PKEY_CTX_free);
+        std::string secret(32, '\0');
+        std::size_t size = secret.size();
+        return EVP_PKEY_derive_init(context.get()) == 1 &&
+               EVP_PKEY_derive_set_peer(context.get(), peer.get()) == 1 &&
+               EVP_PKEY_derive(context.get(), reinterpret_cast<unsigned char*>(secret.data()), &size) == 1;
+    }
+
     std::optional<TestToken> token;
     DriverFaults* faults = nullptr;
 };
@@ -144,6 +155,14 @@ TEST_F(TokenTest, AKeyMayWantThePinForEachOperation) {
     EXPECT_THAT(prompts.questions, SizeIs(1));
     EXPECT_FALSE(Sign(reference, use).empty());
     EXPECT_THAT(prompts.questions, SizeIs(2));
+}
+
+TEST_F(TokenTest, AWrongPinIsRefusedAlthoughTheUserIsLoggedIn) {
+    const std::string reference = AddKey({EVP_EC_gen("P-256"), EVP_PKEY_free}, true);
+    TestPrompts prompts({"1234", "4321"});
+    TokenUse use{std::stop_token()};
+    EXPECT_TRUE(Agrees(reference, use));
+    EXPECT_FALSE(Agrees(reference, use));
 }
 
 TEST_F(TokenTest, ADriverThatHangsDoesNotKeepItsCaller) {
