@@ -297,10 +297,10 @@ void TMailerForm::ChangeMasterPassword(TProperty&) {
 }
 
 void TMailerForm::ChooseMasterToken(TProperty&) {
-    SetUpMasterToken(this, application_.DataFolder(), application_.GetWorkplace());
+    SetUpMasterToken(this, application_.DataFolder(), application_.GetWorkplace(),
+                     [this] { return application_.StoreSettings(); });
     auto* watch = application_.GetServices().interfaces.Find<TokenWatch>();
     if (watch && application_.GetWorkplace().GetInitialToken().empty()) watch->Stop();
-    if (const Status stored = application_.StoreSettings(); !stored) ShowError(this, stored.error());
 }
 
 void TMailerForm::ChooseTheme(TProperty& theme) {

@@ -41,19 +41,23 @@ bool WrapKey(QWidget* owner, const tokens::MasterToken& master, const tokens::To
 
 }
 
-void SetUpMasterToken(QWidget* owner, const std::filesystem::path& dataFolder, Workplace& workplace) {
+void SetUpMasterToken(QWidget* owner, const std::filesystem::path& dataFolder, Workplace& workplace,
+                      const std::function<Status()>& storeSettings) {
     const tokens::MasterToken master(dataFolder);
+    const auto setToken = [&](const std::string& serial) {
+        workplace.SetInitialToken(serial);
+        return addrbook::Succeeded(owner, storeSettings());
+    };
     if (const std::string serial = workplace.GetInitialToken(); !serial.empty()) {
         if (addrbook::Confirm(owner, FormatText(NamedText::MasterTokenAskStop, serial), Buttons::YesNo) &&
             addrbook::Succeeded(owner, master.Remove()))
-            workplace.SetInitialToken({});
+            setToken({});
         return;
     }
     const std::optional<tokens::Token> token =
         tokens::SelectToken(owner, Lng(NamedText::MasterTokenCaption), Lng(NamedText::MasterTokenSelect));
     if (!token || !WrapKey(owner, master, *token)) return;
-    workplace.SetInitialToken(token->serial);
-    ShowMessage(owner, Lng(NamedText::MasterTokenDone, token->label));
+    if (setToken(token->serial)) ShowMessage(owner, Lng(NamedText::MasterTokenDone, token->label));
 }
 
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <filesystem>
+#include <functional>
 
 #include "store/config/Workplace.h"
 
@@ -8,8 +9,9 @@ class QWidget;
 
 namespace mailer {
 
-// Lets the user choose a token that opens the data folder, or stop using the present one. The caller stores
-// the changed settings.
-void SetUpMasterToken(QWidget* owner, const std::filesystem::path& dataFolder, Workplace& workplace);
+// Lets the user choose a token that opens the data folder, or stop using the present one. The user is told
+// that the token opens it only after the settings are stored.
+void SetUpMasterToken(QWidget* owner, const std::filesystem::path& dataFolder, Workplace& workplace,
+                      const std::function<Status()>& storeSettings);
 
 }

@@ -3,6 +3,8 @@
 #include <QLabel>
 #include <QSystemTrayIcon>
 
+#include "core/DataFiles.h"
+#include "core/StoredFiles.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/SecurePeers.h"
@@ -29,10 +31,17 @@ struct MasterTokenTest : testing::Test {
                    peers.Run("openssl pkey -outform DER -in Ann.key"));
         Program program(home);
         ASSERT_TRUE(program.Started());
-        WhenOpen("SelectToken", [](QWidget& window) {
+        WhenOpen("SelectToken", [this](QWidget& window) {
             Confirm("MasterTokenPassword", "ePassword", Program::kPassword.data());
             Confirm("PinDialog", "ePin", "1234");
-            Confirm("ConfirmationDlg", nullptr, nullptr, "b1");
+            WhenOpen("ConfirmationDlg", [this](QWidget& done) {
+                // The program may be killed now.
+                PlainFiles files;
+                Workplace stored(files, DefaultGlobalIni());
+                EXPECT_TRUE(stored.LoadStartup());
+                EXPECT_EQ(stored.GetInitialToken(), token->Get().serial);
+                WindowHand(done).Click("b1");
+            });
             WindowHand(window).Click("bOK");
         });
         program.Window().Commands().FindProperty("ChooseMasterToken"_id)->Fire();
