@@ -152,7 +152,8 @@ void BackUpAndRestore(const fs::path& directory, System& old, TUser& ann, const 
     System fresh(directory / "fresh");
     const RestoreRequest request{
         .archives = {*Archive::Open(file, ArchiveKind::Backup, [&] { return password; })},
-        .accounts = {"Ann"}};
+        .accounts = {"Ann"},
+        .isOwn = true};
     for (const char* what : {"restore", "second restore"}) {
         Measure(what, megabytes, [&] { fresh.Run<TRestoreThread>(request); });
         std::printf("%s\n", fresh.Digest() == old.Digest() ? "equal" : "DIFFERENT");
