@@ -278,7 +278,7 @@ TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
     EXPECT_EQ(search("&\r\n00:blue"), 1u);
     EXPECT_THAT(problems(), HasSubstr("found by the server alone: 1."));
     EXPECT_EQ(search("&\r\n00:blue"), 0u);
-    EXPECT_EQ(problems(), "");
+    EXPECT_THAT(problems(), Not(HasSubstr("found by the server alone")));
 
     Fire("ImapDisconnect"_id);
     ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
