@@ -592,14 +592,14 @@ TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
     const Interfaces::Offer offer = services_->interfaces.Provide<BrowserViewers>(browser);
     services_->settings.Set<"Viewer/UseVeloraHtmlViewer">(false);
     Show(Html("<p>one"));
-    EXPECT_EQ(Trim(ShownText()), "one");
+    EXPECT_TRUE(Shows("one"));
     browser.isAvailable = true;
     Show(Html("<p>two"));
-    EXPECT_EQ(ShownText(), "browser:<p>two");
+    EXPECT_TRUE(Shows("browser:<p>two"));
     browser.host->BrowserFailed();
     ASSERT_TRUE(Eventually([&] { return Trim(ShownText()) == "two"; }));
     Show(Html("<p>three"));
-    EXPECT_EQ(ShownText(), "browser:<p>three");
+    EXPECT_TRUE(Shows("browser:<p>three"));
 }
 
 }
