@@ -254,6 +254,8 @@ TEST_P(SentMail, KeepsItsBlindRecipientsInTheOnlyCopy) {
                           "end='')";
     const bool foldsCopies = GetParam() == std::string_view("gmail"); // It keeps the first text.
     TMailFolder& sent = *engine->Tree().Sent();
+    // Time enough to connect again after each cut. The small provider makes no copies.
+    if (GetParam() != std::string_view("small")) engine->transfer.serverCopyLimit = 60s;
     Send("a", blind);
     for (const auto& [subject, command] :
          {std::pair("b", "APPEND"), {"c", "UID STORE"}, {"d", "UID EXPUNGE"}}) {
