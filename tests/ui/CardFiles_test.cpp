@@ -54,10 +54,10 @@ struct CardFiles : testing::Test {
         card.CopyToLink(link, card.WritePlainMessage());
         ASSERT_TRUE(StoreLink(*services, 0, link));
     }
-    // Returns a message of the Outbox, or an empty text.
-    std::string Queued(MessageNumber number = 1) {
+    // Returns the first message of the Outbox, or an empty text.
+    std::string Queued() {
         const auto base = (*services->store.Folders(*ann).Ensure(StandardFolder::Outbox))->Handle();
-        const auto content = TMsgContentLoader().LoadFromFolder(*base, number);
+        const auto content = TMsgContentLoader().LoadFromFolder(*base, 1);
         return content ? *ReadAll(*(*content)->message.Raw()) : "";
     }
 
@@ -106,7 +106,9 @@ TEST_F(CardFiles, AFormIsDesignedFilledFromAListCheckedAndQueued) {
     EXPECT_THAT(Queued(), HasSubstr("count=21&item=fig&twice=42"));
 }
 
-TEST_F(CardFiles, AFormIsSentWithTheButtonThatSubmitsIt) {
+struct FormButtons : CardFiles, testing::WithParamInterface<int> {};
+
+TEST_P(FormButtons, SendTheirValueWithTheForm) {
     constexpr const char* kOne = "<form><input name=a value=1><button name=go value=yes>Go</button></form>";
     constexpr const char* kTwo =
         "<form><input name=a value=1><button name=go value=yes>Accept</button>"
@@ -114,7 +116,13 @@ TEST_F(CardFiles, AFormIsSentWithTheButtonThatSubmitsIt) {
     const auto press = [](int button) {
         return [button](QWidget& form) { form.findChildren<QPushButton*>("go").at(button)->click(); };
     };
-    const auto pressEnter = [](QWidget& form) { QTest::keyClick(&In<QLineEdit>(form, "a"), Qt::Key_Return); };
+    const auto pressEnter = [](QWidget& form) {
+        auto& field = In<QLineEdit>(form, "a");
+        form.activateWindow();
+        field.setFocus();
+        ASSERT_TRUE(Soon([&] { return field.hasFocus(); }));
+        QTest::keyClick(&field, Qt::Key_Return);
+    };
     const auto pressOk = [](QWidget& form) { Press(form, "bOK"); };
     const struct {
         const char* html;
@@ -125,18 +133,16 @@ TEST_F(CardFiles, AFormIsSentWithTheButtonThatSubmitsIt) {
                  {kTwo, press(1), "a=1&go=no"},
                  {kTwo, pressEnter, "a=1&go=yes"},
                  {kTwo, pressOk, "a=1&go="}};
-    MessageNumber number = 0;
-    for (const auto& [html, submit, sent] : cases) {
-        const std::string name = "Poll" + std::to_string(++number);
-        Configure({.name = name,
-                   .rawHtml = html,
-                   .parameters = {{"a"}, {"go"}},
-                   .allowedRecipients = {"poll@example.org"}});
-        WhenOpen("CardFileSubmiter", submit);
-        EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = name}));
-        EXPECT_THAT(Queued(number), HasSubstr(sent + std::string("\r\n")));
-    }
+    const auto& [html, submit, sent] = cases[GetParam()];
+    Configure({.name = "Poll",
+               .rawHtml = html,
+               .parameters = {{"a"}, {"go"}},
+               .allowedRecipients = {"poll@example.org"}});
+    WhenOpen("CardFileSubmiter", submit);
+    EXPECT_TRUE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Poll"}));
+    EXPECT_THAT(Queued(), HasSubstr(sent + std::string("\r\n")));
 }
+INSTANTIATE_TEST_SUITE_P(, FormButtons, testing::Range(0, 5));
 
 TEST_F(CardFiles, SubmittingSendsTheFormAndLeavesOtherMailQueued) {
     MAILER_NEEDS_MAIL_SERVERS();
