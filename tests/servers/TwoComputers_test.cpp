@@ -30,7 +30,7 @@ using testing::Not;
 using Names = std::set<std::string>;
 
 constexpr const char *kInbox = "\\\\Ann\\Inbox", *kProjects = "\\\\Ann\\Projects", *kTrash = "\\\\Ann\\Trash",
-                     *kShared = "\\\\\\Shared", *kOther = "\\\\Bob\\Inbox";
+                     *kShared = "\\\\\\Shared", *kOther = "\\\\Bob\\Inbox", *kOtherTrash = "\\\\Bob\\Trash";
 
 struct Agreeing : UserPrompts {
     Answer Ask(const Prompt&, bool&) override { return Answer::Yes; }
@@ -425,6 +425,19 @@ TEST_F(TwoComputers, ACopyOfDeletedMailCounts) {
     b->Check();
     EXPECT_EQ(b->PlaceOf("m1"), kInbox);
     ExpectNothingLost(*b);
+}
+
+TEST_F(TwoComputers, ADeletedCopyInAnotherAccountHidesNoMail) {
+    for (Computer* each : {&*a, &*b}) each->AddAccount("Bob");
+    a->Move("m1", kInbox, kOther, true);
+    a->Move("m1", kOther, kOtherTrash);
+    a->Move("p2", kProjects, kOtherTrash); // its only copy
+    b->Restore({.archives = {a->BackUp(disk / "x", {})},
+                .accounts = {"Ann", "Bob"},
+                .folders = std::set{FolderKey("Bob", "Trash")}});
+    b->Check();
+    EXPECT_EQ(b->Mail(), (std::multimap<std::string, std::string>{
+                             {"c3", kInbox}, {"m1", kInbox}, {"m1", kOtherTrash}, {"p2", kOtherTrash}}));
 }
 
 TEST_F(TwoComputers, ACopyInASecondFolderIsRestoredToo) {
