@@ -139,6 +139,24 @@ public:
         EXPECT_TRUE(source->OpenBase()->Compress());
     }
 
+    // Deletes a folder with its mail, perhaps by way of the Trash, and perhaps kills the program then.
+    void DeleteFolder(const std::string& path, bool throughTrash, bool dies) {
+        run_.reset();
+        RunInProcess([&] {
+            Start();
+            TMailFolder* folder = *run_->store.MakeFolder(path, Ann());
+            FolderTree& tree = folder->Tree();
+            if (throughTrash) folder = *tree.Move(*folder, **tree.Ensure(StandardFolder::Trash));
+            EXPECT_TRUE(tree.Remove(*folder));
+            if (!dies) run_.reset();
+        });
+        RunInProcess([&] { // The next start finishes the work.
+            Start();
+            run_.reset();
+        });
+        Start();
+    }
+
     static MessageNumber Find(FolderHandle& folder, const std::string& name) {
         return (*folder.OpenBase()->FindMessage("<" + name + "@x.org>", 0))->record.number;
     }
@@ -168,14 +186,11 @@ public:
     // Restores in a process that is killed before it opens so many files for writing.
     void RestoreAndDie(RestoreRequest request, int writes) {
         run_.reset();
-        const pid_t child = ::fork();
-        if (child == 0) {
+        RunInProcess([&] {
             MortalFiles files(test.files, writes);
             run_.emplace(test, files);
             Restore(std::move(request));
-            ::_exit(0);
-        }
-        ::waitpid(child, nullptr, 0);
+        });
         Restart();
     }
     std::vector<std::string> AllAccounts() const {
@@ -197,6 +212,18 @@ public:
     TestContext test;
 
 private:
+    // Threads that this process has started would be missing in the other one.
+    template <class Work>
+    static void RunInProcess(Work work) {
+        const pid_t child = ::fork();
+        if (child == 0) {
+            work();
+            ::_exit(testing::Test::HasFailure());
+        }
+        int status = 0;
+        ::waitpid(child, &status, 0);
+    }
+
     struct Run {
         Run(TestContext& test, StoredFiles& files)
             : place{test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue},
@@ -256,8 +283,14 @@ struct TwoComputers : testing::Test {
         const Names onServer = OnServer();
         for (const std::string& name : delivered) {
             if (deleted.contains(name)) continue; // It may come back from an archive, beside the Trash.
-            const std::size_t count = mail.count(name);
-            EXPECT_TRUE(count == 1 || (count == 0 && onServer.contains(name)))
+            const auto [first, last] = mail.equal_range(name);
+            const auto count =
+                std::ranges::count_if(std::ranges::subrange(first, last), [&](const auto& each) {
+                    // One copy may have been deleted.
+                    return !copied.contains(name) || !each.second.starts_with(kTrash);
+                });
+            EXPECT_TRUE(count == 1 || (count == 0 && onServer.contains(name)) ||
+                        (count > 1 && copied.contains(name)))
                 << name << " is there " << count << " times";
         }
     }
@@ -290,6 +323,7 @@ struct TwoComputers : testing::Test {
     std::optional<MailServers> servers;
     std::optional<Computer> a, b;
     Names delivered, deleted;
+    Names copied; // by the user, into a second folder
 };
 
 const std::vector<std::string> kOnlyAnn{"Ann"};
@@ -538,7 +572,29 @@ TEST_F(TwoComputers, NoWayLosesOrDoublesMail) {
         const std::string name = &side == &*a ? "A" : "B";
         const auto mail = side.Mail();
         const auto chosen = mail.empty() ? mail.end() : std::next(mail.begin(), any(mail.size()));
-        switch (any(9)) {
+        // Notes that the user deletes one message, which may have another copy on this computer.
+        const auto noteDeletion = [&](const std::string& subject) {
+            const auto [first, last] = mail.equal_range(subject);
+            if (std::ranges::count_if(std::ranges::subrange(first, last),
+                                      [](const auto& each) { return !each.second.starts_with(kTrash); }) <= 1)
+                deleted.insert(subject);
+        };
+        switch (any(11)) {
+            case 9: {
+                const std::string& target = folders[any(2)];
+                if (chosen == mail.end() || chosen->second == target || chosen->second == kTrash) break;
+                history += "copy" + name + ":" + chosen->first + " ";
+                copied.insert(chosen->first);
+                side.Move(chosen->first, chosen->second, target, true);
+                break;
+            }
+            case 10: {
+                history += "deleteFolder" + name + " ";
+                for (const auto& [subject, place] : mail)
+                    if (place == kProjects) noteDeletion(subject);
+                side.DeleteFolder(kProjects, any(2), any(2));
+                break;
+            }
             case 0:
                 history += "deliver ";
                 Deliver("r" + std::to_string(step));
@@ -557,7 +613,7 @@ TEST_F(TwoComputers, NoWayLosesOrDoublesMail) {
             case 3:
                 if (chosen == mail.end() || chosen->second == kTrash) break;
                 history += "delete" + name + ":" + chosen->first + " ";
-                deleted.insert(chosen->first);
+                noteDeletion(chosen->first);
                 any(2) ? side.Delete(chosen->first, chosen->second)
                        : side.Move(chosen->first, chosen->second, kTrash);
                 break;
