@@ -60,26 +60,29 @@ TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
     QWidget& window = program.Window();
     ASSERT_TRUE(Soon([&] { return window.isVisible(); }));
 
-    QDialog open(&window); // It must not end as if it had been cancelled.
-    int answer = -1;
-    QObject::connect(&open, &QDialog::finished, [&](int result) { answer = result; });
-    open.open();
-    const auto question = [] { return FindWindow("TokenUnplugged"); };
-    token->Faults().isUnplugged = true;
-    ASSERT_TRUE(Soon(question));
-    EXPECT_FALSE(window.isVisible() || open.isVisible());
+    QDialog open(&window);
+    const auto unplug = [&] {
+        const auto question = [] { return FindWindow("TokenUnplugged"); };
+        token->Faults().isUnplugged = true;
+        ASSERT_TRUE(Soon(question));
+        EXPECT_FALSE(window.isVisible() || open.isVisible());
 
-    // Another message waits for the token too, and must not keep the question from being answered.
+        // Another message waits for the token too, and must not keep the question from being answered.
+        QTimer::singleShot(0, [&] {
+            WindowHand(*question()).Click("b2");
+            token->Faults().isUnplugged = false;
+        });
+        WhenOpen("ConfirmationDlg", [&](QWidget& message) {
+            EXPECT_TRUE(window.isVisible() && open.isVisible() && !question());
+            WindowHand(message).Click("b1");
+        });
+        ShowMessage(nullptr, "You have mail");
+    };
     QTimer::singleShot(0, [&] {
-        WindowHand(*question()).Click("b2");
-        token->Faults().isUnplugged = false;
+        unplug();
+        QTimer::singleShot(0, &open, &QDialog::accept);
     });
-    WhenOpen("ConfirmationDlg", [&](QWidget& message) {
-        EXPECT_TRUE(window.isVisible() && open.isVisible() && !question());
-        WindowHand(message).Click("b1");
-    });
-    ShowMessage(nullptr, "You have mail");
-    EXPECT_EQ(answer, -1);
+    EXPECT_EQ(open.exec(), QDialog::Accepted); // Hiding it must not have cancelled it.
 }
 
 TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {

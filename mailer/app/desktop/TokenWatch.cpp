@@ -5,7 +5,6 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QTimer>
-#include <QWindow>
 #include <algorithm>
 
 #include "app/desktop/TextNames.h"
@@ -14,6 +13,7 @@
 #include "core/platform/TimeLimit.h"
 #include "crypto/tokens/Tokens.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OffScreen.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
@@ -64,12 +64,9 @@ void TokenWatch::Hide() {
     AskToExit();
 }
 
-// Hiding the widget itself would end a dialog as if it had been cancelled.
 void TokenWatch::HideWindow(QWidget& window) {
     if (!window.windowHandle()) return;
-    window.windowHandle()->hide();
-    // Qt sets this again if the program closes the window meanwhile.
-    window.setAttribute(Qt::WA_WState_ExplicitShowHide, false);
+    TakeOffScreen(window);
     hidden_.emplace_back(&window);
 }
 
@@ -77,10 +74,13 @@ void TokenWatch::HideWindow(QWidget& window) {
 bool TokenWatch::eventFilter(QObject* watched, QEvent* event) {
     auto* window = event->type() == QEvent::Show ? qobject_cast<QWidget*>(watched) : nullptr;
     if (!window || !window->isWindow() || window == question_.get()) return false;
+    const Qt::WindowModality modality = window->windowModality();
+    window->setWindowModality(Qt::NonModal); // It would block the question.
     window->setAttribute(Qt::WA_DontShowOnScreen);
-    const auto hide = [this, opened = QPointer(window)] {
+    const auto hide = [this, opened = QPointer(window), modality] {
         if (!opened) return;
         if (opened->isVisible()) HideWindow(*opened);
+        opened->setWindowModality(modality);
         // Wayland closes a dialog together with the one that it belongs to.
         if (QWindow* handle = opened->windowHandle();
             handle && question_ && handle->transientParent() == question_->windowHandle())
@@ -122,8 +122,7 @@ void TokenWatch::ShowAgain() {
     isAway_ = false;
     if (question_) question_->hide();
     for (const QPointer<QWidget>& window : std::exchange(hidden_, {})) {
-        if (!window || !window->windowHandle() || window->testAttribute(Qt::WA_WState_ExplicitShowHide))
-            continue;
+        if (!window || !window->windowHandle() || window->isHidden() || window->isVisible()) continue;
         window->windowHandle()->show();
         window->setAttribute(Qt::WA_WState_ExplicitShowHide);
     }

@@ -13,6 +13,7 @@
 #include <chrono>
 
 #include "ui/base/Desktop.h"
+#include "ui/base/OffScreen.h"
 
 namespace mailer {
 namespace {
@@ -115,7 +116,7 @@ WindowInput::WindowInput() : QObject(qApp) {
             if (!blocked || QGuiApplication::focusWindow() != blocked ||
                 QApplication::activeModalWidget() != dialog || !dialog->windowHandle())
                 return;
-            dialog->windowHandle()->hide();
+            TakeOffScreen(*dialog);
             dialog->windowHandle()->show();
         });
     });
