@@ -9,7 +9,6 @@
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
-#include "store/accounts/MissingCopies.h"
 #include "store/accounts/OldSettings.h"
 #include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
@@ -284,9 +283,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     settings.Set(AccountProperty::Name, name);
     settings.Set(ExpectsRepeatedMail, true);
     settings.Remove(LastUnmarkedDay.number);
-    if (present)
-        for (const std::uint32_t number : {LastUnmarkedDay.number, MissingCopies.number})
-            CopyProperty(present->GetSettings(), settings, number);
+    if (present) CopyProperty(present->GetSettings(), settings, LastUnmarkedDay.number);
     settings.Remove(TakenOut.number);
     for (const Ref<TUser>& other : store_.Accounts().All()) {
         if (other.get() == present) continue;

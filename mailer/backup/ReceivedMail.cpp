@@ -8,7 +8,6 @@
 
 #include "core/LocalTime.h"
 #include "net/pop3/MessageList.h"
-#include "store/accounts/MissingCopies.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/ServerIds.h"
@@ -122,15 +121,6 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
         const bool isUnmarked = entry.day <= lists->lastUnmarkedDay;
         add(entry, isUnmarked && (lists->isWhole || here.copies.contains(uidl)));
     }
-    // Only their number tells that a message was kept whose copy in another account is deleted.
-    const std::string missingBefore = account.Get(AccountProperty::MissingCopies);
-    std::set<std::string> missing;
-    for (const std::string_view uidl : SplitLines(missingBefore)) missing.emplace(uidl);
-    const auto noteMissing = [&](const ReceivedEntry& entry) {
-        if (entry.copies > 1 && !received.contains(entry.uidl)) missing.insert(entry.uidl);
-    };
-    for (const auto& [uidl, entry] : EntriesOf(*text)) noteMissing(entry);
-    for (const auto& [uidl, from] : brought) noteMissing(from.second);
     std::vector<std::string> deletions;
     for (const ArchivedLists& lists : archived | std::views::reverse)
         if (lists.origin == Origin::Own)
@@ -139,9 +129,7 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
     // The new lines come first: if the program is killed in between, nothing is lost.
     std::set<std::string> lines;
     for (const auto& [uidl, entry] : received) lines.insert(LineOf(entry));
-    account.Set(AccountProperty::MissingCopies, Join(missing, "\n"));
-    Status done = account.SaveSettings();
-    if (done) done = account.Retrieved().Add({lines.begin(), lines.end()});
+    Status done = account.Retrieved().Add({lines.begin(), lines.end()});
     if (done) done = account.Retrieved().Keep([&](const std::string& line) { return lines.contains(line); });
     // A deletion that the server has not confirmed keeps its message from being stored again.
     const auto counts = [&](const std::string& line) {

@@ -85,7 +85,7 @@ ForgottenMessages::Found ForgottenMessages::Take(std::string_view uidl, const By
             FolderBase base = folder->OpenBase();
             const auto body = base->FindBody(each.number, TUnixMsgBase::Need::Unverified);
             if (!body || body->size != *size || !IsSame(*body, raw)) continue;
-            return {folder, std::exchange(each.number, 0), each.isDeleted, each.id != 0};
+            return {folder, std::exchange(each.number, 0), each.isDeleted};
         }
     return {};
 }

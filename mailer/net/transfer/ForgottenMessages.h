@@ -23,7 +23,6 @@ public:
         Ref<FolderHandle> folder; // null if there is none
         MessageNumber number = 0;
         bool isDeleted = false;
-        bool hasId = false; // It still has the id that the server gave it.
     };
     // Returns the message that holds exactly this text and fits the id. Each is returned only once.
     Found Take(std::string_view uidl, const ByteFile& raw);

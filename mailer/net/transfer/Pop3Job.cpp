@@ -24,7 +24,6 @@
 #include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
 #include "store/accounts/AccountAccess.h"
-#include "store/accounts/MissingCopies.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/PurgeGuard.h"
 
@@ -126,10 +125,7 @@ public:
                        job.Log(LogLevel::Error, FormatText(NamedText::LogCouldNotStore, error.text));
                    },
                    [&session] { session.Wake(); }},
-                  job.stop_) {
-        const std::string missing = job.account_->Get(AccountProperty::MissingCopies);
-        for (const std::string_view uidl : SplitLines(missing)) missingCopies_.emplace(uidl);
-    }
+                  job.stop_) {}
 
     Result<OutputStream*> Begin(const Request& request) override {
         ++begun_;
@@ -167,13 +163,13 @@ public:
         arrived.number = request.number;
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
         // A deletion is in the history, by the message's id. If the message is fetched nevertheless, the user
-        // wants it back, or had kept another copy that is lost now.
-        const bool hadCopies = missingCopies_.contains(record.uidl);
-        const bool isUnconfirmed = job_.unconfirmed_.contains(record.uidl);
+        // wants it back, or had kept another copy that is lost now. So a deleted copy only counts while the
+        // server has not confirmed that it has deleted the message.
+        const bool mayBeDeleted = job_.unconfirmed_.contains(record.uidl) && !arrived.isChosen;
         ForgottenMessages::Found found;
         do {
             found = forgotten_.Take(record.uidl, *file_);
-        } while (found.isDeleted && (arrived.isChosen || ((found.hasId || hadCopies) && !isUnconfirmed)));
+        } while (found.isDeleted && !mayBeDeleted);
         arrived.present = found.number;
         arrived.presentIn = std::move(found.folder);
         arrived.isDeleted = found.isDeleted;
@@ -318,7 +314,6 @@ private:
     const std::int64_t today_;
     const std::filesystem::path home_;
     const std::map<std::string, int> wantedAgain_; // The copies of each, by id.
-    std::set<std::string> missingCopies_;          // See AccountProperty::MissingCopies.
     ForgottenMessages forgotten_;
     std::size_t begun_ = 0;
     bool isShown_ = false; // The status names the current message.
@@ -751,7 +746,6 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
         (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty())) {
         account_->Set(AccountProperty::ExpectsRepeatedMail, false);
         account_->Set(kWantedAgain, "");
-        account_->Set(AccountProperty::MissingCopies, "");
         done = Logged(account_->SaveSettings());
     }
 
