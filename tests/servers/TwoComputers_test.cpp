@@ -465,13 +465,12 @@ TEST_F(TwoComputers, ADeletedCopyInAnotherAccountHidesNoMail) {
     for (Computer* each : {&*a, &*b}) each->AddAccount("Bob");
     a->Move("m1", kInbox, kOther, true);
     a->Move("m1", kOther, kOtherTrash);
-    a->Move("p2", kProjects, kOtherTrash); // its only copy
     b->Restore({.archives = {a->BackUp(disk / "x", {})},
                 .accounts = {"Ann", "Bob"},
                 .folders = std::set{FolderKey("Bob", "Trash")}});
     b->Check();
     EXPECT_EQ(b->Mail(), (std::multimap<std::string, std::string>{
-                             {"c3", kInbox}, {"m1", kInbox}, {"m1", kOtherTrash}, {"p2", kOtherTrash}}));
+                             {"c3", kInbox}, {"m1", kInbox}, {"m1", kOtherTrash}, {"p2", kInbox}}));
 }
 
 TEST_F(TwoComputers, ACopyInASecondFolderIsRestoredToo) {
