@@ -51,6 +51,21 @@ for command in 'SELECT', 'UID SEARCH', 'UID FETCH':
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
+TEST_P(BesideAPhone, AMessageIsOnlyReplacedByOneThatTheServerHasStored) {
+    Other("add('INBOX', 'a', body='Long text')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    const auto store = engine->actions.CreateStoreAction(Inbox().Handle());
+    store->messages = {
+        NewMessage::FromBytes("From: bob@mail.test\r\nTo: ann@mail.test\r\nSubject: a\r\nMessage-ID: "
+                              "<a@mail.test>\r\n\r\nText\r\n")};
+    store->replaces = {Inbox().Handle(), Find(Inbox(), "a").front()};
+    const bool foldsCopies = GetParam() == std::string_view("gmail"); // It keeps the first text.
+    EXPECT_EQ(engine->Run(store).AllDone(), !foldsCopies);
+    const std::string left = foldsCopies ? "a:" : "a: a:D";
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
+    EXPECT_EQ(Synced(Inbox()), left);
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

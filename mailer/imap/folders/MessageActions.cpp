@@ -119,6 +119,16 @@ private:
         if (result.whole) result.whole->text = describe(result.failed.size(), result.whole->text);
         if (!outcome) entry.Keep(); // The next start has to look what became of the message.
         if (!replacesHere || result.done.size() != messages.size()) return {};
+        // Some servers keep only the first message with a Message-ID. Then the old version is the only one.
+        if (std::ranges::any_of(result.copies, [this](MessageNumber copy) {
+                return copy == 0 || copy == replaces->number;
+            })) {
+            const std::string reason = describe(places.size(), GetLng(NamedText::ImapKeptOldVersion));
+            for (const MessageNumber place : std::exchange(result.done, {}))
+                result.failed.push_back({place, reason});
+            result.copies.clear();
+            return {};
+        }
         NoteNewVersion(result);
         const Status deleted = place_.mirror->Change(
             {&replaces->number, 1}, {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked});
