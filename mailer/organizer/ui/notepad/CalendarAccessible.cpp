@@ -100,7 +100,8 @@ QAccessible::State DayAccessible::state() const {
 }
 
 QAccessibleInterface* MakeAccessible(const QString&, QObject* object) {
-    auto* calendar = dynamic_cast<TDimCalenar*>(object);
+    // The browser's items are no widgets and have no type information, without which dynamic_cast crashes.
+    auto* calendar = dynamic_cast<TDimCalenar*>(qobject_cast<QWidget*>(object));
     return calendar ? new CalendarAccessible(*calendar) : nullptr;
 }
 
