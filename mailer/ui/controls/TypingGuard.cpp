@@ -26,6 +26,8 @@ constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
 constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
+// A longer time between two keys is a pause, and says nothing about how fast the user types.
+constexpr milliseconds kSlowestRhythm(1500);
 
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 
@@ -262,7 +264,7 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
 }
 
 void TypingGuard::NoteTyping(QWindow& window, const QEvent& event) {
-    if (IsTypingWithin(kPause) && !IsTypingWithin(kSameKey))
+    if (IsTypingWithin(kSlowestRhythm) && !IsTypingWithin(kSameKey))
         rhythm_ = (3 * rhythm_ + milliseconds(sinceTyping_.elapsed())) / 4;
     typedIn_ = &window;
     NoteTime(event);
