@@ -210,6 +210,9 @@ TEST(FileDialogs, TheKeyboardStaysInTheFieldWhileFilesAreProposed) {
         QTest::keyClick(&name, Qt::Key_Escape);
         EXPECT_FALSE(list.isVisible());
         EXPECT_TRUE(window.isVisible());
+        type(start + "fi");
+        QTest::mouseClick(list.windowHandle(), Qt::LeftButton, {}, QPoint(10, 10));
+        EXPECT_EQ(name.text(), start + "first.eml");
         type(start + "se");
         QTest::keyClick(&name, Qt::Key_Down);
         QTest::keyClick(&name, Qt::Key_Return);

@@ -68,7 +68,8 @@ class MatchingFiles final : public QObject {
 public:
     MatchingFiles(QFileDialog& dialog, QLineEdit& name, QAbstractItemView& list)
         : QObject(&dialog), name_(name), list_(&list) {
-        list.setWindowFlags(Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
+        // The dialog would block the mouse in a window that is not its own.
+        list.setParent(&dialog, Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
         dialog.installEventFilter(this);
         name.installEventFilter(this);
         // The field's completer comes first again whenever the field gets the focus, and keeps events back.
