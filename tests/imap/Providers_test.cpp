@@ -172,6 +172,26 @@ for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'g
     EXPECT_EQ(Other("show(junk); show(profile.sent); show(profile.trash)"), "spam:mine:gone:");
 }
 
+class AmongLabels : public Provider {};
+INSTANTIATE_TEST_SUITE_P(Profiles, AmongLabels, ::testing::Values("gmail"));
+
+TEST_P(AmongLabels, AMessageThatTheServerHasFiledBeforeGetsItsMemo) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    TMailFolder& outbox = *engine->Tree().Outbox();
+    TMailFolder& sent = *FindImapFolder(engine->Tree(), "[Gmail]/Gesendet");
+    Other("add(profile.sent, 'a')");
+    ASSERT_EQ(Synced(sent), "a:");
+    NewMessage own = NewMessage::FromBytes(Other("print(text('a').decode(), end='')"));
+    own.memo = "Call Bob";
+    ASSERT_TRUE(outbox.Handle()->OpenBase()->AddMessage(own));
+    EXPECT_TRUE(engine
+                    ->Run(engine->actions.CreateMsgCopyAction(outbox, sent, Find(outbox),
+                                                              {.move = true, .force = true, .unpark = true}))
+                    .AllDone());
+    ASSERT_EQ(Synced(sent), "a:");
+    EXPECT_EQ((*sent.Handle()->OpenBase()->GetMessage(Find(sent).front()))->Memo(), "Call Bob");
+}
+
 class OnTheRoad : public Provider {
 protected:
     void SetUp() override {

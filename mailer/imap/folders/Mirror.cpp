@@ -409,16 +409,32 @@ Result<Numbers> Watcher::AddOwnMessages(std::vector<NewMessage> messages) {
     constexpr std::uint32_t kStateFlags = MessageFlag::Parked | MessageFlag::Delayed;
     std::vector<std::uint32_t> states;
     std::vector<std::shared_ptr<const ByteFile>> texts;
+    std::vector<std::pair<std::string, std::string>> notes;
     for (const NewMessage& message : messages) {
         states.push_back(message.flags & kStateFlags);
         texts.push_back(message.raw);
+        notes.emplace_back(message.memo, message.tags);
     }
     const std::lock_guard lock(baseMutex_);
     auto numbers = AddListed(std::move(messages));
-    if (!numbers || !folder_->IsOutbox()) return numbers;
-    // A listing may have been faster, and has made them drafts.
+    if (!numbers) return numbers;
+    // A listing may have been faster. It does not know the notes, and has made drafts of messages in an
+    // Outbox.
     std::vector<std::pair<MessageNumber, MessageValues>> wrong;
     FolderBase base = folder_->OpenBase();
+    for (std::size_t i = 0; i < notes.size(); ++i) {
+        const auto& [memo, tags] = notes[i];
+        if (memo.empty() && tags.empty()) continue;
+        const auto listed = base->GetMessage((*numbers)[i]);
+        if (!listed) continue;
+        MessageValues values;
+        if (!memo.empty() && (*listed)->Memo().empty()) values.memo = memo;
+        if (!tags.empty() && (*listed)->Get(MessageField::Tags).empty()) values.tags = tags;
+        if (values != MessageValues()) wrong.emplace_back((*numbers)[i], std::move(values));
+    }
+    if (const auto corrected = base->ChangeEach(wrong); !corrected) return corrected.error();
+    if (!folder_->IsOutbox()) return numbers;
+    wrong.clear();
     // The server chooses the UID, and must not have another message sent by naming that of one.
     const auto isOwnText = [&](MessageNumber number, const std::shared_ptr<const ByteFile>& text) {
         if (!text || !base->StoreBody(number, text, BodyPart::Whole)) return false;
