@@ -14,10 +14,11 @@ namespace {
 // A large, pale glyph that follows the colours of the window.
 class Emblem final : public QWidget {
 public:
-    explicit Emblem(const char* glyph) : glyph_(glyph) { setFixedSize(56, 56); }
+    Emblem(const char* glyph, const QLabel& text) : glyph_(glyph), text_(text) { setFixedSize(56, 56); }
 
 protected:
     void paintEvent(QPaintEvent*) override {
+        if (geometry().intersects(text_.geometry())) return; // A very low pane has space only for the text.
         QPainter painter(this);
         painter.setOpacity(0.35);
         Glyph(glyph_).paint(&painter, rect());
@@ -25,6 +26,7 @@ protected:
 
 private:
     const char* const glyph_;
+    const QLabel& text_;
 };
 
 }
@@ -44,7 +46,7 @@ EmptyPane::EmptyPane(const char* name, const char* glyph, const QString& text)
     auto* page = new QWidget;
     auto* lines = new QVBoxLayout(page);
     lines->addStretch(2);
-    lines->addWidget(new Emblem(glyph), 0, Qt::AlignHCenter);
+    lines->addWidget(new Emblem(glyph, *label_), 0, Qt::AlignHCenter);
     lines->addWidget(label_);
     lines->addStretch(3);
     layout_->addWidget(page);
