@@ -30,6 +30,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/dialogs/TaskExecProcessor.h"
+#include "ui/pages/NarrowPage.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/TextNames.h"
 #include "ui/shell/RunInBackground.h"
@@ -180,13 +181,13 @@ void TUserDialog::Build(Entry& entry) {
     entry.area->setWidget(entry.page);
     book_->addWidget(entry.area);
 
-    // The window grows rather than let a page with long translated texts scroll sideways, as far as the
-    // screen allows.
+    // The window grows for long texts as far as the screen allows; then they are broken.
     const QRect desk = screen()->availableGeometry();
     layout()->activate();
     const int around = width() - book_->width(), frame = frameGeometry().width() - width();
-    const int wanted =
-        entry.page->minimumSizeHint().width() + entry.area->verticalScrollBar()->sizeHint().width();
+    const int scrollBar = entry.area->verticalScrollBar()->sizeHint().width();
+    NarrowPage(*entry.page, desk.width() - frame - around - scrollBar);
+    const int wanted = entry.page->minimumSizeHint().width() + scrollBar;
     setMinimumWidth(std::max(minimumWidth(), std::min(around + wanted, desk.width() - frame)));
     if (isVisible() && frameGeometry().right() > desk.right())
         move(std::max(desk.left(), desk.right() + 1 - frameGeometry().width()), y());

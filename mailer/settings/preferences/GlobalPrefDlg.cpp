@@ -25,6 +25,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/pages/NarrowPage.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/TextNames.h"
 #include "ui/shell/Services.h"
@@ -242,10 +243,11 @@ void TGlobalPrefDlg::Build(Page& page) {
     page.area->setWidget(content);
     book_->addWidget(page.area);
 
-    // The dialog grows for long translations. A page scrolls sideways only if the screen is too narrow.
+    // The dialog grows for long texts, and they are broken where the screen is too narrow.
     const int room = screen()->availableSize().width() - tree_->minimumWidth() - 4 * fontMetrics().height();
-    const int needed =
-        content->minimumSizeHint().width() + page.area->verticalScrollBar()->sizeHint().width();
+    const int scrollBar = page.area->verticalScrollBar()->sizeHint().width();
+    NarrowPage(*content, room - scrollBar);
+    const int needed = content->minimumSizeHint().width() + scrollBar;
     const bool hasOwnSize = size() == ownSize_;
     page.area->setMinimumWidth(std::max(std::min(needed, room), 0));
     book_->layout()->activate();
