@@ -325,7 +325,7 @@ void TFoldersFrame::LoadColumns() {
     for (const FolderColumnSpec& column : current_->GetColumns()) columns.AddColumn(column.id, column.width);
     columns.SetSortOrderQuiet(ShowsTree() ? std::vector<int>() : current_->GetSort());
     columns.EndLayoutUpdate();
-    leftOut_.clear();
+    fitted_.clear();
     FitColumns();
     tree_->SetOption(xtoHeaderClickSort, !ShowsTree());
     tree_->SetOption(xtoMultiSort, !ShowsTree());
@@ -337,8 +337,9 @@ void TFoldersFrame::StoreColumns() {
     std::vector<FolderColumnSpec> columns;
     for (int position = 0; position < shown.Count(); ++position) {
         const int id = shown.GetColumnKey(position), width = shown.GetWidth(position);
-        const auto leftOut = leftOut_.find(id);
-        columns.push_back({id, width == 0 && leftOut != leftOut_.end() ? leftOut->second : width});
+        const auto fitted = fitted_.find(id);
+        const bool isFitted = fitted != fitted_.end() && fitted->second.shown == width;
+        columns.push_back({id, isFitted ? fitted->second.wanted : width});
     }
     current_->SetColumns(columns);
     saveTimer_.start(1s);
@@ -346,23 +347,28 @@ void TFoldersFrame::StoreColumns() {
 
 void TFoldersFrame::FitColumns() {
     TXTVFolderColumns& columns = tree_->FolderColumns();
-    const auto exceeds = [&] {
+    const auto excess = [&] {
         int needed = 0;
         for (int position = 0; position < columns.Count(); ++position)
             needed += tree_->DisplayWidth(position);
-        return needed > tree_->viewport()->width();
+        return needed - tree_->viewport()->width();
     };
-    if (leftOut_.empty() && !exceeds()) return;
+    if (fitted_.empty() && excess() <= 0) return;
     const QScopedValueRollback loading(loadingColumns_, true); // The stored widths stay.
-    for (const auto& [id, width] : std::exchange(leftOut_, {}))
-        if (const int position = columns.FindColumn(id); columns.GetWidth(position) == 0)
-            columns.SetWidth(position, width);
-    for (int position = columns.Count() - 1; position >= 0 && exceeds(); --position) {
-        const int id = columns.GetColumnKey(position), width = columns.GetWidth(position);
-        if (!columns.HasCount(id) || width == 0) continue;
-        leftOut_[id] = width;
-        columns.SetWidth(position, 0);
-    }
+    for (const auto& [id, fitted] : std::exchange(fitted_, {}))
+        if (const int position = columns.FindColumn(id); columns.GetWidth(position) == fitted.shown)
+            columns.SetWidth(position, fitted.wanted);
+    const auto fit = [&](int position, int width) {
+        fitted_[columns.GetColumnKey(position)] = {columns.GetWidth(position), width};
+        columns.SetWidth(position, width);
+    };
+    for (int position = columns.Count() - 1; position >= 0 && excess() > 0; --position)
+        if (columns.HasCount(columns.GetColumnKey(position)) && columns.GetWidth(position) > 0)
+            fit(position, 0);
+    // The names can spare a little, so that a scroll bar appears only where they would be hard to read.
+    if (const int width = columns.Count() > 0 ? columns.GetWidth(0) : 0, more = excess();
+        more > 0 && more <= width / 4)
+        fit(0, width - more);
 }
 
 // The tree of all folders follows the store by itself.

@@ -91,6 +91,7 @@ private:
     void LoadColumns();
     void StoreColumns();
     // Leaves out counts that have no space beside the names, the last one first, until there is some again.
+    // If that is not enough, the names get a little less.
     void FitColumns();
     void Refill();
     void RefillFavourites(const TFavouriteFolderHandler& set, std::vector<TMailFolder*> folders);
@@ -123,7 +124,10 @@ private:
     std::unordered_map<std::uint64_t, int> orderNumbers_; // of the current favourites, by their rows' keys
     std::unordered_map<std::uint64_t, NameAndAddress> people_; // likewise
     std::uint32_t reported_ = 0; // the folder that SelectionChanged last announced
-    std::map<int, int> leftOut_; // the widths of counts without space, by column
+    struct Fitted {
+        int wanted, shown;
+    };
+    std::map<int, Fitted> fitted_; // the widths of columns that have not enough space, by column
     bool loadingColumns_ = false;
     QTimer refreshTimer_, saveTimer_;
     EventWatcher watcher_, addressWatcher_, tabWatcher_;
