@@ -101,19 +101,22 @@ private:
         constexpr std::uint32_t kKept = MessageFlag::Read | MessageFlag::Replied | MessageFlag::Parked |
                                         MessageFlag::Flagged | MessageFlag::Forwarded | MessageFlag::Delayed;
         const auto store = help_.actions->CreateStoreAction(folder_);
-        if (store)
-            store->messages.push_back(
-                {.raw = std::move(file),
-                 .serverId = std::string(folder_->IsServerFolder() ? "" : old.Get(MessageField::ServerId)),
-                 .flags = old.record.flags & kKept,
-                 .colour = old.record.colour,
-                 .memo = old.Memo(),
-                 .tags = std::string(old.Get(MessageField::Tags)),
-                 .extra = std::string(old.Get(MessageField::Extra)),
-                 .received = TimeOf(old.record.received),
-                 .withoutLocalFiles = false, // Those of a stored message are the program's own.
-                 .isOurs = !old.Get(MessageField::IsOurs).empty()});
-        return RunAction(store);
+        if (!store) return RunAction(store);
+        store->messages.push_back(
+            {.raw = std::move(file),
+             .serverId = std::string(folder_->IsServerFolder() ? "" : old.Get(MessageField::ServerId)),
+             .flags = old.record.flags & kKept,
+             .colour = old.record.colour,
+             .memo = old.Memo(),
+             .tags = std::string(old.Get(MessageField::Tags)),
+             .extra = std::string(old.Get(MessageField::Extra)),
+             .received = TimeOf(old.record.received),
+             .withoutLocalFiles = false, // Those of a stored message are the program's own.
+             .isOurs = !old.Get(MessageField::IsOurs).empty()});
+        const ActionResult& result = store->ExecuteAndWait();
+        // Some servers keep only the first message with a Message-ID, and so the infected one.
+        const bool isNew = std::ranges::count(result.copies, MessageNumber(0)) == 0;
+        return result.AllDone() && isNew ? Status() : Error(result.FirstProblem());
     }
 
     Status Delete(MessageNumber number) const {
