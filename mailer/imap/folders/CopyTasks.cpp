@@ -55,10 +55,11 @@ Status SettleUnconfirmed(TImapThread& connection, TransferTarget& target, std::v
 }
 
 // Finds the new UIDs in the target folder if the server has not reported them because it lacks UIDPLUS.
-Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector<Transfer*> confirmed) {
+Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector<Transfer*> confirmed,
+                    std::span<const Uid> named = {}) {
     std::erase_if(confirmed,
                   [](const Transfer* each) { return each->stage != Stage::Confirmed || each->newUid != 0; });
-    const Status found = target.FindCopies(connection, confirmed);
+    const Status found = target.FindCopies(connection, confirmed, named);
     return connection.IsBroken() ? found : Status();
 }
 
@@ -100,7 +101,8 @@ bool TransferTarget::AreNew(std::span<const Uid> uids) const {
            std::ranges::all_of(uids, [this](Uid uid) { return uid >= before_.uidNext; });
 }
 
-Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* const> transfers) {
+Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* const> transfers,
+                                  std::span<const Uid> named) {
     if (transfers.empty()) return {};
     Status done = connection.Select(mirror_);
     if (done) done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
@@ -108,7 +110,9 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
     auto uids = connection.ListUids();
     if (!uids) return uids.error();
     if (before_.uidValidity == mirror_->UidValidity())
-        std::erase_if(*uids, [this](Uid uid) { return uid < before_.uidNext; });
+        std::erase_if(*uids, [&](Uid uid) {
+            return uid < before_.uidNext && std::ranges::find(named, uid) == named.end();
+        });
     account_.OnOutOfStep(mirror_);
 
     std::multimap<std::string, Transfer*> wanted;
@@ -431,11 +435,16 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
         return {};
     }
     for (Transfer* transfer : group) transfer->stage = Stage::Confirmed;
+    std::vector<Uid> older;
     if (reply->HasCode("APPENDUID", 2) && target_.IsValidity(reply->code[1]))
         if (const auto uids = UidSet::Parse(reply->code[2]).value_or(UidSet()).Expand(group.size());
-            uids && uids->size() == group.size() && target_.AreNew(*uids))
-            for (std::size_t i = 0; i < group.size(); ++i) group[i]->newUid = (*uids)[i];
-    const Status learnt = LearnNewUids(connection, target_, group);
+            uids && uids->size() == group.size()) {
+            if (target_.AreNew(*uids))
+                for (std::size_t i = 0; i < group.size(); ++i) group[i]->newUid = (*uids)[i];
+            else if (!target_.GetMirror()->Folder()->IsOutbox())
+                older.assign(uids->begin(), uids->end()); // Some servers keep only one copy of a message.
+        }
+    const Status learnt = LearnNewUids(connection, target_, group, older);
     return learnt ? target_.DropTwins(connection, group) : learnt;
 }
 

@@ -41,8 +41,10 @@ public:
     // Returns whether the UIDs in a response code can be those of new messages. A server that names older
     // ones would have them treated as what was just stored.
     bool AreNew(std::span<const Uid> uids) const;
-    // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare.
-    Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers);
+    // Selects the mailbox and confirms the transfers whose copies have arrived since Prepare, or are among
+    // the older messages that the server has named.
+    Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers,
+                      std::span<const Uid> named = {});
     // Says that rules file the messages, which another computer of the user may apply as well.
     void ExpectTwins() { expectsTwins_ = true; }
     // Call it after each command. If another computer has filed the same messages here first, its copies take
