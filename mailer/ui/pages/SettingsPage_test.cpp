@@ -8,8 +8,10 @@
 #include <QSignalSpy>
 #include <QTest>
 #include <QTimeEdit>
+#include <QVBoxLayout>
 
 #include "support/Picture.h"
+#include "ui/pages/NarrowPage.h"
 #include "ui/tree/CheckListBox.h"
 #include "ui/widgets/ChoiceButtons.h"
 #include "ui/widgets/SpinEdit.h"
@@ -130,6 +132,26 @@ TEST_F(Page, DependentRowsFollowTheWholeChain) {
     page_.SetEnabled("on", true);
     page_.Get<QComboBox>("mode").setCurrentIndex(0);
     EXPECT_FALSE(period.isEnabled());
+}
+
+TEST(NarrowPage, BreaksOnlyTextsThatAreTooWide) {
+    const QString text = QStringLiteral("word ").repeated(20).trimmed(),
+                  shortText = QStringLiteral("two words");
+    QWidget page;
+    auto *column = new QVBoxLayout(&page), *part = new QVBoxLayout;
+    auto* section = new QWidget;
+    section->setLayout(part);
+    column->addWidget(section);
+    auto *wide = new QCheckBox(text), *narrow = new QCheckBox(shortText);
+    part->addWidget(wide);
+    part->addWidget(narrow);
+    const int width = page.minimumSizeHint().width();
+    NarrowPage(page, width);
+    EXPECT_EQ(wide->text(), text);
+    NarrowPage(page, width / 2);
+    EXPECT_LE(page.minimumSizeHint().width(), width / 2);
+    EXPECT_EQ(wide->text().simplified(), text);
+    EXPECT_EQ(narrow->text(), shortText);
 }
 
 }
