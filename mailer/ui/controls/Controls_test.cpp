@@ -333,16 +333,19 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         each.activateWindow();
         EXPECT_TRUE(QTest::qWaitForWindowActive(&each));
     };
-    const std::pair<Qt::Key, QWidget*> lastKeys[] = {{Qt::Key_A, text},         {Qt::Key_Return, text},
-                                                     {Qt::Key_Backspace, text}, {Qt::Key_Left, text},
-                                                     {Qt::Key_Tab, text},       {Qt::Key_Space, list}};
+    const std::pair<Qt::Key, QWidget*> lastKeys[] = {
+        {Qt::Key_A, text},   {Qt::Key_Return, text}, {Qt::Key_Backspace, text}, {Qt::Key_Left, text},
+        {Qt::Key_Tab, text}, {Qt::Key_Space, list},  {Qt::Key_Dead_Acute, text}};
     for (const auto& [last, control] : lastKeys) {
         SCOPED_TRACE(last);
         activate(window);
         text->setFocus();
         press(Qt::Key_A);
-        control->setFocus(); // What is typed may stray into another control.
-        press(last);
+        control->setFocus();            // What is typed may stray into another control.
+        if (last == Qt::Key_Dead_Acute) // keyClick knows no text for it.
+            QTest::sendKeyEvent(QTest::Click, QGuiApplication::focusWindow(), last, QString(), {});
+        else
+            press(last);
         text->clear();
         Question question;
         question.show(); // By itself: typing opens no windows.

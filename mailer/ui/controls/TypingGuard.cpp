@@ -39,9 +39,13 @@ bool IsText(const QWidget* control) {
            control->inputMethodQuery(Qt::ImSurroundingText).isValid();
 }
 
+// Such keys write nothing themselves, but belong to what is being typed. Dead keys and those of input methods
+// arrive only if nothing composes them.
 bool IsModifier(int key) {
     return (key >= Qt::Key_Shift && key <= Qt::Key_ScrollLock) || key == Qt::Key_AltGr ||
-           key == Qt::Key_Super_L || key == Qt::Key_Super_R || key == Qt::Key_Mode_switch;
+           key == Qt::Key_Super_L || key == Qt::Key_Super_R ||
+           (key >= Qt::Key_Multi_key && key <= Qt::Key_Dead_Longsolidusoverlay) || key == Qt::Key_unknown ||
+           key == 0;
 }
 
 bool WritesSomething(const QKeyEvent& key) {
