@@ -942,6 +942,8 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     QTest::keyClicks(&pane.Driver().GetControl(), "Fine with me");
 
     ASSERT_TRUE(show(second));
+    QTest::keyClicks(&pane.Driver().GetControl(), "and with Bob");
+    EXPECT_FALSE(pane.IsActive()) << "text for one person must not reach another";
     EXPECT_EQ(pane.Driver().GetText().indexOf(u"Fine"), -1);
     std::string question;
     AnswerNext("b2", &question);

@@ -146,6 +146,7 @@ bool TFrQreply::eventFilter(QObject*, QEvent* event) {
     const bool isTyping =
         event->type() == QEvent::InputMethod ||
         (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent*>(event)->text().isEmpty());
+    if (!isActive_ && isTyping && ignoresTyping_) return true;
     // The field may have kept the focus while the list went on to another message.
     if (!isActive_ && (isClick || isTyping)) {
         SetActive(true);
@@ -186,6 +187,7 @@ void TFrQreply::FocusChanged(QWidget* focused) {
 
 void TFrQreply::SetActive(bool active) {
     isActive_ = active;
+    ignoresTyping_ = false;
     isResumed_ = false;
     leaveTimer_.stop();
     original_ = active && getOriginal_ ? getOriginal_() : Original();
@@ -216,6 +218,7 @@ bool TFrQreply::HasUnsent() const {
 TFrQreply::Unsent TFrQreply::TakeUnsent() {
     Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText(), original_.content};
     SetActive(false);
+    ignoresTyping_ = true;
     return unsent;
 }
 

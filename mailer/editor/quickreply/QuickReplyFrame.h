@@ -49,7 +49,8 @@ public:
         Ref<TMsgContent> original = {}; // null if it could not be read
     };
     bool HasUnsent() const;
-    // Returns the text and shows the hint again.
+    // Returns the text and shows the hint again. What is typed on was meant for the same person, so the field
+    // ignores it until it is clicked or gets the focus again.
     Unsent TakeUnsent();
     // Continues with a text for the message that `getOriginal` returns.
     void Resume(const Unsent& unsent);
@@ -81,7 +82,7 @@ private:
     const std::unique_ptr<TWAGHandlerBase> completion_;
     QTimer leaveTimer_;
     Original original_;
-    bool isActive_ = false, isResumed_ = false, isActivatedByClick_ = false;
+    bool isActive_ = false, isResumed_ = false, isActivatedByClick_ = false, ignoresTyping_ = false;
 };
 
 }

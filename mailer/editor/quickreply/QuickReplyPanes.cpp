@@ -86,7 +86,7 @@ void QuickReplyPanes::Update(Pane& pane) {
     const bool isOffered = IsOffered(frame);
     if (pane.reply && pane.reply->IsActive() && (!isOffered || pane.reply->Message() != shown)) {
         KeepUnsent(pane);
-        pane.reply->SetActive(false);
+        if (pane.reply->IsActive()) pane.reply->SetActive(false);
     }
     if (pane.reply) pane.reply->setVisible(isOffered);
     if (!isOffered) return;
