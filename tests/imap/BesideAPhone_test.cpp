@@ -210,7 +210,10 @@ protected:
         MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
         const std::size_t otherJobs = engine->centre.Jobs().size();
         ASSERT_TRUE(transfer.Send(Account()));
-        // The job still clears its journal after it has emptied the Outbox.
+        ExpectFiled(otherJobs);
+    }
+    // The job still clears its journal after it has emptied the Outbox.
+    void ExpectFiled(std::size_t otherJobs) {
         EXPECT_TRUE(Eventually(
             [&] { return Outbox().GetCounts().total == 0 && engine->centre.Jobs().size() <= otherJobs; }));
     }
@@ -223,8 +226,9 @@ protected:
     }
     void Settle() {
         MailTransfer settling(engine->transfer, engine->store, engine->centre, engine->checkers);
+        const std::size_t otherJobs = engine->centre.Jobs().size();
         settling.SettleEarlierRun(Account());
-        EXPECT_TRUE(Eventually([&] { return Outbox().GetCounts().total == 0; }));
+        ExpectFiled(otherJobs);
     }
 };
 
