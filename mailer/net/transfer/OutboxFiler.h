@@ -17,8 +17,8 @@
 
 namespace mailer {
 
-// The name of an action of server folders that deletes a provider's copy of a sent message for good, if there is
-// a more complete one. See imap/folders/SentCopies.h.
+// The name of an action of server folders that deletes a provider's copy of a sent message for good, if there
+// is a more complete one. See imap/folders/SentCopies.h.
 inline constexpr std::string_view kDropSentCopy = "drop.sent.copy";
 
 // Records what became of the messages that one job sends, so that none is sent twice even after a crash.
