@@ -127,7 +127,7 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             isComposing_ = false;
             sinceTyping_.invalidate();
             std::erase_if(newcomers_,
-                          [&](const Newcomer& each) { return !each.isBack || each.window == watched; });
+                          [&](const Newcomer& each) { return !each.refusesText || each.window == watched; });
             return false;
         case QEvent::Show:
             if (watched->isWindowType()) NoteShown(static_cast<QWindow&>(*watched));
@@ -190,8 +190,10 @@ void TypingGuard::NoteShown(QWindow& window) {
     // Without a focus, the user is working with another program, and has opened this window from there.
     if (!QGuiApplication::focusWindow() && newcomers_.empty()) return;
     // Somebody who looks for each key sees the window late, and makes longer pauses.
-    const milliseconds pause = handling_ == Handling::Escape ? kPauseAfterEscape : kPause;
-    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_), true, false});
+    const bool followsEscape = handling_ == Handling::Escape;
+    const milliseconds pause = followsEscape ? kPauseAfterEscape : kPause;
+    // No letter, however late, may answer whether to keep the text that was being written.
+    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_), true, followsEscape});
     sinceTyping_.start(); // Nobody answers a question before reading it.
 }
 
@@ -206,7 +208,7 @@ bool TypingGuard::Refuses(const QWindow& window, const QEvent& event) {
     if (!newcomer) return false;
     if (FollowsWithin(newcomer->pause, event)) return true;
     // A text outside of all fields is meant for another window, and so are the keys that follow it.
-    if (newcomer->isBack && event.isInputEvent() && !IsText(QApplication::focusWidget())) {
+    if (newcomer->refusesText && event.isInputEvent() && !IsText(QApplication::focusWidget())) {
         const auto& key = static_cast<const QKeyEvent&>(event);
         newcomer->passesOn = false;
         if (WritesSomething(key)) return true;
