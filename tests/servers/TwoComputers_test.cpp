@@ -56,7 +56,11 @@ struct MortalFiles : StoredFiles {
 
 class Computer {
 public:
-    explicit Computer(const MailServers& servers) : servers_(servers) { Start(); }
+    explicit Computer(const MailServers& servers) : servers_(servers) {
+        all_.insert(this);
+        Start();
+    }
+    ~Computer() { all_.erase(this); }
 
     void Start() {
         run_.emplace(test, test.files);
@@ -141,7 +145,6 @@ public:
 
     // Deletes a folder with its mail, perhaps by way of the Trash, and perhaps kills the program then.
     void DeleteFolder(const std::string& path, bool throughTrash, bool dies) {
-        run_.reset();
         RunInProcess([&] {
             Start();
             TMailFolder* folder = *run_->store.MakeFolder(path, Ann());
@@ -185,7 +188,6 @@ public:
     }
     // Restores in a process that is killed before it opens so many files for writing.
     void RestoreAndDie(RestoreRequest request, int writes) {
-        run_.reset();
         RunInProcess([&] {
             MortalFiles files(test.files, writes);
             run_.emplace(test, files);
@@ -212,9 +214,11 @@ public:
     TestContext test;
 
 private:
-    // Threads that this process has started would be missing in the other one.
+    // Threads that this process has started would be missing in the other one, with the locks that they hold.
+    // So all computers are off meanwhile.
     template <class Work>
-    static void RunInProcess(Work work) {
+    void RunInProcess(Work work) {
+        for (Computer* each : all_) each->run_.reset();
         const pid_t child = ::fork();
         if (child == 0) {
             work();
@@ -222,6 +226,8 @@ private:
         }
         int status = 0;
         ::waitpid(child, &status, 0);
+        for (Computer* each : all_)
+            if (each != this) each->Start();
     }
 
     struct Run {
@@ -244,6 +250,7 @@ private:
         MailCheckers checkers;
         MailTransfer transfer;
     };
+    static inline std::set<Computer*> all_;
     const MailServers& servers_;
     ActionRegistry actions_;
     std::optional<Run> run_;
