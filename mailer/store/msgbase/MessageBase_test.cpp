@@ -347,6 +347,19 @@ TEST_F(MessageBaseTest, ListsWhomAMessageWasRedirectedTo) {
     }
 }
 
+TEST_F(MessageBaseTest, KnowsTheBlindRecipientsThatATextLeavesOut) {
+    for (const bool isSame : {true, false}) {
+        NewMessage summary = NewMessage::FromBytes("To: me@x\r\nBcc: Blind <blind@x>\r\n\r\n");
+        summary.summarySize = 99;
+        const MessageNumber number = *base.AddMessage(summary);
+        const std::string to = isSame ? "me@x" : "other@x";
+        ASSERT_TRUE(base.StoreBody(number, NewMessage::FromBytes("To: " + to + "\r\n\r\nHi\r\n").raw,
+                                   BodyPart::Whole));
+        const auto stored = *base.GetMessage(number);
+        EXPECT_EQ(stored->Get(MessageField::RecipientAddresses), isSame ? "me@x, blind@x" : to);
+    }
+}
+
 TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
     std::vector<NewMessage> summaries(3, NewMessage::FromBytes("Subject: summary\r\n\r\n"));
     for (std::size_t i = 0; i < summaries.size(); ++i) {

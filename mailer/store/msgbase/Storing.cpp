@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <map>
+#include <set>
 
 #include "core/Ascii.h"
 #include "core/KeywordHash.h"
@@ -234,6 +235,20 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodies(std::span<const New
     return Mending([&] { return StoreBodiesOnce(bodies); });
 }
 
+// A provider's copy of a sent message does not name the blind recipients, whom the index may know.
+static void KeepMoreRecipients(const TStringContainer& old, TStringContainer& fresh) {
+    const auto addresses = [](const TStringContainer& fields) {
+        std::set<std::string_view, LessNoCase> found;
+        for (const std::string_view address : Split(FieldIn(fields, MessageField::RecipientAddresses), ','))
+            if (!Trim(address).empty()) found.insert(Trim(address));
+        return found;
+    };
+    const auto known = addresses(old), named = addresses(fresh);
+    if (known.size() <= named.size() || !std::ranges::includes(known, named, LessNoCase())) return;
+    for (const MessageField field : {MessageField::RecipientAddresses, MessageField::RawRecipientNames})
+        SetField(fresh, field, FieldIn(old, field));
+}
+
 Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const NewBody> bodies) {
     std::vector<MessageNumber> found;
     if (bodies.empty()) return found;
@@ -286,6 +301,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
             const auto position = writer.Add(DataRecordOf(*record, prepared.body.size), prepared.body);
             if (!position) return position.error();
             record->dataOffset = *position - files.headerSize;
+            KeepMoreRecipients(*oldFields, prepared.fields);
             entries.push_back({*record, RenewFields(*oldFields, std::move(prepared.fields)).ToBytes()});
             updates.push_back({*at, *record});
             change.changed.push_back(number);
