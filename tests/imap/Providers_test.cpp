@@ -5,6 +5,7 @@
 #include "filters/run/ConditionLookups.h"
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
+#include "plugins/antivirus/FolderCheck.h"
 #include "templates/TemplateHelp.h"
 
 namespace mailer::imap {
@@ -135,6 +136,24 @@ protected:
         return queue->Call(ask, stop).value_or(std::nullopt);
     }
 
+    // Makes a rule for new mail whose text contains "urgent".
+    void Use(const std::string& action) {
+        const std::string text =
+            "beginFilter\nName: r\nFilter: 0`4`0`urgent\n" + action + "\nIsActive\nendFilter\n";
+        std::string_view rest = text;
+        const auto rule = std::make_shared<filters::TMessageFilter>();
+        filters::ReadRuleText(*rule, rest, rules->offices.TextContext());
+        ASSERT_TRUE(rules->offices.SetFilterList(Account(), filters::RuleSetKind::Incoming,
+                                                 filters::TMsgFilterList({{rule, 0}})));
+    }
+    // Returns which of these words the messages in the Inbox contain that are not deleted.
+    std::string WordsInInbox(const std::string& words) {
+        return Other(
+            "texts = [each.message.raw for each in find_mailbox('INBOX').entries if '\\\\Deleted' not in "
+            "each.flags]\nprint(*(word for word in '" +
+            words + "'.split() for text in texts if word.encode() in text), end='')");
+    }
+
     std::optional<Rules> rules;
 };
 INSTANTIATE_TEST_SUITE_P(Profiles, RulesAtProvider, ::testing::ValuesIn(ProviderServer::kProfiles),
@@ -147,14 +166,8 @@ TEST_P(RulesAtProvider, NewMailInSpecialFoldersStaysThere) {
             ASSERT_TRUE(engine->Sync(*folder));
         }
     const std::string work = GetParam() == std::string("small") ? "INBOX.Work" : "Work";
-    const std::string path = FindImapFolder(engine->Tree(), work)->GetRelativePath(),
-                      text = "beginFilter\nName: r\nFilter: 0`4`0`urgent\nMoveMessage folder " +
-                             ReplaceAll(path, "\\", "\\5C") + "\nIsActive\nendFilter\n";
-    std::string_view rest = text;
-    const auto rule = std::make_shared<filters::TMessageFilter>();
-    filters::ReadRuleText(*rule, rest, rules->offices.TextContext());
-    ASSERT_TRUE(rules->offices.SetFilterList(Account(), filters::RuleSetKind::Incoming,
-                                             filters::TMsgFilterList({{rule, 0}})));
+    const std::string path = FindImapFolder(engine->Tree(), work)->GetRelativePath();
+    Use("MoveMessage folder " + ReplaceAll(path, "\\", "\\5C"));
     // The server files one message as junk, and the phone has sent one and deleted another.
     Other(R"(
 junk = next(box.name for box in mailboxes if 'Junk' in box.name + box.attributes)
@@ -170,6 +183,58 @@ for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'g
         }
     EXPECT_TRUE(Eventually([&] { return OnServer(work) == "new:"; })) << OnServer(work);
     EXPECT_EQ(Other("show(junk); show(profile.sent); show(profile.trash)"), "spam:mine:gone:");
+}
+
+// Gmail keeps the first of two messages with the same Message-ID.
+TEST_P(RulesAtProvider, OnlyAStoredTextReplacesAnEncryptedMessage) {
+    struct SecureMail final : filters::RuleSecureMail {
+        Result<Decrypted> Decrypt(const TMsgContent& message, bool, std::stop_token) override {
+            const std::string id(message.Headers().MessageId());
+            return Decrypted{
+                std::make_shared<MemoryFile>("Subject: a\r\nMessage-ID: " + id + "\r\n\r\nclear"), {}};
+        }
+        Result<std::string> GetSignatureData(const TMsgContent&,
+                                             filters::SignatureSettings::Format) override {
+            return "";
+        }
+        void OfferCertificates(const TMsgContent&, const addrbook::Contact&, const std::string&) override {}
+    } secureMail;
+    rules->services.secureMail = &secureMail;
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "");
+    Use("decrypt StoreDecrypted replace");
+    Other("add('INBOX', 'a', body='urgent')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(
+        Eventually([&] { return Other("print(any('APPEND' in line for line in log), end='')") == "True"; }));
+    rules->runner.StopThreads();
+    if (GetParam() == std::string("gmail")) {
+        EXPECT_EQ(Synced(Inbox()), "a:");
+        EXPECT_EQ(WordsInInbox("urgent clear"), "urgent");
+    } else {
+        EXPECT_TRUE(Eventually([&] { return WordsInInbox("urgent clear") == "clear"; }))
+            << WordsInInbox("urgent clear");
+    }
+}
+
+TEST_P(RulesAtProvider, OnlyAStoredTextReplacesAnInfectedMessage) {
+    rules->help.actions = &engine->actions;
+    plugins::AntiVirus antiVirus(rules->help);
+    ASSERT_TRUE(antiVirus.SaveAVSettings({}, {std::make_shared<plugins::TSampleAVChecker>()}));
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Other(
+        R"(add('INBOX', 'a', body='abracadabra', headers='Content-Type: application/x-old; name=a.bin\r\n'))");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    std::string found;
+    plugins::FolderCheck check{.folders = {Inbox().Handle()}, .action = plugins::FolderCheck::Action::Cure};
+    check.compacts = false;
+    check.found = [&](auto, bool, const std::string& text) { found = text; };
+    engine->OnWorker([&] { return check.Run(antiVirus, {}), true; });
+    const bool keepsFirst = GetParam() == std::string("gmail");
+    EXPECT_THAT(found, HasSubstr(keepsFirst ? "Could not store" : "cured"));
+    const std::string left = keepsFirst ? "abracadabra" : "###########";
+    EXPECT_TRUE(Eventually([&] { return WordsInInbox("abracadabra ###########") == left; }))
+        << WordsInInbox("abracadabra ###########");
 }
 
 class AmongLabels : public Provider {};

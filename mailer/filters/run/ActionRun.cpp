@@ -630,7 +630,8 @@ Status ActionRun::StoreDecrypted(const DecryptSettings& settings, std::shared_pt
         (settings.storeMode == Mode::OtherFolder && (settings.options & DecryptSettings::DeleteOriginal));
     if (!replaces) return {};
     // Some servers keep only the first message with a Message-ID, and so the encrypted one.
-    if (*number == 0) return Error(FormatText(Text::CouldNotStoreDecryptedMessage, (*target)->DisplayName()));
+    if (*number == 0 || (*target == message_.Folder() && *number == old.record.number))
+        return Error(FormatText(Text::CouldNotStoreDecryptedMessage, (*target)->DisplayName()));
     message_.DeleteMessage();
     message_.Commit();
     if (auto copy = (*target)->OpenBase()->GetMessage(*number); copy && message_.IsDeleted())

@@ -115,8 +115,9 @@ private:
              .isOurs = !old.Get(MessageField::IsOurs).empty()});
         const ActionResult& result = store->ExecuteAndWait();
         // Some servers keep only the first message with a Message-ID, and so the infected one.
-        const bool isNew = std::ranges::count(result.copies, MessageNumber(0)) == 0;
-        return result.AllDone() && isNew ? Status() : Error(result.FirstProblem());
+        const bool isOld = std::ranges::any_of(
+            result.copies, [&](MessageNumber copy) { return copy == 0 || copy == old.record.number; });
+        return result.AllDone() && !isOld ? Status() : Error(result.FirstProblem());
     }
 
     Status Delete(MessageNumber number) const {
