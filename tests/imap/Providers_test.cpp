@@ -87,6 +87,17 @@ for command in 'UID MOVE', 'UID COPY':
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
+TEST_P(Provider, ReadingInAReadOnlyMailboxRaisesNoNotice) {
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    GoOffline();
+    link->Forge("PERMANENTFLAGS [(].*[)]\\]", "PERMANENTFLAGS ()]");
+    Other("refuse('UID STORE', 'NO [NOPERM] Permission denied')");
+    Set(Inbox(), "a", {.setFlags = MessageFlag::Read});
+    EXPECT_EQ(Synced(Inbox()), "a:");
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 TEST_P(Provider, AnInterruptedMoveToTheTrashMakesOneCopy) {
     Other("add('INBOX', 'a', 'b')");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));

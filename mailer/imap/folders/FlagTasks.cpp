@@ -34,6 +34,12 @@ unsigned IgnoredFlags(const TImapThread& connection, const PendingChange& change
     return change.set & (ImapFlag::Deleted | ImapFlag::Flagged) & ~connection.PermanentFlags();
 }
 
+// In a read-only mailbox, some servers refuse the flags that follow from reading and replying.
+bool IsRefusalExpected(const TImapThread& connection, const PendingChange& change) {
+    const unsigned wanted = ImapFlag::Deleted | ImapFlag::Flagged | connection.PermanentFlags();
+    return !change.toTrash && !change.colour && ((change.set | change.clear) & wanted) == 0;
+}
+
 // The server would accept a change of a message that another program has moved away, and forget it. If the
 // message is marked as gone first, the change follows it.
 Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
@@ -150,8 +156,9 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
         if (!isValid) {
             TellUser(FormatText(NamedText::ImapChangesDropped, mirror->DisplayName(), change->uids.size()));
         } else if (!sent) {
-            TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
-                                sent.error().text));
+            if (!IsRefusalExpected(connection, *change))
+                TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
+                                    sent.error().text));
             if (auto undone = mirror->OnChanged(before, {}); !undone) return undone;
         } else if (const auto onReplied = account.Context().transfer.actions.GetRepliedHandler();
                    onReplied && !change->replied.empty()) {
