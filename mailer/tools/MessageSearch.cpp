@@ -220,12 +220,14 @@ void TMsgFinderHolder::Refresh() {
 
 void TMsgFinderHolder::ProcessChange(const FolderChange& change) {
     const bool reshapes = change.folder == 0 || change.subfolders;
+    if (reshapes || change.messages.everything) changed_.insert(deleted_.begin(), deleted_.end());
     if (reshapes || change.messages.everything)
         for (const auto& entry : GetEntries())
             if ((change.messages.everything && entry->Folder() == change.folder) ||
                 !registry_.Store().FindFolderByNumber(entry->Folder()))
                 changed_.insert(entry->Key());
-    for (const auto* numbers : {&change.messages.changed, &change.messages.removed})
+    const MessageBaseChange& messages = change.messages; // An undeletion adds a message.
+    for (const auto* numbers : {&messages.added, &messages.changed, &messages.removed})
         for (const MessageNumber number : *numbers) changed_.insert(KeyOf(change.folder, number));
     ReadChanged();
 }
@@ -233,13 +235,14 @@ void TMsgFinderHolder::ProcessChange(const FolderChange& change) {
 void TMsgFinderHolder::ReadChanged() {
     if (isReading_) return;
     struct Read {
-        std::vector<MessageKey> keys, gone;
+        std::vector<MessageKey> keys, gone, deleted;
         Entries entries;
     };
     const auto read = std::make_shared<Read>();
     std::erase_if(changed_, [&](MessageKey key) {
-        if (Find(key)) read->keys.push_back(key);
-        return Find(key) || !state_.isRunning;
+        const bool isFound = Find(key) || deleted_.contains(key);
+        if (isFound) read->keys.push_back(key);
+        return isFound || !state_.isRunning;
     });
     if (read->keys.empty()) return;
     isReading_ = true;
@@ -254,12 +257,15 @@ void TMsgFinderHolder::ReadChanged() {
                     read->entries.push_back(ListEntry::From(**message));
                 else if (message || message.error().kind == ErrorKind::NotFound)
                     read->gone.push_back(key);
+                if (message && !(*message)->record.Live()) read->deleted.push_back(key);
             }
         },
         [read, holder = weak_from_this()] {
             const auto self = std::static_pointer_cast<TMsgFinderHolder>(holder.lock());
             if (!self) return;
             self->isReading_ = false;
+            for (const MessageKey key : read->keys) self->deleted_.erase(key);
+            self->deleted_.insert(read->deleted.begin(), read->deleted.end());
             self->Update(read->entries, read->gone);
             self->ReadChanged();
         });

@@ -63,6 +63,8 @@ private:
     std::stop_source stop_;
     // Messages whose entries may be out of date. While the search runs, they need not have been found yet.
     std::set<msglist::MessageKey> changed_;
+    // Found messages that are marked as deleted. They return with an undeletion, or if the server refuses.
+    std::set<msglist::MessageKey> deleted_;
     bool isReading_ = false;
 };
 

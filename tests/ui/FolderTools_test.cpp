@@ -126,9 +126,15 @@ TEST_F(FolderTools, TheFinderSearchesDecodedTextsAndNamesUnreadableFolders) {
     EXPECT_EQ(stored.GetCaption(), "Search for \"grün\"");
     EXPECT_EQ(stored.folders.size(), form.GetFolders().size());
 
-    services->actions.Run(
-        *services->actions.CreateMsgDeleteAction(Folder("Work"), std::vector{encoded.number}));
-    EXPECT_TRUE(Soon([&] { return SubjectsOf(*frame.Model().Holder()) == Subjects{"latin"}; }));
+    // An undeleted message returns, as does one that a server has refused to delete.
+    const std::pair<MessageValues, Subjects> changes[] = {
+        {{.setFlags = MessageFlag::Deleted}, {"latin"}},
+        {{.clearFlags = MessageFlag::Deleted}, {"latin", "base64"}}};
+    for (const auto& [values, expected] : changes) {
+        services->actions.Run(
+            services->actions.SetValues(Folder("Work"), std::vector{encoded.number}, values));
+        EXPECT_TRUE(Soon([&] { return SubjectsOf(*frame.Model().Holder()) == expected; }));
+    }
 }
 
 TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {
