@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/sources/MsgMsgSource.h"
+#include "imap/folders/ImapFolder.h"
 #include "store/actions/FolderJobs.h"
 #include "store/folders/MailStore.h"
 #include "tools/TextNames.h"
@@ -275,8 +276,16 @@ private:
 
     void ReadsEnded() override {
         isIdle_ = true;
+        // A folder that its server has lost counts no unread mail, here as in the tree.
+        std::set<std::uint32_t> lost;
+        for (const std::uint32_t number : GetSourceFolders())
+            if (const TMailFolder* source = registry_.Store().FindFolderByNumber(number);
+                source && imap::GetPresence(*source) == imap::Mailbox::Presence::Missing)
+                lost.insert(number);
         FolderCounts counts;
-        ForEachMatching([&](const ListEntry& entry) { counts += {1, entry.IsUnread()}; });
+        ForEachMatching([&](const ListEntry& entry) {
+            counts += {1, entry.IsUnread() && !lost.contains(entry.Folder())};
+        });
         if (const TMailFolder* folder = GetFolder(); folder && folder->GetCounts() != counts)
             folder->Handle()->SetCounts(counts);
         std::unique_lock lock(test_->mutex);

@@ -16,6 +16,7 @@
 #include <set>
 
 #include "filters/run/SortingOffices.h"
+#include "imap/folders/ImapFolder.h"
 #include "msglist/FolderSorter.h"
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
@@ -161,6 +162,13 @@ TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {
     services->actions.Run(
         *services->actions.CreateMsgDeleteAction(Folder("Work"), std::vector{second.number}));
     EXPECT_TRUE(lists({"bill1", "bill4"}));
+    EXPECT_EQ(bills->GetCounts().unread, 2);
+    for (const auto& [presence, unread] : {std::pair(imap::Mailbox::Presence::Missing, 1),
+                                           std::pair(imap::Mailbox::Presence::Selectable, 2)}) {
+        imap::SetPresence(Folder("Work"), presence); // as if it were on a server
+        EXPECT_TRUE(Folder("Work").Save());
+        EXPECT_TRUE(Soon([&] { return bills->GetCounts().unread == unread; }));
+    }
 
     const TMailFolder& root = services->store.Folders(*ann).Root();
     EXPECT_TRUE(Soon([&] { return root.GetSubfolderCounts().total == 6; }));
