@@ -50,6 +50,7 @@ namespace {
 // nothing.
 QString WhyNotListed(const TMailFolder* folder, const ConnectionCentre& connections) {
     if (!folder || !folder->IsImap() || folder->Get(imap::ImapProperty::UidNext) != 0) return {};
+    if (folder->Get(imap::ImapProperty::NotSelectable)) return {}; // It holds only other folders.
     for (const auto& job : connections.Jobs())
         if (job->Account() == folder->Account().Number() && job->IsLasting())
             if (const std::string error = job->GetStatus().error; !error.empty())
