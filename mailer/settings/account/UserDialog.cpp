@@ -30,7 +30,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/dialogs/TaskExecProcessor.h"
-#include "ui/pages/NarrowPage.h"
+#include "ui/dialogs/NarrowPage.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/TextNames.h"
 #include "ui/shell/RunInBackground.h"

@@ -25,7 +25,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
-#include "ui/pages/NarrowPage.h"
+#include "ui/dialogs/NarrowPage.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/TextNames.h"
 #include "ui/shell/Services.h"

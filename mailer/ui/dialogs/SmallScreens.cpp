@@ -10,6 +10,8 @@
 #include <QScrollArea>
 #include <QStyle>
 
+#include "ui/dialogs/NarrowPage.h"
+
 namespace mailer {
 namespace {
 
@@ -74,9 +76,13 @@ void FitToScreen(QWidget& form) {
     if (Exceeds(form.minimumSize(), space)) form.setMinimumSize(form.minimumSize().boundedTo(space));
     QSize wanted = form.size();
     // A message box scrolls its text by itself.
-    if (form.layout() && !qobject_cast<QMainWindow*>(&form) && !form.inherits("QMessageBox") &&
-        Exceeds(form.layout()->totalMinimumSize(), space)) {
-        wanted = wanted.expandedTo(form.layout()->totalMinimumSize());
+    const bool isAdaptable =
+        form.layout() && !qobject_cast<QMainWindow*>(&form) && !form.inherits("QMessageBox");
+    const int scrollBar = form.style()->pixelMetric(QStyle::PM_ScrollBarExtent, nullptr, &form);
+    if (isAdaptable && Exceeds(form.layout()->totalMinimumSize(), space))
+        NarrowPage(form, space.width() - scrollBar);
+    if (isAdaptable && Exceeds(form.layout()->totalMinimumSize(), space)) {
+        wanted = wanted.expandedTo(form.layout()->totalMinimumSize() + QSize(scrollBar, 0));
         MakeScrollable(form);
     }
     if (!Exceeds(wanted, space)) return;

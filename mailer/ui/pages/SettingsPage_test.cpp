@@ -4,6 +4,7 @@
 
 #include <QCheckBox>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QSignalSpy>
 #include <QTest>
@@ -11,7 +12,7 @@
 #include <QVBoxLayout>
 
 #include "support/Picture.h"
-#include "ui/pages/NarrowPage.h"
+#include "ui/dialogs/NarrowPage.h"
 #include "ui/tree/CheckListBox.h"
 #include "ui/widgets/ChoiceButtons.h"
 #include "ui/widgets/SpinEdit.h"
@@ -152,6 +153,28 @@ TEST(NarrowPage, BreaksOnlyTextsThatAreTooWide) {
     EXPECT_LE(page.minimumSizeHint().width(), width / 2);
     EXPECT_EQ(wide->text().simplified(), text);
     EXPECT_EQ(narrow->text(), shortText);
+}
+
+TEST_F(Page, OnANarrowScreenRowsContinueBelow) {
+    constexpr PageRow kLongRow[] = {
+        {.kind = Check, .name = "on", .caption = kCaption},
+        {.kind = Number, .name = "first", .sameLine = true, .unit = kCaption, .dependsOn = "on"},
+        {.kind = Number, .name = "second", .caption = kCaption, .sameLine = true, .unit = kCaption}};
+    SettingsPage page("page", kLongRow, secrets_);
+    const int width = page.minimumSizeHint().width() * 2 / 3;
+    NarrowPage(page, width);
+    page.resize(width, 400);
+    page.show();
+    EXPECT_LE(page.minimumSizeHint().width(), width);
+    const QWidget &first = page.Get<QWidget>("first"), &second = page.Get<QWidget>("second");
+    EXPECT_GT(second.y(), first.y());
+    for (const QLabel* label : page.findChildren<QLabel*>()) {
+        EXPECT_GE(label->width(), label->sizeHint().width());
+        const QWidget& field = label->buddy() || label->y() >= second.y() ? second : first;
+        EXPECT_LT(std::abs(label->geometry().center().y() - field.geometry().center().y()), 4);
+    }
+    page.SetShown("second", false);
+    EXPECT_FALSE(first.isVisible());
 }
 
 }
