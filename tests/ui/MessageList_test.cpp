@@ -258,6 +258,30 @@ TEST_F(MessageList, SubjectsCanBeReadOnASmallScreen) {
     }
 }
 
+TEST_F(MessageList, ColumnsThatTheUserHasWidenedLeaveTheSubjectReadable) {
+    TXTVColumns& columns = frame->Tree().Columns();
+    const int subject = columns.FindColumn(ColumnKind::Subject);
+    const auto widths = [&] {
+        std::vector<int> all;
+        for (int position = 0; position < columns.Count(); ++position)
+            all.push_back(columns.GetWidth(position));
+        return all;
+    };
+    program.Window().resize(2400, 700);
+    QCoreApplication::processEvents();
+    for (const auto& [kind, width] :
+         {std::pair(ColumnKind::Subject, 60), {ColumnKind::From, 250}, {ColumnKind::Received, 200}})
+        columns.SetWidth(columns.FindColumn(kind), width);
+    const std::vector<int> wide = widths();
+    program.Window().resize(600, 350);
+    EXPECT_TRUE(Soon([&] {
+        return frame->Tree().DisplayWidth(subject) >= 20 * frame->Tree().fontMetrics().averageCharWidth() &&
+               frame->Tree().horizontalScrollBar()->maximum() == 0;
+    })) << frame->Tree().DisplayWidth(subject);
+    program.Window().resize(2400, 700);
+    EXPECT_TRUE(Soon([&] { return widths() == wide; }));
+}
+
 TEST_F(MessageList, AllColumnsOfThreadsFitIntoANarrowList) {
     Add({NewMessage::FromBytes("Message-ID: <1@x>\r\nSubject: s\r\n\r\n."),
          NewMessage::FromBytes("Message-ID: <2@x>\r\nReferences: <1@x>\r\nSubject: Re: s\r\n\r\n.")});

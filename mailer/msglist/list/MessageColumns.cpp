@@ -50,7 +50,7 @@ constexpr int kHidingOrder[] = {ColumnKind::Modified, ColumnKind::Created, Colum
 constexpr int kHidingOrderOfSent[] = {ColumnKind::Modified, ColumnKind::Created, ColumnKind::Size,
                                       ColumnKind::Unread,   ColumnKind::Total,   ColumnKind::From};
 // In a still narrower list, a subject of this width is more important than anything but the status and the
-// sender or recipient.
+// sender or recipient, and than the widths that the user has set.
 constexpr int kLeastSubjectChars = 24;
 
 QString OneLine(std::string_view text) {
@@ -91,32 +91,38 @@ void TMsgListColumns::FitWidths() {
     std::pair available(View()->viewport()->width(), nodes.AnyChildren() ? nodes.GetMaxShownLevel() : 0);
     if (isSent) available.second = -1 - available.second; // The widths differ there.
     if (std::exchange(fittedTo_, available) == available) return;
-    std::vector<int> positions;
+    const int subject = FindColumn(ColumnKind::Subject);
+    const int leastSubject = kLeastSubjectChars * View()->fontMetrics().averageCharWidth();
+    std::vector<int> positions, resized; // of columns with the default width, and with one set by the user
+    BeginLayoutUpdate();
     for (int position = 0; position < Count(); ++position) {
         const int kind = GetColumnKey(position);
-        const auto fitted = fitted_.find(kind);
-        if (fitted != fitted_.end() &&
-            fitted->second == std::pair(DefaultLayoutWidth(kind), GetWidth(position)))
-            positions.push_back(position);
+        auto& [stored, shown] = fitted_[kind];
+        if (shown != GetWidth(position)) stored = GetWidth(position);
+        const bool isDefault = stored == DefaultLayoutWidth(kind);
+        SetWidth(position, isDefault ? DefaultWidth(kind) : stored);
+        if (isDefault || stored > 0) (isDefault ? positions : resized).push_back(position);
     }
-    if (positions.empty()) return;
-    BeginLayoutUpdate();
-    for (const int position : positions) SetWidth(position, DefaultWidth(GetColumnKey(position)));
+    // The stored width may be small because the subject was stretched when the user changed it.
+    if (GetWidth(subject) > 0 && View()->DisplayWidth(subject) < leastSubject)
+        SetWidth(subject, leastSubject);
     int excess = -View()->viewport()->width();
     for (int position = 0; position < Count(); ++position) excess += View()->DisplayWidth(position);
-    std::ranges::stable_sort(positions, {}, [this](int position) {
-        return std::ranges::find(kShrinkingOrder, GetColumnKey(position)) - std::begin(kShrinkingOrder);
-    });
-    for (const int position : positions) {
-        const int kind = GetColumnKey(position);
-        const int slack = GetWidth(position) - NarrowWidth(kind);
-        if (excess > 0 && slack > 0) {
+    const auto shrink = [&](std::vector<int>& columns, int allowed) {
+        std::ranges::stable_sort(columns, {}, [this](int position) {
+            return std::ranges::find(kShrinkingOrder, GetColumnKey(position)) - std::begin(kShrinkingOrder);
+        });
+        for (const int position : columns) {
+            const int kind = GetColumnKey(position);
+            const int slack = GetWidth(position) - NarrowWidth(kind);
+            if (excess <= allowed || slack <= 0) continue;
             // A date either has its time or not. What this frees goes to the subject.
-            const int taken = IsDateColumn(kind) ? slack : std::min(slack, excess);
+            const int taken = IsDateColumn(kind) ? slack : std::min(slack, excess - allowed);
             SetWidth(position, GetWidth(position) - taken);
             excess -= taken;
         }
-    }
+    };
+    shrink(positions, 0);
     const auto leaveOut = [&](int position) {
         excess -= GetWidth(position);
         SetWidth(position, 0);
@@ -129,9 +135,11 @@ void TMsgListColumns::FitWidths() {
         if (std::ranges::any_of(model_.Shape().sortKeys, isSorted)) continue;
         leaveOut(*position);
     }
-    const int subject = FindColumn(ColumnKind::Subject);
-    if (std::ranges::find(positions, subject) != positions.end()) {
-        const int spare = GetWidth(subject) - kLeastSubjectChars * View()->fontMetrics().averageCharWidth();
+    if (GetWidth(subject) > 0) {
+        const int spare = std::max(GetWidth(subject) - leastSubject, 0);
+        std::erase(resized, subject);
+        shrink(resized, spare);
+        positions.insert(positions.end(), resized.begin(), resized.end());
         const auto importance = [this](int position) {
             return FindColumnInfo(GetColumnKey(position))->importance;
         };
@@ -142,12 +150,12 @@ void TMsgListColumns::FitWidths() {
                                   kind == (isSent ? ColumnKind::To : ColumnKind::From);
             if (excess > spare && !isNeeded) leaveOut(position);
         }
+        if (excess > 0)
+            SetWidth(subject,
+                     std::max(GetWidth(subject) - excess, std::min(GetWidth(subject) / 2, leastSubject)));
     }
-    for (const int position : positions) {
-        if (GetColumnKey(position) == ColumnKind::Subject && excess > 0)
-            SetWidth(position, std::max(GetWidth(position) - excess, GetWidth(position) / 2));
+    for (int position = 0; position < Count(); ++position)
         fitted_[GetColumnKey(position)].second = GetWidth(position);
-    }
     EndLayoutUpdate();
 }
 

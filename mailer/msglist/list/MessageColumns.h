@@ -27,8 +27,8 @@ public:
     // A column that has its default width is shown as wide as its content needs in the present font.
     void SetViewColumns(const std::vector<ViewColumn>& columns);
     std::vector<ViewColumn> GetViewColumns() const;
-    // Adapts the columns that the user has not resized to the font, the date format and the width of the
-    // view. Call this when one of them has changed.
+    // Adapts the columns to the font, the date format and the width of the view. Call this when one of them
+    // has changed. Those that the user has resized give way only where the subject could not be read.
     void FitWidths();
     AttachmentDisplay GetAttachmentDisplay() const;
 
