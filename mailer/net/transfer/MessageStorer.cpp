@@ -153,6 +153,7 @@ void MessageStorer::Store(std::vector<Arrived> batch) {
             // If it is gone by now, it is stored after all.
             message.handled = message.skipRules = safe[i];
             if (safe[i]) batch[i].outcome = {place, batch[i].present};
+            batch[i].isKnown = safe[i] && place != folder_;
         }
         try {
             const bool wasHandled = message.handled;
@@ -244,7 +245,8 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     if (remembered) remembered = account_->Retrieved().Add(lines);
     if (!remembered && events_.problem) events_.problem(remembered.error());
     const std::lock_guard lock(mutex_);
-    outcome_.stored += static_cast<int>(std::ranges::count(stored, false, &Arrived::wasStored));
+    outcome_.stored += static_cast<int>(std::ranges::count_if(
+        stored, [](const Arrived* arrived) { return !arrived->wasStored && !arrived->isKnown; }));
     // What the account could not record stays on the server.
     if (remembered) deletions_.insert(deletions_.end(), numbers.begin(), numbers.end());
 }

@@ -27,11 +27,12 @@ public:
         MessageNumber present =
             0; // If not 0: it is here already under this number, perhaps without its uidl.
         Ref<FolderHandle> presentIn; // Null for the folder in which the rest is stored.
+        bool isKnown = false;        // Another folder has it already, so it is no new mail.
         bool isDeleted = false;      // The user, or a hook, has deleted it, so no folder has to have it.
         ArrivedMessage outcome;      // Where it went. The number is 0 if a hook disposed of it.
     };
     struct Outcome {
-        int stored = 0;
+        int stored = 0; // without those that earlier checks have stored
         int failed = 0;
     };
 

@@ -77,5 +77,20 @@ TEST_F(Arrivals, WhatAStoppedSessionDidNotFilterIsFilteredOnceByTheNext) {
     }
 }
 
+// After a synchronisation, the server may send once more what the user has filed.
+TEST_F(Arrivals, AMessageThatAnotherFolderHasIsNoNewMail) {
+    const Ref<FolderHandle> inbox = Folders().Inbox()->Handle(), filed = Folder("Filed").Handle();
+    ActionRegistry actions;
+    for (const bool isThere : {false, true}) {
+        MessageStorer storer(actions, ann, isThere ? inbox : filed, {}, {});
+        MessageStorer::Arrived arrived = Fetched(1, "a");
+        if (isThere) arrived.present = 1, arrived.presentIn = filed;
+        storer.Add(std::move(arrived));
+        EXPECT_EQ(storer.Finish().stored, isThere ? 0 : 1);
+    }
+    EXPECT_EQ(inbox->GetCounts().total, 0);
+    EXPECT_EQ(filed->GetCounts().total, 1);
+}
+
 }
 }

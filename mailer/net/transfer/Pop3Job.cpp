@@ -273,11 +273,11 @@ private:
         if (const auto old = job_.unconfirmed_.find(arrived.uidl); old != job_.unconfirmed_.end())
             settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));
         if (arrived.wasStored) return;
-        ++job_.stored_;
         if (list_.records[static_cast<std::size_t>(arrived.number - 1)].Has(TPopMsgRecord::OpenAfterStoring))
             toOpen.emplace_back(arrived.uidl, arrived.outcome);
-        if (const ArrivedMessage& outcome = arrived.outcome;
-            outcome.folder && !outcome.deleted && (arrived.present == 0 || outcome.folder == job_.inbox_))
+        if (arrived.isKnown) return;
+        ++job_.stored_;
+        if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
             ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
         const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
         storedHead_.resize(kHeadSize);
