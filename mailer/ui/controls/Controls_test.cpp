@@ -408,6 +408,30 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     EXPECT_EQ(question.clicks, 1);
 }
 
+// The text would be gone, whether the user has thought for long before Esc or looks for the next key.
+TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
+    TypingGuard::Install();
+    QPlainTextEdit text;
+    QDialog question;
+    QPushButton no(QStringLiteral("&No"), &question);
+    int clicks = 0;
+    QObject::connect(&no, &QPushButton::clicked, [&] { ++clicks; });
+    QShortcut opener(QKeySequence(Qt::Key_Escape), &text);
+    QObject::connect(&opener, &QShortcut::activated, &question, &QWidget::show);
+    text.show();
+    text.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&text));
+    for (const Qt::Key key : {Qt::Key_A, Qt::Key_F5, Qt::Key_Escape}) // F5 ends the typing.
+        QTest::keyClick(text.windowHandle(), key);
+    question.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&question));
+    ASSERT_TRUE(
+        QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(question.windowHandle()); }, 10'000));
+    for (const Qt::Key key : {Qt::Key_Backspace, Qt::Key_Space})
+        QTest::keyClick(question.windowHandle(), key);
+    EXPECT_EQ(clicks, 0);
+}
+
 TEST_F(Controls, AWindowThatStaysOnTopMakesWayForADialog) {
     WindowInput::Install();
     QWidget window(nullptr, Qt::WindowStaysOnTopHint);

@@ -190,10 +190,10 @@ void TypingGuard::NoteShown(QWindow& window) {
     // Without a focus, the user is working with another program, and has opened this window from there.
     if (!QGuiApplication::focusWindow() && newcomers_.empty()) return;
     // Somebody who looks for each key sees the window late, and makes longer pauses.
-    const bool followsEscape = handling_ == Handling::Escape;
-    const milliseconds pause = followsEscape ? kPauseAfterEscape : kPause;
-    // No letter, however late, may answer whether to keep the text that was being written.
-    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_), true, followsEscape});
+    const milliseconds pause = handling_ == Handling::Escape ? kPauseAfterEscape : kPause;
+    // A letter, however late, may be meant for the text, and would press a button here.
+    const bool isDialog = qobject_cast<const QDialog*>(WidgetOf(&window)) != nullptr;
+    newcomers_.push_back({&window, std::max(pause, 2 * rhythm_), true, isDialog});
     sinceTyping_.start(); // Nobody answers a question before reading it.
 }
 
@@ -211,8 +211,9 @@ bool TypingGuard::Refuses(const QWindow& window, const QEvent& event) {
     if (newcomer->refusesText && event.isInputEvent() && !IsText(QApplication::focusWidget())) {
         const auto& key = static_cast<const QKeyEvent&>(event);
         newcomer->passesOn = false;
-        if (WritesSomething(key)) return true;
-        if (IsModifier(key.key()) || key.modifiers() & kCommandKeys) return false;
+        // Arrows and Backspace belong to a text as well, but Tab and the space bar press a button.
+        if (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) newcomer->takesSpace = true;
+        return WritesSomething(key) && !(newcomer->takesSpace && key.key() == Qt::Key_Space);
     }
     std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == &window; });
     return false;
@@ -248,13 +249,14 @@ void TypingGuard::NoteKey(QWindow& window, const QKeyEvent& key) {
     if (IsModifier(key.key())) return;
     isComposing_ = false;
     QTimer::singleShot(0, this, [this] { handling_ = Handling::Other; });
-    // Esc in the middle of a text may have been a slip, and what it opens comes as a surprise.
-    if (key.key() == Qt::Key_Escape && &window == typedIn_ && IsTypingWithin(kTypingTime)) {
+    const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
+    // Esc in a text may have been a slip, and what it opens comes as a surprise, also after a long thought.
+    if (key.key() == Qt::Key_Escape && &window == typedIn_ &&
+        (IsText(control) || IsTypingWithin(kTypingTime))) {
         handling_ = Handling::Escape;
-        typedAt_ = key.timestamp();
+        NoteTime(key);
         return;
     }
-    const QWidget* control = QApplication::focusWidget(); // An open menu does not change it.
     const bool isInMenu = qobject_cast<const QMenu*>(QApplication::activePopupWidget()) != nullptr;
     // Between letters, the space bar writes. After a pause, it is a command.
     const milliseconds pause = key.key() == Qt::Key_Space ? kPause : kTypingTime;

@@ -53,6 +53,7 @@ private:
         std::chrono::milliseconds pause; // How long no key must have come before this window gets one.
         bool passesOn;                   // Whether its keys belong to the old text.
         bool refusesText;                // However late it comes, until the user goes to a field.
+        bool takesSpace = false;         // Whether the user has chosen a button with Tab.
     };
     Newcomer* Find(const QWindow& window);
     // What the event loop has been doing since it ran last. A window that appears meanwhile was opened by it.
