@@ -146,7 +146,10 @@ bool TFrQreply::eventFilter(QObject*, QEvent* event) {
     const bool isTyping =
         event->type() == QEvent::InputMethod ||
         (event->type() == QEvent::KeyPress && !static_cast<QKeyEvent*>(event)->text().isEmpty());
-    if (!isActive_ && isTyping && ignoresTyping_) return true;
+    if (!isActive_ && isTyping && ignoresTyping_) {
+        if (event->type() == QEvent::KeyPress) QApplication::beep();
+        return true;
+    }
     // The field may have kept the focus while the list went on to another message.
     if (!isActive_ && (isClick || isTyping)) {
         SetActive(true);
