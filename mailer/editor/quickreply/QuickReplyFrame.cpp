@@ -103,7 +103,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     });
     connect(send_, &QPushButton::clicked, this, [this] { Reply(true); });
     driver_->GetControl().installEventFilter(this);
-    connect(qApp, &QApplication::focusChanged, this, [this](QWidget*, QWidget* now) { FocusChanged(now); });
+    connect(qApp, &QApplication::focusChanged, this, &TFrQreply::FocusChanged);
     leaveTimer_.setSingleShot(true);
     connect(&leaveTimer_, &QTimer::timeout, this, [this] {
         if (!HasUnsent()) SetActive(false);
@@ -177,10 +177,12 @@ bool TFrQreply::TakeKey(QEvent& event) {
 }
 
 // Nothing has the focus while another program is in front.
-void TFrQreply::FocusChanged(QWidget* focused) {
+void TFrQreply::FocusChanged(QWidget* earlier, QWidget* focused) {
     const bool isInside = focused && isAncestorOf(focused);
     if (isInside) leaveTimer_.stop();
-    if (isInside && !isActive_) {
+    // A window that is in front again returns the focus to the field, without the user having chosen it.
+    const bool isChosen = earlier && earlier->window() == window();
+    if (isInside && !isActive_ && (isChosen || !ignoresTyping_)) {
         SetActive(true);
         isActivatedByClick_ = QGuiApplication::mouseButtons() != Qt::NoButton;
         QMetaObject::invokeMethod(this, [this] { isActivatedByClick_ = false; }, Qt::QueuedConnection);

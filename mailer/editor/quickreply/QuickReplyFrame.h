@@ -50,7 +50,7 @@ public:
     };
     bool HasUnsent() const;
     // Returns the text and shows the hint again. What is typed on was meant for the same person, so the field
-    // ignores it until it is clicked or gets the focus again.
+    // ignores it until the user clicks it or goes to it with the keyboard.
     Unsent TakeUnsent();
     // Continues with a text for the message that `getOriginal` returns.
     void Resume(const Unsent& unsent);
@@ -65,7 +65,7 @@ private:
     bool eventFilter(QObject* watched, QEvent* event) override;
     bool TakeKey(QEvent& event);
     void PropertyChanged(TProperty& command, NameId) override;
-    void FocusChanged(QWidget* focused);
+    void FocusChanged(QWidget* earlier, QWidget* focused);
     void ListRecipients();
     void Reply(bool sends);
     // Replaces the document by a page with these colours.
