@@ -306,6 +306,27 @@ TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
     EXPECT_EQ(second.text(), u"a");
 }
 
+// Some window managers first choose the main window, where Del would delete mail.
+TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
+    WindowInput::Install();
+    QLineEdit mail, contacts;
+    for (QWidget* window : {&mail, &contacts}) {
+        window->show();
+        window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    }
+    TakeFocusBack(contacts);
+    mail.activateWindow();
+    const auto press = [&](Qt::Key key, const QString& text) {
+        qt_handleKeyEvent(mail.windowHandle(), QEvent::KeyPress, key, {}, text, false);
+    };
+    press(Qt::Key_A, QStringLiteral("a"));
+    EXPECT_EQ(contacts.text(), u"a");
+    QTest::mouseClick(mail.windowHandle(), Qt::LeftButton);
+    press(Qt::Key_B, QStringLiteral("b"));
+    EXPECT_EQ(mail.text(), u"b");
+}
+
 TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     TypingGuard::Install();
     QWidget window;

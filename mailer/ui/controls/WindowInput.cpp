@@ -11,6 +11,7 @@
 #include <QWindow>
 #include <algorithm>
 #include <chrono>
+#include <memory>
 
 #include "ui/base/Desktop.h"
 #include "ui/base/OffScreen.h"
@@ -42,6 +43,58 @@ void BringBackAfterDialogs() {
     }
 }
 
+QWindowList VisibleWindows() {
+    QWindowList windows = QGuiApplication::topLevelWindows();
+    windows.removeIf([](const QWindow* each) {
+        return !each->isVisible() || (each->type() != Qt::Window && each->type() != Qt::Dialog);
+    });
+    return windows;
+}
+
+// Leads the focus back to a window. The window manager may first give it to another one, and the keys that
+// arrive there meanwhile go to the right window, too.
+class WayBack final : public QObject {
+public:
+    // `others` are the windows that must not get its keys. They may be gone.
+    WayBack(QWidget& window, QWindowList others)
+        : QObject(&window), window_(window), others_(std::move(others)) {
+        others_.removeOne(window.windowHandle());
+        QTimer::singleShot(kReturnTime, this, &QObject::deleteLater);
+        newest_ = this;
+    }
+
+    void TakeFocus() {
+        connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* chosen) {
+            if (others_.contains(chosen) && !std::exchange(hasInsisted_, true)) window_.activateWindow();
+        });
+        window_.activateWindow();
+    }
+
+    // Returns whether the key was not for this window, but for the one that is about to get the focus.
+    static bool Redirect(const QWindow& window, QEvent& key) {
+        if (!IsMistaken(&window)) return false;
+        key.accept();
+        if (key.type() == QEvent::ShortcutOverride) return true;
+        const std::unique_ptr<QEvent> copy(key.clone());
+        QCoreApplication::sendEvent(newest_->window_.windowHandle(), copy.get());
+        return true;
+    }
+    // Returns whether the window has got the focus, or none has, while another one is about to get it.
+    static bool IsMistaken(const QWindow* window) {
+        const QWindow* target = newest_ ? newest_->window_.windowHandle() : nullptr;
+        return target && !target->property(kIsBlocked).toBool() &&
+               (!window || newest_->others_.contains(window));
+    }
+    // The user has chosen a window.
+    static void Cancel() { delete newest_; }
+
+private:
+    static inline QPointer<WayBack> newest_;
+    QWidget& window_;
+    QWindowList others_;
+    bool hasInsisted_ = false;
+};
+
 // Belongs to a window that a dialog has blocked.
 class FocusReturner final : public QObject {
 public:
@@ -62,11 +115,16 @@ protected:
             }
         } else if (event->type() == QEvent::WindowUnblocked) {
             isBlocked_ = false;
-            QTimer::singleShot(0, this, [this] {
-                if (isBlocked_ || !std::exchange(wasActive_, false) || !window_.isVisible()) return;
+            if (!wasActive_) return false;
+            QTimer::singleShot(0, this, [this, way = QPointer(new WayBack(window_, others_))] {
                 // The dialog may have opened a window, and the user goes on there.
                 const auto isKnown = [this](QWindow* each) { return others_.contains(each); };
-                if (std::ranges::all_of(VisibleWindows(), isKnown)) TakeFocusBack(window_);
+                const bool returns = !isBlocked_ && std::exchange(wasActive_, false) && window_.isVisible() &&
+                                     std::ranges::all_of(VisibleWindows(), isKnown);
+                if (way && returns)
+                    way->TakeFocus();
+                else
+                    delete way;
             });
         }
         return false;
@@ -75,13 +133,6 @@ protected:
 private:
     explicit FocusReturner(QWidget& window) : QObject(&window), window_(window) {
         window.installEventFilter(this);
-    }
-    static QWindowList VisibleWindows() {
-        QWindowList windows = QGuiApplication::topLevelWindows();
-        windows.removeIf([](const QWindow* each) {
-            return !each->isVisible() || (each->type() != Qt::Window && each->type() != Qt::Dialog);
-        });
-        return windows;
     }
 
     QWidget& window_;
@@ -134,8 +185,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     // Qt sends no keys to a blocked window, but its shortcuts would still run until the dialog has the focus.
     if (event->type() == QEvent::Shortcut) {
         const QWindow* window = QGuiApplication::focusWindow();
-        return window && window->property(kIsBlocked).toBool();
+        // The key may have been for a dialog that is gone.
+        return WayBack::IsMistaken(window) || (window && window->property(kIsBlocked).toBool());
     }
+    if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) WayBack::Cancel();
     if (event->type() == QEvent::KeyRelease && watched->isWindowType()) {
         releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
         releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
@@ -147,6 +200,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             key.accept();
             return true;
         }
+        if (WayBack::Redirect(static_cast<const QWindow&>(*watched), key)) return true;
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
@@ -189,16 +243,6 @@ bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
     return true;
 }
 
-void TakeFocusBack(QWidget& window) {
-    window.activateWindow();
-    auto* watch = new QObject(&window);
-    QTimer::singleShot(kReturnTime, watch, &QObject::deleteLater);
-    const auto insist = [watch, &window, others = QGuiApplication::topLevelWindows()](QWindow* chosen) {
-        if (chosen == window.windowHandle() || !others.contains(chosen)) return;
-        watch->deleteLater();
-        window.activateWindow();
-    };
-    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, watch, insist);
-}
+void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }
 
 }

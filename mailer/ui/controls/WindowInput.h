@@ -43,7 +43,7 @@ private:
 };
 
 // Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
-// main window a moment later, where the next keys would act on the user's mail.
+// main window a moment later. Keys that another window gets meanwhile go to this one.
 void TakeFocusBack(QWidget& window);
 
 }
