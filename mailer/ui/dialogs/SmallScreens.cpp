@@ -9,6 +9,7 @@
 #include <QScreen>
 #include <QScrollArea>
 #include <QStyle>
+#include <QWindow>
 
 #include "ui/dialogs/NarrowPage.h"
 
@@ -87,7 +88,8 @@ void FitToScreen(QWidget& form) {
     }
     if (!Exceeds(wanted, space)) return;
     form.resize(wanted.boundedTo(space));
-    if (form.testAttribute(Qt::WA_Moved)) form.move(desk.topLeft());
+    // Once it has a window, QWidget::move would put the title bar above the screen.
+    if (form.testAttribute(Qt::WA_Moved)) form.windowHandle()->setFramePosition(desk.topLeft());
 }
 
 }
