@@ -9,6 +9,7 @@
 #include "editctl/view/Utf16.h"
 #include "editor/html/Links.h"
 #include "html/layout/CssDriver.h"
+#include "html/layout/DocumentText.h"
 #include "html/parser/Entities.h"
 #include "html/richtext/RichTextToHtml.h"
 #include "message/charsets/Charset.h"
@@ -427,7 +428,9 @@ private:
         if (item.kind == FormatKind::VirtualBreak && state_ == State::Open) state_ = State::Closed;
         if (item.kind != FormatKind::Text) return;
 
-        QString text = editctl::ToQString(source_.TextOf(item.range)).replace(QChar::Nbsp, u' ');
+        QString text;
+        html::ForEachCharacter(source_, item.range,
+                               [&](char16_t c) { text += c == QChar::Nbsp ? QChar(u' ') : QChar(c); });
         text = options_.keepsMarks ? text.remove(QChar(0xFDD0)).remove(QChar(0xFDD1))
                                    : WithoutReservedCharacters(text);
         const QTextCharFormat format = CharFormat(item, context);

@@ -187,6 +187,8 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
          "<span style=\" color: #ffffff; background-color: #000080;\">a</span>"},
         {"<pre style='font-family:default'>a  b\nc</pre>-- <br>--&nbsp;",
          "a &nbsp;b<br>c<br>--&nbsp;<br>--&nbsp;"},
+        {"a<span style='white-space:pre'>\t\t</span>&nbsp;b",
+         "a<span style=\"white-space: pre;\">\t\t</span>&nbsp;b"},
         {"<body bgcolor=#eeeeff>a", "a"},
         {"<body background=cid:none text=white>a", "a"},
         {"<table align=center><tr><td>a</table>", "<table align=center><tr><td>a</td></tr></table>"},

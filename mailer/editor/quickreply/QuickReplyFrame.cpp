@@ -209,7 +209,7 @@ void TFrQreply::SetActive(bool active) {
 }
 
 void TFrQreply::LoadPage(const std::string& html) {
-    driver_->SetContent({{{"<body>" + html + "</body>", "text/html"}}, {}});
+    driver_->SetContent({{{"<body style=\"white-space: pre-wrap;\">" + html + "</body>", "text/html"}}, {}});
     // Only the text is sent, so unlike other HTML it is written in the theme's colours.
     driver_->GetControl().setPalette({});
     driver_->SetUnmodified();

@@ -60,14 +60,8 @@ private:
         for (const char16_t c : text) Add(image, c);
     }
 
-    // A tab that the range cuts in two stays a run of spaces.
     void AddText(const TFormatInline& item, TextRange range) {
-        auto tab = std::ranges::lower_bound(document_.tabs, range.start, {}, &TextRange::start);
-        for (int at = range.start; at < range.end; ++at) {
-            const bool isTab = tab != document_.tabs.end() && tab->start == at && tab->end <= range.end;
-            Add(item, isTab ? u'\t' : document_.text[at]);
-            if (isTab) at = tab++->end - 1;
-        }
+        ForEachCharacter(document_, range, [&](char16_t c) { Add(item, c); });
     }
 
     void Add(const TFormatInline& item, char16_t c) {

@@ -268,18 +268,32 @@ private:
         QString word;
         for (const QChar c : text) {
             if (c == QChar::ObjectReplacementCharacter) continue;
-            const bool isSpace = c == ' ' || c == '\t' || c.isNull();
-            if (!isSpace && c != QChar::Nbsp && c != QChar::LineSeparator) {
+            const bool isSpace = c == ' ' || c.isNull();
+            if (!isSpace && c != '\t' && c != QChar::Nbsp && c != QChar::LineSeparator) {
                 word += c;
                 afterSpace_ = false;
                 continue;
             }
             WriteWord(std::exchange(word, {}));
+            if (c == '\t') {
+                WriteTab();
+                continue;
+            }
             const bool isPlainSpace = isSpace && !afterSpace_;
             html_ += c == QChar::LineSeparator ? "<br>" : isPlainSpace ? " " : "&nbsp;";
             afterSpace_ = isPlainSpace || c == QChar::LineSeparator;
         }
         WriteWord(std::exchange(word, {}));
+    }
+
+    // A patch depends on its tabs, and HTML keeps them only where it is told to.
+    void WriteTab() {
+        constexpr std::string_view kEnd = "</span>";
+        if (html_.ends_with("\t</span>"))
+            html_.insert(html_.size() - kEnd.size(), 1, '\t');
+        else
+            html_.append("<span style=\"white-space: pre;\">\t").append(kEnd);
+        afterSpace_ = true;
     }
 
     void WriteImage(const QTextImageFormat& image) {
