@@ -3,6 +3,8 @@
 #include <QApplication>
 
 #include "msglist/list/MessageListModel.h"
+#include "ui/shell/MainWindow.h"
+#include "ui/shell/Services.h"
 #include "ui/tree/XTreeView.h"
 
 namespace mailer::msglist {
@@ -286,6 +288,7 @@ void TXTMessages::SelectReturned(const std::vector<MessageKey>& keys) {
             returned.push_back(node);
     if (returned.empty()) return;
     if (!std::exchange(passedOn_->hasReturned, true)) {
+        services_.window.ShowStatus({}); // It still says that they were deleted.
         SelectMessage(returned.front());
         passedOn_->next = nodes_.GetData(returned.front()).Key();
     }
