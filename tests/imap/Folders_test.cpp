@@ -106,6 +106,25 @@ TEST_P(Imap, ANewAccountUsesTheServersSentAndTrash) {
     EXPECT_EQ(engine->Tree().Trash()->Get(FolderProperty::ImapName), "Papierkorb");
 }
 
+// An account from a synchronisation comes with its folders, but without its settings.
+TEST_P(Imap, AnAccountThatAwaitsItsServerKeepsItsSentFolder) {
+    const TMailFolder& sent = Mailbox("Sent");
+    ASSERT_EQ(&sent, engine->Tree().Sent());
+    TDataContainer settings = Account().GetSettings();
+    const std::string host = settings.Get(AccountProperty::MailServer);
+    for (const std::uint32_t id : {AccountProperty::MailServer.number, AccountProperty::ImapServerSent.number,
+                                   AccountProperty::ImapSentPath.number, 1454u})
+        settings.Remove(id);
+    Account().SetSettings(settings);
+    engine->service->Update();
+    EXPECT_EQ(&sent, engine->Tree().Sent());
+    Account().Set(AccountProperty::MailServer, host);
+    engine->service->Update();
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(engine->Tree().Sent(), FindImapFolder(engine->Tree(), "Sent"));
+    EXPECT_EQ(engine->Tree().FindByPath("Sent.1"), nullptr);
+}
+
 TEST_P(Imap, APathForARuleIsCreatedOnTheServer) {
     for (const char* path : {"\\\\ann\\Lists\\Work", "Lists\\Work\\Old", "Trash\\Local"})
         EXPECT_TRUE(

@@ -310,6 +310,13 @@ Status RebuildImapStandardFolders(FolderTree& tree) {
     std::set<std::string> taken;
     std::size_t place = 0;
     for (const auto& [name, rawName] : roles) {
+        // From a synchronisation, or a backup that is not the user's, an account comes with its folders but
+        // without its settings. Until it has a server, the folders keep their roles for the messages to come.
+        const TMailFolder* holder = tree.Standard(StandardFolderOf(name));
+        if (rawName.empty() && holder && holder->IsImap() && account.Get(MailServer).empty()) {
+            ++place;
+            continue;
+        }
         // One server folder cannot have two roles.
         const bool isFree = taken.insert(MailboxKey(rawName)).second;
         if (StandardFolderOf(name) == StandardFolder::Outbox && KeepsOutbox(tree, isFree ? rawName : "")) {
