@@ -5,6 +5,7 @@
 #include "message/maker/MakerParts.h"
 #include "message/maker/TextNames.h"
 #include "message/rfc822/LocalFiles.h"
+#include "store/msgbase/TextNames.h"
 
 namespace mailer {
 
@@ -35,6 +36,10 @@ Result<TRFCMessage> TMessageMakerSource::GetMessage() {
     if (message_.Root()) return message_;
     const Result<Ref<TMsgContent>> content = GetContent();
     if (!content) return content.error();
+    // Without a connection, only the text of a message on a server may be stored, and its files would be
+    // lost.
+    if (!(*content)->record.Complete())
+        return Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotFetched));
     Result<TRFCMessage> message =
         NamesLocalFiles((*content)->message) ? Complete(**content) : (*content)->message;
     if (message) message_ = *message;

@@ -35,7 +35,8 @@ public:
 
     // Returns the content for display and quoting.
     Result<Ref<TMsgContent>> GetContent();
-    // Returns the message for passing on: its local files are embedded, and no field names one.
+    // Returns the message for passing on: its local files are embedded, and no field names one. Fails if a
+    // part of the message is still on its server and cannot be fetched.
     Result<TRFCMessage> GetMessage();
 
 private:

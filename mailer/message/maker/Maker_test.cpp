@@ -278,6 +278,20 @@ TEST_F(Maker, PassesOnOnlyFilesThatTheUserChose) {
     store.Close();
 }
 
+TEST_F(Maker, PassesOnNoMessageOfWhichAPartIsStillOnItsServer) {
+    MailStore store(context_.context);
+    ASSERT_TRUE(store.Load());
+    const Ref<TUser> account = *store.AddAccount("Ann");
+    const Ref<FolderHandle> folder = store.Folders(*account).Inbox()->Handle();
+    NewMessage stored = NewMessage::FromBytes("From: a@x.y\r\n\r\ntext\r\n");
+    stored.flags = MessageFlag::SomeParts;
+    const MessageNumber number = *folder->OpenBase()->AddMessage(stored);
+    TMessageMakerSource original(folder, number);
+    EXPECT_TRUE(original.GetContent()); // What is here can be quoted.
+    EXPECT_FALSE(original.GetMessage());
+    store.Close();
+}
+
 TEST_F(Maker, ARedirectedMessageStaysItsAuthorsAndGoesToNewPeople) {
     TMessageRedirector redirector(*account_, context_.clock);
     std::string stored, sent;

@@ -70,9 +70,9 @@ std::string AddressOf(const TUser& account) {
 
 // Returns an error if the field has one of the addresses.
 Status CheckForAddress(TMessageMakerSource& source, std::string_view field, std::string_view addresses) {
-    const Result<TRFCMessage> message = source.GetMessage();
-    if (!message) return message.error();
-    const std::vector<std::string> found = AddressesIn(*message, field);
+    const Result<Ref<TMsgContent>> content = source.GetContent();
+    if (!content) return content.error();
+    const std::vector<std::string> found = AddressesIn((*content)->message, field);
     for (const TRFCAddressItem& item : TRFCAddressList(addresses))
         if (std::ranges::count(found, ToLowerAscii(item.GetAddress())) > 0)
             return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
@@ -200,9 +200,9 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     OverrideTemplate(maker);
     if (GetAutomatic() == Automatic::Generated) {
         if (WouldAnswerAutomaticMail(maker)) return refusal;
-        const Result<TRFCMessage> original = source_->GetMessage();
+        const Result<Ref<TMsgContent>> original = source_->GetContent();
         if (!original) return original.error();
-        std::vector<std::string> accounts = AddressesIn(*original, kLoopField);
+        std::vector<std::string> accounts = AddressesIn((*original)->message, kLoopField);
         accounts.push_back(AddressOf(*GetAccount()));
         maker.SetHeader(kLoopField, Join(accounts, ", "));
     }
