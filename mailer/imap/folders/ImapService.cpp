@@ -97,7 +97,10 @@ public:
         if (std::this_thread::get_id() == service_.mainThread_)
             return service_.Fetch(folder, {&message.number, 1}, false).error();
         auto file = LoadAttachment(*place.account, place.mirror, message.number, partPath);
-        if (!file) return file.error();
+        if (!file)
+            return file.error().kind == ErrorKind::Cancelled
+                       ? file.error()
+                       : Error(file.error().kind, GetLng(NamedText::ImapPartNotFetched), file.error().text);
         return std::make_unique<FileInput>(std::move(*file));
     }
 
