@@ -371,6 +371,9 @@ TEST_P(Refused, WhatStaysIsSelectedAgainAndItsNeighbourIsNotRead) {
         steps_.clear();
         remove(message);
         EXPECT_NE(main_->CurrentMessage(), message);
+        // A mark for deletion takes effect here at once, so the next message may be read before the refusal.
+        const bool isMarked = &remove != &removals[0] && GetParam().server != "gmail";
+        if (isMarked) wanted_[SubjectOf(main_->CurrentMessage())].isRead = true;
         ASSERT_TRUE(Soon([&] { return !steps_.empty(); })); // The notice.
         EXPECT_TRUE(Soon([&] { return main_->CurrentMessage() == message; })) << steps_;
         RunOnPhone("del interruptions[:]");
