@@ -98,8 +98,7 @@ void NarrowWidget(QWidget& widget, int width) {
         if (auto* button = qobject_cast<QAbstractButton*>(&widget)) NarrowText(*button, width);
     } else if (auto* box = qobject_cast<QComboBox*>(&widget)) {
         box->view()->setMinimumWidth(box->sizeHint().width()); // The list still shows the whole texts.
-        box->setMinimumContentsLength(8);
-        box->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        box->setMinimumWidth(width);
     }
     if (widget.minimumWidth() > width) widget.setMinimumWidth(width);
 }
