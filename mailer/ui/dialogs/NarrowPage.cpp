@@ -1,11 +1,13 @@
 #include "ui/dialogs/NarrowPage.h"
 
 #include <QAbstractItemView>
+#include <QAbstractSpinBox>
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFormLayout>
 #include <QLabel>
+#include <QLineEdit>
 #include <QRadioButton>
 #include <QStackedLayout>
 #include <QStackedWidget>
@@ -181,8 +183,9 @@ void NarrowForm(QFormLayout& form, int width) {
         fields = std::max(fields, LeastWidth(*field));
     }
     labels += std::max(form.horizontalSpacing(), 0);
-    const bool isWrapped = form.rowWrapPolicy() == QFormLayout::WrapAllRows || labels + fields > width ||
-                           labels > width / 2; // Text fields accept any width, but must be usable.
+    // Beside a label that takes more than half of the width, fields look squeezed.
+    const bool isWrapped =
+        form.rowWrapPolicy() == QFormLayout::WrapAllRows || labels + std::max(fields, labels) > width;
     if (isWrapped) form.setRowWrapPolicy(QFormLayout::WrapAllRows);
     for (int i = 0; i < form.rowCount(); ++i) {
         QLayoutItem* label = form.itemAt(i, QFormLayout::LabelRole);
@@ -228,10 +231,7 @@ void Narrow(QLayoutItem& item, int width) {
     }
 }
 
-}
-
-void NarrowPage(QWidget& page, int width) {
-    if (NeededWidth(page) <= width) return;
+void Rearrange(QWidget& page, int width) {
     // What is hidden now may be shown later.
     std::vector<QWidget*> hidden;
     const auto count = [](QWidget& widget, bool isCounted) {
@@ -245,6 +245,24 @@ void NarrowPage(QWidget& page, int width) {
     NeededWidth(page);
     NarrowWidget(page, width);
     for (QWidget* each : hidden) count(*each, false);
+}
+
+}
+
+void NarrowPage(QWidget& page, int width) {
+    // Qt lets text fields shrink to a single letter.
+    constexpr int kLeastFieldChars = 12;
+    std::vector<QLineEdit*> edits;
+    for (QLineEdit* each : page.findChildren<QLineEdit*>()) {
+        const QWidget* owner = each->parentWidget();
+        if (each->minimumWidth() > 0 || qobject_cast<const QAbstractSpinBox*>(owner) ||
+            qobject_cast<const QComboBox*>(owner))
+            continue;
+        each->setMinimumWidth(each->fontMetrics().averageCharWidth() * kLeastFieldChars);
+        edits.push_back(each);
+    }
+    if (NeededWidth(page) > width) Rearrange(page, width);
+    for (QLineEdit* each : edits) each->setMinimumWidth(0);
     NeededWidth(page);
 }
 
