@@ -7,6 +7,7 @@
 #include "addrbook/history/Collector.h"
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/SwitchParameters.h"
 #include "core/Texts.h"
 #include "core/startup/StartOptions.h"
 #include "net/Resolver.h"
@@ -141,8 +142,13 @@ bool MailService::RunSwitch(std::string_view line) {
         if (!StartsWithNoCase(line, each.name)) continue;
         const std::string_view names = each.all ? "*" : line.substr(each.name.size());
         const auto accounts = FindAccounts(store_.Accounts(), names);
-        if (accounts.empty() && !each.all)
-            TellUser(FormatText(NamedText::SwitchMatchesNoAccount, Trim(names)));
+        for (const std::string& item : SplitSwitchList(names)) {
+            const std::string_view name = Trim(item);
+            if (each.all || (name.empty() && !Trim(names).empty())) continue;
+            const std::string quote(1, name.find('"') == name.npos ? '"' : '\''); // It may contain a ";".
+            if (FindAccounts(store_.Accounts(), quote + item + quote).empty())
+                TellUser(FormatText(NamedText::SwitchMatchesNoAccount, name));
+        }
         for (const Ref<TUser>& account : accounts)
             each.sends ? rounds_.Send(*account) : rounds_.Check(*account);
         return true;
