@@ -28,6 +28,7 @@ namespace mailer::msglist {
 namespace {
 
 constexpr int kMaxNameInCaption = 200;
+constexpr int kTitleButtonsWidth = 110; // with the icon; about the same on all desktops
 
 }
 
@@ -77,7 +78,7 @@ void TMsgMemoEditor::LoadSettings() {
               height = settings.Get<"Memo Viewer/Window Height">();
     const int left = settings.Get<"Memo Viewer/Window Left">(),
               top = settings.Get<"Memo Viewer/Window Top">();
-    resize(420, 260);
+    resize(560, 260);
     if (width > 0 && height > 0 && width <= QWIDGETSIZE_MAX && height <= QWIDGETSIZE_MAX &&
         left != setting_tables::kUnset && top != setting_tables::kUnset)
         PlaceFormOnScreen(*this, {left, top, width, height});
@@ -134,10 +135,31 @@ void TMsgMemoEditor::Load() {
     const auto name = [](const std::string& text) {
         return QString::fromStdString(text).left(kMaxNameInCaption);
     };
-    setWindowTitle(message ? Lng(Text::MemoOfTheMessageFrom, name(message->SenderName()),
-                                 name(message->RecipientNames()))
-                           : Lng(Text::MemoViewerEditor));
+    sender_ = message ? name(message->SenderName()) : QString();
+    recipients_ = message ? name(message->RecipientNames()) : QString();
+    ShowCaption();
     runner_.UpdateEnabled();
+}
+
+// A title bar cuts what does not fit, often both names, so they are shortened here.
+void TMsgMemoEditor::ShowCaption() {
+    if (!message_) return setWindowTitle(Lng(Text::MemoViewerEditor));
+    QFont bold = font();
+    bold.setBold(true);
+    const QFontMetrics metrics(bold);
+    const int space = width() - kTitleButtonsWidth -
+                      metrics.horizontalAdvance(Lng(Text::MemoOfTheMessageFrom, QString(), QString()));
+    const auto shorten = [&](const QString& name, const QString& other) {
+        const int rest = space - metrics.horizontalAdvance(other);
+        return metrics.elidedText(name, Qt::ElideRight, std::max(rest, space / 2));
+    };
+    setWindowTitle(
+        Lng(Text::MemoOfTheMessageFrom, shorten(sender_, recipients_), shorten(recipients_, sender_)));
+}
+
+void TMsgMemoEditor::resizeEvent(QResizeEvent* event) {
+    QMainWindow::resizeEvent(event);
+    ShowCaption();
 }
 
 // The memo of an opened message file would be lost with its temporary copy.

@@ -33,9 +33,11 @@ public:
 protected:
     void changeEvent(QEvent* event) override;
     void closeEvent(QCloseEvent* event) override;
+    void resizeEvent(QResizeEvent* event) override;
 
 private:
     void Load();
+    void ShowCaption();
     std::string TextToStore() const;
     bool Ask(TextId question);
     void LoadSettings();
@@ -58,7 +60,8 @@ private:
     std::unique_ptr<TPropertyCollection> commands_;
     QPlainTextEdit* memo_;
     MessageId message_, wanted_;
-    TrackedMessage tracked_; // the same as message_, wherever it is by now
+    TrackedMessage tracked_;      // the same as message_, wherever it is by now
+    QString sender_, recipients_; // as far as the caption can need them
     bool isAsking_ = false;
     std::optional<std::string> saving_; // the text that is on its way into the store
     std::shared_ptr<TaskRun> lastSave_;
