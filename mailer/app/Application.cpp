@@ -53,6 +53,7 @@
 #include "settings/AccountWizard.h"
 #include "settings/network/LoginFlow.h"
 #include "tools/VirtualFolder.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Desktop.h"
 #include "ui/base/FocusReports.h"
 #include "ui/base/Glyphs.h"
@@ -513,6 +514,7 @@ Status Application::OpenDisplay() {
         ReportFocusToScreenReaders();
     }
     WatchTextFields();
+    WatchDateFields();
     QApplication::setQuitOnLastWindowClosed(false); // The main window may be hidden in the tray.
     LoadUserSkin(dataFolder_);
     ApplyTheme(GetSettings().Get<"Theme">());

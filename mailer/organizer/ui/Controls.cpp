@@ -4,9 +4,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QDateTimeEdit>
-#include <QEvent>
 #include <QLabel>
-#include <QLineEdit>
 #include <QLocale>
 #include <QPushButton>
 #include <QRegularExpression>
@@ -30,21 +28,6 @@ namespace {
 
 constexpr char kDateField[] = "dateField";
 constexpr qint64 kJulianDayOf1970 = 2'440'588;
-
-// Selects the clicked part of a date or time, so that the next digits replace it.
-void SelectSectionOnClick(QDateTimeEdit& edit) {
-    struct Filter final : QObject {
-        explicit Filter(QDateTimeEdit& edit) : QObject(&edit), edit(edit) {}
-        bool eventFilter(QObject* line, QEvent* event) override {
-            if (event->type() == QEvent::MouseButtonRelease &&
-                !static_cast<QLineEdit*>(line)->hasSelectedText())
-                edit.setSelectedSection(edit.currentSection());
-            return false;
-        }
-        QDateTimeEdit& edit;
-    };
-    edit.findChild<QLineEdit*>()->installEventFilter(new Filter(edit));
-}
 
 QDateEdit* DateFieldOf(const QTimeEdit& time) { return time.property(kDateField).value<QDateEdit*>(); }
 
@@ -98,8 +81,6 @@ QDateEdit& AddDateField(SettingsPage& page, const char* timeRow, const char* nam
     // A week day inside the field would contradict each newly typed day, which the field then replaces.
     date->setDisplayFormat(
         QLocale().dateFormat(QLocale::ShortFormat).replace(QRegularExpression("y+"), "yyyy"));
-    SelectSectionOnClick(*date);
-    SelectSectionOnClick(time);
     const auto showWeekDay = [at](QDate day) {
         at->setText(QLocale().dayName(day.dayOfWeek(), QLocale::ShortFormat) + u' ' + Lng(NamedText::SchAt));
     };

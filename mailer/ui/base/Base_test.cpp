@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QDateTimeEdit>
 #include <QFile>
 #include <QLineEdit>
 #include <QLocale>
@@ -11,6 +12,7 @@
 
 #include "support/TestData.h"
 #include "ui/base/Counts.h"
+#include "ui/base/DateFields.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/ProgramIcon.h"
 #include "ui/base/Skin.h"
@@ -58,6 +60,31 @@ TEST(TextFields, PasteOnlyWhatFits) {
     EXPECT_EQ(line.text(), "Letter");
     memo.paste();
     EXPECT_EQ(memo.toPlainText(), "Letter\n");
+}
+
+TEST(DateFields, TakeWhatIsTypedOverAllParts) {
+    WatchDateFields();
+    const struct {
+        const char *format, *typed, *shown;
+    } cases[] = {
+        {"HH:mm", "0730", "07:30"},
+        {"HH:mm", "7:30", "07:30"},
+        {"HH:mm:ss", "07:30:15", "07:30:15"},
+        {"h:mm AP", "9:05 am", "9:05 AM"},
+        {"dd.MM.yyyy", "13.05.2027", "13.05.2027"},
+        {"M/d/yyyy", "5/13/2027", "5/13/2027"},
+    };
+    for (const auto& c : cases) {
+        QDateTimeEdit field(QDateTime(QDate(2026, 1, 2), QTime(18, 45)));
+        field.setDisplayFormat(c.format);
+        field.show();
+        QTest::keyClick(&field, Qt::Key_A, Qt::ControlModifier);
+        for (const char key : std::string_view(c.typed)) {
+            if (key == ':') QTest::keyClick(&field, Qt::Key_Shift);
+            QTest::keyClick(&field, key);
+        }
+        EXPECT_EQ(field.text(), c.shown) << c.typed;
+    }
 }
 
 TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {
