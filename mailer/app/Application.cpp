@@ -10,6 +10,7 @@
 
 #include <QAccessible>
 #include <QLabel>
+#include <QLineEdit>
 #include <QLocale>
 #include <QMessageBox>
 #include <QPointer>
@@ -89,6 +90,7 @@ constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
 constexpr std::chrono::seconds kSaveDelay{1};
 constexpr std::chrono::milliseconds kPreparingPause{50};
+constexpr std::chrono::minutes kLongestUnansweredUnlock{10};
 const auto kProcessStart = std::chrono::steady_clock::now();
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
@@ -199,6 +201,15 @@ Result<std::string> ReadPassword(int descriptor) {
     ::close(descriptor);
     if (password.empty()) return Error(GetLng(NamedText::PasswordNotRead));
     return password;
+}
+
+// Returns whether the start only gets or sends mail, and then exits by itself.
+bool OnlyTransfersMail(const StartOptions& options) {
+    std::vector<std::string> others{"/EXIT"};
+    std::ranges::copy_if(options.lines, std::back_inserter(others), [](const std::string& line) {
+        return !StartsWithNoCase(line, "/CHECK") && !StartsWithNoCase(line, "/SEND");
+    });
+    return options.exitWhenIdle && OnlyExits(others);
 }
 
 // The desktop's own file dialog runs a loop that QCoreApplication::exit does not leave.
@@ -337,7 +348,7 @@ void Application::RunSwitch(std::string_view line) {
     if (is("/EXIT")) return exitWhen(When::Idle);
     if (is("/SMARTEXIT")) return exitWhen(When::IdleWithoutNewMail);
     // A check that a timer hands over must not close the program that the user is working with.
-    if (isOwn && (is("/CHECKALL") || is("/SENDALL"))) exitWhen(When::IdleWithoutNewMail);
+    if (isOwn && !isWantedByUser_ && (is("/CHECKALL") || is("/SENDALL"))) exitWhen(When::IdleWithoutNewMail);
     if (!features_.RunSwitch(line) && (!isOwn || is("/ACTIVATE"))) window_->Activate();
 }
 
@@ -583,6 +594,18 @@ Result<Application::Key> Application::GetMasterKey() {
         return key;
     }
     WatchSignals();
+    if (!token_->Exists() && OnlyTransfersMail(options_))
+        return Error(ErrorKind::NotFound, FormatText(NamedText::NoMailToTransfer, dataFolder_.string()));
+    QTimer unanswered; // A start that exits by itself may have nobody at the screen.
+    unanswered.callOnTimeout([this] {
+        const auto* field = qobject_cast<const QLineEdit*>(QApplication::focusWidget());
+        if (!isWantedByUser_ && !(field && !field->text().isEmpty())) End(1);
+    });
+    if (options_.exitWhenIdle) unanswered.start(kLongestUnansweredUnlock);
+    const auto ended = [this] {
+        return *endCode_ == 0 ? Error(ErrorKind::Cancelled, "ended by a signal")
+                              : Error(ErrorKind::Refused, GetLng(NamedText::MasterPasswordNotEntered));
+    };
     QTimer preparing; // while the user types
     preparing.callOnTimeout([&] {
         if (!PreparePart()) preparing.stop();
@@ -590,12 +613,14 @@ Result<Application::Key> Application::GetMasterKey() {
     preparing.start(kPreparingPause);
     auto byToken = OpenWithToken();
     if (byToken) return byToken;
-    if (endCode_) return Error(ErrorKind::Cancelled, "ended by a signal");
+    if (endCode_) return ended();
     MasterPasswordDialog dialog(*token_);
     if (!byToken.error().text.empty()) dialog.Warn(QString::fromStdString(byToken.error().text));
     if (!token_->Exists() && !GetSettings().Get<"Version">().empty())
         dialog.Warn(Lng(NamedText::MasterPasswordEmptyFolder, dataFolder_.string()));
-    if (dialog.exec() != QDialog::Accepted) return Error(ErrorKind::Cancelled, "no master password");
+    const bool isAccepted = dialog.exec() == QDialog::Accepted;
+    if (endCode_) return ended();
+    if (!isAccepted) return Error(ErrorKind::Cancelled, "no master password");
     return dialog.Key();
 }
 
@@ -853,7 +878,7 @@ void Application::CreateWindow() {
 }
 
 void Application::ShowWindow() {
-    window_->Open(options_.minimised);
+    window_->Open(options_.minimised && !isWantedByUser_);
     if (isOpenedByToken_ && !options_.noTokenWatch)
         tokenWatch_ =
             std::make_unique<TokenWatch>(*services_, workplace_->GetInitialToken(), [this] { End(); });
@@ -890,6 +915,7 @@ void Application::TakeLines(std::vector<std::string> lines) {
         window_->Activate();
         ActivateForStart(*window_, token);
     }
+    isWantedByUser_ |= isPlain && !window_;
     if (QWidget* question = QApplication::activeModalWidget()) {
         question->raise();
         question->activateWindow();
@@ -927,8 +953,8 @@ int Application::Fail(const Error& reason) {
     std::string text = GetLng(NamedText::StartFailed) + ": " + reason.text;
     for (const std::string& notice : TakeNotices()) text += "\n" + notice;
     std::fprintf(stderr, "%s\n", text.c_str());
-    // A script that supplies the password reads standard error.
-    if (options_.passwordDescriptor) return 1;
+    // A script reads standard error, and nobody may see a box.
+    if (options_.passwordDescriptor || options_.exitWhenIdle) return 1;
     if (!qApp) {
         AvoidFrozenSessionBus();
         windows_ = MakeWindowSystem(argc_, argv_);

@@ -174,8 +174,9 @@ private:
     std::unique_ptr<ExitControl> exit_;
     std::vector<std::string> switchFailures_; // Of this start; written to standard error, but not yet shown.
     bool showingNotices_ = false;
-    std::optional<int> endCode_; // Set by End.
-    bool startedToExit_ = false; // The pending exit comes from this start's command line.
+    std::optional<int> endCode_;  // Set by End.
+    bool isWantedByUser_ = false; // A plain start followed while this one asked for the master password.
+    bool startedToExit_ = false;  // The pending exit comes from this start's command line.
     bool saveFailed_ = false;
 };
 

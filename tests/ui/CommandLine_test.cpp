@@ -100,8 +100,11 @@ TEST(CommandLine, AScriptCreatesTheFirstAccount) {
     const Outcome check = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/CHECKHome", "/EXIT"});
     EXPECT_EQ(check.code, 1);
     EXPECT_THAT(check.output, HasSubstr("server for account Home")) << "a box would wait for ever";
-    EXPECT_THAT(RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/CHECKTypo", "/EXIT"}).output,
-                HasSubstr("No account is called \"Typo\"."));
+    const std::string output =
+        RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/CHECKTypo;Home;'a;b'", "/EXIT"}).output;
+    for (const char* name : {"No account is called \"Typo\".", "No account is called \"a;b\"."})
+        EXPECT_THAT(output, HasSubstr(name));
+    EXPECT_THAT(output, HasSubstr("server for account Home"));
 }
 
 TEST(CommandLine, ExitNeedsNeitherAPasswordNorAnAccount) {
@@ -112,6 +115,9 @@ TEST(CommandLine, ExitNeedsNeitherAPasswordNorAnAccount) {
     EXPECT_TRUE(WaitUntil([&] { return exists(home / "data/velora/MAIL/crash.new"); }));
     EXPECT_EQ(RunIn(home, ProgramPath(), {"/EXIT"}).code, 0);
     EXPECT_TRUE(asking.waitForFinished(kPatience));
+    const Outcome check = RunIn(home, ProgramPath(), {"/CHECKALL"});
+    EXPECT_EQ(check.code, 1);
+    EXPECT_THAT(check.output, HasSubstr("There is no mail to get"));
     EXPECT_FALSE(exists(home / "data/velora/MAIL/master.key"));
 
     for (const char* last : {"/EXIT", "/TERMINATE", "/CHECKALL"}) {
