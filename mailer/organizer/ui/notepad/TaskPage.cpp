@@ -128,7 +128,7 @@ TaskPage::TaskPage(OrganizerContext& context, TPropertyCollection& commands)
     header.setStretchLastSection(false);
     for (int column = 1; column < header.count(); ++column)
         header.resizeSection(column, column == 1 || column == 4 ? header.sectionSizeHint(column) : time);
-    header.setMinimumSectionSize(fontMetrics().averageCharWidth() * 8);
+    header.setMinimumSectionSize(header.sectionSizeHint(0));
     header.setSectionResizeMode(0, QHeaderView::Stretch);
     empty_->setAlignment(Qt::AlignCenter);
     empty_->setEnabled(false);
