@@ -413,6 +413,30 @@ TEST_F(FolderTools, ThePropertiesChangeNothingUntilAllChecksPass) {
     EXPECT_EQ(fresh->GetIdentity().organization, "Club");
 }
 
+TEST_F(FolderTools, ALargeFolderMovesWhileTheWindowsWork) {
+    Add("Work", "large", "\r\n" + std::string(10'000'000, 'x'));
+    const fs::path elsewhere = home / "elsewhere";
+    const auto moveTo = [&](const char* button) {
+        WhenOpen([&](QWidget& dialog) {
+            dialog.findChild<QLineEdit*>("eHomeDir")->setText(QString::fromStdString(elsewhere));
+            QTimer::singleShot(0, &dialog, [&] {
+                QWidget* progress = nullptr;
+                EXPECT_TRUE(
+                    Soon([&] { return (progress = FindWindow<QWidget>("TProgressForm")) != nullptr; }));
+                if (progress && *button) WindowHand(*progress).Click(button);
+                if (*button && Soon([&] { return dialog.isEnabled(); })) dialog.close();
+            });
+            WindowHand(dialog).Click("bOK");
+        });
+        return EditFolder(*services, nullptr, Folder("Work"));
+    };
+    EXPECT_FALSE(moveTo("bCancel"));
+    EXPECT_FALSE(fs::exists(elsewhere));
+    EXPECT_TRUE(moveTo(""));
+    EXPECT_EQ(Folder("Work").Handle()->BaseFile().parent_path(), elsewhere);
+    EXPECT_EQ(Folder("Work").Handle()->OpenBase()->Count().ValueOr(0), 1);
+}
+
 TEST_F(FolderTools, ExtractionWritesOnlyInsideTheChosenDirectory) {
     const fs::path target = home / "out" / "files", outside = home / "out" / "x";
     fs::create_directories(target);

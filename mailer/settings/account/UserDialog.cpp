@@ -33,6 +33,7 @@
 #include "ui/dialogs/NarrowPage.h"
 #include "ui/pages/PageDialog.h"
 #include "ui/pages/TextNames.h"
+#include "ui/shell/MoveAhead.h"
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
@@ -291,7 +292,7 @@ bool TUserDialog::CheckPages() {
     return true;
 }
 
-bool TUserDialog::PrepareMove(const std::filesystem::path& target) {
+bool TUserDialog::CheckNewHome(const std::filesystem::path& target) {
     if (const Status free = draft_.CheckHome(target); !free) {
         ShowPage("tsFiles");
         ShowError(this, free.error());
@@ -305,7 +306,7 @@ bool TUserDialog::PrepareMove(const std::filesystem::path& target) {
                               .preset = Answer::No};
         if (ShowConfirmation(this, question) != Answer::Yes) return false;
     }
-    return EndJobs(environment_.connections, *draft_.account, this);
+    return true;
 }
 
 bool TUserDialog::SettleOldMail() {
@@ -349,6 +350,7 @@ void TUserDialog::CopyOldMail() {
         std::size_t copied = 0, left = 0;
         std::string problem;
     };
+    setEnabled(false); // This would also disable a progress window that exists already.
     const TTaskExecProcessor progress(this);
     const auto work = [copies, &actions = environment_.services->actions, updater = progress.Updater()] {
         Outcome outcome;
@@ -371,7 +373,6 @@ void TUserDialog::CopyOldMail() {
         }
         return outcome;
     };
-    setEnabled(false);
     RunInBackground(
         environment_.services->executor, this, work, [this, progress](const Result<Outcome>& outcome) {
             progress.Finish();
@@ -387,12 +388,27 @@ void TUserDialog::CopyOldMail() {
         });
 }
 
+// Copies the account's large files, and then goes on with accept(). Returns false if there are none.
+bool TUserDialog::CopyFilesTo(const std::filesystem::path& home) {
+    if (!environment_.services) return false;
+    return CopyAhead(environment_.services->executor, this,
+                     FilesToMove(environment_.store, *draft_.account, home),
+                     [this](std::shared_ptr<CopiesAhead> made) {
+                         copies_ = std::move(made);
+                         accept();
+                     });
+}
+
 void TUserDialog::accept() {
+    const std::shared_ptr<CopiesAhead> copies = std::exchange(copies_, {});
     if (draft_.account->GetRemovalToken().stop_requested()) return reject();
     StorePages();
     if (!CheckPages()) return;
-    if (const auto target = draft_.NewHome(); target && !PrepareMove(*target)) return;
+    const std::optional<std::filesystem::path> target = draft_.NewHome();
+    if (target && !copies && !CheckNewHome(*target)) return;
     if (!SettleOldMail()) return;
+    if (target && !copies && CopyFilesTo(*target)) return;
+    if (target && !EndJobs(environment_.connections, *draft_.account, this)) return;
     const bool needsRestart = draft_.NeedsRestart();
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const Status applied = draft_.Apply();

@@ -13,6 +13,7 @@ class QTreeWidgetItem;
 namespace mailer {
 
 class ConnectionCentre;
+class CopiesAhead;
 
 // The properties of an account, or of the root user for the common folders. Pages are built when first shown,
 // and nothing is stored before OK.
@@ -59,10 +60,11 @@ private:
     void Step(int direction);
     void StorePages();
     bool CheckPages();
-    bool PrepareMove(const std::filesystem::path& target);
+    bool CheckNewHome(const std::filesystem::path& target);
     // Asks what becomes of the old server's mail. Returns false if the dialog has to wait, or stays open.
     bool SettleOldMail();
     void CopyOldMail();
+    bool CopyFilesTo(const std::filesystem::path& home);
 
     const Environment environment_;
     AccountDraft draft_;
@@ -71,6 +73,7 @@ private:
     QStackedWidget* book_;
     std::vector<Entry> entries_;
     bool isOldMailSettled_ = false;
+    std::shared_ptr<CopiesAhead> copies_; // Set for the accept() that moves their originals.
 };
 
 }

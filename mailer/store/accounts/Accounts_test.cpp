@@ -8,6 +8,8 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/AccountList.h"
 #include "store/accounts/AccountValues.h"
+#include "store/accounts/CopiesAhead.h"
+#include "store/accounts/MoveFolder.h"
 #include "store/accounts/OldSettings.h"
 #include "store/accounts/SmtpServer.h"
 #include "support/TestContext.h"
@@ -230,6 +232,38 @@ TEST(Accounts, MovingCopiesAllOrStays) {
     ASSERT_TRUE(again.Load());
     EXPECT_EQ(again.All()[0]->GetHomeDir(), free);
     EXPECT_TRUE(again.All()[0]->IsAvailable());
+}
+
+TEST(Accounts, AMoveTakesOnlyCopiesThatAreStillTrue) {
+    namespace fs = std::filesystem;
+    const TestFolder folder;
+    const fs::path from = folder / "from", to = folder / "disk" / "to", kept = from / "kept",
+                   changed = from / "changed";
+    fs::create_directories(from);
+    fs::create_directories(folder / "disk");
+    std::ofstream(kept) << "text";
+    std::ofstream(changed) << "old text";
+    const auto copiesLeft = [&] { return fs::exists(folder / "disk" / ".velora-copied"); };
+    {
+        CopiesAhead stopped({{from, to, true}});
+        const Status made = stopped.Make([](std::uint64_t, std::uint64_t) { return false; });
+        EXPECT_EQ(made.error().kind, ErrorKind::Cancelled);
+    }
+    EXPECT_FALSE(copiesLeft());
+    {
+        CopiesAhead copies({{from, to, true}});
+        ASSERT_TRUE(copies.Make([](std::uint64_t, std::uint64_t total) { return total == 12; }));
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder / "disk" / ".velora-copied"))
+            fs::create_hard_link(entry, folder / entry.path().filename().string());
+        std::ofstream(changed) << "new text";
+        ASSERT_TRUE(MoveFolder(from, to, [] { return Status(); }));
+    }
+    EXPECT_FALSE(copiesLeft() || fs::exists(from));
+    EXPECT_EQ(fs::hard_link_count(to / "kept"), 2u) << "copied once more";
+    EXPECT_EQ(fs::hard_link_count(to / "changed"), 1u);
+    std::string text;
+    std::getline(std::ifstream(to / "changed"), text);
+    EXPECT_EQ(text, "new text");
 }
 
 TEST(Accounts, ACopiedDirectoryIsNoSecondAccount) {

@@ -4,6 +4,7 @@
 
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "store/accounts/CopiesAhead.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -15,26 +16,6 @@ namespace {
 // Copies are made in this directory and get their final names only when all are complete. A crash therefore
 // leaves nothing that looks like an account, and the next attempt removes it.
 constexpr char kStagingName[] = ".velora-moving";
-
-Status CopyOne(const fs::path& from, const fs::path& to) {
-    constexpr std::size_t kBlock = 1 << 20;
-    const auto source = platform::File::Open(from, platform::OpenMode::Read);
-    if (!source) return source.error();
-    const auto target = platform::File::Open(to, platform::OpenMode::CreateNew);
-    if (!target) return target.error();
-    std::string bytes(kBlock, '\0'), written(kBlock, '\0');
-    for (std::uint64_t at = 0;; at += kBlock) {
-        const auto size = (*source)->ReadAt(at, bytes.data(), kBlock);
-        if (!size) return size.error();
-        const std::string_view block(bytes.data(), *size);
-        if (auto done = (*target)->WriteAt(at, block); !done) return done;
-        const auto back = (*target)->ReadAt(at, written.data(), kBlock);
-        if (!back) return back.error();
-        if (std::string_view(written.data(), *back) != block)
-            return Error(ErrorKind::Damaged, FormatText(NamedText::CopyDiffers, to.string()));
-        if (*size < kBlock) return (*target)->Sync();
-    }
-}
 
 }
 
@@ -74,8 +55,9 @@ Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<
                 fs::copy_symlink(entry->path(), target, failure);
             else if (entry->is_directory(ignored)) {
                 if (auto done = platform::MakeFolders(target); !done) return done;
-            } else if (auto done = CopyOne(entry->path(), target); !done)
-                return done;
+            } else if (!TakeCopyAhead(entry->path(), target)) {
+                if (auto done = CopyFile(entry->path(), target); !done) return done;
+            }
             if (failure) break;
             copied.push_back(entry->path());
         }

@@ -41,6 +41,7 @@
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/pages/ProposeLimit.h"
 #include "ui/pages/SettingsPage.h"
+#include "ui/shell/MoveAhead.h"
 #include "ui/shell/Printing.h"
 #include "ui/shell/Services.h"
 
@@ -155,6 +156,7 @@ private:
     std::vector<Page> pages_;
     filters::TConditionFrame* condition_ = nullptr;
     platform::Thread sound_;
+    std::shared_ptr<CopiesAhead> copies_; // Set for the Apply() that moves their originals.
 };
 
 TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFolder* folder,
@@ -553,6 +555,7 @@ bool TFolderEditor::CheckDirectory() {
 }
 
 bool TFolderEditor::Apply() {
+    const std::shared_ptr<CopiesAhead> copies = std::exchange(copies_, {});
     const auto isGone = [this] { return !Parent() || (number_ != 0 && !Folder()); };
     if (!isGone() && !CheckName()) return false;
     if (IsVirtual() && watched_.empty() && !ChooseWatched()) return false;
@@ -574,6 +577,13 @@ bool TFolderEditor::Apply() {
             });
         return false;
     }
+    const bool mayMove = Folder() && kind_ == FolderKind::Local && !isFixed_ && !copies;
+    if (mayMove && CopyAhead(services_.executor, this, BasesToMove(*Folder(), *Parent(), ChosenDirectory()),
+                             [this](std::shared_ptr<CopiesAhead> made) {
+                                 copies_ = std::move(made);
+                                 accept();
+                             }))
+        return false;
     Status done = ApplyLocation();
     if (done) done = Save(*Folder());
     if (!done) ShowError(this, done.error());
@@ -593,9 +603,16 @@ Status TFolderEditor::ApplyLocation() {
     }
     if (name != Folder()->GetName())
         if (Status renamed = Folder()->Tree().Rename(*Folder(), name); !renamed) return renamed;
+    // A base at a place that the user chose stays there when its folder moves, so its files move only once.
+    const auto moveBase = [this] {
+        return kind_ == FolderKind::Local ? Folder()->Tree().MoveBaseTo(*Folder(), ChosenDirectory())
+                                          : Status();
+    };
+    if (!ChosenDirectory().empty())
+        if (const Status moved = moveBase(); !moved) return moved;
     if (Folder()->Parent() != Parent())
         if (const auto moved = Folder()->Tree().Move(*Folder(), *Parent()); !moved) return moved.error();
-    return kind_ == FolderKind::Local ? Folder()->Tree().MoveBaseTo(*Folder(), ChosenDirectory()) : Status();
+    return ChosenDirectory().empty() ? moveBase() : Status();
 }
 
 void TFolderEditor::SaveColumns(TMailFolder& folder) const {
