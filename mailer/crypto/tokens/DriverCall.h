@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <condition_variable>
+#include <functional>
 #include <future>
 #include <memory>
 #include <mutex>
@@ -14,9 +15,10 @@ namespace mailer::tokens {
 
 // Runs `call` on a thread of its own and returns its result. Returns nothing if a stop is requested and the
 // call does not end soon: a driver may hang for ever, so the thread is left alone then, and `call` must own
-// everything that it uses.
+// everything that it uses. `onSilence` is called once if the call takes long.
 template <class F>
-auto CallDriver(F call, const std::stop_token& stop) -> std::optional<std::invoke_result_t<F&>> {
+auto CallDriver(F call, const std::stop_token& stop, const std::function<void()>& onSilence = {})
+    -> std::optional<std::invoke_result_t<F&>> {
     struct End {
         std::mutex mutex; // guards isReached
         std::condition_variable_any reached;
@@ -33,8 +35,14 @@ auto CallDriver(F call, const std::stop_token& stop) -> std::optional<std::invok
         end->reached.notify_all();
     }).detach();
     constexpr std::chrono::milliseconds kGrace{500};
+    constexpr std::chrono::seconds kPatience{10};
     const auto isReached = [&] { return end->isReached; };
     std::unique_lock lock(end->mutex);
+    if (onSilence && !end->reached.wait_for(lock, stop, kPatience, isReached) && !stop.stop_requested()) {
+        lock.unlock();
+        onSilence();
+        lock.lock();
+    }
     if (!end->reached.wait(lock, stop, isReached) && !end->reached.wait_for(lock, kGrace, isReached))
         return std::nullopt;
     return result.get();

@@ -54,7 +54,8 @@ Error ErrorOf(CK_RV result, const Token& token) {
 thread_local int NoTokenQuestions::count = 0;
 
 std::shared_ptr<std::string> SharedSecret(std::string text) {
-    std::shared_ptr<std::string> secret(new std::string(std::move(text)), [](std::string* each) {
+    // Copied, because moving a short text leaves its bytes behind.
+    std::shared_ptr<std::string> secret(new std::string(text), [](std::string* each) {
         Wipe(*each);
         delete each;
     });
@@ -69,7 +70,7 @@ TokenUse::~TokenUse() {
             logins.clear();
             return true;
         },
-        stop_);
+        stop_, [this] { stopping_.request_stop(); });
 }
 
 CK_RV Session::Find(std::vector<CK_ATTRIBUTE> wanted, std::vector<CK_OBJECT_HANDLE>& found) const {
@@ -99,23 +100,36 @@ CK_RV Session::Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string
 
 Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation, bool writes) {
     Token token = wanted;
-    std::shared_ptr<const Pin> pin;
+    std::shared_ptr<const Pin> pin = std::exchange(use.pin_, nullptr);
+    // Another PIN of the same card would count as a mistake.
+    if (use.pinOwner_.serial != token.serial || use.pinOwner_.label != token.label) pin.reset();
     for (int losses = 0;;) {
         if (use.stop_.stop_requested()) return Cancelled();
         std::vector<const Slot*> used;
         for (const std::shared_ptr<SlotLogin>& login : use.logins_) used.push_back(login->GetSlot());
+        std::shared_ptr<void> notice;
         const std::optional<Attempt> attempt = CallDriver(
-            [=] {
+            [=, stop = use.stop_] {
                 Attempt made{.token = token, .slot = {}, .login = {}};
                 made.slot = FindSlot(made.token);
                 if (!made.slot) return made;
                 const bool wasUser = std::ranges::count(used, made.slot.get()) > 0;
                 bool isUser = wasUser;
-                made.result = made.slot->Run(operation, pin.get(), writes, isUser, made.flags);
+                made.result = made.slot->Run(operation, pin.get(), writes, stop, isUser, made.flags);
                 if (isUser && !wasUser) made.login = std::make_shared<SlotLogin>(made.slot);
                 return made;
             },
-            use.stop_);
+            use.stop_,
+            [&] {
+                const std::function<void()> giveUp = [stopping = use.stopping_]() mutable {
+                    stopping.request_stop();
+                };
+                if (use.mayAsk_ && Prompts())
+                    notice = Prompts()->ShowSilence(giveUp);
+                else
+                    giveUp();
+            });
+        notice.reset();
         if (!attempt) return Cancelled();
         token = attempt->token;
         if (!attempt->slot) {
@@ -123,13 +137,19 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
                 return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
             std::string text = TextOfAbsent(token, NamedText::TokenPlugIn, NamedText::TokenPlugInUnnamed);
             if (!use.purpose_.empty()) text += "\n\n" + use.purpose_;
-            if (!Prompts()->AskToPlugIn(text, use.stop_)) return Cancelled();
+            if (!Prompts()->AskToPlugIn(text, token.serial, use.stop_)) return Cancelled();
             losses = 0;
             continue;
         }
         if (attempt->login) use.logins_.push_back(attempt->login);
         const CK_RV result = attempt->result;
-        if (result == CKR_OK) return {};
+        if (result == CKR_OK) {
+            use.pin_ = pin;
+            use.pinOwner_ = token;
+            return {};
+        }
+        // The user may also cancel on the reader.
+        if (result == CKR_FUNCTION_CANCELED || use.stop_.stop_requested()) return Cancelled();
         // The PIN of a token that was unplugged, or that refused it, is forgotten at once.
         pin.reset();
         if (IsLoss(result) && losses++ == 0) continue;
@@ -173,6 +193,7 @@ bool Work::RunForKey(const Token& token, TokenUse& use, const Operation& operati
     } catch (const std::exception& exception) {
         status = Error(ErrorKind::Other, FormatText(NamedText::TokenFailed, token.label), exception.what());
     }
+    use.pin_.reset();
     if (!status) use.failure_ = status.error();
     return bool(status);
 }

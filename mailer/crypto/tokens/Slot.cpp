@@ -153,9 +153,11 @@ CK_RV Pin::LogIn(CK_FUNCTION_LIST& driver, CK_SESSION_HANDLE session, CK_USER_TY
     return result == CKR_USER_ALREADY_LOGGED_IN ? CKR_OK : result;
 }
 
-CK_RV Slot::Run(const Work::Operation& operation, const Pin* pin, bool writes, bool& isUser,
-                CK_FLAGS& flags) {
+CK_RV Slot::Run(const Work::Operation& operation, const Pin* pin, bool writes, const std::stop_token& stop,
+                bool& isUser, CK_FLAGS& flags) {
     const std::lock_guard lock(mutex_);
+    // The caller may have left while the driver hung, and must not find a key deleted later.
+    if (stop.stop_requested()) return CKR_FUNCTION_CANCELED;
     CK_RV result = LogIn(pin);
     CK_SESSION_HANDLE session = CK_INVALID_HANDLE;
     if (result == CKR_OK) {
@@ -165,7 +167,7 @@ CK_RV Slot::Run(const Work::Operation& operation, const Pin* pin, bool writes, b
                                        nullptr, &session);
     }
     if (result == CKR_OK) {
-        result = operation({driver_, session, pin});
+        result = stop.stop_requested() ? CKR_FUNCTION_CANCELED : operation({driver_, session, pin});
         driver_.C_CloseSession(session);
     }
     CK_TOKEN_INFO info{};

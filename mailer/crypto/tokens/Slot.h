@@ -13,9 +13,11 @@ public:
     Slot(CK_FUNCTION_LIST& driver, CK_SLOT_ID id) : driver_(driver), id_(id) {}
 
     // Logs in with the PIN if that is necessary, runs the operation and reports the token's flags afterwards.
-    // Returns kNeedsPin without a PIN. `isUser` is whether the caller's TokenUse is a user of this slot
-    // already, and is set when it becomes one.
-    CK_RV Run(const Work::Operation& operation, const Pin* pin, bool writes, bool& isUser, CK_FLAGS& flags);
+    // Returns kNeedsPin without a PIN, and CKR_FUNCTION_CANCELED if a stop is requested before the operation
+    // begins. `isUser` is whether the caller's TokenUse is a user of this slot already, and is set when it
+    // becomes one.
+    CK_RV Run(const Work::Operation& operation, const Pin* pin, bool writes, const std::stop_token& stop,
+              bool& isUser, CK_FLAGS& flags);
     // Ends the use of one TokenUse.
     void Release();
     void LogOut();

@@ -2,6 +2,7 @@
 
 #include <chrono>
 #include <filesystem>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <stop_token>
@@ -34,8 +35,14 @@ class TokenPrompts {
 public:
     virtual ~TokenPrompts() = default;
     virtual std::optional<std::string> AskPin(const PinQuestion&, std::stop_token) { return {}; }
-    // Asks the user to plug in a token. Returns true to look for it again, and false after a cancel.
-    virtual bool AskToPlugIn(const std::string& /*text*/, std::stop_token) { return false; }
+    // Asks the user to plug in the token with this serial number. Returns true to look for it again, and
+    // false after a cancel.
+    virtual bool AskToPlugIn(const std::string& /*text*/, const std::string& /*serial*/, std::stop_token) {
+        return false;
+    }
+    // Tells the user that a token has not answered for some time. Does not wait. `cancel` is called, on any
+    // thread, if the user does not want to wait any longer. The notice closes when the result is released.
+    virtual std::shared_ptr<void> ShowSilence(std::function<void()> /*cancel*/) { return {}; }
     // For how many minutes a token stays logged in after its PIN was entered. Zero is until the program ends;
     // nothing ends the login with each piece of work.
     virtual std::optional<int> MinutesLoggedIn() { return {}; }
@@ -59,6 +66,7 @@ private:
 
 class SlotLogin;
 struct KeyAtWork;
+struct Pin;
 
 // One piece of work with tokens, such as sending a message. A login lasts until its end, so that the user
 // enters a PIN only once for it. Used by one thread at a time.
@@ -69,7 +77,10 @@ public:
     // Asks for PINs and missing tokens through the installed prompts. If the user has not just asked for this
     // work, `purpose` is a sentence that explains it.
     explicit TokenUse(std::stop_token stop, std::string purpose = {})
-        : mayAsk_(!NoTokenQuestions::Exists()), stop_(std::move(stop)), purpose_(std::move(purpose)) {}
+        : mayAsk_(!NoTokenQuestions::Exists()),
+          forward_(std::in_place, std::move(stop),
+                   [stopping = stopping_]() mutable { stopping.request_stop(); }),
+          purpose_(std::move(purpose)) {}
     TokenUse(const TokenUse&) = delete;
     ~TokenUse();
 
@@ -84,11 +95,17 @@ public:
 private:
     friend class Work;
     bool mayAsk_ = false;
-    std::stop_token stop_;
+    std::stop_source stopping_; // by the caller, or by the user while a driver does not answer
+    const std::stop_token stop_ = stopping_.get_token();
+    std::optional<std::stop_callback<std::function<void()>>> forward_;
     std::string purpose_;
     std::optional<Error> failure_;
     std::vector<std::shared_ptr<SlotLogin>> logins_; // kept for this use
     std::vector<std::shared_ptr<KeyAtWork>> keys_;
+    // The PIN that was entered for this use, until a key has worked. A key that wants it for each operation
+    // would otherwise ask again at once.
+    std::shared_ptr<const Pin> pin_;
+    Token pinOwner_;
 };
 
 // Returns the tokens that are plugged in and have a PIN. The first call loads the drivers. The only error is

@@ -184,6 +184,26 @@ TEST_F(TokenTest, ADriverThatHangsDoesNotKeepItsCaller) {
     EXPECT_TRUE(WaitUntil([&] { return faults->calls == 0; })); // The next test starts the driver again.
 }
 
+TEST_F(TokenTest, WhatWasCancelledDoesNotHappenLater) {
+    TestPrompts prompts({"1234"});
+    TokenUse use{std::stop_token()}; // stays logged in
+    ASSERT_TRUE(StoreSecret(token->Get(), "POP3 Ann", "first", use));
+    std::unique_lock hanging(faults->hangs);
+    std::stop_source stop;
+    {
+        const std::jthread user([&] {
+            EXPECT_TRUE(WaitUntil([&] { return faults->calls > 0; }));
+            stop.request_stop();
+        });
+        TokenUse removing(stop.get_token());
+        const Status removed = RemoveSecret(token->Get(), "POP3 Ann", removing);
+        EXPECT_EQ(removed.error().kind, ErrorKind::Cancelled);
+    }
+    hanging.unlock();
+    EXPECT_TRUE(WaitUntil([&] { return faults->calls == 0; }));
+    EXPECT_EQ(ReadSecret(token->Get(), "POP3 Ann", use).ValueOr({}), "first");
+}
+
 TEST_F(TokenTest, ARefusedPinIsNeverTriedAgain) {
     const std::string reference = AddRsa();
     TestPrompts prompts({"1", "4321"});
@@ -269,6 +289,13 @@ TEST_F(TokenTest, TheMasterKeyOpensWithTheTokenAlone) {
         EXPECT_TRUE(master.IsOpenedBy(ListKeys(token->Get(), use)->front().certificate));
         ASSERT_TRUE(DeleteKey(ListKeys(token->Get(), use)->front().reference, use));
         EXPECT_EQ(master.Open(token->Get(), use).error().kind, ErrorKind::WrongKey);
+    }
+    AddRsa(true); // It wants the PIN for each operation, but one question is enough.
+    for (const bool creates : {true, false}) {
+        TestPrompts answers({"1234"});
+        TokenUse use{std::stop_token()};
+        EXPECT_TRUE(creates ? master.Create("correct horse", token->Get(), use)
+                            : Status(master.Open(token->Get(), use) ? Status() : Error("closed")));
     }
     std::ofstream(folder.Path() / "master.token") << "damaged";
     AddRsa();

@@ -48,7 +48,7 @@ public:
         pins.erase(pins.begin());
         return pin;
     }
-    bool AskToPlugIn(const std::string& text, std::stop_token) override {
+    bool AskToPlugIn(const std::string& text, const std::string&, std::stop_token) override {
         pleas.push_back(text);
         return plugIn && plugIn();
     }

@@ -1,12 +1,15 @@
 #include "crypto/tokens/ui/TokenQuestions.h"
 
+#include <QApplication>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
 
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
+#include "core/platform/TimeLimit.h"
 #include "crypto/tokens/ui/TextNames.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -17,6 +20,8 @@ namespace {
 
 using addrbook::MakeNote;
 using addrbook::ToQt;
+
+constexpr std::chrono::seconds kSearchInterval{1};
 
 // A progress window may close at any time, and would take its dialogs with it.
 QWidget* Owner() {
@@ -52,6 +57,14 @@ std::optional<std::string> EnterPin(const PinQuestion& question, const std::stri
     return entered;
 }
 
+// Answers the open question with this text by its preset button.
+void Accept(const std::string& text) {
+    for (QWidget* each : QApplication::topLevelWidgets())
+        if (auto* box = qobject_cast<QMessageBox*>(each);
+            box && box->isVisible() && box->text() == ToQt(text))
+            box->defaultButton()->click();
+}
+
 }
 
 std::optional<std::string> TokenQuestions::AskPin(const PinQuestion& question, std::stop_token stop) {
@@ -59,7 +72,7 @@ std::optional<std::string> TokenQuestions::AskPin(const PinQuestion& question, s
         .value_or(std::nullopt);
 }
 
-bool TokenQuestions::AskToPlugIn(const std::string& text, std::stop_token stop) {
+bool TokenQuestions::AskToPlugIn(const std::string& text, const std::string& serial, std::stop_token stop) {
     const Prompt question{.caption = {},
                           .text = text,
                           .buttons = otherWay_.empty() ? Buttons::RetryCancel : Buttons::OkOwn,
@@ -67,9 +80,33 @@ bool TokenQuestions::AskToPlugIn(const std::string& text, std::stop_token stop) 
                           .preset = otherWay_.empty() ? Answer::Retry : Answer::Ok,
                           .checkText = {},
                           .ownButton = otherWay_};
+    const platform::Thread search("token search", [&](const std::stop_token& answered) {
+        while (platform::PauseFor(kSearchInterval, answered))
+            if (IsPresent(serial, answered)) mainQueue_.Post([text] { Accept(text); });
+    });
     return mainQueue_
         .Call([question] { return ShowConfirmation(Owner(), question) == question.preset; }, std::move(stop))
         .value_or(false);
+}
+
+std::shared_ptr<void> TokenQuestions::ShowSilence(std::function<void()> cancel) {
+    if (!otherWay_.empty()) return {};                          // The start offers that way by itself.
+    const auto box = std::make_shared<QPointer<QMessageBox>>(); // for the main thread
+    mainQueue_.Post([box, cancel = std::move(cancel)] {
+        *box = new QMessageBox(QMessageBox::Information, OwnerCaption(nullptr), Lng(NamedText::TokenWaiting),
+                               QMessageBox::Cancel, Owner());
+        (*box)->setObjectName("TokenSilent");
+        (*box)->setAttribute(Qt::WA_DeleteOnClose);
+        QObject::connect(*box, &QDialog::finished, cancel);
+        (*box)->open();
+    });
+    return {nullptr, [&queue = mainQueue_, box](void*) {
+                queue.Post([box] {
+                    if (!*box) return;
+                    QObject::disconnect(*box, &QDialog::finished, nullptr, nullptr);
+                    (*box)->close();
+                });
+            }};
 }
 
 }
