@@ -244,6 +244,7 @@ std::vector<Signature> SmimeEngine::Verify(std::string_view der, std::optional<s
 
 Result<std::string> SmimeEngine::Decrypt(std::string_view der, const TUser* account, std::stop_token stop,
                                          bool* isWeak) {
+    if (!stop.stop_possible()) stop = ending_.get_token();
     tokens::TokenUse use(stop);
     Result<std::string> plain = DecryptCms(der, {}, use);
     for (const Ref<const TUser>& each : sources_.AccountsFrom(account)) {

@@ -24,6 +24,10 @@ public:
     SmimeEngine(const secure::SecureContext& context, const AccountList& accounts)
         : context_(context), sources_(context, accounts) {}
 
+    // Ends the decrypting that has no stop token, such as for a viewer, because a token's driver may hang.
+    // For the end of the program.
+    void Abort() { ending_.request_stop(); }
+
     CertificateSources& Sources() { return sources_; }
     // Lets signatures be time-stamped if the settings say so. Call it before the engine is used.
     void SetNetwork(const NetworkAccess& network, ConnectionCentre& connections) {
@@ -76,6 +80,7 @@ private:
     CertificateSources sources_;
     NetworkAccess network_;
     ConnectionCentre* connections_ = nullptr;
+    std::stop_source ending_;
 };
 
 }

@@ -22,6 +22,7 @@ public:
 
     void StopThreads() override {
         mail_.Gpg().Abort();
+        mail_.Smime().Abort();
         const platform::TimeLimit limit(std::chrono::seconds(2)); // A driver may hang.
         tokens::LogOut(limit.Token());
     }
