@@ -333,7 +333,10 @@ Result<TPopSession::Reply> TPopSession::LogInPlain(const Login& login) {
 Status TPopSession::LogInWithToken() {
     if (!options_.readTokenPassword) return Error(ErrorKind::Refused, GetLng(NamedText::LogNoToken));
     Result<std::string> password = options_.readTokenPassword();
-    if (!password) return password.error();
+    if (!password) {
+        LogLine(LogLevel::Error, password.error().text);
+        return password.error();
+    }
     const Login login{options_.login.user, *password};
     Wipe(*password);
     const auto reply = LogInSasl(SaslMethod::CramMd5, login);

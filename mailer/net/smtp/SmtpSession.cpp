@@ -278,7 +278,10 @@ Status TSmtpSession::LogInWithToken() {
         return Error(ErrorKind::Refused, GetLng(NamedText::LogSmtpNoMethod));
     LogLine(LogLevel::Information, GetLng(NamedText::LogSmtpAuthToken));
     Result<std::string> password = options_.readTokenPassword();
-    if (!password) return password.error();
+    if (!password) {
+        LogLine(LogLevel::Error, password.error().text);
+        return password.error();
+    }
     const Login login{options_.login.user, *password};
     Wipe(*password);
     Carrier carrier(*this);
