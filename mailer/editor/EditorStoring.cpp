@@ -409,6 +409,7 @@ void EditorStoring::ShowFailure(const Error& error) {
     const bool isRepeated = purpose_ == Purpose::AutoSave && error.text == reportedFailure_;
     reportedFailure_ = error.text;
     Edited();
+    if (error.kind == ErrorKind::Cancelled && editor_.isHidden()) return editor_.ComeBack();
     if (isRepeated || error.kind == ErrorKind::Cancelled) return;
     const std::string text = error.detail.empty() ? error.text : error.text + "\n" + error.detail;
     editor_.ShowNotice(QString::fromStdString(text).replace(QStringLiteral("\r\r"), QStringLiteral("\n")));
