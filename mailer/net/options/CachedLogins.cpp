@@ -56,4 +56,17 @@ void CachedLogins::ForgetTyped(const TUser& account, const std::string& place) {
     typed_.erase({account.Number(), place});
 }
 
+void CachedLogins::NoteCancelled(const TUser& account, LogCategory jobs, bool isCancelled) {
+    const std::lock_guard lock(mutex_);
+    if (isCancelled)
+        cancelled_.emplace(account.Number(), jobs);
+    else
+        cancelled_.erase({account.Number(), jobs});
+}
+
+bool CachedLogins::WasCancelled(const TUser& account, LogCategory jobs) {
+    const std::lock_guard lock(mutex_);
+    return cancelled_.contains({account.Number(), jobs});
+}
+
 }

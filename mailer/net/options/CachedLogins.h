@@ -3,7 +3,9 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <set>
 
+#include "core/AccountEvents.h"
 #include "core/platform/Stopwatch.h"
 #include "net/auth/Login.h"
 #include "store/accounts/Account.h"
@@ -29,6 +31,11 @@ public:
     std::optional<Typed> FindTyped(const TUser& account, const std::string& place);
     void ForgetTyped(const TUser& account, const std::string& place);
 
+    // Whether the user has cancelled the last login of the account's jobs of this kind. Such jobs then wait
+    // until the user asks for them, because one that starts by itself would ask again.
+    void NoteCancelled(const TUser& account, LogCategory jobs, bool isCancelled);
+    bool WasCancelled(const TUser& account, LogCategory jobs);
+
 private:
     struct Entry {
         std::string user, sealedPassword;
@@ -38,9 +45,10 @@ private:
         std::string user, sealedPassword;
         bool remember;
     };
-    std::mutex mutex_; // guards the maps
+    std::mutex mutex_; // guards what follows
     std::map<std::uint32_t, Entry> entries_;
     std::map<std::pair<std::uint32_t, std::string>, TypedEntry> typed_;
+    std::set<std::pair<std::uint32_t, LogCategory>> cancelled_;
 };
 
 }

@@ -53,6 +53,11 @@ void MailJob::LogAndFail(const Error& error) {
     Fail(error);
 }
 
+void MailJob::NoteLogin(const ::mailer::Status& opened, const std::stop_token& stop) {
+    const bool isCancelled = !opened && opened.error().kind == ErrorKind::Cancelled && !stop.stop_requested();
+    context_.cachedLogins->NoteCancelled(*account_, category_, isCancelled);
+}
+
 void MailJob::FailToConnect(const Error& error) {
     if (error.kind == ErrorKind::WrongKey) {
         context_.cachedLogins->Forget(*account_);

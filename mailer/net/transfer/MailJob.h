@@ -142,6 +142,8 @@ protected:
     // Ends the job with an error that has been logged already.
     void Fail(const Error& error);
     void LogAndFail(const Error& error);
+    // Remembers whether the user has cancelled the login. `opened` is the result of opening the session.
+    void NoteLogin(const ::mailer::Status& opened, const std::stop_token& stop);
     // Like Fail, for a session that could not be opened. Adds advice for the user.
     void FailToConnect(const Error& error);
     // Returns false if the job logs in with a user and password of its own.

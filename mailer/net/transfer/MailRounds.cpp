@@ -21,6 +21,7 @@ MailRounds::MailRounds(MailStore& store, MailCheckers& checkers, MailTransfer& t
 bool MailRounds::Fetch(TUser& account, Reason reason) {
     checked_.insert_or_assign(account.Number(), platform::Stopwatch(clock_));
     transfer_.FileSent(account);
+    if (reason == Reason::Periodic && transfer_.WasLoginCancelled(account, LogCategory::Fetch)) return false;
     return checkers_.CheckMail(account, reason == Reason::Asked);
 }
 
@@ -73,7 +74,8 @@ void MailRounds::CheckAutomatically(const Ref<TUser>& account) {
     const auto check = [this, account] {
         if (!store_.Accounts().FindByNumber(account->Number())) return;
         Fetch(*account, Reason::Periodic);
-        if (account->Get(CombinedDelivery)) SendQueued(*account);
+        if (account->Get(CombinedDelivery) && !transfer_.WasLoginCancelled(*account, LogCategory::Send))
+            SendQueued(*account);
     };
     ifCanCheckAutomatically ? ifCanCheckAutomatically(*account, check) : check();
 }

@@ -87,6 +87,18 @@ TEST_F(MailRoundsTest, LeavesOutWhoWantsThat) {
     EXPECT_FALSE(rounds.SendAll()); // nothing waits
 }
 
+TEST_F(MailRoundsTest, ChecksNothingByItselfAfterACancelledLogin) {
+    Account("Ann").Set(PeriodicCheck, true);
+    Account("Ann").Set(CheckPeriod, 5);
+    MailRounds rounds(store, checkers, transfer, prompts, test.clock);
+    context.cachedLogins->NoteCancelled(Account("Ann"), LogCategory::Fetch, true);
+    test.clock.Advance(5min);
+    rounds.CheckDue();
+    EXPECT_EQ(Checked(), "");
+    EXPECT_TRUE(rounds.Check(Account("Ann")));
+    EXPECT_EQ(Checked(), "Ann! ");
+}
+
 TEST_F(MailRoundsTest, FindsTheAccountsOfACommandLine) {
     Account("Bob").Set(SkipInCheckAll, true);
     ASSERT_TRUE(store.AddAccount("a;b*"));

@@ -32,6 +32,11 @@ public:
     static std::size_t CountQueued(const MailStore& store, const TUser& account) {
         return ListQueued(store, account).size();
     }
+    // Whether the user has cancelled the login of the last POP3 or SMTP job. It asks again only when the user
+    // wants it.
+    bool WasLoginCancelled(const TUser& account, LogCategory jobs) const {
+        return context_.cachedLogins->WasCancelled(account, jobs);
+    }
 
     // Returns the job that sends for an Exchange account. If unset, such an account cannot send.
     std::function<ConnectionCentre::Job(TUser&, SmtpJob::Folders, std::vector<MessageNumber>)>

@@ -402,7 +402,9 @@ void Pop3Job::Run(std::stop_token stop) {
         showsPassword && !account_->Get(AccountProperty::PlainLoginAllowed))
         return refuse(NamedText::NetPlainLoginRefused);
     net::TPopSession session(Options(stop));
-    if (auto opened = session.Open(); !opened) return FailToConnect(opened.error());
+    const ::mailer::Status opened = session.Open();
+    if (!task_.loginOnly) NoteLogin(opened, stop);
+    if (!opened) return FailToConnect(opened.error());
     loggedIn_ = true;
     context_.popLogins->Note(Account(), context_.clock.Steady());
     SetState(JobState::Transferring);

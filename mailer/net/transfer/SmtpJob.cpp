@@ -371,7 +371,9 @@ void SmtpJob::Run(std::stop_token stop) {
             refusals = 0;
         }
         if (message && !session) {
-            if (auto opened = session.emplace(Options(stop)).Open(); !opened) {
+            const ::mailer::Status opened = session.emplace(Options(stop)).Open();
+            NoteLogin(opened, stop);
+            if (!opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();
                 // After a refused or cancelled login, the next attempt would ask for the password or the

@@ -513,11 +513,18 @@ TEST(Pop3Job, AsksForThePasswordAndUsesTopWhenToldTo) {
     office.account->Set(AccountProperty::AskPassword, true);
     office.account->SetPassword("stale");
     office.context.pop3ForceTop = true;
+    const auto wasCancelled = [&] {
+        return office.context.cachedLogins->WasCancelled(*office.account, LogCategory::Fetch);
+    };
+    office.context.askLogin = [](const auto&...) { return std::optional<LoginAnswer>(); };
+    office.Fetch("S: +OK ready\nC: CAPA\nS: -ERR\n");
+    EXPECT_TRUE(wasCancelled());
     office.context.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
         return LoginAnswer{{known.user, "secret"}, true};
     };
     EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Answer("TOP 1 22", "m1") + kQuit), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    EXPECT_FALSE(wasCancelled());
     EXPECT_NE(office.account->GetPassword(), "secret");
     EXPECT_EQ(office.account->Get(AccountProperty::LastServerMessage), 1);
 }
