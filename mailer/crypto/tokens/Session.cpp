@@ -38,6 +38,7 @@ struct Attempt {
     std::shared_ptr<SlotLogin> login; // if the caller was not logged in before
     CK_RV result = CKR_OK;
     CK_FLAGS flags = 0;
+    int questions = 0; // those that had ended before
 };
 
 Error ErrorOf(CK_RV result, const Token& token) {
@@ -103,6 +104,7 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
     std::shared_ptr<const Pin> pin = std::exchange(use.pin_, nullptr);
     // Another PIN of the same card would count as a mistake.
     if (use.pinOwner_.serial != token.serial || use.pinOwner_.label != token.label) pin.reset();
+    std::shared_ptr<void> question; // until the answer has been tried
     for (int losses = 0;;) {
         if (use.stop_.stop_requested()) return Cancelled();
         std::vector<const Slot*> used;
@@ -113,6 +115,7 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
                 Attempt made{.token = token, .slot = {}, .login = {}};
                 made.slot = FindSlot(made.token);
                 if (!made.slot) return made;
+                made.questions = made.slot->CountQuestions();
                 const bool wasUser = std::ranges::count(used, made.slot.get()) > 0;
                 bool isUser = wasUser;
                 made.result = made.slot->Run(operation, pin.get(), writes, stop, isUser, made.flags);
@@ -132,6 +135,7 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         notice.reset();
         if (!attempt) return Cancelled();
         token = attempt->token;
+        if (!IsRefusedPin(attempt->result)) question.reset();
         if (!attempt->slot) {
             if (!use.mayAsk_ || !Prompts())
                 return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
@@ -154,12 +158,14 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         pin.reset();
         if (IsLoss(result) && losses++ == 0) continue;
         if (result != kNeedsPin && !IsRefusedPin(result)) return ErrorOf(result, token);
-        const Status asked = AskPin(token, use, *attempt->slot, attempt->flags, IsRefusedPin(result), pin);
+        if (use.mayAsk_ && !question) question = attempt->slot->BeginQuestion(attempt->questions, use.stop_);
+        if (use.mayAsk_ && !question) continue; // The user may be logged in now.
+        const Status asked = AskPin(token, use, attempt->flags, IsRefusedPin(result), pin);
         if (!asked) return asked;
     }
 }
 
-Status Work::AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flags, bool wasRefused,
+Status Work::AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasRefused,
                     std::shared_ptr<const Pin>& pin) {
     if (flags & CKF_USER_PIN_LOCKED) return ErrorOf(CKR_PIN_LOCKED, token);
     if (!use.mayAsk_ || !Prompts()) return Error(FormatText(NamedText::TokenNotLoggedIn, token.label));
@@ -174,8 +180,7 @@ Status Work::AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flag
         question.text +=
             "\n\n" + GetLng(question.isLastTry ? NamedText::TokenPinFinal : NamedText::TokenPinLow);
 
-    std::optional<std::string> answer;
-    if (!slot.AskOnce(use.stop_, [&] { answer = Prompts()->AskPin(question, use.stop_); })) return {};
+    std::optional<std::string> answer = Prompts()->AskPin(question, use.stop_);
     if (!answer || (answer->empty() && !question.isOnReader)) return Cancelled();
     const std::optional<int> minutes = Prompts()->MinutesLoggedIn();
     pin = std::make_shared<const Pin>(*answer, !minutes       ? platform::SystemTime()

@@ -57,7 +57,7 @@ public:
     static bool RunForKey(const Token& token, TokenUse& use, const Operation& operation);
 
 private:
-    static Status AskPin(const Token& token, TokenUse& use, Slot& slot, CK_FLAGS flags, bool wasRefused,
+    static Status AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasRefused,
                          std::shared_ptr<const Pin>& pin);
 };
 

@@ -215,21 +215,21 @@ void Slot::LogOut() {
     Close();
 }
 
-bool Slot::AskOnce(const std::stop_token& stop, const std::function<void()>& question) {
+int Slot::CountQuestions() {
+    const std::lock_guard lock(questionMutex_);
+    return questions_;
+}
+
+std::shared_ptr<void> Slot::BeginQuestion(int count, const std::stop_token& stop) {
     std::unique_lock lock(questionMutex_);
-    if (isAsking_) {
-        answered_.wait(lock, stop, [&] { return !isAsking_; });
-        return false;
-    }
+    if (!answered_.wait(lock, stop, [&] { return !isAsking_; }) || questions_ != count) return nullptr;
     isAsking_ = true;
-    lock.unlock();
-    const std::shared_ptr<void> end(nullptr, [this](void*) {
-        const std::lock_guard again(questionMutex_);
-        isAsking_ = false;
-        answered_.notify_all();
-    });
-    question();
-    return true;
+    return {this, [this](void*) { // Slots are never destroyed.
+                const std::lock_guard again(questionMutex_);
+                isAsking_ = false;
+                ++questions_;
+                answered_.notify_all();
+            }};
 }
 
 }

@@ -22,9 +22,12 @@ public:
     void Release();
     void LogOut();
 
-    // Asks a question about this token. If another thread is asking one, waits for its end instead, because
-    // the answer may have logged the user in; returns false then.
-    bool AskOnce(const std::stop_token& stop, const std::function<void()>& question);
+    // Returns how many questions about this token have ended.
+    int CountQuestions();
+    // Begins a question, which ends when the result is released. Do that after the login with its answer, so
+    // that other threads find the user logged in. Returns null if another question has ended since `count`
+    // was read; waits for one that is open.
+    std::shared_ptr<void> BeginQuestion(int count, const std::stop_token& stop);
 
 private:
     CK_RV LogIn(const Pin* pin);
@@ -37,9 +40,10 @@ private:
     int users_ = 0;
     platform::SystemTime loggedInUntil_{};
 
-    std::mutex questionMutex_; // guards isAsking_
+    std::mutex questionMutex_; // guards what follows
     std::condition_variable_any answered_;
     bool isAsking_ = false;
+    int questions_ = 0;
 };
 
 // Keeps the user logged in to a slot for one TokenUse.

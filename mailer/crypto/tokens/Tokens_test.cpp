@@ -233,6 +233,24 @@ TEST_F(TokenTest, ARefusedPinIsNeverTriedAgain) {
     EXPECT_EQ(faults->logins, 2);
 }
 
+TEST_F(TokenTest, OneQuestionIsEnoughForSeveralThreads) {
+    const std::string reference = AddRsa();
+    for (int round = 0; round < 5; ++round) {
+        TestPrompts prompts({"1234"});
+        prompts.minutes = 0;
+        {
+            std::vector<std::jthread> threads;
+            for (int i = 0; i < 4; ++i)
+                threads.emplace_back([&] {
+                    TokenUse use{std::stop_token()};
+                    EXPECT_FALSE(Sign(reference, use).empty());
+                });
+        }
+        EXPECT_THAT(prompts.questions, SizeIs(1));
+        LogOut();
+    }
+}
+
 TEST_F(TokenTest, AReaderTakesThePinItself) {
     const std::string reference = AddRsa();
     faults->flags = CKF_PROTECTED_AUTHENTICATION_PATH;
