@@ -937,8 +937,8 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     ASSERT_TRUE(Folders().Inbox()->Save());
     ASSERT_TRUE(Soon([&] { return findPane() && findPane()->isVisible(); }));
     TFrQreply& pane = *findPane();
-    pane.Driver().GetControl().setFocus();
-    ASSERT_TRUE(Soon([&] { return pane.IsActive(); }));
+    // The list may still take the focus for the message that it has just shown.
+    ASSERT_TRUE(Soon([&] { return pane.Driver().GetControl().setFocus(), pane.IsActive(); }));
     QTest::keyClicks(&pane.Driver().GetControl(), "Fine with me");
 
     ASSERT_TRUE(show(second));
@@ -975,8 +975,7 @@ TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
     }));
     auto& pane = *static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
     QWidget& field = pane.Driver().GetControl();
-    field.setFocus();
-    ASSERT_TRUE(Soon([&] { return pane.IsActive(); }));
+    ASSERT_TRUE(Soon([&] { return field.setFocus(), pane.IsActive(); }));
     QTest::keyClicks(&field, "Fine");
     ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages({{letter.number}}));
     ASSERT_TRUE(Soon([&] { return !view.ShownMessage(); }));
