@@ -54,7 +54,13 @@ void MailJob::LogAndFail(const Error& error) {
 }
 
 void MailJob::NoteLogin(const ::mailer::Status& opened, const std::stop_token& stop) {
-    const bool isCancelled = !opened && opened.error().kind == ErrorKind::Cancelled && !stop.stop_requested();
+    // A check that starts by itself tries a password that has worked before without asking. The server may
+    // have refused it by mistake.
+    const bool asksNothing = category_ == LogCategory::Fetch && !usesToken_ &&
+                             !account_->Get(AccountProperty::NewPasswordPending) &&
+                             !MailboxLogin().password.empty();
+    const bool isCancelled =
+        !opened && opened.error().kind == ErrorKind::Cancelled && !stop.stop_requested() && !asksNothing;
     context_.cachedLogins->NoteCancelled(*account_, category_, isCancelled);
 }
 
@@ -141,6 +147,9 @@ void MailJob::OnLoginAccepted(const net::Login& login) {
     context_.cachedLogins->ForgetTyped(*account_, place);
     if (UsesMailboxLogin()) context_.cachedLogins->Keep(*account_, login);
     if (typed->remember && !account_->Get(AccountProperty::AskPassword)) KeepLogin(login);
+    if (!UsesMailboxLogin() || MailboxLogin().password.empty()) return;
+    for (const LogCategory jobs : {LogCategory::Fetch, LogCategory::Send}) // They need no question now.
+        context_.cachedLogins->NoteCancelled(*account_, jobs, false);
 }
 
 std::string MailJob::LoginPlace() const {

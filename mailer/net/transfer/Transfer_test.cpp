@@ -497,12 +497,17 @@ TEST(Pop3Job, StoresATypedPasswordOnlyAfterTheServerHasAcceptedIt) {
     typed = {"a sentence"};
     EXPECT_EQ(office.Fetch(greeting + refused + login("a sentence", "S: -ERR no\n")), "");
     EXPECT_EQ(office.account->GetPassword(), "secret");
+    // The next check tries the stored one by itself.
+    CachedLogins& logins = *office.context.cachedLogins;
+    EXPECT_FALSE(logins.WasCancelled(*office.account, LogCategory::Fetch));
 
     // The connection breaks before the server has answered, so the next one tries it without a question.
     typed = {"new"};
     office.Fetch(greeting + refused + login("new", "CLOSE"));
     EXPECT_EQ(office.account->GetPassword(), "secret");
+    logins.NoteCancelled(*office.account, LogCategory::Send, true);
     EXPECT_EQ(office.Fetch(greeting + login("new", done)), "");
+    EXPECT_FALSE(logins.WasCancelled(*office.account, LogCategory::Send));
     EXPECT_EQ(office.account->GetPassword(), "new");
     EXPECT_FALSE(office.account->Get(AccountProperty::NewPasswordPending));
 }

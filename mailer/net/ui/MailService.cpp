@@ -107,6 +107,11 @@ void MailService::Begin() {
     // Accounts came or went, or have other settings.
     watcher_ = store_.Changes().Watch([this](const FolderChange& change) {
         if (change.folder == 0 || change.settings) SetTimer();
+        // The user may have entered the password that was missing.
+        const TMailFolder* folder = change.settings ? store_.FindFolderByNumber(change.folder) : nullptr;
+        if (!folder || !folder->IsRoot()) return;
+        for (const LogCategory jobs : {LogCategory::Fetch, LogCategory::Send})
+            context_->cachedLogins->NoteCancelled(folder->Account(), jobs, false);
     });
 }
 
