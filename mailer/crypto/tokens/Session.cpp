@@ -183,9 +183,10 @@ Status Work::AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasR
     std::optional<std::string> answer = Prompts()->AskPin(question, use.stop_);
     if (!answer || (answer->empty() && !question.isOnReader)) return Cancelled();
     const std::optional<int> minutes = Prompts()->MinutesLoggedIn();
-    pin = std::make_shared<const Pin>(*answer, !minutes       ? platform::SystemTime()
-                                               : *minutes > 0 ? Now() + std::chrono::minutes(*minutes)
-                                                              : platform::SystemTime::max());
+    pin = std::make_shared<const Pin>(token, *answer,
+                                      !minutes       ? platform::SystemTime()
+                                      : *minutes > 0 ? Now() + std::chrono::minutes(*minutes)
+                                                     : platform::SystemTime::max());
     Wipe(*answer);
     return {};
 }

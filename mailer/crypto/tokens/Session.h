@@ -11,6 +11,7 @@ namespace mailer::tokens {
 
 // A PIN that was just entered. It is empty if that happens on the reader.
 struct Pin {
+    Token token;
     std::string text;
     platform::SystemTime loggedInUntil; // unless a TokenUse needs the login for longer
 

@@ -69,6 +69,12 @@ std::vector<Place> FindPlaces() {
     return places;
 }
 
+bool Holds(CK_FUNCTION_LIST& driver, CK_SLOT_ID slot, const Token& token) {
+    CK_TOKEN_INFO info{};
+    return driver.C_GetTokenInfo(slot, &info) == CKR_OK && TextOf(info.serialNumber) == token.serial &&
+           TextOf(info.label) == token.label;
+}
+
 bool IsLoggedIn(const CK_SESSION_INFO& session) {
     return session.state == CKS_RO_USER_FUNCTIONS || session.state == CKS_RW_USER_FUNCTIONS;
 }
@@ -187,7 +193,11 @@ CK_RV Slot::LogIn(const Pin* pin) {
         if (users_ > 0 || Now() < loggedInUntil_) return CKR_OK;
         driver_.C_Logout(login_);
     }
-    const CK_RV result = pin ? pin->LogIn(driver_, login_, CKU_USER) : kNeedsPin;
+    // While the driver hung, another card may have been put into the reader. Its PIN would count as wrong.
+    const bool isOther = pin && !Holds(driver_, id_, pin->token);
+    const CK_RV result = isOther ? CKR_TOKEN_NOT_PRESENT
+                         : pin   ? pin->LogIn(driver_, login_, CKU_USER)
+                                 : kNeedsPin;
     if (result == CKR_OK)
         loggedInUntil_ = pin->loggedInUntil;
     else

@@ -233,6 +233,17 @@ TEST_F(TokenTest, ARefusedPinIsNeverTriedAgain) {
     EXPECT_EQ(faults->logins, 2);
 }
 
+TEST_F(TokenTest, APinIsNeverTriedOnAnotherCard) {
+    const std::string reference = AddRsa();
+    TestPrompts prompts({"1234"});
+    faults->sessionsUntilOther = 2; // The first one finds that the PIN is necessary.
+    TokenUse use{std::stop_token()};
+    EXPECT_EQ(Sign(reference, use), "");
+    EXPECT_THAT(prompts.questions, SizeIs(1));
+    EXPECT_THAT(prompts.pleas, SizeIs(1));
+    EXPECT_EQ(faults->logins, 0);
+}
+
 TEST_F(TokenTest, OneQuestionIsEnoughForSeveralThreads) {
     const std::string reference = AddRsa();
     for (int round = 0; round < 5; ++round) {

@@ -42,7 +42,14 @@ CK_FUNCTION_LIST Wrap() {
         if (driverFaults.isUnplugged) return CKR_TOKEN_NOT_PRESENT;
         const CK_RV result = real->C_GetTokenInfo(slot, info);
         info->flags |= driverFaults.flags;
+        if (driverFaults.isOther) info->serialNumber[0] = '-';
         return result;
+    };
+    list.C_OpenSession = [](CK_SLOT_ID slot, CK_FLAGS flags, void* data, CK_NOTIFY notify,
+                            CK_SESSION_HANDLE* session) -> CK_RV {
+        if (driverFaults.sessionsUntilOther > 0 && --driverFaults.sessionsUntilOther == 0)
+            driverFaults.isOther = true;
+        return real->C_OpenSession(slot, flags, data, notify, session);
     };
     list.C_GetSessionInfo = [](CK_SESSION_HANDLE session, CK_SESSION_INFO* info) -> CK_RV {
         return driverFaults.isUnplugged ? CKR_SESSION_HANDLE_INVALID : real->C_GetSessionInfo(session, info);
