@@ -48,7 +48,8 @@ Tray FindTray() {
     return mayAskQt && QSystemTrayIcon::isSystemTrayAvailable() ? Tray::Shown : Tray::Missing;
 }
 
-// Qt adds its own states to those that a hidden window has.
+// Qt adds its own states to those that a hidden window has. It offers the focus to each window, also to one
+// that does not accept it. If Metacity chooses that one when another closes, no window gets the keys.
 void KeepOutOfTaskBar(QWidget& window) {
     xcb_connection_t* connection = XConnection();
     if (!connection) return;
@@ -56,6 +57,12 @@ void KeepOutOfTaskBar(QWidget& window) {
                                  GetXAtom(connection, "_NET_WM_STATE_SKIP_PAGER")};
     xcb_change_property(connection, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window.winId()),
                         GetXAtom(connection, "_NET_WM_STATE"), XCB_ATOM_ATOM, 32, std::size(states), states);
+    if (!(window.windowFlags() & Qt::WindowDoesNotAcceptFocus)) return;
+    const xcb_atom_t protocols[] = {GetXAtom(connection, "WM_DELETE_WINDOW"),
+                                    GetXAtom(connection, "_NET_WM_PING")};
+    xcb_change_property(connection, XCB_PROP_MODE_REPLACE, static_cast<xcb_window_t>(window.winId()),
+                        GetXAtom(connection, "WM_PROTOCOLS"), XCB_ATOM_ATOM, 32, std::size(protocols),
+                        protocols);
 }
 
 void EndStartupNotice(QWidget* window, std::string_view id) {
