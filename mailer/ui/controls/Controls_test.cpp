@@ -322,9 +322,13 @@ TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     };
     press(Qt::Key_A, QStringLiteral("a"));
     EXPECT_EQ(contacts.text(), u"a");
-    QTest::mouseClick(mail.windowHandle(), Qt::LeftButton);
+    contacts.hide(); // Esc may have closed it, too.
     press(Qt::Key_B, QStringLiteral("b"));
     EXPECT_EQ(mail.text(), u"b");
+    contacts.show();
+    QTest::mouseClick(mail.windowHandle(), Qt::LeftButton);
+    press(Qt::Key_C, QStringLiteral("c"));
+    EXPECT_EQ(mail.text(), u"bc");
 }
 
 TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {

@@ -43,11 +43,14 @@ void BringBackAfterDialogs() {
     }
 }
 
-QWindowList VisibleWindows() {
-    QWindowList windows = QGuiApplication::topLevelWindows();
-    windows.removeIf([](const QWindow* each) {
-        return !each->isVisible() || (each->type() != Qt::Window && each->type() != Qt::Dialog);
-    });
+// Those that are gone become null, as a new window may have the address of an old one.
+using Windows = QList<QPointer<const QWindow>>;
+
+Windows VisibleWindows() {
+    Windows windows;
+    for (const QWindow* each : QGuiApplication::topLevelWindows())
+        if (each->isVisible() && (each->type() == Qt::Window || each->type() == Qt::Dialog))
+            windows.push_back(each);
     return windows;
 }
 
@@ -55,9 +58,8 @@ QWindowList VisibleWindows() {
 // arrive there meanwhile go to the right window, too.
 class WayBack final : public QObject {
 public:
-    // `others` are the windows that must not get its keys. They may be gone.
-    WayBack(QWidget& window, QWindowList others)
-        : QObject(&window), window_(window), others_(std::move(others)) {
+    // `others` are the windows that must not get its keys.
+    WayBack(QWidget& window, Windows others) : QObject(&window), window_(window), others_(std::move(others)) {
         others_.removeOne(window.windowHandle());
         QTimer::singleShot(kReturnTime, this, &QObject::deleteLater);
         newest_ = this;
@@ -65,14 +67,20 @@ public:
 
     void TakeFocus() {
         connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* chosen) {
-            if (others_.contains(chosen) && !std::exchange(hasInsisted_, true)) window_.activateWindow();
+            if (newest_ == this && chosen && IsMistaken(chosen) && !std::exchange(hasInsisted_, true))
+                window_.activateWindow();
         });
         window_.activateWindow();
     }
 
     // Returns whether the key was not for this window, but for the one that is about to get the focus.
-    static bool Redirect(const QWindow& window, QEvent& key) {
-        if (!IsMistaken(&window)) return false;
+    static bool Redirect(const QWindow& window, QKeyEvent& key) {
+        if (!IsMistaken(&window)) {
+            // These begin the choice of another window, such as Alt+Tab.
+            constexpr Qt::Key kChoosing[] = {Qt::Key_Alt, Qt::Key_Meta, Qt::Key_Super_L, Qt::Key_Super_R};
+            if (std::ranges::find(kChoosing, key.key()) != std::end(kChoosing)) Cancel();
+            return false;
+        }
         key.accept();
         if (key.type() == QEvent::ShortcutOverride) return true;
         const std::unique_ptr<QEvent> copy(key.clone());
@@ -82,7 +90,7 @@ public:
     // Returns whether the window has got the focus, or none has, while another one is about to get it.
     static bool IsMistaken(const QWindow* window) {
         const QWindow* target = newest_ ? newest_->window_.windowHandle() : nullptr;
-        return target && !target->property(kIsBlocked).toBool() &&
+        return target && target->isVisible() && !target->property(kIsBlocked).toBool() &&
                (!window || newest_->others_.contains(window));
     }
     // The user has chosen a window.
@@ -91,7 +99,7 @@ public:
 private:
     static inline QPointer<WayBack> newest_;
     QWidget& window_;
-    QWindowList others_;
+    Windows others_;
     bool hasInsisted_ = false;
 };
 
@@ -118,7 +126,7 @@ protected:
             if (!wasActive_) return false;
             QTimer::singleShot(0, this, [this, way = QPointer(new WayBack(window_, others_))] {
                 // The dialog may have opened a window, and the user goes on there.
-                const auto isKnown = [this](QWindow* each) { return others_.contains(each); };
+                const auto isKnown = [this](const QWindow* each) { return others_.contains(each); };
                 const bool returns = !isBlocked_ && std::exchange(wasActive_, false) && window_.isVisible() &&
                                      std::ranges::all_of(VisibleWindows(), isKnown);
                 if (way && returns)
@@ -136,7 +144,7 @@ private:
     }
 
     QWidget& window_;
-    QWindowList others_; // Those that were visible before the dialog. They may be gone.
+    Windows others_; // Those that were visible before the dialog.
     bool isBlocked_ = false, wasActive_ = false;
 };
 
