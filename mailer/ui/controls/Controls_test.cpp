@@ -457,6 +457,27 @@ TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
     EXPECT_EQ(clicks, 0);
 }
 
+TEST_F(Controls, ALetterAnswersAQuestionThatTheTitleBarHasOpened) {
+    TypingGuard::Install();
+    QPlainTextEdit text;
+    QDialog question;
+    QPushButton no(QStringLiteral("&No"), &question);
+    int clicks = 0;
+    QObject::connect(&no, &QPushButton::clicked, [&] { ++clicks; });
+    text.show();
+    text.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&text));
+    QTest::keyClick(text.windowHandle(), Qt::Key_A);
+    QCloseEvent closing;
+    QSpontaneKeyEvent::setSpontaneous(&closing);
+    qApp->notify(text.windowHandle(), &closing);
+    question.show();
+    question.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&question));
+    QTest::keyClick(question.windowHandle(), Qt::Key_Space);
+    EXPECT_EQ(clicks, 1);
+}
+
 TEST_F(Controls, AWindowThatStaysOnTopMakesWayForADialog) {
     WindowInput::Install();
     QWidget window(nullptr, Qt::WindowStaysOnTopHint);

@@ -129,6 +129,9 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             std::erase_if(newcomers_,
                           [&](const Newcomer& each) { return !each.refusesText || each.window == watched; });
             return false;
+        case QEvent::Close: // The desktop keeps the click into the title bar, and Alt+F4, to itself.
+            if (event->spontaneous()) sinceTyping_.invalidate();
+            return false;
         case QEvent::Show:
             if (watched->isWindowType()) NoteShown(static_cast<QWindow&>(*watched));
             return false;
