@@ -391,8 +391,7 @@ void TUserDialog::CopyOldMail() {
 // Copies the account's large files, and then goes on with accept(). Returns false if there are none.
 bool TUserDialog::CopyFilesTo(const std::filesystem::path& home) {
     if (!environment_.services) return false;
-    return CopyAhead(environment_.services->executor, this,
-                     FilesToMove(environment_.store, *draft_.account, home),
+    return CopyAhead(*environment_.services, this, FilesToMove(environment_.store, *draft_.account, home),
                      [this](std::shared_ptr<CopiesAhead> made) {
                          copies_ = std::move(made);
                          accept();

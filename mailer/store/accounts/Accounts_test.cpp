@@ -243,22 +243,35 @@ TEST(Accounts, AMoveTakesOnlyCopiesThatAreStillTrue) {
     fs::create_directories(folder / "disk");
     std::ofstream(kept) << "text";
     std::ofstream(changed) << "old text";
-    const auto copiesLeft = [&] { return fs::exists(folder / "disk" / ".velora-copied"); };
+    TestContext test;
+    fs::create_directories(test.context.dataFolder);
+    const auto copiesLeft = [&] {
+        fs::path found;
+        for (const fs::directory_entry& entry : fs::directory_iterator(folder / "disk"))
+            if (entry.path().filename().string().starts_with(".velora-")) found = entry.path();
+        return found;
+    };
     {
-        CopiesAhead stopped({{from, to, true}});
-        const Status made = stopped.Make([](std::uint64_t, std::uint64_t) { return false; });
+        CopiesAhead stopped(test.context, {{from, to, true}});
+        const Status made = stopped.Make([&](std::uint64_t, std::uint64_t) {
+            EXPECT_NE(copiesLeft(), fs::path());
+            CopiesAhead::RemoveLeftovers(test.context); // as the next start does after a crash
+            EXPECT_EQ(copiesLeft(), fs::path());
+            return false;
+        });
         EXPECT_EQ(made.error().kind, ErrorKind::Cancelled);
     }
-    EXPECT_FALSE(copiesLeft());
+    EXPECT_EQ(copiesLeft(), fs::path());
     {
-        CopiesAhead copies({{from, to, true}});
+        CopiesAhead copies(test.context, {{from, to, true}});
         ASSERT_TRUE(copies.Make([](std::uint64_t, std::uint64_t total) { return total == 12; }));
-        for (const fs::directory_entry& entry : fs::directory_iterator(folder / "disk" / ".velora-copied"))
+        for (const fs::directory_entry& entry : fs::directory_iterator(copiesLeft()))
             fs::create_hard_link(entry, folder / entry.path().filename().string());
         std::ofstream(changed) << "new text";
         ASSERT_TRUE(MoveFolder(from, to, [] { return Status(); }));
     }
-    EXPECT_FALSE(copiesLeft() || fs::exists(from));
+    EXPECT_EQ(copiesLeft(), fs::path());
+    EXPECT_FALSE(fs::exists(from));
     EXPECT_EQ(fs::hard_link_count(to / "kept"), 2u) << "copied once more";
     EXPECT_EQ(fs::hard_link_count(to / "changed"), 1u);
     std::string text;

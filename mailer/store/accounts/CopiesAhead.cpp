@@ -7,11 +7,16 @@
 #include <chrono>
 #include <map>
 #include <mutex>
+#include <set>
 #include <thread>
 
+#include "core/Ascii.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
+#include "crypto/Hash.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/MoveFolder.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -20,7 +25,10 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr char kDirectoryName[] = ".velora-copied";
+constexpr std::string_view kDirectoryName = ".velora-copied-";
+// In the data folder. Names the directories with the copies of one object, because after a crash nothing else
+// knows them. Each path ends with a zero.
+constexpr std::string_view kNoteName = "copied-ahead-";
 // Some file systems count the time of a change in steps of two seconds.
 constexpr std::chrono::seconds kClockStep{3};
 constexpr std::chrono::milliseconds kStopCheck{100};
@@ -52,19 +60,22 @@ struct Copy {
 std::mutex copiesMutex;
 std::map<fs::path, Copy> readyCopies; // by the original; guarded by copiesMutex
 
-// Returns a new directory on the disk where `to` is or will be.
-Result<fs::path> MakeDirectory(fs::path to) {
+// Returns the directory where `to` is or will be on its disk.
+fs::path NearestDirectory(fs::path to) {
     std::error_code failure;
     while (!fs::is_directory(to, failure) && to.has_relative_path()) to = to.parent_path();
-    to /= kDirectoryName;
-    fs::remove_all(to, failure);
-    if (auto made = platform::MakeFolders(to); !made) return made.error();
     return to;
 }
 
+// A directory that is not there may be on a disk that was removed. Returns false for it.
+bool RemoveCopies(const fs::path& directory) {
+    std::error_code failure;
+    return fs::remove_all(directory, failure) > 0 && !failure;
 }
 
-CopiesAhead::CopiesAhead(const std::vector<Move>& moves) {
+}
+
+CopiesAhead::CopiesAhead(const StoreContext& context, const std::vector<Move>& moves) : context_(context) {
     for (const Move& move : moves)
         for (const fs::directory_entry& entry : ListDirectory(move.from)) {
             std::error_code failure;
@@ -80,8 +91,24 @@ CopiesAhead::~CopiesAhead() { Drop(); }
 void CopiesAhead::Drop() {
     const std::lock_guard guard(copiesMutex);
     for (const File& file : files_) readyCopies.erase(file.original);
+    std::erase_if(made_, RemoveCopies);
     std::error_code ignored;
-    for (const fs::path& directory : made_) fs::remove_all(directory, ignored);
+    if (made_.empty() && !note_.empty()) fs::remove(note_, ignored);
+}
+
+void CopiesAhead::RemoveLeftovers(const StoreContext& context) {
+    for (const fs::directory_entry& entry : ListDirectory(context.dataFolder)) {
+        if (!entry.path().filename().string().starts_with(kNoteName)) continue;
+        const auto note = context.files.Read(entry.path());
+        if (!note) continue;
+        bool areGone = true;
+        for (const fs::path directory : Split(*note, '\0')) {
+            if (directory.filename() == kStagingName) RemoveCopies(directory);
+            if (directory.filename().string().starts_with(kDirectoryName)) areGone &= RemoveCopies(directory);
+        }
+        std::error_code ignored;
+        if (areGone) fs::remove(entry.path(), ignored);
+    }
 }
 
 bool CopiesAhead::IsWorthwhile() const { return size_ > kQuickSize || files_.size() > kQuickCount; }
@@ -93,16 +120,24 @@ Status CopiesAhead::Make(const Progress& progress) {
 }
 
 Status CopiesAhead::MakeCopies(const Progress& progress) {
-    std::map<fs::path, fs::path> directories; // by the new one of the files
+    const std::string id = HexOfBytes(crypto::RandomBytes(4));
+    std::set<fs::path> directories, noted;
     std::vector<Copy> copies;
     for (const File& file : files_) {
-        fs::path& directory = directories[file.newDirectory];
-        if (directory.empty()) {
-            auto made = MakeDirectory(file.newDirectory);
-            if (!made) return made.error();
-            made_.push_back(directory = std::move(*made));
-        }
+        const fs::path directory = NearestDirectory(file.newDirectory) / (std::string(kDirectoryName) + id);
+        directories.insert(directory);
+        noted.insert({directory, file.newDirectory / kStagingName});
         copies.push_back({directory / std::to_string(copies.size()), {}});
+    }
+    std::string note;
+    for (const fs::path& directory : noted) note += directory.string() + '\0';
+    note_ = context_.dataFolder / (std::string(kNoteName) + id);
+    // Without it, the user can still move mail away from a full disk.
+    if (const Status noted = context_.files.Replace(note_, note, platform::Previous::Drop); !noted)
+        LogError("Records", noted.error().text);
+    for (const fs::path& directory : directories) {
+        if (auto made = platform::MakeFolders(directory); !made) return made;
+        made_.push_back(directory);
     }
     std::uint64_t done = 0;
     const auto advance = [&](std::uint64_t size) {
@@ -123,7 +158,8 @@ Status CopiesAhead::MakeCopies(const Progress& progress) {
             std::error_code ignored;
             fs::remove(copies[i].path, ignored);
             const Status copied = CopyFile(original, copies[i].path, advance);
-            if (!copied && Stamp(original) == before) return copied;
+            if (!copied && (copied.error().kind == ErrorKind::Cancelled || Stamp(original) == before))
+                return copied;
             copies[i].original = copied ? before : Stamp();
         }
     }
@@ -140,8 +176,12 @@ bool AreOnSameDisk(const fs::path& one, const fs::path& other) {
 bool TakeCopyAhead(const fs::path& original, const fs::path& target) {
     const std::lock_guard guard(copiesMutex);
     const auto found = readyCopies.find(original);
-    if (found == readyCopies.end() || Stamp(original) != found->second.original) return false;
+    if (found == readyCopies.end()) return false;
     std::error_code failure;
+    if (Stamp(original) != found->second.original) {
+        fs::remove(found->second.path, failure); // The disk may have no space for two.
+        return false;
+    }
     if (fs::exists(fs::symlink_status(target, failure))) return false;
     fs::rename(found->second.path, target, failure);
     return !failure;

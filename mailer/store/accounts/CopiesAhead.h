@@ -6,12 +6,13 @@
 #include <vector>
 
 #include "core/base/Result.h"
+#include "store/accounts/StoreContext.h"
 
 namespace mailer {
 
 // Copies of files that MoveFolder is about to move, made on a worker while the files are still in use. Moving
 // a file whose original has not changed since only renames the copy. The copies that are left are deleted
-// with this object, and those of a crashed run by the next one at the same place.
+// with this object.
 class CopiesAhead {
 public:
     // The message base in the directory `from`, or all files there, will be moved to the directory `to`.
@@ -22,7 +23,7 @@ public:
     // Gets the bytes that have been copied and their total. Returns false to stop the work.
     using Progress = std::function<bool(std::uint64_t copied, std::uint64_t total)>;
 
-    explicit CopiesAhead(const std::vector<Move>& moves);
+    CopiesAhead(const StoreContext& context, const std::vector<Move>& moves);
     ~CopiesAhead();
     CopiesAhead(const CopiesAhead&) = delete;
     CopiesAhead& operator=(const CopiesAhead&) = delete;
@@ -32,6 +33,9 @@ public:
     // Files that are being changed all the time are left to MoveFolder. Call this once, on a worker.
     Status Make(const Progress& progress);
 
+    // Deletes what a run that crashed has left. Call this at the start.
+    static void RemoveLeftovers(const StoreContext& context);
+
 private:
     struct File {
         std::filesystem::path original, newDirectory;
@@ -39,9 +43,11 @@ private:
     Status MakeCopies(const Progress& progress);
     void Drop();
 
+    const StoreContext& context_;
     std::vector<File> files_;
     std::uint64_t size_ = 0;
     std::vector<std::filesystem::path> made_; // directories
+    std::filesystem::path note_;
 };
 
 // Returns whether files can be moved by renaming them. Both directories must exist.

@@ -11,14 +11,6 @@ namespace mailer {
 
 namespace fs = std::filesystem;
 
-namespace {
-
-// Copies are made in this directory and get their final names only when all are complete. A crash therefore
-// leaves nothing that looks like an account, and the next attempt removes it.
-constexpr char kStagingName[] = ".velora-moving";
-
-}
-
 Status MoveFolder(const fs::path& from, const fs::path& to, const std::function<Status()>& switchOver,
                   const std::function<bool(std::string_view)>& accept) {
     std::vector<fs::path> made, copied; // parents first

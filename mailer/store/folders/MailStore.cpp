@@ -10,6 +10,7 @@
 #include "core/Unicode.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/CopiesAhead.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/AccountOrder.h"
@@ -65,6 +66,7 @@ Status MailStore::Load() {
     std::error_code ignored;
     const bool countsAreStale = fs::exists(mark, ignored);
     TTmpMailFolder::RemoveLeftovers(context_.dataFolder);
+    CopiesAhead::RemoveLeftovers(context_);
     // A full disk must not keep the user from reading mail.
     if (auto file = platform::File::Open(mark, platform::OpenMode::Create);
         !file && file.error().kind != ErrorKind::NoSpace)

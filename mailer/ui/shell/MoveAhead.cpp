@@ -8,6 +8,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/TaskExecProcessor.h"
 #include "ui/shell/RunInBackground.h"
+#include "ui/shell/Services.h"
 #include "ui/shell/TextNames.h"
 
 namespace mailer {
@@ -49,9 +50,9 @@ std::vector<CopiesAhead::Move> FilesToMove(MailStore& store, const TUser& accoun
     return moves;
 }
 
-bool CopyAhead(TaskExecutor& executor, QWidget* owner, const std::vector<CopiesAhead::Move>& moves,
+bool CopyAhead(Services& services, QWidget* owner, const std::vector<CopiesAhead::Move>& moves,
                std::function<void(std::shared_ptr<CopiesAhead>)> done) {
-    const auto copies = std::make_shared<CopiesAhead>(moves);
+    const auto copies = std::make_shared<CopiesAhead>(services.store.Context(), moves);
     if (!copies->IsWorthwhile()) return false;
     owner->setEnabled(false); // This would also disable a progress window that exists already.
     const TTaskExecProcessor progress(owner);
@@ -63,7 +64,7 @@ bool CopyAhead(TaskExecutor& executor, QWidget* owner, const std::vector<CopiesA
             return !stop.stop_requested() && !updater->CheckStop();
         });
     };
-    RunInBackground(executor, owner, work,
+    RunInBackground(services.executor, owner, work,
                     [owner, copies, progress, done = std::move(done)](const Status& made) {
                         progress.Finish();
                         owner->setEnabled(true);

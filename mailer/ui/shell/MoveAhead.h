@@ -11,7 +11,7 @@ class QWidget;
 namespace mailer {
 
 class MailStore;
-class TaskExecutor;
+struct Services;
 class TMailFolder;
 class TUser;
 
@@ -27,7 +27,7 @@ std::vector<CopiesAhead::Move> FilesToMove(MailStore& store, const TUser& accoun
 // window belongs to the dialog `owner`, which is disabled meanwhile. `done` is called with the copies, which
 // must live until the files have been moved, unless the user cancels or the copying fails. Returns false,
 // without calling it, if the files are small.
-bool CopyAhead(TaskExecutor& executor, QWidget* owner, const std::vector<CopiesAhead::Move>& moves,
+bool CopyAhead(Services& services, QWidget* owner, const std::vector<CopiesAhead::Move>& moves,
                std::function<void(std::shared_ptr<CopiesAhead>)> done);
 
 }

@@ -578,7 +578,7 @@ bool TFolderEditor::Apply() {
         return false;
     }
     const bool mayMove = Folder() && kind_ == FolderKind::Local && !isFixed_ && !copies;
-    if (mayMove && CopyAhead(services_.executor, this, BasesToMove(*Folder(), *Parent(), ChosenDirectory()),
+    if (mayMove && CopyAhead(services_, this, BasesToMove(*Folder(), *Parent(), ChosenDirectory()),
                              [this](std::shared_ptr<CopiesAhead> made) {
                                  copies_ = std::move(made);
                                  accept();
