@@ -31,6 +31,7 @@ namespace {
 constexpr char kGuide[] =
 #include "UserGuide.inc"
     ;
+constexpr char kGuideName[] = "UserGuide";
 constexpr NameId kLanguages = "QueryLanguages"_id, kWizards = "GetWizards"_id;
 
 void SetHintLanguage(const Services& services) {
@@ -174,6 +175,17 @@ bool IsOwnerOf(const QWidget& owner, const QWidget* window) {
                       owner.windowHandle()->isAncestorOf(child->windowHandle()));
 }
 
+QWidget* MakeGuide() {
+    auto* guide = new QTextBrowser;
+    guide->setObjectName(kGuideName);
+    guide->setWindowTitle(Lng(NamedText::GuideCaption));
+    guide->document()->setDocumentMargin(16);
+    guide->setMarkdown(QString::fromUtf8(kGuide));
+    guide->resize(760, 680);
+    QObject::connect(new QShortcut(Qt::Key_Escape, guide), &QShortcut::activated, guide, &QWidget::close);
+    return guide;
+}
+
 void Present(QWidget& window) {
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.show();
@@ -214,24 +226,18 @@ std::vector<DynamicItem> HelpFeature::Items(NameId query) {
 }
 
 void HelpFeature::ShowGuide(TProperty&) {
-    if (!guide_) {
-        auto* guide = new QTextBrowser;
-        guide->setObjectName("UserGuide");
-        guide->setWindowTitle(Lng(NamedText::GuideCaption));
-        guide->document()->setDocumentMargin(16);
-        guide->setMarkdown(QString::fromUtf8(kGuide));
-        guide->resize(760, 680);
-        QObject::connect(new QShortcut(Qt::Key_Escape, guide), &QShortcut::activated, guide, &QWidget::close);
-        guide_ = guide;
-    }
     QWidget* dialog = QApplication::activeModalWidget();
-    // A box over the guide blocks it, and cannot own what it is owned by.
-    if (dialog && IsOwnerOf(*guide_, dialog)) return;
+    QWidget* guide = guide_;
+    // A guide is blocked by a dialog that it owns. That dialog gets another one.
+    if (guide && dialog && IsOwnerOf(*guide, dialog))
+        guide = dialog->findChild<QTextBrowser*>(kGuideName, Qt::FindDirectChildrenOnly);
+    if (!guide) guide = MakeGuide();
+    if (!guide_) guide_ = guide;
     const QWidget* asking = dialog ? dialog : QApplication::activeWindow();
     // A window that is no child of the modal dialog would get no input.
-    if (dialog) guide_->setParent(dialog, Qt::Window);
-    Present(*guide_);
-    if (asking) ScrollToHeading(static_cast<QTextBrowser&>(*guide_), TopicOf(*asking));
+    if (dialog) guide->setParent(dialog, Qt::Window);
+    Present(*guide);
+    if (asking) ScrollToHeading(static_cast<QTextBrowser&>(*guide), TopicOf(*asking));
 }
 
 void HelpFeature::ShowTip(TProperty&) {
