@@ -5,6 +5,8 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QPushButton>
+#include <QScrollArea>
+#include <QScrollBar>
 #include <QSpinBox>
 #include <QStackedWidget>
 #include <QTimer>
@@ -86,6 +88,25 @@ unsigned ScopeOf(const SettingsPage& page) {
     return mask;
 }
 
+// On a small screen, contents that are too high scroll. Without this, Qt squeezes them.
+QScrollArea* MakeColumnScrollable(QWidget& column) {
+    auto* area = new QScrollArea;
+    area->setFrameShape(QFrame::NoFrame);
+    area->setFocusPolicy(Qt::NoFocus);
+    area->setHorizontalScrollBarPolicy(Qt::ScrollBarAlwaysOff);
+    area->setWidgetResizable(true);
+    area->setWidget(&column);
+    const auto fitWidth = [area] {
+        const QScrollBar* bar = area->verticalScrollBar();
+        area->setMinimumWidth(area->widget()->minimumSizeHint().width() +
+                              (bar->maximum() > 0 ? bar->sizeHint().width() : 0));
+    };
+    QObject::connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, area, fitWidth);
+    QObject::connect(area->horizontalScrollBar(), &QScrollBar::rangeChanged, area, fitWidth); // other texts
+    fitWidth();
+    return area;
+}
+
 }
 
 SearchForm::SearchForm(Services& services, Ref<TUser> account)
@@ -113,6 +134,7 @@ SearchForm::SearchForm(Services& services, Ref<TUser> account)
     setStretchFactor(1, 1);
     setSizes({200, 300});
     BuildAttributes();
+    attributesPage_ = MakeColumnScrollable(*attributes_);
 }
 
 QWidget* SearchForm::BuildWebPanel() {
@@ -165,7 +187,8 @@ QWidget* SearchForm::BuildFolderPanel() {
     label->setBuddy(lookIn_);
     tree_->setAccessibleName(label->text().remove(u'&'));
 
-    auto* side = new QVBoxLayout;
+    auto* side = new QVBoxLayout(new QWidget);
+    side->setContentsMargins({});
     side->addWidget(label);
     side->addWidget(lookIn_);
     side->addSpacing(8);
@@ -188,7 +211,7 @@ QWidget* SearchForm::BuildFolderPanel() {
     auto* line = new QHBoxLayout(new QWidget);
     line->setContentsMargins({});
     line->addWidget(tree_, 1);
-    line->addLayout(side);
+    line->addWidget(MakeColumnScrollable(*side->parentWidget()));
     return line->parentWidget();
 }
 
@@ -247,7 +270,7 @@ bool SearchForm::eventFilter(QObject* object, QEvent* event) {
     return QSplitter::eventFilter(object, event);
 }
 
-QWidget& SearchForm::AttributesPage() const { return *attributes_; }
+QWidget& SearchForm::AttributesPage() const { return *attributesPage_; }
 SearchForm::Mode SearchForm::GetMode() const { return static_cast<Mode>(modes_->currentIndex()); }
 void SearchForm::SetMode(Mode mode) { modes_->setCurrentIndex(static_cast<int>(mode)); }
 

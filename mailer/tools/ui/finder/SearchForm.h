@@ -69,6 +69,7 @@ private:
     filters::TConditionFrame* condition_;
     HistoryCombo* query_;
     SettingsPage *scope_, *attributes_;
+    QWidget* attributesPage_;
     FolderView* tree_;
     QComboBox* lookIn_;
     std::vector<TColorGroup> colourGroups_; // which can be chosen
