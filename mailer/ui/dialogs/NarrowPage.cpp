@@ -130,12 +130,13 @@ void BreakRow(QBoxLayout& row, int width) {
         return sum;
     };
     row.setDirection(QBoxLayout::TopToBottom);
-    // What follows a check box belongs to it.
+    // What follows a check box belongs to it, except for the other choices of a group.
+    const auto isChoice = [](const Part& part) { return qobject_cast<QRadioButton*>(part.item->widget()); };
     int indent = 0, used = 0;
-    if (const QWidget* first = groups.front().front().item->widget();
-        qobject_cast<const QCheckBox*>(first) || qobject_cast<const QRadioButton*>(first))
-        indent = first->style()->pixelMetric(QStyle::PM_IndicatorWidth) +
-                 first->style()->pixelMetric(QStyle::PM_CheckBoxLabelSpacing);
+    if (const Part& first = groups.front().front();
+        isChoice(first) || qobject_cast<QCheckBox*>(first.item->widget()))
+        indent = first.item->widget()->style()->pixelMetric(QStyle::PM_IndicatorWidth) +
+                 first.item->widget()->style()->pixelMetric(QStyle::PM_CheckBoxLabelSpacing);
     QHBoxLayout* line = nullptr;
     const auto endLine = [&] {
         bool grows = false;
@@ -147,7 +148,7 @@ void BreakRow(QBoxLayout& row, int width) {
         const int needed = widthOf(parts);
         if (!line || used + gap + needed > width) {
             endLine();
-            const int margin = line ? indent : 0;
+            const int margin = line && !isChoice(parts.front()) ? indent : 0;
             line = new QHBoxLayout;
             line->setContentsMargins(margin, 0, 0, 0);
             line->setSpacing(gap);
