@@ -163,6 +163,13 @@ Status CopiesAhead::MakeCopies(const Progress& progress) {
             copies[i].original = copied ? before : Stamp();
         }
     }
+    // Without its disk, the move would go on into the empty directory where that was mounted.
+    const auto missing = std::make_error_code(std::errc::no_such_file_or_directory);
+    std::error_code ignored;
+    for (const fs::path& directory : directories)
+        if (!fs::is_directory(directory, ignored))
+            return Error(FormatText(NamedText::DirectoryNotCopied,
+                                    files_.front().original.parent_path().string(), missing.message()));
     const std::lock_guard guard(copiesMutex);
     for (std::size_t i = 0; i < files_.size(); ++i)
         if (copies[i].original != Stamp()) readyCopies[files_[i].original] = copies[i];
