@@ -147,10 +147,10 @@ protected:
         return queue->Call(ask, stop).value_or(std::nullopt);
     }
 
-    // Makes a rule for new mail whose text contains "urgent".
-    void Use(const std::string& action) {
+    // Makes a rule for new mail, usually for texts that contain "urgent".
+    void Use(const std::string& action, const std::string& condition = "0`4`0`urgent") {
         const std::string text =
-            "beginFilter\nName: r\nFilter: 0`4`0`urgent\n" + action + "\nIsActive\nendFilter\n";
+            "beginFilter\nName: r\nFilter: " + condition + "\n" + action + "\nIsActive\nendFilter\n";
         std::string_view rest = text;
         const auto rule = std::make_shared<filters::TMessageFilter>();
         filters::ReadRuleText(*rule, rest, rules->offices.TextContext());
@@ -194,6 +194,23 @@ for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'g
         }
     EXPECT_TRUE(Eventually([&] { return OnServer(work) == "new:"; })) << OnServer(work);
     EXPECT_EQ(Other("show(junk); show(profile.sent); show(profile.trash)"), "spam:mine:gone:");
+}
+
+TEST_P(RulesAtProvider, AMessageIsPassedOnOnceTheServerHandsOutItsText) {
+    Use("Redirect address eve@x\nIsSendQueue", "0`2`0`a");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+fetch = Session.do_fetch
+Session.do_fetch = lambda self, words, by_uid: (
+    'NO Later' if 'PEEK[]' in str(words) else fetch(self, words, by_uid))
+add('INBOX', 'a'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(
+        Eventually([&] { return Other("print(any('Later' in line for line in log), end='')") == "True"; }));
+    const Ref<FolderHandle> outbox = engine->Tree().Outbox()->Handle();
+    EXPECT_EQ(outbox->GetCounts().total, 0);
+    Other("Session.do_fetch = fetch");
+    EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
 }
 
 // Gmail keeps the first of two messages with the same Message-ID.

@@ -155,6 +155,7 @@ const Ref<TMsgContent>& TBaseMsgSource::Content() {
         if (folder_->FetchBodies({&number, 1})) message_->record.flags &= ~MessageFlag::Incomplete;
         Relocate(folder_, message_);
     }
+    lacksText_ = !Record().Complete();
     return content_ = LoadContent(false);
 }
 

@@ -29,6 +29,8 @@ public:
     const TMailMessage& Message() const { return *message_; }
     // The content, loaded on first use. Null if it cannot be read.
     const Ref<TMsgContent>& Content();
+    // Returns true if the content could not be loaded because it is still on its server.
+    bool LacksText() const { return lacksText_; }
     // Frees the texts when the run is over.
     void ReleaseTexts();
 
@@ -92,7 +94,7 @@ private:
     Ref<FolderHandle> moveTo_;
     bool deletesOnServer_ = false;
     Deletion deletion_ = Deletion::None;
-    bool wasCommitted_ = false;
+    bool wasCommitted_ = false, lacksText_ = false;
     std::vector<std::string> failures_;
 };
 

@@ -147,8 +147,11 @@ private:
         } else {
             run.RunRule(request_.ruleUid);
         }
-        // A cancelled run that has changed nothing yet can start again from the beginning.
-        outcome.postponed = run.WasCancelled() && !message.WasCommitted();
+        // A run that has changed nothing yet can start again from the beginning. New mail whose text a server
+        // did not hand out is filtered with the next listing.
+        const bool lacksText = message.LacksText() && request_.mode == 0 &&
+                               std::ranges::count(request_.kinds, RuleSetKind::Incoming) > 0;
+        outcome.postponed = (run.WasCancelled() || lacksText) && !message.WasCommitted();
         if (outcome.postponed) return;
         outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());
         if (!notifies) return;
