@@ -378,8 +378,9 @@ TEST_P(Refused, WhatStaysIsSelectedAgainAndItsNeighbourIsNotRead) {
         if (isMarked) wanted_[SubjectOf(main_->CurrentMessage())].isRead = true;
         ASSERT_TRUE(Soon([&] { return !steps_.empty(); })); // The notice.
         // After a late answer, which only a very busy computer gets here, the user has gone on reading.
-        if (std::chrono::steady_clock::now() - start < std::chrono::seconds(5))
+        if (std::chrono::steady_clock::now() - start < std::chrono::seconds(5)) {
             EXPECT_TRUE(Soon([&] { return main_->CurrentMessage() == message; })) << steps_;
+        }
         RunOnPhone("del interruptions[:]");
         GetMail();
         EXPECT_EQ(FindSurprise(RunAndShow("pass")), "") << steps_;
