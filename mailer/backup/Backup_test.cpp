@@ -1067,6 +1067,17 @@ TEST_F(Backup, AnUpdateAloneSaysThatItIsOne) {
     EXPECT_THAT(fresh.prompts.asked, IsEmpty());
 }
 
+TEST_F(Backup, ARestoreWithoutAccountsDoesNotClaimToBringMail) {
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    fresh.prompts.answer = Answer::No;
+    const auto restore = [&](unsigned options) {
+        return fresh.Run<TRestoreThread>(RestoreRequest{.archives = {Open(file)}, .options = options}).notes;
+    };
+    EXPECT_THAT(restore(Option::All),
+                ElementsAre(HasSubstr("was left out"), HasSubstr("no account was selected")));
+    EXPECT_THAT(restore(Option::Preferences), ElementsAre(HasSubstr("was left out")));
+}
+
 TEST_F(Backup, ARestoredSecretDoesNotBecomeAProof) {
     using namespace AccountProperty;
     old.Ann().Set(MailServer, "mail.x.org");

@@ -353,6 +353,9 @@ Status TRestoreThread::RestoreAll() {
         }
     }
     if (accounts_.LostSecrets() && !request_.isSync) AddNote(GetLng(NamedText::RestoreSecretsLost));
+    if (!request_.isSync && (request_.options & Option::Folders) && request_.accounts.empty() &&
+        !ArchivedFolders(request_.archives).empty())
+        AddNote(GetLng(NamedText::RestoredNoAccount));
     if (lacksBase_) AddNote(GetLng(NamedText::RestoredUpdateOnly));
     for (const std::string& name : accounts_.KeptProtocols())
         AddNote(FormatText(NamedText::RestoreProtocolKept, name));
