@@ -197,7 +197,9 @@ for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'g
 }
 
 TEST_P(RulesAtProvider, AMessageIsPassedOnOnceTheServerHandsOutItsText) {
-    Use("Redirect address eve@x\nIsSendQueue", "0`2`0`a");
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    Use("PlaySound SystemSound\nRedirect address eve@x\nIsSendQueue", "0`2`0`a");
     ASSERT_EQ(Synced(Inbox()), "");
     Other(R"(
 fetch = Session.do_fetch
@@ -211,6 +213,7 @@ add('INBOX', 'a'))");
     EXPECT_EQ(outbox->GetCounts().total, 0);
     Other("Session.do_fetch = fetch");
     EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
+    EXPECT_EQ(sounds, 1);
 }
 
 // Gmail keeps the first of two messages with the same Message-ID.

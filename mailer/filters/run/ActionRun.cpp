@@ -72,6 +72,21 @@ std::uint32_t MarksOf(unsigned options) {
            (options & StoreSettings::MarkFlagged ? MessageFlag::Flagged : 0);
 }
 
+void PlaySound(const RuleServices& services, const SoundSettings& sound) {
+    const auto time = ToLocal(services.conditions.clock->NowSeconds()).sinceMidnight;
+    if ((sound.options & SoundSettings::OnlyInRange) &&
+        !IsInTimeRange(FormatTimeRange(sound.range), std::chrono::floor<std::chrono::minutes>(time)))
+        return;
+    if (sound.options & SoundSettings::SystemSound) {
+        if (const auto kind = SystemSoundOf(sound.options); !kind && services.beep)
+            services.beep();
+        else if (kind && services.playSystemSound)
+            services.playSystemSound(*kind);
+    } else if (services.playSound && !sound.file.empty()) {
+        services.playSound(PathMacros(services.conditions.dataFolder).Expand(sound.file));
+    }
+}
+
 }
 
 ActionRun::ActionRun(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, RunCause cause)
@@ -95,7 +110,8 @@ Status ActionRun::Perform(const TFilterAction& action, SendMode sendMode) {
         case Type::ActionList:
             return Execute(*action.As<NestedActions>());
         case Type::PlaySound:
-            PlaySound(action.As<SoundSettings>());
+            message_.DoWithCommit(
+                [&services = services_, sound = action.As<SoundSettings>()] { PlaySound(services, sound); });
             return {};
         case Type::SetUserParam:
             return SetText(action);
@@ -257,21 +273,6 @@ Status ActionRun::SetText(const TFilterAction& action) {
     else
         message_.SetValues({.memo = text});
     return {};
-}
-
-void ActionRun::PlaySound(const SoundSettings& sound) const {
-    const auto time = ToLocal(services_.conditions.clock->NowSeconds()).sinceMidnight;
-    if ((sound.options & SoundSettings::OnlyInRange) &&
-        !IsInTimeRange(FormatTimeRange(sound.range), std::chrono::floor<std::chrono::minutes>(time)))
-        return;
-    if (sound.options & SoundSettings::SystemSound) {
-        if (const auto kind = SystemSoundOf(sound.options); !kind && services_.beep)
-            services_.beep();
-        else if (kind && services_.playSystemSound)
-            services_.playSystemSound(*kind);
-    } else if (services_.playSound && !sound.file.empty()) {
-        services_.playSound(PathMacros(services_.conditions.dataFolder).Expand(sound.file));
-    }
 }
 
 Status ActionRun::ChangeAddressBook(const BookSettings& book, bool isAdding) {

@@ -26,7 +26,6 @@ private:
     void ChangeFlags(ActionType type);
     void ChangeTags(ActionType type, const std::string& tags);
     Status SetText(const TFilterAction& action);
-    void PlaySound(const SoundSettings& sound) const;
     Status ChangeAddressBook(const BookSettings& book, bool isAdding);
     Status Store(ActionType type, const StoreSettings& store);
     Status StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target);

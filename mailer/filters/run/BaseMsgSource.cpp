@@ -329,6 +329,8 @@ void TBaseMsgSource::Commit() {
 }
 
 void TBaseMsgSource::Commit(std::span<TBaseMsgSource* const> sources) {
+    for (TBaseMsgSource* source : sources)
+        for (const std::function<void()>& effect : std::exchange(source->effects_, {})) effect();
     using Key = std::tuple<std::uint32_t, Step::Kind, std::uint32_t, decltype(KeyOf({}))>;
     for (;;) {
         std::map<Key, Batch> batches;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <span>
 #include <vector>
 
@@ -41,6 +42,8 @@ public:
     void MoveTo(Ref<FolderHandle> target, std::uint32_t marks);
     void DeleteFromServer() { deletesOnServer_ = true; }
     void DeleteMessage();
+    // Notes what must happen only once. A run that starts again from the beginning drops it.
+    void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
     // Later conditions and actions see this content.
     void UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature);
     bool IsDecrypted() const { return decryptedSignature_.has_value(); }
@@ -91,6 +94,7 @@ private:
 
     MessageValues values_;
     std::vector<Step> copies_;
+    std::vector<std::function<void()>> effects_;
     Ref<FolderHandle> moveTo_;
     bool deletesOnServer_ = false;
     Deletion deletion_ = Deletion::None;
