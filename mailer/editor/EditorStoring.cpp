@@ -33,6 +33,8 @@ namespace {
 using State = DraftSession::State;
 
 constexpr std::chrono::seconds kLongestServerWait{5}; // At the exit, if the message is safe.
+// At the exit. A token that signs the message may never answer, but a draft needs no signature.
+constexpr std::chrono::seconds kLongestProtecting{20};
 constexpr int kLongestSavePeriod = 24 * 60 * 60;
 
 Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer preset) {
@@ -472,8 +474,15 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     connect(this, &EditorStoring::StateChanged, &loop, [&] {
         if (session_->GetState() != State::Storing) loop.quit();
     });
-    QTimer::singleShot(limit, &loop, &QEventLoop::quit);
-    loop.exec(QEventLoop::ExcludeUserInputEvents);
+    const auto wait = [&](std::chrono::seconds time) {
+        QTimer::singleShot(time, &loop, &QEventLoop::quit);
+        loop.exec(QEventLoop::ExcludeUserInputEvents);
+    };
+    wait(std::min(limit, kLongestProtecting));
+    if (session_->GetState() == State::Storing && limit > kLongestProtecting) {
+        session_->StopProtecting();
+        wait(limit - kLongestProtecting);
+    }
     if (session_->GetState() == State::Storing) return Error(GetLng(NamedText::EdSaveTooSlow));
     return session_->GetState() == State::Failed ? Status(session_->GetError()) : Status();
 }

@@ -32,6 +32,24 @@ Error AccountDeleted(const TUser& account) {
     return {ErrorKind::NotFound, FormatText(NamedText::EdAccountDeleted, account.GetName())};
 }
 
+// Signs and encrypts until either side asks for a stop.
+class StoppableProtector final : public MessageProtector {
+public:
+    StoppableProtector(MessageProtector& engine, std::stop_token stop)
+        : engine_(engine), stop_(std::move(stop)) {}
+    Status Protect(std::shared_ptr<const ByteFile> plainMessage, const TUser& account, bool sign,
+                   bool encrypt, OutputStream& output, std::stop_token stop) override {
+        std::stop_source either;
+        const auto request = [&] { either.request_stop(); };
+        const std::stop_callback own(stop_, request), given(stop, request);
+        return engine_.Protect(std::move(plainMessage), account, sign, encrypt, output, either.get_token());
+    }
+
+private:
+    MessageProtector& engine_;
+    const std::stop_token stop_;
+};
+
 Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const AssemblyRequest& request,
                                       StoreAction& action, const DraftSession::Copy& previous,
                                       std::stop_token stop) {
@@ -130,9 +148,16 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     const TextId failed = request.isDraft ? NamedText::EdNotStored : NamedText::EdNotQueued;
     const std::string caption = FormatText(Text::PostponedSendingOfMessage, request.draft.Get("Subject"));
     state_ = State::Storing;
+    protecting_ = std::stop_source();
+    std::shared_ptr<MessageProtector> protector;
+    if (!request.isDraft && request.protection.protector) {
+        protector =
+            std::make_shared<StoppableProtector>(*request.protection.protector, protecting_.get_token());
+        request.protection.protector = protector.get();
+    }
     RunInBackground(
         services_.actions.Executor(),
-        [&services = services_, request = std::move(request), action, previous = copy_](
+        [&services = services_, request = std::move(request), protector, action, previous = copy_](
             std::stop_token stop) { return AssembleAndStore(services, request, *action, previous, stop); },
         [=, self = shared_from_this()](Result<StoreOutcome> outcome) {
             if (!outcome)

@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <memory>
+#include <stop_token>
 
 #include "editor/draft/Assembly.h"
 #include "net/transfer/SendFailures.h"
@@ -63,6 +64,10 @@ public:
     // `recipientsConfirmed` is set if the user has confirmed sending without encryption.
     Status StoreMessage(Draft draft, TEditContent content, Goal goal, bool recipientsConfirmed = false);
 
+    // Gives up signing or encrypting the message that is being queued or sent, which then fails. Any other
+    // work on it continues.
+    void StopProtecting() { protecting_.request_stop(); }
+
     void DeleteStoredCopy();
     // The account with the stored copy is gone. The session must not be busy.
     void ForgetStoredCopy();
@@ -90,6 +95,7 @@ private:
     Copy copy_;
     OutgoingClaim claim_; // to the stored copy
     bool isQueued_ = false;
+    std::stop_source protecting_; // for the version that was stored last
 };
 
 }

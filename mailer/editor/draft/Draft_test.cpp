@@ -133,5 +133,39 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     EXPECT_EQ(session->GetState(), State::Sent);
 }
 
+TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
+    struct HangingToken final : MessageProtector {
+        Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&,
+                       std::stop_token stop) override {
+            const bool isStopped = WaitUntil([&] { return stop.stop_requested(); });
+            return Error(isStopped ? ErrorKind::Cancelled : ErrorKind::Other, {});
+        }
+    } token;
+    TTagManager tags(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    const MakerHelp maker{.clock = test.clock, .smime = &token};
+    const EditorHooks hooks;
+    const DraftServices services{store, actions, maker, hooks, {}};
+    const auto session = std::make_shared<DraftSession>(services);
+    Draft draft{.account = ann, .options = {.sign = true, .useSmime = true}};
+    draft.Set("To", "bob@x.org", true);
+    const auto save = [&](DraftSession::Goal goal) {
+        EXPECT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, goal));
+        session->StopProtecting();
+        EXPECT_TRUE(WaitUntil([&] {
+            test.mainQueue.Drain();
+            return !session->IsBusy();
+        }));
+        return session->GetState();
+    };
+    EXPECT_EQ(save(DraftSession::Goal::Send), DraftSession::State::Failed);
+    EXPECT_EQ(session->GetError().kind, ErrorKind::Cancelled);
+    EXPECT_EQ(save(DraftSession::Goal::Draft), DraftSession::State::Stored);
+    const DraftSession::Copy& copy = session->StoredCopy();
+    ASSERT_TRUE(copy.folder);
+    EXPECT_TRUE((*copy.folder->OpenBase()->GetMessage(copy.number))->record.Is(MessageFlag::Parked));
+}
+
 }
 }
