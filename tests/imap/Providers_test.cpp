@@ -216,6 +216,25 @@ add('INBOX', 'a'))");
     EXPECT_EQ(sounds, 1);
 }
 
+TEST_P(RulesAtProvider, NoRedirectIsLostIfTheServerRefusesTheTextOnce) {
+    Use("Redirect address eve@x\nIsSendQueue\nRedirect address bob@x\nIsSendQueue", "0`2`0`a");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+fetch = Session.do_fetch
+left = [1]
+def once(self, words, by_uid):
+    if 'PEEK[]' in str(words) and left:
+        left.pop()
+        return 'NO Later'
+    return fetch(self, words, by_uid)
+Session.do_fetch = once
+add('INBOX', 'a'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const Ref<FolderHandle> outbox = engine->Tree().Outbox()->Handle();
+    EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 2; }));
+    EXPECT_EQ(outbox->GetCounts().total, 2);
+}
+
 // Gmail keeps the first of two messages with the same Message-ID.
 TEST_P(RulesAtProvider, OnlyAStoredTextReplacesAnEncryptedMessage) {
     struct SecureMail final : filters::RuleSecureMail {

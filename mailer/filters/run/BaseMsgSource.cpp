@@ -149,7 +149,7 @@ TBaseMsgSource::TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> f
 TBaseMsgSource::~TBaseMsgSource() = default;
 
 const Ref<TMsgContent>& TBaseMsgSource::Content() {
-    if (content_) return content_;
+    if (content_ || lacksText_) return content_;
     if (!Record().Complete()) {
         const MessageNumber number = Number();
         if (folder_->FetchBodies({&number, 1})) message_->record.flags &= ~MessageFlag::Incomplete;
