@@ -101,6 +101,15 @@ std::vector<std::string> IdList::All() const {
     return {Index().begin(), Index().end()};
 }
 
+std::vector<std::string> IdList::StartingWith(std::string_view text) const {
+    const std::lock_guard lock(mutex_);
+    std::vector<std::string> found;
+    if (!Load()) return found;
+    for (auto id = Index().lower_bound(text); id != Index().end() && id->starts_with(text); ++id)
+        found.push_back(*id);
+    return found;
+}
+
 Status IdList::Add(const std::vector<std::string>& ids) {
     const std::lock_guard lock(mutex_);
     if (auto loaded = Load(); !loaded) return loaded;

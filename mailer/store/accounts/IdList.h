@@ -24,6 +24,7 @@ public:
 
     bool Contains(std::string_view id) const;
     std::vector<std::string> All() const;
+    std::vector<std::string> StartingWith(std::string_view text) const;
     // Returns the ids in one text, each followed by LF. This is the cheapest way to read a long list.
     Result<std::string> Text() const;
     // Skips ids that are empty or already in the list.

@@ -1,0 +1,112 @@
+#include "store/accounts/SentByRules.h"
+
+#include <algorithm>
+#include <chrono>
+#include <map>
+#include <mutex>
+#include <utility>
+
+#include "core/Ascii.h"
+#include "core/LocalTime.h"
+#include "crypto/Hash.h"
+#include "store/accounts/Account.h"
+#include "store/accounts/ReceivedList.h"
+
+namespace mailer {
+
+namespace {
+
+// A note has the form of an id: two spaces, which no id of a server begins with, a letter for the kind of
+// mail, and the digests of the address and the message. A "+" follows for each earlier mail of this kind,
+// address and message on the same day.
+constexpr std::string_view kPrefix = "  ", kKinds = "acfrn";
+constexpr std::size_t kAddressDigits = 16, kMessageDigits = 24;
+constexpr char kRepeated = '+';
+
+constexpr std::int64_t kDaysKept = 365;
+// The day may have been noted in another time zone.
+constexpr std::int64_t kDaysAhead = 1;
+
+std::string Digest(std::string_view text, std::size_t digits) {
+    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text)).substr(0, digits);
+}
+
+std::string NoteOf(SentByRules::Kind kind, const std::string& addressDigest) {
+    return std::string(kPrefix) + static_cast<char>(kind) + addressDigest;
+}
+
+std::string LineOf(std::int64_t day, const std::string& note) {
+    return LineOf(ReceivedEntry{.day = day, .uidl = note});
+}
+
+}
+
+bool IsNoteOfSentMail(std::string_view line, std::int64_t today) {
+    constexpr std::size_t kLength = kPrefix.size() + 1 + kAddressDigits + kMessageDigits;
+    static const std::size_t dayWidth = LineOf(0, "").size();
+    if (line.size() < dayWidth + kLength) return false;
+    const auto day = ParseInteger<std::int64_t>(Trim(line.substr(0, dayWidth)));
+    if (!day || *day < today - kDaysKept || *day > today + kDaysAhead) return false;
+    line.remove_prefix(dayWidth);
+    return line.starts_with(kPrefix) && kKinds.find(line[kPrefix.size()]) != kKinds.npos &&
+           line.substr(kPrefix.size() + 1, kAddressDigits + kMessageDigits)
+                   .find_first_not_of("0123456789abcdef") == line.npos &&
+           line.find_first_not_of(kRepeated, kLength) == line.npos;
+}
+
+SentByRules::SentByRules(TUser& account, std::string_view messageKey)
+    : account_(account), message_(Digest(messageKey, kMessageDigits)) {}
+
+// Asks for each day, so that the time does not depend on the length of the list.
+bool SentByRules::HasSent(const std::string& note, std::int64_t today) const {
+    if (notes_.contains(note)) return false;
+    for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
+        if (account_.Retrieved().Contains(LineOf(day, note))) return true;
+    return false;
+}
+
+Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
+                                                             const std::vector<std::string>& addresses,
+                                                             bool isRequested) {
+    static std::mutex noting; // held from the reading of a list to its change
+    const std::lock_guard lock(noting);
+    const IdList& list = account_.Retrieved();
+    const std::int64_t today =
+        std::chrono::sys_days(ToLocal(account_.Context().clock.NowSeconds()).date).time_since_epoch().count();
+    // Reading confirmations count as answers.
+    const auto countAnswersToday = [&](const std::string& address) {
+        return list.StartingWith(LineOf(today, NoteOf(Kind::Answer, address))).size() +
+               list.StartingWith(LineOf(today, NoteOf(Kind::Confirmation, address))).size();
+    };
+    const bool isLimited = !isRequested && (kind == Kind::Answer || kind == Kind::Confirmation);
+    std::vector<Decision> decisions;
+    std::map<std::string, std::string> lines; // by note
+    for (const std::string& text : addresses) {
+        const std::string address = Digest(ToLowerAscii(Trim(text)), kAddressDigits);
+        const std::string note = NoteOf(kind, address) + message_;
+        const bool wasSent = !isRequested && HasSent(note, today);
+        decisions.push_back(wasSent ? Decision::SentBefore
+                            : isLimited && countAnswersToday(address) >= kMostAnswersADay
+                                ? Decision::TooManyAnswers
+                                : Decision::Send);
+        if (decisions.back() != Decision::Send) continue;
+        std::string& line = lines[note] = LineOf(today, note);
+        while (list.Contains(line)) line += kRepeated;
+    }
+    std::vector<std::string> added;
+    for (const auto& [note, line] : lines) added.push_back(line);
+    // If the list cannot be read or written, nothing may be sent.
+    if (const Status noted = account_.Retrieved().Add(added); !noted) return noted.error();
+    for (const auto& [note, line] : lines) notes_.insert(note);
+    lastLines_ = std::move(added);
+    return decisions;
+}
+
+Status SentByRules::TakeBack() {
+    const std::vector<std::string> lines = std::exchange(lastLines_, {});
+    if (lines.empty()) return {};
+    return account_.Retrieved().Keep(
+        [&](const std::string& line) { return std::ranges::count(lines, line) == 0; });
+}
+
+}

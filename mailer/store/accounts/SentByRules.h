@@ -1,0 +1,51 @@
+#pragma once
+
+#include <cstdint>
+#include <set>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "core/base/Result.h"
+
+// Notes of the mail that rules have sent, so that a message that arrives again is not answered or passed on
+// again. They are kept for a year in TUser::Retrieved(), between the lines described in ReceivedList.h.
+namespace mailer {
+
+class TUser;
+
+// Returns whether a line of TUser::Retrieved() is such a note and still counts on this day, which is given in
+// days since 1 January 1970 in local time. Whatever cleans, replaces or merges the list keeps these lines.
+bool IsNoteOfSentMail(std::string_view line, std::int64_t today);
+
+// Decides and notes what one run of the rules may send because of one message. Use it from one thread; other
+// runs for the same account may go on meanwhile.
+class SentByRules {
+public:
+    enum class Kind : char { Answer = 'a', Confirmation = 'c', Forward = 'f', Redirection = 'r', New = 'n' };
+    // All rules together send an address this many answers a day. Otherwise, two programs that answer each
+    // other would never end.
+    static constexpr std::size_t kMostAnswersADay = 10;
+
+    // `messageKey` must be the same whenever the message arrives, and differ from that of any other message.
+    SentByRules(TUser& account, std::string_view messageKey);
+
+    enum class Decision { Send, SentBefore, TooManyAnswers };
+    // Decides for each address, and notes those that the mail may go to. Call this before the mail is stored
+    // in the Outbox: after a crash, nothing may be sent twice. If the user has requested the mail, it may go
+    // to all of them.
+    Result<std::vector<Decision>> Note(Kind kind, const std::vector<std::string>& addresses,
+                                       bool isRequested);
+    // Takes back what the last call of Note has noted, because the mail was not stored.
+    Status TakeBack();
+
+private:
+    bool HasSent(const std::string& note, std::int64_t today) const;
+
+    TUser& account_;
+    const std::string message_;          // a digest
+    std::set<std::string> notes_;        // of this run, without the day
+    std::vector<std::string> lastLines_; // added by the last call of Note
+};
+
+}
