@@ -311,6 +311,23 @@ TEST_F(Maker, ARedirectedMessageStaysItsAuthorsAndGoesToNewPeople) {
     EXPECT_TRUE(sent.ends_with(kOriginal.substr(kOriginal.find("From:"))));
 }
 
+TEST_F(Maker, AMessageWithoutMimeFieldsGetsAllThatItsNewEncodingNeeds) {
+    TMessageRedirector redirector(*account_, context_.clock);
+    redirector.to = "bob@x.y";
+    const std::string line(2000, 'a');
+    for (const char* version : {"", "MIME-Version: 1.0\r\n"}) {
+        std::string copy;
+        StringOutput output(copy);
+        ASSERT_TRUE(redirector.Write(
+            ParseRFCMessage("From: ann@x.y\r\n" + std::string(version) + "\r\n" + line + "\r\n"), output));
+        const TRFCMessage message = ParseRFCMessage(copy);
+        EXPECT_EQ(message.Headers().Value("MIME-Version"), "1.0");
+        EXPECT_EQ(copy.find("MIME-Version"), copy.rfind("MIME-Version"));
+        EXPECT_EQ(message.Root().Encoding(), TransferEncoding::QuotedPrintable);
+        EXPECT_THAT(BodyOf(message.Root()), StartsWith(line));
+    }
+}
+
 TEST(AutomaticMail, IsNeverAnsweredAutomatically) {
     const struct {
         const char* header;

@@ -135,9 +135,14 @@ std::string MessageCopy::HeaderOf(const TRFCMessagePart& part, const FieldFilter
         if (encoding != encoded_.end() && EqualNoCase(name, "Content-Transfer-Encoding")) continue;
         (void)lines.Write(CopyHeaderField(fields.RawField(i)));
     }
-    if (isEmptied) header += "Content-Type: text/plain\r\n";
-    if (encoding != encoded_.end())
-        header += "Content-Transfer-Encoding: " + std::string(NameOf(encoding->second)) + "\r\n";
+    const auto add = [&](std::string_view name, std::string_view value) {
+        if (!accepts || accepts(name)) header.append(name).append(": ").append(value).append("\r\n");
+    };
+    if (isEmptied) add("Content-Type", "text/plain");
+    if (encoding != encoded_.end()) {
+        if (part.BeginsMessage() && !fields.Has("MIME-Version")) add("MIME-Version", "1.0");
+        add("Content-Transfer-Encoding", NameOf(encoding->second));
+    }
     if (header.empty() && part.BeginsMessage()) header = kPlaceholderField;
     return header;
 }
