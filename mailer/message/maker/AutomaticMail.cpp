@@ -3,21 +3,21 @@
 #include <algorithm>
 #include <array>
 
-#include "core/Ascii.h"
-
 namespace mailer {
 
 namespace {
 
 // Returns whether the part of an address before the "@" names a program.
 bool IsProgram(std::string_view localPart) {
-    constexpr std::array<std::string_view, 8> names = {"mailer-daemon", "postmaster", "noreply",
-                                                       "no-reply",      "donotreply", "do-not-reply",
-                                                       "listserv",      "majordomo"};
-    return std::any_of(names.begin(), names.end(),
-                       [&](std::string_view name) { return EqualNoCase(name, localPart); }) ||
-           StartsWithNoCase(localPart, "owner-") || EndsWithNoCase(localPart, "-request") ||
-           EndsWithNoCase(localPart, "-bounces");
+    constexpr std::array<std::string_view, 6> names = {"mailerdaemon", "postmaster", "bounce",
+                                                       "bounces",      "listserv",   "majordomo"};
+    std::string name = ToLowerAscii(localPart);
+    std::erase_if(name, [](char c) { return c == '-' || c == '_' || c == '.'; });
+    // Some senders add a department or a number, as in "no-reply+123".
+    const bool takesNoReply = std::ranges::any_of(std::array{"noreply", "donotreply", "dontreply"},
+                                                  [&](const char* start) { return name.starts_with(start); });
+    return takesNoReply || std::ranges::count(names, name) > 0 || StartsWithNoCase(localPart, "owner-") ||
+           EndsWithNoCase(localPart, "-request") || EndsWithNoCase(localPart, "-bounces");
 }
 
 bool IsBounce(const HeaderFields& fields) {
@@ -48,6 +48,14 @@ bool MayAnswerAutomatically(const TRFCMessage& message) {
             if (IsProgram(item.localPart)) return false;
     const TRFCAddressItem author = fields.Author();
     return !author.domain.empty() && !IsProgram(author.localPart);
+}
+
+std::set<std::string, LessNoCase> SendersOf(const HeaderFields& fields) {
+    std::set<std::string, LessNoCase> senders;
+    for (const std::string_view name : {"From", "Reply-To", "Sender", "Return-Path"})
+        for (const TRFCAddressItem& item : TRFCAddressList(fields.Value(name)))
+            senders.insert(item.GetAddress());
+    return senders;
 }
 
 std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message) {

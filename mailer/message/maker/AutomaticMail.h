@@ -1,7 +1,10 @@
 #pragma once
 
 #include <optional>
+#include <set>
+#include <string>
 
+#include "core/Ascii.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/Message.h"
 
@@ -11,6 +14,9 @@ namespace mailer {
 // Returns false for mail from programs and mailing lists, for reports, and for no-reply senders (RFC 3834).
 // Call it before every reply or confirmation that the user did not request.
 bool MayAnswerAutomatically(const TRFCMessage& message);
+
+// Returns the addresses that an answer to the message could go to.
+std::set<std::string, LessNoCase> SendersOf(const HeaderFields& fields);
 
 // A request for a reading confirmation (Disposition-Notification-To, RFC 8098).
 struct ReadingRequest {

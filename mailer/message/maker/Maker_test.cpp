@@ -345,6 +345,11 @@ TEST(AutomaticMail, IsNeverAnsweredAutomatically) {
         {"From: bob@x.y\nReturn-Path: < > (bounce)\n", false},
         {"From: bob@x.y\nReturn-Path: <owner-cats@x.y>\n", false},
         {"From: bob@x.y\nReply-To: cats-request@x.y\n", false},
+        {"From: No_Reply@x.y\n", false},
+        {"From: do.not.reply@x.y\n", false},
+        {"From: no-reply+123@x.y\n", false},
+        {"From: bounce@x.y\n", false},
+        {"From: bouncer@x.y\n", true},
     };
     for (const auto& c : cases)
         EXPECT_EQ(MayAnswerAutomatically(ParseRFCMessage(std::string(c.header) + "\ntext\n")), c.mayAnswer)
