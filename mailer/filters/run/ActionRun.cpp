@@ -350,7 +350,52 @@ bool ActionRun::IsOldOrAnswered() const {
     return record.Is(MessageFlag::Replied) ||
            (!mayBeOld &&
             TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
-           (isRefiltered && ((record.extendedFlags & kAnsweredByRule) != 0 || context_.HasAnswer(message_)));
+           (isRefiltered && (record.extendedFlags & kAnsweredByRule) != 0);
+}
+
+Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients) {
+    using Kind = SentByRules::Kind;
+    const auto addressOf = [](const TRFCAddressItem& item) {
+        return item.domain.empty() ? item.GetFullText() : item.GetAddress();
+    };
+    std::vector<std::string> addresses;
+    for (const TRFCAddressList& list : recipients)
+        for (const TRFCAddressItem& item : list) addresses.push_back(addressOf(item));
+
+    const auto goesBack = [&] {
+        const auto senders = SendersOf(message_.Content()->message.Headers());
+        return std::ranges::any_of(addresses, [&](const auto& each) { return senders.contains(each); });
+    };
+    const Kind kind = type == Type::ConfirmRead           ? Kind::Confirmation
+                      : type == Type::Forward             ? Kind::Forward
+                      : type == Type::Redirect            ? Kind::Redirection
+                      : type == Type::Reply || goesBack() ? Kind::Answer
+                                                          : Kind::New;
+    const bool isAnswer = kind == Kind::Answer || kind == Kind::Confirmation;
+    // Stored mail may be filtered any number of times, but the user runs a manual rule on purpose.
+    const bool isRequested =
+        cause_ == RunCause::Other || (cause_ == RunCause::Refiltering && rule_.isManual && !isAnswer);
+    const auto decisions = message_.SentMail().Note(kind, addresses, isRequested);
+    if (!decisions) return decisions.error();
+    std::size_t next = 0, left = 0;
+    for (TRFCAddressList& list : recipients) {
+        TRFCAddressList kept;
+        for (const TRFCAddressItem& item : list) {
+            const SentByRules::Decision decision = (*decisions)[next++];
+            if (decision == SentByRules::Decision::Send) {
+                kept.Add(item);
+                continue;
+            }
+            Log(LogLevel::Information,
+                decision == SentByRules::Decision::SentBefore
+                    ? FormatText(NamedText::RuleSentBefore, rule_.name, addressOf(item))
+                    : FormatText(NamedText::RuleTooManyAnswers, addressOf(item),
+                                 SentByRules::kMostAnswersADay));
+        }
+        left += kept.size();
+        list = std::move(kept);
+    }
+    return left > 0 || addresses.empty();
 }
 
 Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
@@ -362,7 +407,8 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         return {};
     }
 
-    if (isAnswer && cause_ != RunCause::Other && IsOldOrAnswered()) {
+    const bool mayBeRepeated = cause_ == RunCause::Arrival || cause_ == RunCause::Refiltering;
+    if (isAnswer && mayBeRepeated && IsOldOrAnswered()) {
         Log(LogLevel::Information,
             FormatText(NamedText::RuleOldNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
         return {};
@@ -413,7 +459,17 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker->SetRequiredRecipients(mail.address, maker->storeMode);
     else if (!isAnswer)
         maker->to = mail.address;
+    std::optional<bool> isWanted; // set once the recipients are known
+    maker->chooseRecipients = [&](std::span<TRFCAddressList> recipients) -> Status {
+        const Result<bool> hasRecipients = ChooseRecipients(type, recipients);
+        if (!hasRecipients) return hasRecipients.error();
+        isWanted = *hasRecipients;
+        return *isWanted ? Status() : Error(ErrorKind::Refused, {});
+    };
     const auto made = maker->Run(context_.stop);
+    if (isWanted == false) return {};
+    if (!made && isWanted)
+        if (const Status taken = message_.SentMail().TakeBack(); !taken) message_.Fail(taken.error().text);
     if (made && isAnswer) message_.SetValues({.setExtendedFlags = kAnsweredByRule});
     return StatusOf(made);
 }

@@ -30,6 +30,9 @@ private:
     Status Store(ActionType type, const StoreSettings& store);
     Status StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target);
     bool IsOldOrAnswered() const;
+    // Removes the recipients to whom the rules may not send this mail, and notes the others. Returns false if
+    // that leaves none.
+    Result<bool> ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients);
     Status MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode);
     Status Export(const ExportSettings& settings);
     Status Extract(const ExtractSettings& settings);

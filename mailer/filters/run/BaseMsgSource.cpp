@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "core/Texts.h"
+#include "crypto/Hash.h"
 #include "filters/run/TextNames.h"
 #include "message/content/MsgContent.h"
 #include "store/actions/ActionRegistry.h"
@@ -39,6 +40,19 @@ bool IsCopyOf(const TMailMessage& copy, TUnixMsgBase& copyBase, const TMailMessa
     };
     const std::string bytes = read(copyBase, copy);
     return !bytes.empty() && bytes == read(base, original);
+}
+
+// Returns a text that is the same whenever the message arrives.
+std::string ArrivalKeyOf(const TMailMessage& message, const TRFCMessage& content) {
+    if (content.Headers().Date() && !message.Get(MessageField::MessageId).empty())
+        return message.GetIdentityKey();
+    // Programs may send the same text every day. Its header has traces of the delivery.
+    crypto::Hasher hasher(crypto::HashKind::Sha256);
+    const auto text = content.Raw();
+    std::string block(1 << 16, '\0');
+    while (const std::size_t size = text->Read(block.data(), block.size()).ValueOr(0))
+        hasher.Update(std::string_view(block).substr(0, size));
+    return hasher.Finish();
 }
 
 }
@@ -163,6 +177,11 @@ void TBaseMsgSource::ReleaseTexts() {
     content_ = nullptr;
     decryptedSignature_.reset();
     SetMessage(folder_, message_);
+}
+
+SentByRules& TBaseMsgSource::SentMail() {
+    if (!sentMail_) sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message));
+    return *sentMail_;
 }
 
 void TBaseMsgSource::UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature) {

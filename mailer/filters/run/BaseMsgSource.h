@@ -1,11 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <optional>
 #include <span>
 #include <vector>
 
 #include "filters/run/RuleServices.h"
 #include "filters/sources/MsgMsgSource.h"
+#include "store/accounts/SentByRules.h"
 
 namespace mailer::filters {
 
@@ -44,6 +46,8 @@ public:
     void DeleteMessage();
     // Notes what must happen only once. A run that starts again from the beginning drops it.
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
+    // What the rules send because of this message. The content must be readable.
+    SentByRules& SentMail();
     // Later conditions and actions see this content.
     void UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature);
     bool IsDecrypted() const { return decryptedSignature_.has_value(); }
@@ -95,6 +99,7 @@ private:
     MessageValues values_;
     std::vector<Step> copies_;
     std::vector<std::function<void()>> effects_;
+    std::optional<SentByRules> sentMail_; // set once a rule sends mail
     Ref<FolderHandle> moveTo_;
     bool deletesOnServer_ = false;
     Deletion deletion_ = Deletion::None;

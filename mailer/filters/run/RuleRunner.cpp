@@ -153,6 +153,8 @@ private:
                                std::ranges::count(request_.kinds, RuleSetKind::Incoming) > 0;
         outcome.postponed = (run.WasCancelled() || lacksText) && !message.WasCommitted();
         if (outcome.postponed) return;
+        if (run.WasCancelled() && context_.stop.stop_requested())
+            message.Fail(GetLng(NamedText::RulesInterrupted));
         outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());
         if (!notifies) return;
         message.Commit();

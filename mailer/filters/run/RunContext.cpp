@@ -5,7 +5,6 @@
 #include "core/Texts.h"
 #include "filters/run/ActionRun.h"
 #include "filters/run/TextNames.h"
-#include "message/rfc822/AngleBrackets.h"
 #include "message/text/Url.h"
 
 namespace mailer::filters {
@@ -108,36 +107,11 @@ std::string RunContext::DescribeRule(const RuleRef& rule) const {
            mainQueue_.Call(describe, stop).value_or("");
 }
 
-bool RunContext::HasAnswer(const TBaseMsgSource& message) {
-    const std::string_view id = WithoutBrackets(message.Message().Get(MessageField::MessageId));
-    if (id.empty()) return false;
-    if (answered_) return answered_->contains(id);
-
-    const auto findFolders = [&store = offices_.Store(), owner = Ref<TUser>(&folder_->Account())] {
-        std::vector<Ref<FolderHandle>> found;
-        for (const Ref<TUser>& account : store.Accounts().All()) {
-            if (!account->IsAccessible() || (account != owner && !owner->IsRoot())) continue;
-            const FolderTree& tree = store.Folders(*account);
-            for (const TMailFolder* folder : {tree.Outbox(), tree.Sent()})
-                if (folder && folder->HasMessageBase()) found.push_back(folder->Handle());
-        }
-        return found;
-    };
-    answered_.emplace();
-    for (const Ref<FolderHandle>& folder :
-         mainQueue_.Call(findFolders, stop).value_or(std::vector<Ref<FolderHandle>>())) {
-        const Status read =
-            folder->OpenBase()->ForEach({.exclude = MessageFlag::Deleted}, [this](const MessageRow& row) {
-                answered_->emplace(WithoutBrackets(row.Text(MessageField::InReplyTo)));
-                return !stop.stop_requested();
-            });
-        if (!read) LogForRules(folder->Account(), LogLevel::Error, read.error().text);
-    }
-    return answered_->contains(id);
-}
-
 RuleRun::RuleRun(RunContext& context, TBaseMsgSource& message, unsigned mode)
-    : context_(context), message_(message), mode_(mode) {}
+    : context_(context),
+      message_(message),
+      mode_(mode),
+      cause_(mode & RunMode::Manual ? RunCause::Refiltering : RunCause::Other) {}
 
 void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
     const RuleSnapshot& rules = *context_.Rules();
@@ -152,7 +126,7 @@ void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
         rules.ForEachRule(kind, [&](const TMsgFilterList& set, std::size_t index) {
             if (isStopped_ || isAborted_) return false;
             isInSharedSet_ = &set == &rules.SetsOf(kind).shared;
-            isArrival_ = kind == RuleSetKind::Incoming && mode_ == 0;
+            cause_ = CauseOf(kind);
             isStopped_ = RunFilterRule(set, index, mode_, 0) && !set.GetEntries()[index].rule->isContinue;
             return true;
         });
@@ -174,15 +148,18 @@ void RuleRun::Abort(const Error& error) {
     if (!isCancelled_) message_.Fail(error.text);
 }
 
-RunCause RuleRun::GetCause() const {
-    if (isArrival_) return RunCause::Arrival;
-    return mode_ & RunMode::Manual ? RunCause::Refiltering : RunCause::Other;
+RunCause RuleRun::CauseOf(RuleSetKind set) const {
+    if (mode_ & RunMode::Manual) return RunCause::Refiltering;
+    return mode_ != 0                     ? RunCause::Other
+           : set == RuleSetKind::Incoming ? RunCause::Arrival
+           : set == RuleSetKind::Read     ? RunCause::Reading
+                                          : RunCause::Other;
 }
 
 bool RuleRun::Matches(const TMessageFilter& rule) {
     const RuleSnapshot& rules = *context_.Rules();
     if (matchedShared_.contains(&rule) || rules.excluded.contains(&rule) ||
-        (isArrival_ && rules.notForNewMail.contains(&rule)))
+        (cause_ == RunCause::Arrival && rules.notForNewMail.contains(&rule)))
         return false;
     const bool matched = rule.GetCondition().Match(message_);
     // An unreadable text would satisfy every "does not contain".
@@ -206,7 +183,7 @@ bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsign
 
     log_.push_back(mode & RunMode::TestOnly ? context_.DescribeRule(rule) : rule->name);
     if (!(mode & RunMode::TestOnly))
-        if (const Status done = ActionRun(context_, message_, *rule, GetCause()).Execute(*rule); !done)
+        if (const Status done = ActionRun(context_, message_, *rule, cause_).Execute(*rule); !done)
             Abort(done.error());
     if (depth < kMaxSubRuleDepth) RunSubRules(set, index, mode & ~RunMode::Hotkey, depth + 1);
     return true;

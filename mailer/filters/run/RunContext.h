@@ -50,8 +50,6 @@ public:
     std::string LinkOf(const TBaseMsgSource& message) const;
     // The line that a test run writes for a matched rule.
     std::string DescribeRule(const RuleRef& rule) const;
-    // Returns whether an answer to the message waits in the account's Outbox or is kept with its sent mail.
-    bool HasAnswer(const TBaseMsgSource& message);
 
 private:
     SortingOffices& offices_; // may be used only through the main queue
@@ -60,15 +58,14 @@ private:
     std::shared_ptr<const RuleSnapshot> rules_;
     std::vector<std::string> chain_;
     std::map<std::string, FoundFolder> folders_;
-    // The ids of the messages that have an answer, read when first needed.
-    std::optional<std::set<std::string, std::less<>>> answered_;
 };
 
-// Why rules run. It decides which mail is answered automatically.
+// Why rules run. It decides what they send.
 enum class RunCause {
     Arrival,
     Refiltering, // of stored mail, perhaps every day, which must not repeat an answer
-    Other,       // The user has read or answered the message, or pressed the rule's hot key.
+    Reading,
+    Other, // The user has answered or sent the message, or pressed the rule's hot key.
 };
 
 // Runs rules on one message.
@@ -93,12 +90,13 @@ private:
     bool Matches(const TMessageFilter& rule);
     void RunSubRules(const TMsgFilterList& set, std::size_t parent, unsigned mode, int depth);
     void Abort(const Error& error);
-    RunCause GetCause() const;
+    RunCause CauseOf(RuleSetKind set) const;
 
     RunContext& context_;
     TBaseMsgSource& message_;
     const unsigned mode_;
-    bool isInSharedSet_ = false, isArrival_ = false;
+    bool isInSharedSet_ = false;
+    RunCause cause_;
     std::set<const TMessageFilter*> matchedShared_;
     std::vector<std::string> log_;
     bool isStopped_ = false, isAborted_ = false, isCancelled_ = false;

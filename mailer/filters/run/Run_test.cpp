@@ -586,6 +586,121 @@ TEST_F(Rules, SendNoAnswerToOldMail) {
     EXPECT_EQ(In("Outbox").size(), 0u) << Log();
 }
 
+// A restore, a synchronisation or a new server may bring old mail back.
+TEST_F(Rules, SendNothingAgainWhenAMessageComesBack) {
+    const auto mail = [](const char* subject, const std::string& fields) {
+        return Mail(subject, fields + "\r\nHello\r\n");
+    };
+    const std::string dated = "Message-ID: <1@x.org>\r\nDate: Mon, 4 May 2026 08:00:00 +0000\r\n";
+    // Two rules of one run may send the same.
+    const std::string twice = Rule("r", "",
+                                   "Reply template Thanks|Forward template t address f@x.org|"
+                                   "Redirect address r@x.org|IsSendQueue|IsContinue") +
+                              Rule("s", "", "Forward template u address f@x.org|IsSendQueue");
+    for (const std::string& fields : {dated, std::string("Message-ID: <2@x.org>\r\n"), std::string()}) {
+        Use(twice);
+        std::size_t before = In("Outbox").size();
+        rules.Receive({mail("a", fields)});
+        EXPECT_EQ(In("Outbox").size() - before, 4u) << fields << Log();
+        before = In("Outbox").size();
+        test.clock.Advance(std::chrono::hours(30));
+        rules.Receive({mail("a", fields)});
+        EXPECT_EQ(In("Outbox").size(), before) << fields << Log();
+
+        // Only the new address gets it.
+        Use(Rule("r", "", "Forward template t address <<F@X.ORG, new@x.org>>|IsSendQueue"));
+        rules.Receive({mail("a", fields)});
+        ASSERT_EQ(In("Outbox").size(), before + 1) << fields << Log();
+        EXPECT_THAT(Bytes(MessagesIn(tree.Outbox()).back()),
+                    testing::AllOf(HasSubstr("To: new@x.org\r\n"), Not(HasSubstr("F@X.ORG"))));
+    }
+
+    // What could not be sent is not noted.
+    const std::string failing =
+        Rule("r", "", "Forward template %ENCRYPTCOMPLETE address e@x.org|IsSendQueue");
+    for (const auto& [rule, sent] :
+         {std::pair(failing, 0u), {ReplaceAll(failing, "%ENCRYPTCOMPLETE", "t"), 1u}}) {
+        Use(rule);
+        const std::size_t count = In("Outbox").size();
+        rules.Receive({mail("a", dated)});
+        EXPECT_EQ(In("Outbox").size() - count, sent) << Log();
+    }
+
+    // Without a date or an id, the text tells messages apart, above all its header.
+    Use(twice);
+    const std::size_t before = In("Outbox").size();
+    rules.Receive({mail("a", "Received: from x.org; Tue, 5 May 2026 08:00:00 +0000\r\n")});
+    EXPECT_EQ(In("Outbox").size() - before, 4u) << Log();
+}
+
+TEST_F(Rules, RepeatOnRequestOnly) {
+    rules.Receive({Mail("a")});
+    ArrivedMessage message{tree.Inbox()->Handle(), MessagesIn(tree.Inbox()).at(0)->record.number};
+    const struct {
+        const char* name;
+        std::string flags;
+        RuleSetKind kind;
+        unsigned mode;
+        std::size_t sent; // by two runs
+    } cases[] = {
+        {"filtered again", "", RuleSetKind::Incoming, RunMode::Manual, 1},
+        {"manual rule", "|IsManual", RuleSetKind::Incoming, RunMode::Manual, 2},
+        {"read again", "", RuleSetKind::Read, 0, 1},
+        {"answered again", "", RuleSetKind::Replied, 0, 2},
+    };
+    for (const auto& c : cases) {
+        const std::string address = ReplaceAll(c.name, " ", "-") + "@x.org";
+        Use(Rule("r", "", "Forward template t address " + address + "|IsSendQueue" + c.flags), c.kind);
+        const std::size_t before = In("Outbox").size();
+        for (int runs = 0; runs < 2; ++runs)
+            rules.runner.FilterMessages({&message, 1}, {{c.kind}, c.mode}, {});
+        EXPECT_EQ(In("Outbox").size() - before, c.sent) << c.name << Log();
+        Use("", c.kind);
+    }
+}
+
+// Their notes belong to the root user.
+TEST_F(Rules, DoNotRepeatInACommonFolder) {
+    TUser& root = office.store.Root();
+    TMailFolder& common = **office.store.MakeFolder("Common", root);
+    Use(Rule("r", "", "Forward template <<%ACCOUNT=\"Ann\"t>> address f@x.org|IsSendQueue"),
+        RuleSetKind::Incoming, &root);
+    const RuleRunner::Request request{{RuleSetKind::Incoming}, RunMode::Manual};
+    std::size_t sent = 0;
+    for (int runs = 0; runs < 2; ++runs) {
+        EXPECT_THAT(Refilter(common, request), ElementsAre("r"));
+        const std::size_t now = In("Outbox").size();
+        EXPECT_EQ(now - std::exchange(sent, now), runs == 0 ? 1u : 0u) << Log();
+    }
+}
+
+TEST_F(Rules, ReportWhatAnInterruptionLeavesUndone) {
+    std::stop_source stop;
+    rules.services.playSystemSound = [&](SystemSound) { stop.request_stop(); };
+    Use(Rule("r", "",
+             "PlaySound SystemSound Warning|Forward template t address f@x.org|"
+             "Forward template t address g@x.org|IsSendQueue"));
+    ArrivedMessage message{tree.Inbox()->Handle(),
+                           *tree.Inbox()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("a")))};
+    rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, stop.get_token());
+    EXPECT_FALSE(message.postponed);
+    EXPECT_THAT(Log(), HasSubstr("some of their actions were not performed"));
+}
+
+TEST_F(Rules, StopAnsweringAProgramThatAnswersThem) {
+    Use(Rule("r", "", "Reply template Away|IsSendQueue|IsContinue") +
+        Rule("s", "", "Forward template t address f@x.org|IsSendQueue"));
+    const auto receive = [&](int count) {
+        const std::size_t before = In("Outbox").size();
+        for (int i = 0; i < count; ++i) rules.Receive({Mail("Re: Away " + std::to_string(++rules.received))});
+        return In("Outbox").size() - before;
+    };
+    EXPECT_EQ(receive(15), 10u + 15u) << Log();
+    EXPECT_THAT(Log(), HasSubstr("bob@x.org has got 10 automatic answers today"));
+    test.clock.Advance(std::chrono::days(1));
+    EXPECT_EQ(receive(1), 2u) << Log();
+}
+
 TEST_F(Rules, GoOnAfterARestartWithWhatTheExitCutOff) {
     Use(Rule("r", "", "MoveMessage AutoFolder folder Read"), RuleSetKind::Read);
     TMailFolder& inbox = *tree.Inbox();

@@ -4,6 +4,7 @@
 #include <chrono>
 #include <map>
 #include <mutex>
+#include <optional>
 #include <utility>
 
 #include "core/Ascii.h"
@@ -39,19 +40,29 @@ std::string LineOf(std::int64_t day, const std::string& note) {
     return LineOf(ReceivedEntry{.day = day, .uidl = note});
 }
 
+// Returns the day of a note, and nothing for other lines.
+std::optional<std::int64_t> DayOf(std::string_view line) {
+    constexpr std::size_t kLength = kPrefix.size() + 1 + kAddressDigits + kMessageDigits;
+    static const std::size_t dayWidth = LineOf(0, "").size();
+    if (line.size() < dayWidth + kLength) return std::nullopt;
+    const auto day = ParseInteger<std::int64_t>(Trim(line.substr(0, dayWidth)));
+    line.remove_prefix(dayWidth);
+    const bool isNote = line.starts_with(kPrefix) && kKinds.find(line[kPrefix.size()]) != kKinds.npos &&
+                        line.substr(kPrefix.size() + 1, kAddressDigits + kMessageDigits)
+                                .find_first_not_of("0123456789abcdef") == line.npos &&
+                        line.find_first_not_of(kRepeated, kLength) == line.npos;
+    return isNote ? day : std::nullopt;
+}
+
+bool Counts(std::int64_t day, std::int64_t today) {
+    return day >= today - kDaysKept && day <= today + kDaysAhead;
+}
+
 }
 
 bool IsNoteOfSentMail(std::string_view line, std::int64_t today) {
-    constexpr std::size_t kLength = kPrefix.size() + 1 + kAddressDigits + kMessageDigits;
-    static const std::size_t dayWidth = LineOf(0, "").size();
-    if (line.size() < dayWidth + kLength) return false;
-    const auto day = ParseInteger<std::int64_t>(Trim(line.substr(0, dayWidth)));
-    if (!day || *day < today - kDaysKept || *day > today + kDaysAhead) return false;
-    line.remove_prefix(dayWidth);
-    return line.starts_with(kPrefix) && kKinds.find(line[kPrefix.size()]) != kKinds.npos &&
-           line.substr(kPrefix.size() + 1, kAddressDigits + kMessageDigits)
-                   .find_first_not_of("0123456789abcdef") == line.npos &&
-           line.find_first_not_of(kRepeated, kLength) == line.npos;
+    const auto day = DayOf(line);
+    return day && Counts(*day, today);
 }
 
 SentByRules::SentByRules(TUser& account, std::string_view messageKey)
@@ -70,9 +81,17 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
                                                              bool isRequested) {
     static std::mutex noting; // held from the reading of a list to its change
     const std::lock_guard lock(noting);
-    const IdList& list = account_.Retrieved();
+    IdList& list = account_.Retrieved();
     const std::int64_t today =
         std::chrono::sys_days(ToLocal(account_.Context().clock.NowSeconds()).date).time_since_epoch().count();
+    // The first note of a day cleans the list. For a POP3 account, so does each check of mail.
+    if (list.StartingWith(LineOf(today, std::string(kPrefix))).empty()) {
+        const auto isKept = [today](const std::string& line) {
+            const auto day = DayOf(line);
+            return !day || Counts(*day, today);
+        };
+        if (const Status cleaned = list.Keep(isKept); !cleaned) return cleaned.error();
+    }
     // Reading confirmations count as answers.
     const auto countAnswersToday = [&](const std::string& address) {
         return list.StartingWith(LineOf(today, NoteOf(Kind::Answer, address))).size() +
@@ -96,7 +115,7 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
     std::vector<std::string> added;
     for (const auto& [note, line] : lines) added.push_back(line);
     // If the list cannot be read or written, nothing may be sent.
-    if (const Status noted = account_.Retrieved().Add(added); !noted) return noted.error();
+    if (const Status noted = list.Add(added); !noted) return noted.error();
     for (const auto& [note, line] : lines) notes_.insert(note);
     lastLines_ = std::move(added);
     return decisions;

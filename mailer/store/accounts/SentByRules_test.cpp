@@ -54,6 +54,7 @@ TEST_F(SentByRulesTest, AnEarlierRunCountsForAYearByMessageKindAndAddress) {
     Wait(2);
     EXPECT_TRUE(std::ranges::none_of(lines, [&](auto& line) { return IsNoteOfSentMail(line, Today()); }));
     EXPECT_EQ(Note("1", Kind::Forward, {"bob@x.org"}), Decisions{Send});
+    EXPECT_EQ(account->Retrieved().All().size(), 2u); // The old notes have gone, but not the mail.
 }
 
 TEST_F(SentByRulesTest, AnAddressGetsTenAnswersADay) {

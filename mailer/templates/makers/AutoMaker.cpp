@@ -1,6 +1,7 @@
 #include "templates/makers/AutoMaker.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "addrbook/Export.h"
 #include "core/Log.h"
@@ -145,15 +146,23 @@ Status TMsgAutoMaker::CheckForLoop(std::string_view field) const {
     return CheckForAddress(*source_, field, AddressOf(*GetAccount()));
 }
 
+Status TMsgAutoMaker::ChooseRecipients(std::array<std::string, 3>& texts) const {
+    if (!chooseRecipients) return {};
+    std::array<TRFCAddressList, 3> lists;
+    for (std::size_t i = 0; i < lists.size(); ++i) lists[i].Parse(texts[i]);
+    const auto all = lists;
+    if (const Status chosen = chooseRecipients(lists); !chosen) return chosen;
+    for (std::size_t i = 0; i < lists.size(); ++i)
+        if (lists[i].size() != all[i].size()) texts[i] = lists[i].ToText();
+    return {};
+}
+
 // A new message counts as an answer only if it goes back to where the original came from.
 bool TMsgAutoMaker::WouldAnswerAutomaticMail(const TMessageMakerTpl& maker) const {
     const Result<Ref<TMsgContent>> original = source_->GetContent();
     if (!original || MayAnswerAutomatically((*original)->message)) return false;
     if (GetAutomatic() == Automatic::Replied) return true;
-    std::set<std::string, LessNoCase> senders;
-    for (const std::string_view name : {"From", "Reply-To", "Sender", "Return-Path"})
-        for (const TRFCAddressItem& item : TRFCAddressList((*original)->Headers().Value(name)))
-            senders.insert(item.GetAddress());
+    const std::set<std::string, LessNoCase> senders = SendersOf((*original)->Headers());
     for (const std::string_view name : {"To", "Cc", "Bcc"})
         for (const TRFCAddressItem& item : TRFCAddressList(maker.GetHeader(name)))
             if (senders.contains(item.GetAddress())) return true;
@@ -207,6 +216,13 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
         maker.SetHeader(kLoopField, Join(accounts, ", "));
     }
     if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);
+    const std::array names = {"To", "Cc", "Bcc"};
+    std::array<std::string, 3> recipients;
+    std::ranges::transform(names, recipients.begin(), [&](auto name) { return maker.GetHeader(name); });
+    const auto all = recipients;
+    if (const Status chosen = ChooseRecipients(recipients); !chosen) return chosen.error();
+    for (std::size_t i = 0; i < names.size(); ++i)
+        if (recipients[i] != all[i]) maker.SetHeader(names[i], recipients[i]);
 
     Result<std::shared_ptr<ByteFile>> file = maker.MakeFile();
     if (!file) return file.error();
@@ -363,9 +379,10 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     if (!isRequestedByUser)
         if (const Status status = CheckForAddress(*source_, "Resent-From", senders); !status)
             return status.error();
-    redirector.to = to;
-    redirector.cc = cc;
-    redirector.bcc = bcc;
+    std::array recipients = {to, cc, bcc};
+    if (const Status chosen = ChooseRecipients(recipients); !chosen) return chosen.error();
+    std::tie(redirector.to, redirector.cc, redirector.bcc) =
+        std::tie(recipients[0], recipients[1], recipients[2]);
     redirector.recipientsEnteredByUser = recipientsEnteredByUser;
     if (originalParts.stripAttachments && HasSealedPart(*message))
         return Error(ErrorKind::Refused, GetLng(NamedText::SealedMailNeedsAttachments));

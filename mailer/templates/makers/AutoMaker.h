@@ -1,6 +1,9 @@
 #pragma once
 
+#include <array>
+#include <functional>
 #include <memory>
+#include <span>
 #include <stop_token>
 #include <string>
 #include <vector>
@@ -9,6 +12,7 @@
 #include "core/tasks/SmallTask.h"
 #include "message/maker/MakerSource.h"
 #include "message/maker/ReadingConfirmation.h"
+#include "message/rfc822/AddressList.h"
 #include "templates/TemplateHelp.h"
 #include "templates/TemplateState.h"
 
@@ -52,6 +56,9 @@ public:
     bool recipientsEnteredByUser = false; // Only then are their LIST and FILE entries expanded on sending.
     bool needsRecipients =
         false; // Without it, a message for which the template names no recipient either is not stored.
+    // Called with the recipients in To, Cc and Bcc before the message is written. It may remove some; an
+    // error ends the task.
+    std::function<Status(std::span<TRFCAddressList> recipients)> chooseRecipients;
     std::string subject, event;
     std::vector<Ref<TAttach>> attachments;
     std::vector<std::string> urlAttachments; // links that the user chose; see ContentOfURL
@@ -89,6 +96,8 @@ protected:
     virtual bool IsOutgoing() const { return true; }
 
     Ref<TUser> GetAccount() const;
+    // Applies chooseRecipients to the texts of To, Cc and Bcc.
+    Status ChooseRecipients(std::array<std::string, 3>& texts) const;
     // Returns an error if an automatic message of this account is the origin of the source.
     Status CheckForLoop(std::string_view field) const;
 
