@@ -282,8 +282,10 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     }
     settings.Set(AccountProperty::Name, name);
     settings.Set(ExpectsRepeatedMail, true);
-    settings.Remove(LastUnmarkedDay.number);
-    if (present) CopyProperty(present->GetSettings(), settings, LastUnmarkedDay.number);
+    for (const std::uint32_t id : {LastUnmarkedDay.number, MayHaveLostMail.number}) {
+        settings.Remove(id);
+        if (present) CopyProperty(present->GetSettings(), settings, id);
+    }
     settings.Remove(TakenOut.number);
     for (const Ref<TUser>& other : store_.Accounts().All()) {
         if (other.get() == present) continue;

@@ -16,6 +16,7 @@
 #include "core/Unicode.h"
 #include "net/pop3/MessageList.h"
 #include "store/accounts/AccountAccess.h"
+#include "store/accounts/SentByRules.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/DeletedBases.h"
 #include "store/folders/ServerIds.h"
@@ -298,28 +299,33 @@ Status TBackupThread::WriteAccount(TUser& account) {
 }
 
 std::string TBackupThread::ReceivedList(TUser& account) const {
-    const auto received = net::RetrievalHistory::ParseLines(account.Retrieved().Text().ValueOr({}));
     std::set<std::string, std::less<>> elsewhere;
-    bool isKnown = true;
+    bool isKnown = true; // False if a folder that was left out has messages without an id.
     for (const Ref<FolderHandle>& folder : FoldersOf(account, leftOut_)) {
         const Status walked = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
             const std::string_view id = net::UnqualifiedId(row.Text(MessageField::ServerId));
-            isKnown = !id.empty();
+            isKnown &= !id.empty();
             elsewhere.emplace(id);
             return isKnown;
         });
-        if (!walked || !isKnown) return {};
+        isKnown &= bool(walked);
     }
     std::map<std::string, int, std::less<>> deleted; // copies
     for (const Ref<FolderHandle>& folder : FoldersOf(account, deleted_))
         ForEachReceived(account, *folder, [&](std::string_view id) { ++deleted[std::string(id)]; });
+    const std::string present = account.Retrieved().Text().ValueOr({});
+    const std::int64_t today = GetToday(store_.Context().clock);
     std::string list;
-    for (auto entry : received) {
-        if (elsewhere.contains(net::UnqualifiedId(entry.uidl))) continue;
+    for (const std::string_view line : SplitLines(present))
+        if (IsNoteOfSentMail(line, today)) list.append(line) += "\r\n";
+    for (ReceivedEntry& entry : ParseReceivedLines(present)) {
         if (const auto found = deleted.find(entry.uidl);
             found != deleted.end() && entry.copies != ReceivedEntry::kMostCopies)
             entry.copies = std::max(0, entry.copies - found->second);
-        list += net::RetrievalHistory::LineOf(entry) + "\r\n";
+        entry.isLeftOut =
+            elsewhere.contains(net::UnqualifiedId(entry.uidl)) || (!isKnown && entry.copies != 0);
+        if (entry.isLeftOut && !entry.isUndeleted) continue;
+        list += LineOf(entry) + "\r\n";
     }
     return list;
 }

@@ -1333,7 +1333,7 @@ TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
         {"copied", "20450cc", "", "", {"Trash", "Inbox", "Projects"}, "20450c"},
         {"deleted before the backup", "", "", "20450d", {}, "20450db"},
         {"taken back since, and lost", "20450", "", "20450d", {"Trash"}},
-        {"taken back since, into a folder left out", "", "20450d", "", {}},
+        {"taken back since, into a folder left out", "", "20450d", "20450u", {}},
     };
     TUser& ann = old.Ann();
     (void)GetLastUnmarkedDay(ann); // From now on, every deletion is noted.
@@ -1357,7 +1357,7 @@ TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
     std::vector<Ref<FolderHandle>> folders;
     for (const TMailFolder* folder : old.store.Folders(ann).All())
         if (folder->HasMessageBase()) folders.push_back(folder->Handle());
-    ASSERT_TRUE(SettleReceivedMail(ann, folders, archived));
+    ASSERT_TRUE(SettleReceivedMail(ann, folders, archived, true));
     EXPECT_THAT(ann.Retrieved().All(), testing::UnorderedElementsAreArray(expected));
 }
 

@@ -27,16 +27,14 @@ struct ArchivedLists {
     bool isWhole = false;
 };
 
-// Call this after the last folder, on the job's thread. A message in the present or an archived list stays
-// received only if it is in one of `folders`, the account's own, or if the user has deleted its last copy.
-// Everything else is fetched again: what counts as received is deleted from the server after some days.
-// `archived` begins with the oldest.
+// What the account has received stays received. If `looksForLosses` is set, a message that is in none of
+// `folders`, the account's own, is fetched again unless the user has deleted its last copy. From the archived
+// lists, of which the oldest comes first, the account takes only what is here and what the user has deleted.
+// Call this on the job's thread.
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                          const std::vector<ArchivedLists>& archived);
+                          const std::vector<ArchivedLists>& archived, bool looksForLosses);
 
-// Call this with the newest lists before the first folder is restored. If the program is killed afterwards,
-// the next check fetches what is not here, but nothing that the user has deleted.
-Status NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                       const ArchivedLists& newest);
+// Adds the notes of what the account's rules have sent; see SentByRules.h.
+Status KeepNotesOfSentMail(TUser& account, const ArchivedLists& archived);
 
 }

@@ -374,14 +374,18 @@ std::vector<Ref<TUser>> TRestoreThread::ReceivingAccounts() const {
     return accounts;
 }
 
+bool TRestoreThread::GetsFolders(const TUser& account) const {
+    return std::ranges::any_of(request_.archives, [&](const Archive& archive) {
+        return std::ranges::any_of(archive.Sections().nodes, [&](const Node& section) {
+            return HoldsFolders(section) && IsWanted(section) &&
+                   FoldCase(section.Text(Key::Account)) == FoldCase(account.GetName());
+        });
+    });
+}
+
 void TRestoreThread::ExpectRepeatedMail() {
-    std::set<std::string> filled;
-    for (const Archive& archive : request_.archives)
-        for (const Node& section : archive.Sections().nodes)
-            if (HoldsFolders(section) && IsWanted(section))
-                filled.insert(FoldCase(section.Text(Key::Account)));
     for (const Ref<TUser>& account : ReceivingAccounts()) {
-        if (!HasReceivedMail(*account) && !filled.contains(FoldCase(account->GetName()))) continue;
+        if (!HasReceivedMail(*account) && !GetsFolders(*account)) continue;
         (void)GetLastUnmarkedDay(*account);
         account->Set(AccountProperty::ExpectsRepeatedMail, true);
         // If its disk is missing, restoring the account fails as well.
@@ -415,7 +419,10 @@ Status TRestoreThread::SettleReceivedMail() {
                                  !partAccounts_.contains(each.account);
             archived.push_back(each.lists);
         }
-        const Status settled = backup::SettleReceivedMail(*account, folders, archived);
+        for (const Ref<FolderHandle>& folder : folders) (void)folder->Recount(); // May find losses.
+        const bool looksForLosses =
+            request_.isSync ? account->Get(AccountProperty::MayHaveLostMail) : GetsFolders(*account);
+        const Status settled = backup::SettleReceivedMail(*account, folders, archived, looksForLosses);
         if (auto noted = NoteProblem(account->GetName(), settled); !noted) return noted;
     }
     return {};
@@ -637,7 +644,7 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     std::vector<Ref<FolderHandle>> folders;
     const Status done = OnMainThread([&]() -> Status {
         const Ref<TUser> present = store_.Accounts().FindUser(section.Text(Key::Account));
-        const std::string serverBefore = present ? GetServerKey(*present) : "";
+        const TDataContainer settingsBefore = present ? present->GetSettings() : TDataContainer();
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(section, files, usedFiles);
         if (!account) return account.error();
@@ -645,14 +652,16 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
                                   std::move(archived->lists)});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
-        if (restored && present && GetServerKey(**account) != serverBefore) {
-            restored = ForgetServer(**account);
+        if (restored && present && OriginOf(archive) == Origin::Own)
+            restored = NoteReplacedSettings(**account, settingsBefore);
+        if (restored && present && GetServerKey(**account) != GetServerKey(**account, settingsBefore)) {
             std::erase_if(receivedLists_, [&](const ReceivedLists& each) {
                 return each.number == (*account)->Number() && each.archive != &archive;
             });
         }
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
+        if (restored) restored = backup::KeepNotesOfSentMail(**account, receivedLists_.back().lists);
         if (restored && std::ranges::count(ReceivingAccounts(), *account) > 0) {
             receiver = *account;
             folders = FoldersOf(**account);
@@ -678,8 +687,12 @@ Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<Fol
         }
     }
     // The ids of another server would hide mail.
-    const bool isKnown = own && newest->server == own->server;
-    return isKnown ? backup::NoteDeletedMail(account, folders, newest->lists) : Status();
+    if (!own || newest->server != own->server) return {};
+    // To an account without this day, any list is that of an earlier version.
+    (void)GetLastUnmarkedDay(account);
+    if (auto saved = account.SaveSettings(); !saved) return saved;
+    newest->lists.deletions.clear();
+    return backup::SettleReceivedMail(account, folders, {newest->lists}, false);
 }
 
 Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const Archive& archive, const Node& section) {

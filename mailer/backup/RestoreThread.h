@@ -91,6 +91,8 @@ private:
     // Makes the next checks recognise the mail that they fetch although it is here. The list of what has been
     // received is only written at the end, so this must be noted before anything changes. Main thread.
     void ExpectRepeatedMail();
+    // Returns whether folders of the account are among what is restored.
+    bool GetsFolders(const TUser& account) const;
     Status SettleReceivedMail();
     // Returns whether the archive's lists of received mail may name messages that are not here because they
     // were deleted: everything in it was chosen, and nothing has failed so far.

@@ -56,7 +56,8 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
     }
     TMailFolder* inbox = store_.Folders(account).Inbox();
     if (!inbox) return false;
-    if (account.Get(AccountProperty::ExpectsRepeatedMail) || !account.DeleteFromServer().All().empty()) {
+    if (account.Get(AccountProperty::ExpectsRepeatedMail) || HasNewServer(account) ||
+        !account.DeleteFromServer().All().empty()) {
         std::vector<Ref<TUser>> users = store_.Accounts().All();
         users.emplace_back(&store_.Root());
         for (const Ref<TUser>& user : users)

@@ -20,12 +20,15 @@
 #include "net/transfer/LargeMessage.h"
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/MessageStorer.h"
+#include "net/transfer/Recognition.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
 #include "store/accounts/AccountAccess.h"
+#include "store/accounts/SentByRules.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/PurgeGuard.h"
+#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
@@ -39,15 +42,16 @@ constexpr std::size_t kLargeMailbox = 1000;
 // The sender and the subject are looked for in this many bytes.
 constexpr std::size_t kHeadSize = 8192;
 
-// Shorter ids may be numbers that the server uses again.
-constexpr std::size_t kUniqueIdLength = 12;
+// So many headers are compared to find out whether a new server has the same mailbox.
+constexpr std::size_t kMostCompared = 20;
 
 // Precedes the digest of a message that was deleted without being fetched. It covers only the header.
 constexpr char kHeaderDigest = 'h';
 constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
 
 // Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
-// copies there are when it has been stored again. Without them, deleting one copy would count for all.
+// copies there are when it has been stored again. Without them, deleting one copy would count for all, and no
+// other computer would learn that the user has changed a deletion.
 constexpr Property<std::string> kWantedAgain{33312, "WantedAgain"};
 
 // Fails unless three times `needed` bytes are free in the folder.
@@ -71,18 +75,11 @@ std::string UidlOfLine(std::string_view line) {
 std::string LineOfRefused(const TPopMsgRecord& record) {
     return net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 0});
 }
-// The notice counts as a copy of its own, because deleting it does not mean the message.
-std::string LineOfNotice(const TPopMsgRecord& record) {
-    return net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 2});
+std::string LineOfLarge(const TPopMsgRecord& record) {
+    return net::RetrievalHistory::LineOf({.uidl = record.uidl});
 }
-
-bool IsReusable(std::string_view uidl) { return uidl.size() < kUniqueIdLength; }
 
 std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net::MakeUidl(header); }
-
-std::int64_t Today(const platform::Clock& clock) {
-    return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
-}
 
 }
 
@@ -162,43 +159,40 @@ public:
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
-        // A deletion is in the history, by the message's id. If the message is fetched nevertheless, the user
-        // wants it back, or had kept another copy that is lost now. So a deleted copy only counts while the
-        // server has not confirmed that it has deleted the message.
-        const bool mayBeDeleted = job_.unconfirmed_.contains(record.uidl) && !arrived.isChosen;
+        if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
+        FetchedMessage fetched{.isWantedAgain = arrived.isChosen};
+        if (auto compared = CompareWithDeletion(record.uidl, fetched.unconfirmed); !compared) return compared;
+        Recognition recognised;
         ForgottenMessages::Found found;
-        do {
+        do { // If a deleted copy does not count, there may be another one.
+            using enum FetchedMessage::Copy;
             found = forgotten_.Take(record.uidl, *file_);
-        } while (found.isDeleted && !mayBeDeleted);
+            fetched.copy = !found.folder ? None : found.isDeleted ? Deleted : Kept;
+            recognised = Recognise(fetched);
+        } while (found.isDeleted && recognised.kind == Recognition::Kind::New);
         arrived.present = found.number;
         arrived.presentIn = std::move(found.folder);
-        arrived.isDeleted = found.isDeleted;
+        arrived.isDeleted = recognised.kind == Recognition::Kind::Deleted;
+        arrived.wasStored = recognised.repeatsDeletion;
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
         arrived.uidl = record.uidl;
         arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
                                             : record.Has(TPopMsgRecord::Delete);
+        arrived.deleteThere |= recognised.repeatsDeletion && !job_.userChose_;
         auto entry = record.HistoryEntry(today_);
-        if (const auto again = wantedAgain_.find(record.uidl); again != wantedAgain_.end())
-            entry.copies = again->second - (arrived.present != 0);
-        arrived.historyLine = request.lines ? LineOfNotice(record) : net::RetrievalHistory::LineOf(entry);
-        if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
-        if (const auto old = job_.unconfirmed_.find(record.uidl); old != job_.unconfirmed_.end()) {
-            const auto beginning = arrived.message.raw->ReadExactly(
-                0, std::min<std::uint64_t>(output_->Position(), kMaxDigestedHeader));
-            if (!beginning) return beginning.error();
-            arrived.wasStored = old->second.empty() ? arrived.present != 0
-                                                    : old->second == digests[record.uidl] ||
-                                                          old->second == DigestOfHeader(*beginning);
-            arrived.deleteThere = arrived.deleteThere || (arrived.wasStored && !job_.userChose_);
-            arrived.isDeleted = arrived.isDeleted || (arrived.wasStored && arrived.present == 0);
+        if (const auto again = wantedAgain_.find(record.uidl); again != wantedAgain_.end()) {
+            entry.copies = std::max(1, again->second.copies - (arrived.present != 0));
+            entry.isUndeleted = again->second.isUndeleted;
         }
+        arrived.historyLine = request.lines ? LineOfLarge(record) : net::RetrievalHistory::LineOf(entry);
         if (request.lines) {
             const auto beginning =
                 arrived.message.raw->ReadExactly(0, static_cast<std::size_t>(output_->Position()));
             if (!beginning) return beginning.error();
             const LargeMessage large{request.number, record.uidl, arrived.deleteThere, *beginning};
+            arrived.message.serverId += kNoticeSuffix;
             arrived.message.raw =
                 std::make_shared<MemoryFile>(large.MakeNotice(*job_.account_, arrived.message.received));
         }
@@ -224,7 +218,7 @@ public:
     void Deleted(int number) override {
         const TPopMsgRecord& record = RecordOf(number);
         deleted.insert(record.uidl);
-        if (IsReusable(record.uidl) && record.Has(TPopMsgRecord::HeaderPresent) && !record.isHeaderRefused)
+        if (!IsLongId(record.uidl) && record.Has(TPopMsgRecord::HeaderPresent) && !record.isHeaderRefused)
             digests.try_emplace(record.uidl, DigestOfHeader(record.header));
     }
     bool ShouldStop() override { return job_.endSoon_; }
@@ -244,6 +238,19 @@ public:
 private:
     const TPopMsgRecord& RecordOf(int number) const {
         return list_.records[static_cast<std::size_t>(number - 1)];
+    }
+
+    // Sets what an unconfirmed deletion has to do with the text that has just arrived.
+    ::mailer::Status CompareWithDeletion(const std::string& uidl, FetchedMessage::Deletion& deletion) {
+        const auto old = job_.unconfirmed_.find(uidl);
+        if (old == job_.unconfirmed_.end()) return {};
+        const auto beginning =
+            file_->ReadExactly(0, std::min<std::uint64_t>(output_->Position(), kMaxDigestedHeader));
+        if (!beginning) return beginning.error();
+        using enum FetchedMessage::Deletion;
+        const bool isSame = old->second == digests[uidl] || old->second == DigestOfHeader(*beginning);
+        deletion = old->second.empty() ? Unknown : isSame ? OfThis : OfAnother;
+        return {};
     }
 
     ::mailer::Status Write(std::string_view bytes) override {
@@ -313,7 +320,7 @@ private:
     const std::size_t count_;
     const std::int64_t today_;
     const std::filesystem::path home_;
-    const std::map<std::string, int> wantedAgain_; // The copies of each, by id.
+    const std::map<std::string, net::RetrievalHistory::Entry> wantedAgain_; // By id.
     ForgottenMessages forgotten_;
     std::size_t begun_ = 0;
     bool isShown_ = false; // The status names the current message.
@@ -413,7 +420,7 @@ void Pop3Job::Run(std::stop_token stop) {
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
     if (!task_.loginOnly) {
-        const auto isOther = NoteServer(*account_);
+        const auto isOther = NoteServer(*account_, [&] { return HasKnownMail(session); });
         if (!isOther) return LogAndFail(isOther.error());
         if (*isOther) history.emplace(account_->Retrieved());
     }
@@ -441,11 +448,52 @@ std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
 }
 
-std::map<std::string, int> Pop3Job::FindWantedAgain() const {
-    std::map<std::string, int> copies;
-    for (const auto& entry : net::RetrievalHistory::ParseLines(account_->Get(kWantedAgain)))
-        copies[entry.uidl] = entry.copies;
-    return copies;
+Result<bool> Pop3Job::HasKnownMail(net::TPopSession& session) {
+    struct Place {
+        Ref<FolderHandle> folder;
+        MessageNumber number = 0;
+    };
+    std::map<std::string, Place, std::less<>> here; // By id.
+    for (const Ref<FolderHandle>& folder : task_.folders) {
+        if (&folder->Account() != account_.get() || folder->IsServerFolder() || folder->IsOutbox()) continue;
+        const ::mailer::Status walked = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            const std::string_view id = row.Text(MessageField::ServerId);
+            const MessageRecord& record = row.Record();
+            if (IsLongId(id) && record.Complete() && OwnsServerId(folder->FolderNumber(), record.number) &&
+                IsFromThisServer(*account_, id, TimeOf(record.received)))
+                here.insert_or_assign(std::string(id), Place{folder, record.number});
+            return true;
+        });
+        if (!walked) Log(LogLevel::Warning, walked.error().text);
+    }
+    if (here.empty()) return false;
+    net::TPopMsgList list;
+    if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines),
+                                     net::TPopSession::Sizes::Later);
+        !read)
+        return read.error();
+    std::vector<std::size_t> compared; // The newest ones.
+    for (std::size_t i = list.records.size(); i-- > 0 && compared.size() < kMostCompared;)
+        if (here.contains(list.records[i].uidl)) compared.push_back(i);
+    if (compared.empty()) return false;
+    if (auto read = session.ReadHeaders(list, compared, 0); !read) return read.error();
+    return std::ranges::any_of(compared, [&](std::size_t i) {
+        const TPopMsgRecord& record = list.records[i];
+        const Place& place = here.find(record.uidl)->second;
+        FolderBase base = place.folder->OpenBase();
+        const auto body = base->FindBody(place.number, TUnixMsgBase::Need::Unverified);
+        if (!body || record.isHeaderRefused || record.header.empty()) return false;
+        const auto size = static_cast<std::size_t>(std::min(body->size, kMaxDigestedHeader));
+        const auto text = body->file->ReadExactly(body->offset, size);
+        return text && net::MakeUidl(*text) == net::MakeUidl(record.header);
+    });
+}
+
+std::map<std::string, net::RetrievalHistory::Entry> Pop3Job::FindWantedAgain() const {
+    std::map<std::string, net::RetrievalHistory::Entry> entries;
+    for (auto& entry : net::RetrievalHistory::ParseLines(account_->Get(kWantedAgain)))
+        entries.insert_or_assign(entry.uidl, entry);
+    return entries;
 }
 
 ::mailer::Status Pop3Job::NoteWantedAgain(const net::TPopMsgList& list,
@@ -457,8 +505,9 @@ std::map<std::string, int> Pop3Job::FindWantedAgain() const {
             wanted.insert(record.uidl);
     std::string lines;
     for (net::RetrievalHistory::Entry entry : history.known) {
-        // The notice of a large message has no day.
-        if (entry.copies == 0 || entry.day == 0 || !wanted.contains(entry.uidl)) continue;
+        // A large message of which only the notice is here has no day.
+        if (!wanted.contains(entry.uidl) || (entry.copies != 0 && entry.day == 0)) continue;
+        entry.isUndeleted |= entry.copies == 0;
         entry.copies = std::min(entry.copies + 1, ReceivedEntry::kMostCopies);
         lines += net::RetrievalHistory::LineOf(entry) + "\n";
     }
@@ -479,8 +528,10 @@ void Pop3Job::NoteHandled(int number) {
 
 ::mailer::Status Pop3Job::Forget(const std::set<std::string>& uidls) {
     // The history goes first: without the unconfirmed deletion, a stale line would hide a new message.
-    const auto kept = account_->Retrieved().Keep(
-        [&](const std::string& line) { return !uidls.contains(UidlOfLine(line)); });
+    const auto kept = account_->Retrieved().Keep([&](const std::string& line) {
+        const std::string uidl = UidlOfLine(line);
+        return uidl.empty() || !uidls.contains(uidl);
+    });
     if (!kept) return kept;
     return account_->DeleteFromServer().Keep([&](const std::string& line) {
         return !uidls.contains(std::string(net::RetrievalHistory::UidlOfDeletion(line)));
@@ -496,8 +547,9 @@ void Pop3Job::NoteHandled(int number) {
                                    const std::vector<std::string>& deletionsRead) {
     std::set<std::string_view> known;
     for (const auto& entry : history.known) known.insert(entry.uidl);
-    const auto kept =
-        account_->Retrieved().Keep([&](const std::string& line) { return known.contains(UidlOfLine(line)); });
+    const auto kept = account_->Retrieved().Keep([&](const std::string& line) {
+        return known.contains(UidlOfLine(line)) || IsNoteOfSentMail(line, GetToday(context_.clock));
+    });
     if (!kept) return kept;
     // Deletions that the user has requested since the list was read stay.
     std::set<std::string> gone(deletionsRead.begin(), deletionsRead.end());
@@ -517,7 +569,7 @@ void Pop3Job::NoteHandled(int number) {
     for (const std::string& uidl : receiver.deleted) {
         const auto digest = receiver.digests.find(uidl);
         // An old message whose id is unique stays known, so that it is not fetched again.
-        if (digest == receiver.digests.end() && !IsReusable(uidl)) continue;
+        if (digest == receiver.digests.end() && IsLongId(uidl)) continue;
         if (!uidl.empty())
             lines.push_back(net::RetrievalHistory::UnconfirmedLine(
                 uidl, digest == receiver.digests.end() ? "" : digest->second));
@@ -547,7 +599,7 @@ void Pop3Job::NoteHandled(int number) {
     if (auto separated = session.SeparateSharedIds(list, history, headerLines); !separated) return separated;
 
     net::RetrievalRules rules;
-    rules.today = Today(context_.clock);
+    rules.today = GetToday(context_.clock);
     rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
     // 0 days is what an account stores whose limit was never filled in.
     if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0) {
@@ -562,7 +614,7 @@ void Pop3Job::NoteHandled(int number) {
     std::vector<net::RetrievalHistory::Entry> kept;
     if (list.records.empty())
         std::ranges::copy_if(history.known, std::back_inserter(kept),
-                             [](const auto& entry) { return !IsReusable(entry.uidl); });
+                             [](const auto& entry) { return IsLongId(entry.uidl); });
     if (!list.ApplyHistory(history, rules)) TellUser(FormatText(Text::CouldNotFindAMessage, *task_.urlUidl));
     if (list.records.empty()) history.known = std::move(kept);
     // An answer with gaps does not prove that a message has gone.
@@ -720,7 +772,7 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
                    list.records.size(), requests.size()));
     progress_.Expect(requests.size(), bytes);
 
-    Receiver receiver(*this, session, list, requests.size(), Today(context_.clock));
+    Receiver receiver(*this, session, list, requests.size(), GetToday(context_.clock));
     ::mailer::Status done = session.Retrieve(requests, receiver);
     // The connection lives while the rest is being stored, so that it can still be deleted on the server.
     while (done && !receiver.Storer().IsIdle()) {
@@ -733,7 +785,7 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     // If the reply to QUIT is lost, the next check recognises these messages by their headers.
     std::vector<std::size_t> reusable;
     for (const int number : oldOnes)
-        if (const auto index = static_cast<std::size_t>(number - 1); IsReusable(list.records[index].uidl))
+        if (const auto index = static_cast<std::size_t>(number - 1); !IsLongId(list.records[index].uidl))
             reusable.push_back(index);
     if (done && !reusable.empty()) done = session.ReadHeaders(list, reusable, 0);
     if (done) {

@@ -66,7 +66,9 @@ private:
     ::mailer::Status Logged(::mailer::Status status);
     // Returns the folders to search for messages that are about to be fetched, or none for an ordinary check.
     std::vector<Ref<FolderHandle>> SearchedFolders() const;
-    std::map<std::string, int> FindWantedAgain() const;
+    // Returns whether a message on the server is here, with the same id and the same header.
+    Result<bool> HasKnownMail(net::TPopSession& session);
+    std::map<std::string, net::RetrievalHistory::Entry> FindWantedAgain() const;
     ::mailer::Status NoteWantedAgain(const net::TPopMsgList& list, const net::RetrievalHistory& history);
     // Returns the size above which only the beginning of a message is fetched, or 0 for none.
     std::uint64_t SizeLimit() const;

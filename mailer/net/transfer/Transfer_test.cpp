@@ -319,6 +319,42 @@ TEST(Pop3Job, AnotherProviderGetsAHistoryOfItsOwn) {
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
 }
 
+// Some servers number their mail alike, so equal ids alone prove nothing.
+TEST(Pop3Job, AMailboxIsKnownUnderANewNameByAMessageThatIsHere) {
+    const std::string both = "S: 1 0000000a5f3c2b1d\nS: 2 0000000b5f3c2b1d\n";
+    const std::string comparison =
+        "C: STAT\nS: +OK 2 60\nC: UIDL\nS: +OK\n" + both + "S: .\n" + "C: TOP 1 0\nS: +OK\nS: ";
+    const std::string same = comparison + "Subject: m1\nS: Status: RO\nS:\nS: .\n",
+                      other = comparison + "Subject: n1\nS:\nS: .\n";
+    const struct {
+        const char *server, *user;
+        std::string proof;
+        bool isSame;
+    } cases[] = {
+        {"localhost", "ann", same, true},       {"127.0.0.1", "ann@x.org", same, true},
+        {"localhost", "ann@x.org", same, true}, {"localhost", "ann", other, false},
+        {"127.0.0.1", "bob", "", false},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(std::string(each.user) + " at " + each.server);
+        TestContext test;
+        Office office(test);
+        EXPECT_EQ(office.Fetch(kLogin + Listing(both, 2) + Message(1) + Message(2) + kQuit), "");
+        // The second message has left the account.
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const MessageNumber second = *inbox->OpenBase()->NumberAt(1);
+        ASSERT_TRUE(inbox->OpenBase()->DeleteMessages({&second, 1}, true));
+        ASSERT_TRUE(inbox->OpenBase()->Compress());
+        office.account->Set(AccountProperty::MailServer, each.server);
+        office.account->SetUserName(each.user);
+        test.clock.Advance(std::chrono::hours(1));
+        const std::string login = ReplaceAll(kLogin, "USER ann", std::string("USER ") + each.user);
+        const std::string fetched = each.isSame ? "" : Answer("RETR 1", "n1") + Answer("RETR 2", "n2");
+        EXPECT_EQ(office.Fetch(login + each.proof + Listing(both, 2) + fetched + kQuit), "");
+        EXPECT_EQ(office.Inbox(), each.isSame ? Subjects{"m1"} : (Subjects{"m1", "n1", "n2"}));
+    }
+}
+
 TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
     TestContext test;
     Office office(test);

@@ -1,6 +1,7 @@
 #include "core/Texts.h"
 #include "plugins/antivirus/AntiVirus.h"
 #include "plugins/antivirus/TextNames.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/ArrivalHook.h"
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/TemplateMakers.h"
@@ -55,7 +56,7 @@ private:
         std::string done;
         if (settings_.action == Action::Delete) {
             incoming.handled = true;
-            const std::string& id = incoming.message.serverId;
+            const std::string id = GetIdOnServer(incoming.message.serverId);
             if (const Status noted =
                     id.empty() ? Status() : account_->DeleteFromServer().Add(std::vector{id});
                 !noted)

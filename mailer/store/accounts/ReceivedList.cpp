@@ -7,6 +7,7 @@
 #include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "core/Log.h"
 #include "store/accounts/Account.h"
 
@@ -15,7 +16,7 @@ namespace mailer {
 namespace {
 
 constexpr std::size_t kDayWidth = 15; // Includes the space after the day.
-constexpr char kDeleted = 'd', kCopy = 'c', kBrought = 'b';
+constexpr char kDeleted = 'd', kCopy = 'c', kBrought = 'b', kUndeleted = 'u';
 
 Status ChangeCounts(TUser& account, const std::vector<std::string>& ids, int change) {
     static std::mutex changing; // held from the reading of a list to its change
@@ -25,7 +26,7 @@ Status ChangeCounts(TUser& account, const std::vector<std::string>& ids, int cha
     if (text->empty()) return {};
     std::map<std::string_view, int> changes;
     for (const std::string& id : ids) changes[id] += change;
-    // The notice of a large message and the message itself have a line each.
+    // A large message that was fetched after its notice has a line without a day, too.
     std::map<std::string, ReceivedEntry> before;
     for (ReceivedEntry& entry : ParseReceivedLines(*text)) {
         if (!changes.contains(entry.uidl)) continue;
@@ -38,6 +39,7 @@ Status ChangeCounts(TUser& account, const std::vector<std::string>& ids, int cha
     for (auto& [uidl, entry] : before) {
         const int copies = std::clamp(entry.copies + changes[uidl], 0, ReceivedEntry::kMostCopies);
         if (entry.copies == ReceivedEntry::kMostCopies || copies == entry.copies) continue;
+        entry.isUndeleted = copies != 0 && (entry.isUndeleted || entry.copies == 0);
         entry.copies = copies;
         lines.push_back(LineOf(entry));
         // A deletion only adds a line, so that its cost does not depend on the length of the list.
@@ -53,7 +55,7 @@ Status ChangeCounts(TUser& account, const std::vector<std::string>& ids, int cha
 
 }
 
-std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text) {
+std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text, bool isArchived) {
     std::vector<ReceivedEntry> entries;
     entries.reserve(static_cast<std::size_t>(std::ranges::count(text, '\n')) + 1);
     std::unordered_set<std::string> deleted;
@@ -61,13 +63,19 @@ std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text) {
         std::string_view line = CutToken(text, '\n');
         if (line.ends_with('\r')) line.remove_suffix(1);
         if (line.size() <= kDayWidth) continue;
+        std::string_view uidl = line.substr(kDayWidth);
+        const bool isLeftOut = isArchived && uidl.starts_with(' ');
+        if (isLeftOut) uidl.remove_prefix(1);
+        if (uidl.empty() || uidl.starts_with(' ')) continue;
         ReceivedEntry& entry = entries.emplace_back();
         const std::string_view day = Trim(line.substr(0, kDayWidth));
         const char* const end = std::from_chars(day.data(), day.data() + day.size(), entry.day).ptr;
         const std::string_view letters = day.substr(static_cast<std::size_t>(end - day.data()));
-        entry.uidl = line.substr(kDayWidth);
+        entry.uidl = uidl;
+        entry.isLeftOut = isLeftOut;
         entry.copies = letters.starts_with(kDeleted) ? 0 : 1 + int(std::ranges::count(letters, kCopy));
         entry.isBrought = entry.copies == 0 && letters.ends_with(kBrought);
+        entry.isUndeleted = entry.copies != 0 && letters.ends_with(kUndeleted);
         if (entry.copies == 0) deleted.insert(entry.uidl);
     }
     if (!deleted.empty())
@@ -81,11 +89,23 @@ std::string LineOf(const ReceivedEntry& entry) {
     std::string day = std::to_string(entry.day);
     entry.copies == 0 ? day += kDeleted : day.append(static_cast<std::size_t>(entry.copies - 1), kCopy);
     if (entry.copies == 0 && entry.isBrought) day += kBrought;
+    if (entry.copies != 0 && entry.isUndeleted) day += kUndeleted;
     day.insert(0, kDayWidth - 1 - std::min(kDayWidth - 1, day.size()), ' ');
-    return day + ' ' + entry.uidl;
+    return day + (entry.isLeftOut ? "  " : " ") + entry.uidl;
 }
 
-bool HasReceivedMail(TUser& account) { return !account.Retrieved().Text().ValueOr({}).empty(); }
+std::int64_t GetToday(const platform::Clock& clock) {
+    return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
+}
+
+bool HasReceivedMail(TUser& account) {
+    const std::string text = account.Retrieved().Text().ValueOr({});
+    for (std::string_view rest = text; !rest.empty();)
+        if (const std::string_view line = CutToken(rest, '\n');
+            line.size() > kDayWidth && line[kDayWidth] != ' ')
+            return true;
+    return false;
+}
 
 void CountCopies(TUser& account, const std::vector<std::string>& ids, int change) {
     if (ids.empty() || change == 0) return;

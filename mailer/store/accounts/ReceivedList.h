@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "core/base/Result.h"
+#include "core/platform/Clock.h"
 
 // The lines of TUser::Retrieved(): what is not to be fetched again from a POP3 or Exchange server.
 namespace mailer {
@@ -15,7 +16,11 @@ class TUser;
 // A line holds the day on which the message was first seen, in 14 characters, then a space and the server's
 // id for it (UIDL). Letters after the day's digits tell how many copies the account's folders hold: "d" for
 // none, because the user has deleted or refused the message, and a "c" for each one after the first. "db"
-// means that an archive or a partner has told so. An id may have two lines; then the one with "d" counts.
+// means that an archive or a partner has reported the deletion, and "u" that the user has undeleted the
+// message since. An id may have two lines; then the one with "d" counts.
+//
+// A line whose id begins with a space names no received message, and earlier versions drop it. It is a note
+// of SentByRules.h or, in an archive, that of a message with `isLeftOut`.
 struct ReceivedEntry {
     // More copies are not counted. Such a message never counts as deleted.
     static constexpr int kMostCopies = 5;
@@ -23,15 +28,21 @@ struct ReceivedEntry {
     std::int64_t day = 0; // Days since 1 January 1970 in local time, or 0 if unknown.
     std::string uidl;
     int copies = 1;
-    bool isBrought = false; // Set only if there are no copies.
+    bool isBrought = false;   // Set only if there are no copies.
+    bool isUndeleted = false; // Set only if there are copies.
+    // Only in archives: the message was undeleted, and is in a folder that the archive lacks.
+    bool isLeftOut = false;
     bool operator==(const ReceivedEntry&) const = default;
 };
 
-// A line with an invalid day keeps its id.
-std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text);
+// A line with an invalid day keeps its id. Notes are skipped, and so are entries with `isLeftOut` unless the
+// list is that of an archive.
+std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text, bool isArchived = false);
 std::string LineOf(const ReceivedEntry& entry);
+// Returns the present day as the lines have it.
+std::int64_t GetToday(const platform::Clock& clock);
 
-// Returns whether the list has any line.
+// Returns whether the list names any message.
 bool HasReceivedMail(TUser& account);
 
 // Notes that the account's folders have one more copy of each of these messages (`change` is 1) or one less

@@ -1,63 +1,133 @@
 #include "store/accounts/ServerLists.h"
 
 #include "core/Ascii.h"
-#include "core/LocalTime.h"
 #include "crypto/Hash.h"
 #include "store/accounts/Account.h"
+#include "store/accounts/ReceivedList.h"
+#include "store/accounts/SentByRules.h"
 
 namespace mailer {
 
 namespace {
 
 constexpr Property<std::string> kServerOfLists{33304, "ServerOfLists"};
-constexpr Property<std::int64_t> kListsBegan{33305, "ListsBegan"}; // in seconds since 1970
+// Identifiers of messages that were received earlier say nothing. In seconds since 1970.
+constexpr Property<std::int64_t> kListsBegan{33305, "ListsBegan"};
+constexpr Property<std::int64_t> kLongIdsBegan{33314, "LongIdsBegan", -1}; // -1: the same
+constexpr Property<std::string> kUserOfLists{33313, "UserOfLists"};        // see GetUserKey
 
-}
-
-std::string GetServerKey(const TUser& account, const TDataContainer& settings) {
+std::string OpenUserName(const TUser& account, const TDataContainer& settings) {
     const std::string sealed = settings.Get(AccountProperty::UserName);
     const std::string user =
         sealed.empty() ? std::string() : account.Context().secrets.Open(sealed).ValueOr({});
+    return std::string(Trim(user));
+}
+
+// Returns a digest of the user name without its domain, and another one of the domain if there is one.
+std::string GetUserKey(const TUser& account, const TDataContainer& settings) {
+    const std::string user = ToLowerAscii(OpenUserName(account, settings));
+    const std::size_t at = std::min(user.find('@'), user.size());
+    const auto digest = [](const std::string& text) {
+        return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text));
+    };
+    return digest(user.substr(0, at)) + (at == user.size() ? "" : " " + digest(user));
+}
+
+// Returns whether the names behind two user keys are the same, or one of them only lacks the domain.
+bool MayBeSameUser(std::string_view one, std::string_view other) {
+    if (one.empty() || other.empty()) return false; // An earlier version noted no user.
+    if (one == other) return true;
+    const std::size_t end = one.find(' '), otherEnd = other.find(' ');
+    return (end == one.npos) != (otherEnd == other.npos) && one.substr(0, end) == other.substr(0, otherEnd);
+}
+
+// Removes the identifiers from both lists, except perhaps the long ones. Those that messages have got so far
+// say nothing from now on.
+Status ForgetIds(TUser& account, bool sparesLongIds) {
+    const auto staysReceived = [&](const std::string& line) {
+        if (IsNoteOfSentMail(line, GetToday(account.Context().clock))) return true;
+        const std::vector<ReceivedEntry> entries = ParseReceivedLines(line);
+        return sparesLongIds && !entries.empty() && IsLongId(entries.front().uidl);
+    };
+    const auto staysToDelete = [&](const std::string& line) {
+        // The line of an unconfirmed deletion begins with a space and a digest.
+        const std::size_t id = line.starts_with(' ') ? line.find(' ', 1) : std::string::npos;
+        return sparesLongIds && IsLongId(std::string_view(line).substr(id + 1));
+    };
+    Status done = account.DeleteFromServer().Keep(staysToDelete);
+    if (done) done = account.Retrieved().Keep(staysReceived);
+    if (!done) return done;
+    const std::int64_t now = account.Context().clock.NowSeconds().time_since_epoch().count();
+    if (!sparesLongIds)
+        account.Set(kLongIdsBegan, now);
+    else if (account.Get(kLongIdsBegan) < 0)
+        account.Set(kLongIdsBegan, account.Get(kListsBegan));
+    account.Set(kListsBegan, now);
+    return {};
+}
+
+}
+
+std::string GetIdOnServer(std::string_view id) {
+    return std::string(id.substr(0, id.size() - (id.ends_with(kNoticeSuffix) ? kNoticeSuffix.size() : 0)));
+}
+
+bool IsLongId(std::string_view id) { return GetIdOnServer(id).size() >= 12; }
+
+std::string GetServerKey(const TUser& account, const TDataContainer& settings) {
     const std::string server(Trim(settings.Get(AccountProperty::MailServer)));
-    return crypto::LowerHex(
-        crypto::Hash(crypto::HashKind::Sha256, ToLowerAscii(server) + "\n" + std::string(Trim(user))));
+    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256,
+                                         ToLowerAscii(server) + "\n" + OpenUserName(account, settings)));
 }
 
 std::int64_t GetLastUnmarkedDay(TUser& account) {
     using AccountProperty::LastUnmarkedDay;
     if (!account.GetSettings().HasProperty(LastUnmarkedDay.number)) {
-        const std::chrono::sys_days today(ToLocal(account.Context().clock.NowSeconds()).date);
-        const bool isNew = account.Retrieved().Text().ValueOr({}).empty();
-        account.Set(LastUnmarkedDay, isNew ? -1 : std::int64_t(today.time_since_epoch().count()));
+        const bool isNew = !HasReceivedMail(account);
+        account.Set(LastUnmarkedDay, isNew ? -1 : GetToday(account.Context().clock));
     }
     return account.Get(LastUnmarkedDay);
 }
 
 std::string GetServerKey(const TUser& account) { return GetServerKey(account, account.GetSettings()); }
 
-Result<bool> NoteServer(TUser& account) {
-    const std::string key = GetServerKey(account), before = account.Get(kServerOfLists);
+bool HasNewServer(const TUser& account) {
+    const std::string known = account.Get(kServerOfLists); // Older versions did not note the server.
+    return !known.empty() && known != GetServerKey(account);
+}
+
+Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isSameMailbox) {
+    const std::string user = GetUserKey(account, account.GetSettings());
     const bool isMarked = account.GetSettings().HasProperty(AccountProperty::LastUnmarkedDay.number);
-    if (key == before && isMarked) return false;
+    const bool isOther = HasNewServer(account);
+    if (!isOther && isMarked && user == account.Get(kUserOfLists)) return false;
+    Result<bool> isSame = false;
+    if (isOther && MayBeSameUser(user, account.Get(kUserOfLists))) isSame = isSameMailbox();
+    if (!isSame) return isSame;
     (void)GetLastUnmarkedDay(account);
-    const bool isOther = key != before && !before.empty(); // Older versions did not note the server.
     if (isOther)
-        if (auto forgotten = ForgetServer(account); !forgotten) return forgotten.error();
-    account.Set(kServerOfLists, key);
+        if (auto forgotten = ForgetIds(account, *isSame); !forgotten) return forgotten.error();
+    account.Set(kServerOfLists, GetServerKey(account));
+    account.Set(kUserOfLists, user);
     if (auto saved = account.SaveSettings(); !saved) return saved.error();
     return isOther;
 }
 
-Status ForgetServer(TUser& account) {
-    const auto none = [](const std::string&) { return false; };
-    for (IdList* list : {&account.DeleteFromServer(), &account.Retrieved()})
-        if (auto emptied = list->Keep(none); !emptied) return emptied;
-    account.Set(kListsBegan, account.Context().clock.NowSeconds().time_since_epoch().count());
-    return {};
+Status NoteReplacedSettings(TUser& account, const TDataContainer& before) {
+    const std::string server = GetServerKey(account), user = GetUserKey(account, account.GetSettings());
+    std::string serverBefore = before.Get(kServerOfLists), userBefore = before.Get(kUserOfLists);
+    if (serverBefore.empty()) serverBefore = GetServerKey(account, before);
+    if (userBefore.empty()) userBefore = GetUserKey(account, before);
+    const bool mayBeSame = server == serverBefore || MayBeSameUser(user, userBefore);
+    account.Set(kServerOfLists, mayBeSame ? serverBefore : server);
+    account.Set(kUserOfLists, mayBeSame ? userBefore : user);
+    return server == serverBefore ? Status() : ForgetIds(account, mayBeSame);
 }
 
-bool IsFromThisServer(const TUser& account, std::chrono::sys_seconds received) {
-    return received.time_since_epoch().count() >= account.Get(kListsBegan);
+bool IsFromThisServer(const TUser& account, std::string_view id, std::chrono::sys_seconds received) {
+    std::int64_t began = IsLongId(id) ? account.Get(kLongIdsBegan) : -1;
+    if (began < 0) began = account.Get(kListsBegan);
+    return received.time_since_epoch().count() >= began;
 }
 
 }

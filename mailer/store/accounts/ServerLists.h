@@ -1,13 +1,16 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <string>
+#include <string_view>
 
 #include "core/DataContainer.h"
 #include "core/base/Result.h"
 
 // Many servers number their messages alike, so an identifier means nothing on another server. These functions
-// tell which server and user the stored identifiers belong to.
+// tell which server and user the stored identifiers belong to. If a mailbox has only got a new name, its long
+// identifiers stay valid.
 namespace mailer {
 
 class TUser;
@@ -19,7 +22,18 @@ inline constexpr Property<std::int64_t> LastUnmarkedDay{33309, "LastUnmarkedDay"
 // A restore or synchronisation lets messages be fetched again that are here already. Until a check has
 // fetched everything, each is therefore looked for in all folders.
 inline constexpr Property<bool> ExpectsRepeatedMail{33310, "ExpectsRepeatedMail"};
+// Files of a folder were missing or damaged, so that messages may have been lost that the list of received
+// ones names. The next synchronisation or restore has them fetched again.
+inline constexpr Property<bool> MayHaveLostMail{33315, "MayHaveLostMail"};
 }
+
+// A large message and the notice of it are different messages: the notice has the large one's identifier with
+// this suffix.
+inline constexpr std::string_view kNoticeSuffix = " notice";
+// Returns the identifier by which the server knows a message, or the large message that a notice is about.
+std::string GetIdOnServer(std::string_view id);
+// Returns false for an identifier that may be a mere number, which the server uses again.
+bool IsLongId(std::string_view id);
 
 // Returns the first property, which is set if it was not.
 std::int64_t GetLastUnmarkedDay(TUser& account);
@@ -28,13 +42,17 @@ std::int64_t GetLastUnmarkedDay(TUser& account);
 std::string GetServerKey(const TUser& account, const TDataContainer& settings);
 std::string GetServerKey(const TUser& account);
 
-// Call this after logging in, before TUser::Retrieved() and DeleteFromServer() are used. It empties both if
-// they belong to another server or user, and returns whether it did.
-Result<bool> NoteServer(TUser& account);
-// Empties both lists. Ids that messages have got so far say nothing from now on. The caller saves the
-// settings.
-Status ForgetServer(TUser& account);
+// Returns whether the next NoteServer will find another server or user.
+bool HasNewServer(const TUser& account);
+// Call this after logging in, before TUser::Retrieved() and DeleteFromServer() are used. If they belong to
+// another server or user, it removes what is not valid there and returns true. `isSameMailbox` must look for
+// a message that is here and on the server, with the same long identifier and the same header. It is called
+// only if the user name is the same, or has only got or lost its domain.
+Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isSameMailbox);
+// Call this when other settings have replaced those that the lists belong to. It removes what cannot be valid
+// with the new ones. The next NoteServer decides about the rest. The caller saves the settings.
+Status NoteReplacedSettings(TUser& account, const TDataContainer& before);
 // Returns true if the server that the account uses now may know a message by its stored identifier.
-bool IsFromThisServer(const TUser& account, std::chrono::sys_seconds received);
+bool IsFromThisServer(const TUser& account, std::string_view id, std::chrono::sys_seconds received);
 
 }

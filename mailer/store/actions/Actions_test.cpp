@@ -494,16 +494,16 @@ TEST(MailActions, TheListOfReceivedMailTellsWhatTheUserHasDeleted) {
     change(club, copy, destroy);
     EXPECT_EQ(line(), "        20450d m1");
     change(club, copy, undo);
-    EXPECT_EQ(line(), "         20450 m1");
+    EXPECT_EQ(line(), "        20450u m1");
     const MessageNumber thrownAway = transfer(club, copy, trash, true);
     EXPECT_EQ(line(), "        20450d m1");
     change(trash, thrownAway, destroy);
     change(trash, thrownAway, undo);
     EXPECT_EQ(line(), "        20450d m1");
     const MessageNumber back = transfer(trash, thrownAway, inbox, true);
-    EXPECT_EQ(line(), "         20450 m1");
+    EXPECT_EQ(line(), "        20450u m1");
     change(common, transfer(inbox, back, common, true), destroy);
-    EXPECT_EQ(line(), "         20450 m1") << "nobody can tell what became of it outside the account";
+    EXPECT_EQ(line(), "        20450u m1") << "nobody can tell what became of it outside the account";
 }
 
 TEST(MailActions, AFolderIsDeletedWithItsMail) {

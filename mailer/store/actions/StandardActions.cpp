@@ -35,10 +35,11 @@ Result<Ref<TMailMessage>> FindMessage(TUnixMsgBase& base, MessageNumber number, 
 
 // Returns the id by which the account's server knows a message; empty if it does not.
 std::string FindServerId(const FolderHandle& folder, const TMailMessage& message) {
+    const std::string_view id = message.Get(MessageField::ServerId);
     if (!OwnsServerId(folder.FolderNumber(), message.record.number) ||
-        !IsFromThisServer(folder.Account(), TimeOf(message.record.received)))
+        !IsFromThisServer(folder.Account(), id, TimeOf(message.record.received)))
         return {};
-    return std::string(message.Get(MessageField::ServerId));
+    return std::string(id);
 }
 
 // Returns whether the folder may have messages that the account's list of received ones names.
@@ -126,7 +127,7 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
         const std::string id = FindServerId(*Folder(), **message);
-        if (isTold && !id.empty()) serverIds.push_back(id);
+        if (isTold && !id.empty()) serverIds.push_back(GetIdOnServer(id));
         if (changes && !id.empty()) noted.push_back(id);
     }
     if (auto changed = folder->Change(result.done, allowed); !changed) return changed.error();
@@ -168,7 +169,7 @@ Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, A
             result.refused.push_back({number, GetLng(NamedText::MessageUnknownToServer)});
             continue;
         }
-        ids.push_back(id);
+        ids.push_back(GetIdOnServer(id));
         result.done.push_back(number);
     }
     return Folder()->Account().DeleteFromServer().Add(ids);

@@ -54,7 +54,7 @@ std::vector<std::string> FindReceived(StoredFiles& files, const TUser& account, 
     (void)base.ForEach({}, [&](const MessageRow& row) { // What cannot be read is left out.
         const std::string_view id = row.Text(MessageField::ServerId);
         if (!id.empty() && row.Record().number > lastForeign &&
-            IsFromThisServer(account, TimeOf(row.Record().received)))
+            IsFromThisServer(account, id, TimeOf(row.Record().received)))
             ids.emplace_back(id);
         return true;
     });

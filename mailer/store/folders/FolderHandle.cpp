@@ -2,12 +2,18 @@
 
 #include "core/Exceptions.h"
 #include "core/Log.h"
+#include "store/accounts/ServerLists.h"
+#include "store/msgbase/DamageReport.h"
 #include "store/msgbase/ExpectedBases.h"
 
 namespace mailer {
 
 namespace {
 std::atomic<std::uint32_t> lastNumber = 0;
+
+void NoteLostMail(const FolderHandle& folder) {
+    if (!folder.IsServerFolder()) folder.Account().Set(AccountProperty::MayHaveLostMail, true);
+}
 }
 
 FolderHandle::FolderHandle(StoredFiles& files, FolderChanges changes, Ref<TUser> account,
@@ -94,6 +100,7 @@ Status FolderHandle::Recount() {
     TUnixMsgBase base(files_, path);
     const auto counters = missing ? MessageCounters() : base.GetCounters();
     if (!counters) return counters.error();
+    if (TakeLostMessages(path) || (missing && GetCounts().total > 0)) NoteLostMail(*this);
     const std::uintmax_t indexSize = std::filesystem::file_size(base.IndexFile(), noIndex);
     deleted_ = counters->deleted;
     if (parked_.exchange(counters->parked) != counters->parked)
@@ -125,6 +132,9 @@ void FolderHandle::UpdateCounts(FolderCounts counts) {
 }
 
 void FolderHandle::BaseChanged(const MessageBaseChange& change) {
+    // The files were missing, and this change has created new ones.
+    const bool wasEmpty = !change.everything && change.before.live == 0 && change.before.deleted == 0;
+    if (wasEmpty && CountsKnown() && GetCounts().total > 0) NoteLostMail(*this);
     if (auto counted = Recount(); !counted)
         LogError("Records", "counting " + DisplayName() + ": " + counted.error().text);
     changes_.Notify({.folder = number_, .messages = change});

@@ -12,4 +12,9 @@ using DamageReporter = std::function<void(const std::filesystem::path& dataFile,
 // Without a reporter, the text becomes a notice; see TellUser().
 void SetDamageReporter(DamageReporter reporter);
 
+// Notes that messages of a base are damaged or lost. The path is absolute. Any thread.
+void NoteLostMessages(const std::filesystem::path& dataFile);
+// Returns whether that was noted since the last call.
+bool TakeLostMessages(const std::filesystem::path& dataFile);
+
 }

@@ -24,6 +24,16 @@ constexpr std::size_t kRebuildBatch = 4096;
 std::mutex damageReporterMutex; // guards damageReporter
 DamageReporter damageReporter;
 
+struct LostMessages {
+    std::mutex mutex; // Guards `bases`.
+    std::set<fs::path> bases;
+};
+
+LostMessages& TheLostMessages() {
+    static LostMessages lost;
+    return lost;
+}
+
 void ReportDamage(const fs::path& dataFile, std::string text) {
     std::unique_lock lock(damageReporterMutex);
     const DamageReporter report = damageReporter;
@@ -370,6 +380,7 @@ private:
     }
 
     void Report(const fs::path& backup) const {
+        if (damaged_ + lost_ > 0) NoteLostMessages(base_.Paths().data);
         const std::string name = base_.NameForUser();
         std::string text = files_.onlyToRead ? FormatText(NamedText::BaseIndexRebuiltInMemory, name)
                            : hadIndex_       ? FormatText(NamedText::BaseIndexRebuilt, name, backup.string())
@@ -404,6 +415,20 @@ private:
 void SetDamageReporter(DamageReporter reporter) {
     const std::lock_guard lock(damageReporterMutex);
     damageReporter = std::move(reporter);
+}
+
+void NoteLostMessages(const fs::path& dataFile) {
+    LostMessages& lost = TheLostMessages();
+    const std::lock_guard lock(lost.mutex);
+    lost.bases.insert(dataFile);
+}
+
+bool TakeLostMessages(const fs::path& dataFile) {
+    std::error_code ignored;
+    const fs::path path = fs::absolute(dataFile, ignored).lexically_normal();
+    LostMessages& lost = TheLostMessages();
+    const std::lock_guard lock(lost.mutex);
+    return lost.bases.erase(path) > 0;
 }
 
 Status RebuildIndex(SharedBase& base, OpenFiles& files) { return Rebuilder(base, files).Run(); }

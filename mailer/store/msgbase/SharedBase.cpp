@@ -12,6 +12,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/msgbase/BaseParts.h"
+#include "store/msgbase/DamageReport.h"
 #include "store/msgbase/ExpectedBases.h"
 #include "store/msgbase/ReadBatch.h"
 #include "store/msgbase/TextNames.h"
@@ -406,6 +407,7 @@ Result<std::shared_ptr<ByteFile>> SharedBase::ReplaceUnreadableData() {
     const auto aside = platform::SetAside(paths_.data);
     if (!aside) return aside.error();
     TellUser(FormatText(NamedText::FilePutAside, paths_.data.string(), aside->string()));
+    NoteLostMessages(paths_.data);
     return MakeData();
 }
 
