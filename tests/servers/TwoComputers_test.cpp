@@ -8,13 +8,13 @@
 
 #include <random>
 
-#include "addrbook/AddressBooks.h"
 #include "backup/BackupThread.h"
 #include "backup/RestoreThread.h"
 #include "backup/WorkFolder.h"
 #include "net/transfer/MailTransfer.h"
 #include "store/actions/StandardActions.h"
 #include "support/TestContext.h"
+#include "support/TestRules.h"
 #include "support/UseServers.h"
 #include "support/WaitUntil.h"
 #include "support/net/BusyJobs.h"
@@ -36,8 +36,16 @@ struct Agreeing : UserPrompts {
     Answer Ask(const Prompt&, bool&) override { return Answer::Yes; }
 };
 
+// They answer and forward each message, and file those with "filed" in the subject in a common folder.
+constexpr const char* kRules =
+    "beginFilter\nName: answer\nFilter: \nIsActive\nIsContinue\nReply template "
+    "Thanks\nIsSendQueue\nendFilter\n"
+    "beginFilter\nName: forward\nFilter: \nIsActive\nIsContinue\nForward template t address f@x.org\n"
+    "IsSendQueue\nendFilter\n"
+    "beginFilter\nName: file\nFilter: 0`2`0`filed\nIsActive\nMoveMessage folder \\\\\\Shared\nendFilter\n";
+
 std::string TextOf(const std::string& name) {
-    return "From: Eve <eve@x.org>\r\nDate: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + name +
+    return "From: " + name + "@x.org\r\nDate: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + name +
            "\r\nMessage-ID: <" + name + "@x.org>\r\n\r\nThe text of " + name + "\r\n";
 }
 
@@ -67,6 +75,7 @@ public:
         Configure();
     }
     void Restart() {
+        if (run_) run_->store.Close();
         run_.reset();
         FinishInterruptedWork(test.context.dataFolder);
         Start();
@@ -77,6 +86,8 @@ public:
         if (!store.Accounts().FindUser("Ann")) return;
         TUser& ann = Ann();
         UseServers(ann, servers_);
+        ann.Set(AccountProperty::MailServer, host);
+        ann.Set(AccountProperty::FromAddress, "ann@x.org");
         ann.Set(AccountProperty::LeaveForDays, true);
         ann.Set(AccountProperty::LeaveDays, 14);
         ann.Set(AccountProperty::NewPasswordPending, false);
@@ -88,14 +99,32 @@ public:
         }
         Configure();
     }
+    void UseRules() {
+        filters::TestRules& rules = run_->rules;
+        EXPECT_TRUE(rules.offices.SetFilterList(Ann(), filters::RuleSetKind::Incoming, rules.Parse(kRules)));
+    }
+    // Returns the subjects of what the rules have put into the Outbox, and empties it.
+    std::multiset<std::string> TakeSent() {
+        std::multiset<std::string> subjects;
+        std::vector<MessageNumber> numbers;
+        FolderBase outbox = run_->store.Folders(Ann()).Outbox()->Handle()->OpenBase();
+        EXPECT_TRUE(outbox->ForEach({}, [&](const MessageRow& row) {
+            subjects.insert(row.Display(MessageField::RawSubject));
+            numbers.push_back(row.Record().number);
+            return true;
+        }));
+        EXPECT_TRUE(outbox->DeleteMessages(numbers, true));
+        EXPECT_TRUE(outbox->Compress());
+        return subjects;
+    }
     MailStore& Store() { return run_->store; }
     TUser& Ann() { return *run_->store.Accounts().FindUser("Ann"); }
     Ref<FolderHandle> Folder(const std::string& path) {
         return (*run_->store.MakeFolder(path, Ann()))->Handle();
     }
 
-    void Check() {
-        EXPECT_TRUE(run_->transfer.CheckPop3(Ann()));
+    void Check(Pop3Job::Task task = {}) {
+        EXPECT_TRUE(run_->transfer.CheckPop3(Ann(), std::move(task)));
         test.mainQueue.Drain();
         const auto job = run_->centre.Jobs().front();
         EXPECT_TRUE(WaitUntil([&] {
@@ -203,7 +232,7 @@ public:
 
     template <class Job, class Request>
     JobResult Do(Request request) {
-        Job job({run_->store, run_->books, run_->prompts, {}}, std::move(request));
+        Job job({run_->store, run_->rules.books, run_->prompts, {}}, std::move(request));
         std::optional<JobResult> result;
         job.Start([&](JobResult done) { result = std::move(done); });
         EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), result.has_value(); }));
@@ -212,6 +241,7 @@ public:
     }
 
     TestContext test;
+    std::string host = MailServers::kHost;
 
 private:
     // Threads that this process has started would be missing in the other one, with the locks that they hold.
@@ -233,18 +263,25 @@ private:
     struct Run {
         Run(TestContext& test, StoredFiles& files)
             : place{test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue},
-              context{.clock = test.clock, .files = files, .dataFolder = place.dataFolder},
               store(place),
-              books(files, place.dataFolder, test.clock),
+              isLoaded(bool(store.Load())),
+              rules(store, store.Root()),
+              context{.clock = test.clock,
+                      .files = files,
+                      .dataFolder = place.dataFolder,
+                      .actions = rules.actions,
+                      .rules = &rules.runner},
               centre(test.mainQueue, test.clock),
               checkers(prompts),
               transfer(context, store, centre, checkers) {
-            EXPECT_TRUE(store.Load());
+            EXPECT_TRUE(isLoaded);
         }
+        ~Run() { rules.runner.StopThreads(); }
         const StoreContext place;
-        TransferContext context;
         MailStore store;
-        addrbook::AddressBooks books;
+        const bool isLoaded;
+        filters::TestRules rules;
+        TransferContext context;
         ConnectionCentre centre;
         Agreeing prompts;
         MailCheckers checkers;
@@ -283,9 +320,9 @@ struct TwoComputers : testing::Test {
     }
     // Lets 15 days pass. Afterwards nothing may be lost, nor be there twice.
     void ExpectNothingLost(Computer& computer) {
-        computer.Check();
+        check(computer);
         computer.test.clock.Advance(std::chrono::days(15));
-        computer.Check();
+        check(computer);
         const auto mail = computer.Mail();
         const Names onServer = OnServer();
         for (const std::string& name : delivered) {
@@ -304,7 +341,10 @@ struct TwoComputers : testing::Test {
     // `what` and `paths` are what both sides choose.
     void Synchronise(unsigned what, const std::vector<std::string>& accounts,
                      const std::vector<std::string>& paths = {}) {
-        Computer* const sides[] = {&*a, &*b};
+        Synchronise({&*a, &*b}, what, accounts, paths);
+    }
+    void Synchronise(const std::array<Computer*, 2>& sides, unsigned what,
+                     const std::vector<std::string>& accounts, const std::vector<std::string>& paths) {
         const auto present = [&](Computer& side) {
             std::vector<std::string> names;
             for (const std::string& name : side.AllAccounts())
@@ -331,6 +371,7 @@ struct TwoComputers : testing::Test {
     std::optional<Computer> a, b;
     Names delivered, deleted;
     Names copied; // by the user, into a second folder
+    std::function<void(Computer&)> check = [](Computer& computer) { computer.Check(); };
 };
 
 const std::vector<std::string> kOnlyAnn{"Ann"};
@@ -546,22 +587,188 @@ TEST_F(TwoComputers, ALargeMessageStaysOnTheServerUntilItIsFetched) {
     }
 }
 
+// What the rules send for one message.
+std::multiset<std::string> SentFor(const std::string& name) { return {"Re: " + name, "Fwd: " + name}; }
+
+TEST_F(TwoComputers, WhatARuleHasSentIsNotSentAgain) {
+    const Archive before = a->BackUp(disk / "before", {});
+    a->UseRules();
+    Deliver("filed");
+    a->Check();
+    EXPECT_EQ(a->TakeSent(), SentFor("filed"));
+    EXPECT_EQ(a->PlaceOf("filed"), kShared);
+    a->Delete("filed", kShared);
+    const Archive after = a->BackUp(disk / "after", {});
+    const auto expect = [&](Computer& computer, const char* place) {
+        computer.Check();
+        EXPECT_EQ(computer.PlaceOf("filed"), place);
+        EXPECT_EQ(computer.TakeSent(), (std::multiset<std::string>{}));
+    };
+    {
+        SCOPED_TRACE("synchronise");
+        Synchronise(kMail, kOnlyAnn);
+        expect(*a, "");
+    }
+    {
+        SCOPED_TRACE("restore address books");
+        a->Restore({.archives = {before}, .options = Option::Books});
+        expect(*a, "");
+    }
+    {
+        SCOPED_TRACE("restore folders");
+        a->Restore({.archives = {before}, .options = Option::Folders});
+        expect(*a, kShared);
+    }
+    SCOPED_TRACE("a new computer");
+    b.emplace(*servers);
+    b->Restore({.archives = {after}});
+    expect(*b, kShared);
+}
+
+TEST_F(TwoComputers, MailInACommonFolderLeavesTheServer) {
+    for (int week = 0; week < 3; ++week) {
+        Synchronise(kMail, kOnlyAnn);
+        a->Check();
+        EXPECT_EQ(a->Mail().size(), 3u);
+        a->test.clock.Advance(std::chrono::days(7));
+    }
+    a->Check();
+    EXPECT_EQ(OnServer(), Names{});
+}
+
+TEST_F(TwoComputers, ANewServerNameBringsNothingBack) {
+    a->UseRules();
+    a->Delete("m1", kInbox);
+    const Archive before = a->BackUp(disk / "x", {});
+    const std::multimap<std::string, std::string> mail = a->Mail();
+    for (const char* host : {"127.0.0.1", "localhost", "127.0.0.1"}) {
+        a->host = host;
+        a->Configure();
+        a->Check();
+        EXPECT_EQ(a->Mail(), mail) << host;
+    }
+    EXPECT_EQ(a->TakeSent(), (std::multiset<std::string>{}));
+    // The archive has the old name.
+    Deliver("m4");
+    a->Check();
+    EXPECT_EQ(a->TakeSent(), SentFor("m4"));
+    a->Delete("m4", kInbox);
+    for (const char* host : {"127.0.0.1", "localhost"}) {
+        a->host = host;
+        a->Restore({.archives = {before}, .options = Option::Accounts});
+        a->Check();
+        EXPECT_EQ(a->Mail(), mail) << host;
+    }
+}
+
+TEST_F(TwoComputers, ANewServerWithoutKnownMailHasNewMail) {
+    a->Move("p2", kProjects, kShared);
+    a->Move("m1", kInbox, kShared);
+    a->host = "127.0.0.1";
+    a->Configure();
+    a->Check();
+    EXPECT_EQ(a->Mail().size(), 6u) << "nothing proves that this is the same mailbox";
+}
+
+TEST_F(TwoComputers, TheNoticeOfALargeMessageIsNotTheMessage) {
+    a->Ann().Set(AccountProperty::LimitMessageSize, true);
+    a->Ann().Set(AccountProperty::SizeLimit, 1);
+    servers->Deliver(TextOf("large") + std::string(5000, 'x') + "\r\n");
+    a->Check();
+    EXPECT_EQ(a->PlaceOf("large"), "");
+    for (const ReceivedEntry& entry : ParseReceivedLines(*a->Ann().Retrieved().Text()))
+        if (entry.day == 0) a->Check({.urlUidl = entry.uidl});
+    a->Move("large", kInbox, kShared);
+    b->Restore({.archives = {a->BackUp(disk / "x", {})}, .accounts = kOnlyAnn});
+    b->Ann().Set(AccountProperty::LimitMessageSize, false);
+    b->Check();
+    EXPECT_EQ(b->PlaceOf("large"), kInbox);
+}
+
+TEST_F(TwoComputers, ADeletionIsKnownToANewComputerWhateverAnOldOneHas) {
+    b->Restore({.archives = {a->BackUp(disk / "x", {})}}); // The laptop.
+    b->Move("m1", kInbox, kShared);
+    a->Delete("m1", kInbox);
+    const Archive later = a->BackUp(disk / "y", {});
+    a.emplace(*servers);
+    a->Restore({.archives = {later}});
+    Synchronise(kMail, kOnlyAnn);
+    a->Check();
+    EXPECT_EQ(a->PlaceOf("m1"), "");
+    EXPECT_EQ(b->PlaceOf("m1"), kShared);
+}
+
+TEST_F(TwoComputers, ASynchronisationFindsWhatADestroyedFolderHasLost) {
+    b->AddAccount("Ann");
+    a->Delete("m1", kInbox);
+    for (const char* name : {"m4", "m5"}) Deliver(name);
+    a->Check();
+    const fs::path base = a->Folder(kInbox)->BaseFile();
+    a->Restart();
+    fs::remove_all(base.parent_path());
+    a->Restart();
+    Deliver("m6"); // It creates new files.
+    a->Check();
+    EXPECT_EQ(a->PlaceOf("m4"), "");
+    Synchronise(kMail, kOnlyAnn);
+    a->Check();
+    for (const char* name : {"m4", "m5", "m6"}) EXPECT_EQ(a->PlaceOf(name), kInbox);
+    EXPECT_EQ(a->PlaceOf("m1"), "");
+    const std::size_t count = a->Mail().size();
+    Synchronise(kMail, kOnlyAnn);
+    a->Check();
+    EXPECT_EQ(a->Mail().size(), count) << "the files are lost only once";
+}
+
+// What a random walk knows about a computer.
+struct Walker {
+    Computer& computer;
+    const char* name;
+    Names deleted{}; // Here, by the user.
+    // These were in a common folder or another account, where their deletion is not noted, or the program was
+    // killed while it changed their folders. They may come back at the first check after a restore.
+    Names unsure{};
+    bool isRestored = true;
+    Names sent{}; // By rules, here or on a computer from which the notes came.
+
+    // Returns the messages outside the Trash.
+    Names Kept() {
+        Names kept;
+        for (const auto& [subject, place] : computer.Mail())
+            if (!place.starts_with(kTrash) && !place.starts_with(kOtherTrash)) kept.insert(subject);
+        return kept;
+    }
+    void Check() {
+        const Names before = Kept();
+        std::erase_if(deleted, [&](const std::string& subject) {
+            return before.contains(subject) || (isRestored && unsure.contains(subject));
+        });
+        isRestored = false;
+        computer.Check();
+        for (const std::string& subject : Kept())
+            EXPECT_FALSE(deleted.contains(subject)) << subject << " has come back on " << name;
+        for (const std::string& subject : computer.TakeSent())
+            EXPECT_TRUE(sent.insert(subject).second) << subject << " was sent again on " << name;
+    }
+};
+
 // TWO_COMPUTERS_SEED and TWO_COMPUTERS_STEPS make it another or a longer walk.
-TEST_F(TwoComputers, NoWayLosesOrDoublesMail) {
+TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
     const auto setting = [](const char* name, unsigned standard) {
         const char* const value = std::getenv(name);
         return value ? static_cast<unsigned>(std::atoi(value)) : standard;
     };
     std::mt19937 random(setting("TWO_COMPUTERS_SEED", 1));
     const auto any = [&](std::size_t count) { return random() % count; };
-    const std::vector<std::string> folders{kInbox, kProjects, kShared};
-    std::vector<fs::path> archives;
+    const std::vector<std::string> folders{kInbox, kProjects, kShared, kOther};
+    struct Stored {
+        fs::path file;
+        Names sent;
+    };
+    std::vector<Stored> archives;
     std::string history;
-    const auto openSome = [&] {
-        std::vector<Archive> some;
-        for (const fs::path& file : archives)
-            if (any(2)) some.push_back(*Archive::Open(file, ArchiveKind::Backup, [] { return "pw"; }));
-        return some;
+    const auto open = [](const fs::path& file) {
+        return *Archive::Open(file, ArchiveKind::Backup, [] { return "pw"; });
     };
     // Chooses what is restored or synchronised.
     const auto chooseAccounts = [&](Computer& side) {
@@ -571,96 +778,143 @@ TEST_F(TwoComputers, NoWayLosesOrDoublesMail) {
         return any(2) ? std::vector<std::string>() : std::vector{folders[any(2)]};
     };
 
-    b->Restore({.archives = {a->BackUp(disk / "0", {})}});
-    archives.push_back(disk / "0");
+    a->AddAccount("Bob");
+    a->UseRules();
+    a->BackUp(disk / "0", {});
+    archives.push_back({disk / "0", {}});
+    Computer third(*servers);
+    std::array<Walker, 3> walkers{{{*a, "A"}, {*b, "B"}, {third, "C"}}};
+    for (Computer* each : {&*b, &third}) each->Restore({.archives = {open(disk / "0")}});
+    check = [&](Computer& computer) {
+        std::ranges::find(walkers, &computer, [](Walker& each) { return &each.computer; })->Check();
+    };
     for (unsigned step = 1; step <= setting("TWO_COMPUTERS_STEPS", 60) && !HasFailure(); ++step) {
-        Computer& side = any(2) ? *a : *b;
-        const std::string name = &side == &*a ? "A" : "B";
+        Walker& walker = walkers[any(3)];
+        Computer& side = walker.computer;
+        const std::string name = walker.name;
         const auto mail = side.Mail();
+        for (const auto& [subject, place] : mail)
+            if (!place.starts_with("\\\\Ann\\")) walker.unsure.insert(subject);
         const auto chosen = mail.empty() ? mail.end() : std::next(mail.begin(), any(mail.size()));
+        const bool canMove =
+            chosen != mail.end() && chosen->second != kTrash && chosen->second != kOtherTrash;
         // Notes that the user deletes one message, which may have another copy on this computer.
         const auto noteDeletion = [&](const std::string& subject) {
             const auto [first, last] = mail.equal_range(subject);
-            if (std::ranges::count_if(std::ranges::subrange(first, last),
-                                      [](const auto& each) { return !each.second.starts_with(kTrash); }) <= 1)
-                deleted.insert(subject);
+            if (std::ranges::count_if(std::ranges::subrange(first, last), [](const auto& each) {
+                    return !each.second.starts_with(kTrash) && !each.second.starts_with(kOtherTrash);
+                }) > 1)
+                return;
+            deleted.insert(subject);
+            walker.deleted.insert(subject);
         };
-        switch (any(11)) {
+        SCOPED_TRACE(history);
+        switch (any(12)) {
+            case 11:
+                history += "rename" + name + " ";
+                Deliver("n" + std::to_string(step)); // It proves that this is the same mailbox.
+                walker.Check();
+                side.host = side.host == "localhost" ? "127.0.0.1" : "localhost";
+                side.Configure();
+                walker.Check();
+                break;
             case 9: {
                 const std::string& target = folders[any(2)];
-                if (chosen == mail.end() || chosen->second == target || chosen->second == kTrash) break;
+                if (!canMove || chosen->second == target) break;
                 history += "copy" + name + ":" + chosen->first + " ";
                 copied.insert(chosen->first);
                 side.Move(chosen->first, chosen->second, target, true);
                 break;
             }
             case 10: {
-                history += "deleteFolder" + name + " ";
+                const bool throughTrash = any(2), dies = any(2);
+                history += (dies ? "deleteFolderAndDie" : "deleteFolder") + name + " ";
                 for (const auto& [subject, place] : mail)
-                    if (place == kProjects) noteDeletion(subject);
-                side.DeleteFolder(kProjects, any(2), any(2));
+                    if (place == kProjects) {
+                        noteDeletion(subject);
+                        if (dies) walker.unsure.insert(subject);
+                    }
+                side.DeleteFolder(kProjects, throughTrash, dies);
                 break;
             }
             case 0:
                 history += "deliver ";
-                Deliver("r" + std::to_string(step));
+                Deliver((any(3) ? "r" : "filed") + std::to_string(step));
                 break;
             case 1:
                 history += "check" + name + " ";
-                side.Check();
+                walker.Check();
                 break;
             case 2: {
                 const std::string& target = folders[any(folders.size())];
-                if (chosen == mail.end() || chosen->second == target || chosen->second == kTrash) break;
+                if (!canMove || chosen->second == target) break;
                 history += "move" + name + ":" + chosen->first + " ";
+                // Two accounts may have received the same message, so a synchronisation leaves it in both.
+                if (target == kOther || chosen->second == kOther) copied.insert(chosen->first);
                 side.Move(chosen->first, chosen->second, target);
                 break;
             }
             case 3:
-                if (chosen == mail.end() || chosen->second == kTrash) break;
+                if (!canMove) break;
                 history += "delete" + name + ":" + chosen->first + " ";
                 noteDeletion(chosen->first);
                 any(2) ? side.Delete(chosen->first, chosen->second)
-                       : side.Move(chosen->first, chosen->second, kTrash);
+                       : side.Move(chosen->first, chosen->second,
+                                   chosen->second.starts_with("\\\\Bob") ? kOtherTrash : kTrash);
                 break;
             case 4: {
                 const bool isUpdate = any(2);
                 history += (isUpdate ? "update" : "backup") + name + " ";
                 BackupRequest request;
-                if (isUpdate)
-                    request.base = *Archive::Open(archives.back(), ArchiveKind::Backup, [] { return "pw"; });
-                archives.push_back(disk / std::to_string(step));
-                side.BackUp(archives.back(), std::move(request), chooseAccounts(side), choosePaths());
+                if (isUpdate) request.base = open(archives.back().file);
+                archives.push_back({disk / std::to_string(step), walker.sent});
+                side.BackUp(archives.back().file, std::move(request), chooseAccounts(side), choosePaths());
                 break;
             }
             case 5:
             case 6: {
-                RestoreRequest request{.archives = openSome(), .accounts = chooseAccounts(side)};
+                RestoreRequest request{.accounts = chooseAccounts(side)};
+                Names sent;
+                for (const Stored& each : archives)
+                    if (any(2)) {
+                        request.archives.push_back(open(each.file));
+                        sent.insert(each.sent.begin(), each.sent.end());
+                    }
                 if (request.archives.empty()) break;
                 if (any(2)) request.folders = std::set{FolderKey("Ann", any(2) ? "Inbox" : "Projects")};
                 if (any(3)) {
                     history += "restore" + name + " ";
                     side.Restore(std::move(request));
+                    walker.sent.insert(sent.begin(), sent.end());
                 } else {
                     history += "kill" + name + " ";
                     side.RestoreAndDie(std::move(request), int(any(60)));
+                    for (const auto& [subject, place] : side.Mail()) walker.unsure.insert(subject);
                 }
+                walker.isRestored = true;
                 break;
             }
-            case 7:
-                history += "synchronise ";
-                Synchronise(any(2) ? kMail : unsigned(Option::Folders), chooseAccounts(side), choosePaths());
+            case 7: {
+                Walker& other = walkers[(std::size_t(&walker - walkers.data()) + 1 + any(2)) % 3];
+                history += "synchronise" + name + other.name + " ";
+                const unsigned what = any(2) ? kMail : unsigned(Option::Folders);
+                Synchronise({&side, &other.computer}, what, chooseAccounts(side), choosePaths());
+                if (what != kMail) break;
+                walker.sent.insert(other.sent.begin(), other.sent.end());
+                other.sent = walker.sent;
                 break;
+            }
             default:
                 history += "wait ";
-                for (Computer* each : {&*a, &*b}) each->Check();
-                for (Computer* each : {&*a, &*b}) each->test.clock.Advance(std::chrono::days(15));
-                for (Computer* each : {&*a, &*b}) {
-                    SCOPED_TRACE(history + (each == &*a ? "on A" : "on B"));
-                    ExpectNothingLost(*each);
+                for (Walker& each : walkers) each.Check();
+                for (Walker& each : walkers) each.computer.test.clock.Advance(std::chrono::days(15));
+                for (Walker& each : walkers) {
+                    SCOPED_TRACE(history + "on " + each.name);
+                    ExpectNothingLost(each.computer);
                 }
         }
     }
 }
+
 }
 }
