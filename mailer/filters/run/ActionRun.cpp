@@ -388,7 +388,7 @@ Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressL
             }
             Log(LogLevel::Information,
                 decision == SentByRules::Decision::SentBefore
-                    ? FormatText(NamedText::RuleSentBefore, rule_.name, addressOf(item))
+                    ? FormatText(NamedText::RuleSentBefore, addressOf(item), rule_.name)
                     : FormatText(NamedText::RuleTooManyAnswers, addressOf(item),
                                  SentByRules::kMostAnswersADay));
         }

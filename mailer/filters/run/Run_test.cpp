@@ -1007,5 +1007,45 @@ TEST(Arrivals, MeetTheRulesExactlyOnceWhateverBreaks) {
     TakeNotices();
 }
 
+// The message arrives again after the crash.
+TEST(Arrivals, AreNeverForwardedTwice) {
+    const std::string fields = "Date: Mon, 4 May 2026 08:00:00 +0000\r\nMessage-ID: ";
+    const std::string first = Mail("1", fields + "<1@x>\r\n\r\nHello\r\n"),
+                      second = Mail("2", fields + "<2@x>\r\n\r\nHello\r\n");
+    bool isDone = false;
+    for (std::uint64_t sectors = 1; !isDone; ++sectors) {
+        TestContext test;
+        const auto run = [&](StoredFiles& files, const std::function<void(TestRules&, FolderTree&)>& work) {
+            MailStore store({test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue});
+            ASSERT_TRUE(store.Load());
+            const Ref<TUser> ann =
+                store.Accounts().All().empty() ? *store.AddAccount("Ann") : store.Accounts().All()[0];
+            TestRules rules(store, *ann);
+            work(rules, store.Folders(*ann));
+        };
+        run(test.files, [&](TestRules& rules, FolderTree& tree) {
+            const std::string text = Rule("r", "", "Forward template t address f@x.org|IsSendQueue");
+            ASSERT_TRUE(rules.offices.SetFilterList(rules.account, RuleSetKind::Incoming, rules.Parse(text)));
+            rules.Receive({first});
+            ASSERT_EQ(MessagesIn(tree.Outbox()).size(), 1u);
+        });
+        CrashFiles failing(test.key, UINT64_MAX);
+        run(failing, [&](TestRules& rules, FolderTree& tree) {
+            const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+            ArrivedMessage arrived{inbox, *inbox->OpenBase()->AddMessage(NewMessage::FromBytes(second))};
+            failing.GiveRoom(sectors * CrashFiles::kSector);
+            isDone =
+                rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}}, {}).front().empty();
+        });
+        run(test.files, [&](TestRules& rules, FolderTree& tree) {
+            rules.Receive({first, second});
+            const std::size_t count = MessagesIn(tree.Outbox()).size();
+            EXPECT_TRUE(count == 2 || (count == 1 && !isDone)) << sectors << " sectors, " << count;
+        });
+        ASSERT_LT(sectors, 100u);
+    }
+    TakeNotices();
+}
+
 }
 }

@@ -1,14 +1,12 @@
 #include "store/accounts/SentByRules.h"
 
 #include <algorithm>
-#include <chrono>
 #include <map>
 #include <mutex>
 #include <optional>
 #include <utility>
 
 #include "core/Ascii.h"
-#include "core/LocalTime.h"
 #include "crypto/Hash.h"
 #include "store/accounts/Account.h"
 #include "store/accounts/ReceivedList.h"
@@ -82,8 +80,7 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
     static std::mutex noting; // held from the reading of a list to its change
     const std::lock_guard lock(noting);
     IdList& list = account_.Retrieved();
-    const std::int64_t today =
-        std::chrono::sys_days(ToLocal(account_.Context().clock.NowSeconds()).date).time_since_epoch().count();
+    const std::int64_t today = GetToday(account_.Context().clock);
     // The first note of a day cleans the list. For a POP3 account, so does each check of mail.
     if (list.StartingWith(LineOf(today, std::string(kPrefix))).empty()) {
         const auto isKept = [today](const std::string& line) {
