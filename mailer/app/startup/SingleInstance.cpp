@@ -94,6 +94,12 @@ bool SingleInstance::HandOver(const std::vector<std::string>& lines) {
 }
 
 Status SingleInstance::Listen(std::function<void(std::vector<std::string>)> receiver) {
+    // Without XDG_RUNTIME_DIR, another user may have created the usual folder first. A later instance reads
+    // the path from the lock file.
+    if (socketFile_.empty()) {
+        if (auto made = platform::PrivateFolder::Make("velora")) folder_.emplace(std::move(*made));
+        if (folder_) socketFile_ = folder_->Path() / "socket";
+    }
     sockaddr_un address;
     if (!MakeAddress(socketFile_, address))
         return Error("There is no private place for the socket of the command line");

@@ -48,6 +48,7 @@ private:
     void Serve(std::stop_token stop);
 
     std::filesystem::path lockFile_, socketFile_;
+    std::optional<platform::PrivateFolder> folder_; // if there is no usual one for the socket
     std::optional<platform::FileLock> lock_;
     std::function<void(std::vector<std::string>)> receiver_;
     int listener_ = -1;

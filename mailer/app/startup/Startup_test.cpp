@@ -143,5 +143,18 @@ TEST(SingleInstance, TheSecondHandsOverAndALaterOneIsFirst) {
     EXPECT_EQ(*last.Enter(lines), SingleInstance::Outcome::First);
 }
 
+TEST(SingleInstance, IsReachedAlthoughTheUsualFolderBelongsToSomebodyElse) {
+    const TestFolder folder;
+    std::ofstream(folder / "velora") << "not a private folder";
+    ::setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    SingleInstance first(folder.Path()), second(folder.Path());
+    ::unsetenv("XDG_RUNTIME_DIR");
+    ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
+    std::promise<std::vector<std::string>> received;
+    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+    EXPECT_EQ(*second.Enter({"/OPEN:a"}), SingleInstance::Outcome::HandedOver);
+    EXPECT_EQ(received.get_future().get(), std::vector<std::string>{"/OPEN:a"});
+}
+
 }
 }
