@@ -130,7 +130,7 @@ Result<Gpg::Outcome> Gpg::RunUnlocked(GpgCall call, Use use) {
     const std::string prefix = use == Use::Signing ? "sign " : "decrypt ";
 
     int attempt = 0;
-    Words keyIds;
+    Words keyIds, declined;
     std::string lastKey;
     std::optional<std::string> given; // in this attempt
     bool wasCached = false;
@@ -140,6 +140,9 @@ Result<Gpg::Outcome> Gpg::RunUnlocked(GpgCall call, Use use) {
         lastKey = need ? (*need)[1] : "";
         keyIds.push_back(lastKey);
         if (given) Wipe(*given);
+        given.reset();
+        const std::string nextKey; // An empty passphrase makes gpg go on with the next recipient.
+        if (std::ranges::count(declined, lastKey)) return std::optional(nextKey);
         given = caches && attempt == 0 ? passphrases_.Find(prefix + lastKey) : std::nullopt;
         wasCached = given.has_value();
         if (wasCached) return given;
@@ -147,7 +150,10 @@ Result<Gpg::Outcome> Gpg::RunUnlocked(GpgCall call, Use use) {
                                  : FormatText(NamedText::PgpAskPassphrase,
                                               secure::CleanName(hint ? hint->TextFrom(2) : ""), (*need)[2]);
         if (attempt > 0) text = GetLng(NamedText::PgpWrongPassphrase) + "\n\n" + text;
-        return given = context_.prompts.AskPassphrase(text, std::move(stop));
+        given = context_.prompts.AskPassphrase(text, stop);
+        if (given || !need || use != Use::Decrypting || stop.stop_requested()) return given;
+        declined.push_back(lastKey);
+        return std::optional(nextKey);
     };
 
     Result<GpgReport> report = GpgReport();
@@ -166,6 +172,7 @@ Result<Gpg::Outcome> Gpg::RunUnlocked(GpgCall call, Use use) {
     if (wasGiven || keyIds.size() > 1) ForgetInAgent(keyIds);
     if (!output) return output.error();
     if (isWrong) return Error(ErrorKind::WrongKey, GetLng(NamedText::PgpWrongPassphrase));
+    if (!declined.empty() && !HasUnlocked(*report)) return Error(ErrorKind::Cancelled, {});
     return Outcome{std::move(*report), std::move(*output)};
 }
 

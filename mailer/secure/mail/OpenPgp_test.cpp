@@ -256,6 +256,20 @@ TEST_F(OpenPgp, ChoosesKeysByExactAddressAndAsksAboutUncertifiedOnes) {
                 HasSubstr("secret"));
 }
 
+TEST_F(OpenPgp, OneOfSeveralOwnKeysIsEnough) {
+    Begin("forgotten");
+    ASSERT_TRUE(mail.Gpg().Generate("Ann <ann@work.test>", "sesame", 1));
+    peers.Run("peer --import", *mail.Gpg().ExportPublicKeyArmored("ann@work.test"));
+    const std::string letter =
+        peers.PgpEncrypted(peers.Run("peer -ae -r ann@x.org -r ann@work.test", kEntity));
+    EXPECT_EQ(FailureOf(letter).kind, ErrorKind::Cancelled);
+    EXPECT_THAT(prompts.asked, testing::ElementsAre(HasSubstr("ann@x.org"), HasSubstr("ann@work.test")));
+    prompts.declined = "ann@x.org";
+    prompts.passphrases = {"wrong", "sesame"};
+    EXPECT_THAT(AllText(*Load(letter)), HasSubstr("secret"));
+    EXPECT_THAT(prompts.asked, SizeIs(5)) << "what was declined is not asked again";
+}
+
 TEST_F(OpenPgp, AsksForPassphrasesAndKeepsThemOnlyAsTheSettingsSay) {
     Begin("sesame");
     const std::string raw = Encrypted();

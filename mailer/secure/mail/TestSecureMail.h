@@ -18,7 +18,8 @@ namespace mailer::secure {
 struct ScriptedPrompts : SecurePrompts {
     std::optional<std::string> AskPassphrase(const std::string& text, std::stop_token) override {
         asked.push_back(text);
-        if (passphrases.empty()) return std::nullopt;
+        if (passphrases.empty() || (!declined.empty() && text.find(declined) != text.npos))
+            return std::nullopt;
         const std::string next = passphrases.front();
         passphrases.pop_front();
         return next;
@@ -39,6 +40,7 @@ struct ScriptedPrompts : SecurePrompts {
     }
 
     std::deque<std::string> passphrases;
+    std::string declined; // is in the questions that get no passphrase
     std::vector<std::string> asked;
     bool agrees = false, keepsChoice = false;
 };
