@@ -10,6 +10,7 @@
 #include "net/ui/TextNames.h"
 #include "net/ui/TlsTrustForm.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/Unanswered.h"
 #include "ui/shell/AccountWindows.h"
 
 namespace mailer {
@@ -53,6 +54,7 @@ std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const
     auto answer = mainQueue_.Call([reason, known, storage]() -> std::optional<LoginAnswer> {
         QPointer<LoginDialog> dialog =
             new LoginDialog(QString::fromStdString(reason), known, storage, ActiveOwner());
+        CancelIfUnanswered(*dialog);
         const bool accepted = dialog->exec() == QDialog::Accepted;
         if (!dialog) return std::nullopt; // its window went
         dialog->deleteLater();
