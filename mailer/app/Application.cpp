@@ -44,6 +44,7 @@
 #include "crypto/Hash.h"
 #include "crypto/KeyMemory.h"
 #include "crypto/tokens/MasterToken.h"
+#include "crypto/tokens/TextNames.h"
 #include "crypto/tokens/ui/TextNames.h"
 #include "crypto/tokens/ui/TokenQuestions.h"
 #include "imap/folders/ImapFolder.h"
@@ -67,6 +68,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/SmallScreens.h"
+#include "ui/dialogs/Unanswered.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
 
@@ -90,7 +92,7 @@ constexpr char kDesktopName[] = "velora";
 constexpr std::size_t kLongestPassword = 4096;
 constexpr std::chrono::seconds kSaveDelay{1};
 constexpr std::chrono::milliseconds kPreparingPause{50};
-constexpr std::chrono::minutes kLongestUnansweredUnlock{10};
+constexpr std::chrono::minutes kLongestUnanswered{10}; // during a start that exits by itself
 const auto kProcessStart = std::chrono::steady_clock::now();
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
@@ -401,12 +403,14 @@ void Application::AddSteps() {
     steps_.Add({"Data folder", [this] { return FindDataFolder(); }, {}});
     steps_.Add({"Single instance", [this] { return AcquireInstanceLock(); }, [this] { instance_.reset(); }});
     steps_.Add({"Log", done([this] { SetLogFile(dataFolder_ / kLogName); }), {}});
+    steps_.Add({"Tokens", done([this] { tokens::WatchDrivers(dataFolder_); }), tokens::StopWatchingDrivers});
     steps_.Add({"Password", done([this] { BeginOpeningKey(); }), [this] { openedKey_ = {}; }});
     steps_.Add({"Display", [this] { return OpenDisplay(); },
                 [this] {
                     instance_->Close(); // Stop accepting command lines from other instances.
                     endSignals_.reset();
                     SetNoticeWakeUp({});
+                    SetAnswerLimit({});
                     commandLine_.reset();
                     prompts_.reset();
                     mainThread_.reset();
@@ -541,6 +545,9 @@ Status Application::OpenDisplay() {
         if (isUnattended) ReportSwitchFailure(Error(text));
         return isUnattended;
     });
+    SetAnswerLimit([this]() -> std::optional<std::chrono::milliseconds> {
+        return window_ && IsUnattended() ? std::optional(kLongestUnanswered) : std::nullopt;
+    });
     SetNoticeWakeUp([this] { MainQueue().Post([this] { ShowNotices(); }); });
     // Listen before the password prompt, so that a second start raises the prompt.
     const Status listens = instance_->Listen([this](std::vector<std::string> lines) {
@@ -601,7 +608,7 @@ Result<Application::Key> Application::GetMasterKey() {
         const auto* field = qobject_cast<const QLineEdit*>(QApplication::focusWidget());
         if (!isWantedByUser_ && !(field && !field->text().isEmpty())) End(1);
     });
-    if (options_.exitWhenIdle) unanswered.start(kLongestUnansweredUnlock);
+    if (options_.exitWhenIdle) unanswered.start(kLongestUnanswered);
     const auto ended = [this] {
         return *endCode_ == 0 ? Error(ErrorKind::Cancelled, "ended by a signal")
                               : Error(ErrorKind::Refused, GetLng(NamedText::MasterPasswordNotEntered));
@@ -611,30 +618,36 @@ Result<Application::Key> Application::GetMasterKey() {
         if (!PreparePart()) preparing.stop();
     });
     preparing.start(kPreparingPause);
-    auto byToken = OpenWithToken();
-    if (byToken) return byToken;
-    if (endCode_) return ended();
-    MasterPasswordDialog dialog(*token_);
-    if (!byToken.error().text.empty()) dialog.Warn(QString::fromStdString(byToken.error().text));
-    if (!token_->Exists() && !GetSettings().Get<"Version">().empty())
-        dialog.Warn(Lng(NamedText::MasterPasswordEmptyFolder, dataFolder_.string()));
-    const bool isAccepted = dialog.exec() == QDialog::Accepted;
-    if (endCode_) return ended();
-    if (!isAccepted) return Error(ErrorKind::Cancelled, "no master password");
-    return dialog.Key();
+    for (;;) {
+        auto byToken = OpenWithToken();
+        if (byToken) return byToken;
+        if (endCode_) return ended();
+        MasterPasswordDialog dialog(*token_);
+        if (!byToken.error().text.empty()) dialog.Warn(QString::fromStdString(byToken.error().text));
+        if (!workplace_->GetInitialToken().empty() && tokens::AreDriversLeftAlone()) dialog.OfferToken();
+        if (!token_->Exists() && !GetSettings().Get<"Version">().empty())
+            dialog.Warn(Lng(NamedText::MasterPasswordEmptyFolder, dataFolder_.string()));
+        const int answer = dialog.exec();
+        if (endCode_) return ended();
+        if (answer == QDialog::Accepted) return dialog.Key();
+        if (answer != MasterPasswordDialog::kUseToken)
+            return Error(ErrorKind::Cancelled, "no master password");
+        tokens::UseDriversAgain();
+    }
 }
 
 Result<Application::Key> Application::OpenWithToken() {
-    const tokens::Token token{.serial = workplace_->GetInitialToken(), .label = {}};
-    if (token.serial.empty()) return Error(ErrorKind::NotFound, {});
+    const std::string serial = workplace_->GetInitialToken();
+    if (serial.empty()) return Error(ErrorKind::NotFound, {});
+    if (tokens::AreDriversLeftAlone()) return Error(GetLng(NamedText::TokenLeftAlone));
     const std::string usePassword = GetLng(NamedText::MasterTokenUsePassword);
     const tokens::TokenQuestions questions(MainQueue(), [] { return std::optional<int>(); }, usePassword);
     const std::shared_ptr<QEventLoop> events(new QEventLoop, [](QEventLoop* loop) { loop->deleteLater(); });
     std::stop_source stop;
     std::packaged_task<Result<Key>()> task(
-        [token, master = tokens::MasterToken(dataFolder_), stopped = stop.get_token()] {
+        [serial, master = tokens::MasterToken(dataFolder_), stopped = stop.get_token()] {
             tokens::TokenUse use(stopped);
-            return master.Open(token, use);
+            return master.Open(serial, use);
         });
     std::future<Result<Key>> opened = task.get_future();
     // A driver that hangs must not keep the user from entering the password, so nothing joins this thread.

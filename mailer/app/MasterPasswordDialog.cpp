@@ -59,11 +59,11 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
 
     fields->addRow(QString(), show);
 
-    auto* buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
-    confirm_ = buttons->addButton(Lng(changes_ ? NamedText::MasterPasswordChange
-                                      : isNew_ ? NamedText::MasterPasswordCreate
-                                               : NamedText::MasterPasswordUnlock),
-                                  QDialogButtonBox::AcceptRole);
+    buttons_ = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    confirm_ = buttons_->addButton(Lng(changes_ ? NamedText::MasterPasswordChange
+                                       : isNew_ ? NamedText::MasterPasswordCreate
+                                                : NamedText::MasterPasswordUnlock),
+                                   QDialogButtonBox::AcceptRole);
     confirm_->setObjectName("bConfirm");
 
     texts_ = new QVBoxLayout;
@@ -75,20 +75,29 @@ MasterPasswordDialog::MasterPasswordDialog(const crypto::PasswordToken& token, P
     texts_->addSpacing(6);
     texts_->addLayout(fields);
     texts_->addWidget(message_);
-    LayOutPasswordDialog(*this, texts_, buttons);
+    LayOutPasswordDialog(*this, texts_, buttons_);
     confirm_->setDefault(true); // counts only inside the dialog
 
     connect(show, &QCheckBox::toggled, this, [this](bool plain) {
         for (QLineEdit* field : {old_, password_, repeated_})
             if (field) field->setEchoMode(plain ? QLineEdit::Normal : QLineEdit::Password);
     });
-    connect(buttons, &QDialogButtonBox::accepted, this, &MasterPasswordDialog::Try);
-    connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
+    connect(buttons_, &QDialogButtonBox::accepted, this, &MasterPasswordDialog::Try);
+    connect(buttons_, &QDialogButtonBox::rejected, this, &QDialog::reject);
     CheckFields();
     (old_ ? old_ : password_)->setFocus();
 }
 
 void MasterPasswordDialog::Warn(const QString& text) { texts_->insertWidget(0, MakeText(text, "lWarning")); }
+
+void MasterPasswordDialog::OfferToken() {
+    auto* use = buttons_->addButton(Lng(NamedText::MasterTokenTryAgain), QDialogButtonBox::ActionRole);
+    use->setObjectName("bUseToken");
+    use->setAutoDefault(false); // Enter confirms the password.
+    connect(use, &QPushButton::clicked, this, [this] {
+        if (!isWorking_) done(kUseToken);
+    });
+}
 
 void MasterPasswordDialog::CheckFields() {
     const bool differ = repeated_ && repeated_->text() != password_->text();

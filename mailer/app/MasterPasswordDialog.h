@@ -5,6 +5,7 @@
 
 #include "crypto/MasterKey.h"
 
+class QDialogButtonBox;
 class QLabel;
 class QLineEdit;
 class QPushButton;
@@ -23,6 +24,9 @@ public:
 
     // Shows this text first.
     void Warn(const QString& text);
+    // Adds a button that ends the dialog with kUseToken.
+    void OfferToken();
+    static constexpr int kUseToken = 2;
 
     // The unlocked key. Set only for Purpose::Start.
     const std::shared_ptr<const crypto::MasterKey>& Key() const { return key_; }
@@ -45,6 +49,7 @@ private:
     QLineEdit* repeated_ = nullptr;
     QLabel* message_;
     QPushButton* confirm_;
+    QDialogButtonBox* buttons_;
 };
 
 }

@@ -2,6 +2,8 @@
 
 #include <QLabel>
 #include <QSystemTrayIcon>
+#include <fstream>
+#include <future>
 
 #include "core/DataFiles.h"
 #include "core/StoredFiles.h"
@@ -10,9 +12,12 @@
 #include "support/SecurePeers.h"
 #include "support/tokens/TestToken.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/Unanswered.h"
 
 namespace mailer {
 namespace {
+
+using namespace std::chrono_literals;
 
 void Confirm(const char* dialog, const char* field = nullptr, const char* text = nullptr,
              const char* button = "bOK") {
@@ -83,6 +88,39 @@ TEST_F(MasterTokenTest, OpensTheMailAndHidesItWhileItIsUnplugged) {
         QTimer::singleShot(0, &open, &QDialog::accept);
     });
     EXPECT_EQ(open.exec(), QDialog::Accepted); // Hiding it must not have cancelled it.
+}
+
+TEST_F(MasterTokenTest, IsLeftAloneAfterACrashUntilTheUserWantsIt) {
+    const std::filesystem::path busy = home / "data/velora/MAIL/token.busy";
+    std::ofstream(busy).flush();
+    const int logins = token->Faults().logins;
+    Confirm("MasterPasswordDialog", "ePassword", Program::kPassword.data(), "bConfirm");
+    EXPECT_TRUE(Program(home, "").Started());
+    EXPECT_EQ(token->Faults().logins, logins);
+    EXPECT_TRUE(exists(busy));
+
+    WhenOpen("MasterPasswordDialog", [](QWidget& window) {
+        EXPECT_TRUE(window.findChild<QLabel*>("lWarning"));
+        Confirm("PinDialog", "ePin", "1234");
+        WindowHand(window).Click("bUseToken");
+    });
+    EXPECT_TRUE(Program(home, "").Started());
+    EXPECT_FALSE(exists(busy));
+}
+
+// A script would wait for ever.
+TEST_F(MasterTokenTest, QuestionsEndIfNobodyIsThere) {
+    const Program program(home);
+    SetAnswerLimit([] { return std::chrono::milliseconds(50); });
+    for (const bool isUnplugged : {false, true}) {
+        token->Faults().isUnplugged = isUnplugged;
+        auto secret = std::async(std::launch::async, [&] {
+            tokens::TokenUse use{std::stop_token()};
+            return tokens::ReadSecret(token->Get(), "POP3 Ann", use);
+        });
+        EXPECT_TRUE(Soon([&] { return secret.wait_for(0ms) == std::future_status::ready; }));
+        EXPECT_EQ(secret.get().error().kind, ErrorKind::Cancelled);
+    }
 }
 
 TEST_F(MasterTokenTest, TheMasterPasswordStaysTheWayBack) {

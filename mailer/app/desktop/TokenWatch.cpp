@@ -37,7 +37,8 @@ void TokenWatch::Watch(const std::stop_token& stop) {
     constexpr int kMisses = 3; // A driver may lose a token for a moment.
     for (int misses = 0; platform::PauseFor(kInterval, stop);) {
         const bool wasAway = misses >= kMisses;
-        misses = tokens::IsPresent(serial_, stop) ? 0 : std::min(misses + 1, kMisses);
+        misses =
+            tokens::IsPresent({.serial = serial_, .label = {}}, stop) ? 0 : std::min(misses + 1, kMisses);
         const bool isAway = misses >= kMisses;
         if (isAway == wasAway || stop.stop_requested()) continue;
         // Not by a call that waits: another dialog may be open in a nested event loop.

@@ -1,6 +1,5 @@
 #include "crypto/tokens/MasterToken.h"
 
-#include <openssl/cms.h>
 #include <openssl/err.h>
 
 #include <algorithm>
@@ -8,6 +7,7 @@
 #include "core/Ascii.h"
 #include "core/StoredFiles.h"
 #include "core/Texts.h"
+#include "crypto/Cms.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
 #include "crypto/tokens/Keys.h"
@@ -70,12 +70,19 @@ Result<std::string> MasterToken::Unwrap(const std::string& wrapped, const std::v
     return Error(ErrorKind::WrongKey, GetLng(NamedText::TokenOpensOther));
 }
 
-Result<MasterToken::Key> MasterToken::Open(const Token& token, TokenUse& use) const {
+Result<MasterToken::Key> MasterToken::Open(const std::string& serial, TokenUse& use) const {
     const Result<std::string> wrapped = PlainFiles().Read(file_);
     if (!wrapped)
         return Error(ErrorKind::Damaged, FormatText(NamedText::TokenFileDamaged, file_.string()),
                      wrapped.error().text);
-    const Result<std::vector<TokenKey>> keys = ListKeys(token, use);
+    const Result<Token> token = FindToken(
+        serial, [master = *this](const std::string& certificate) { return master.IsOpenedBy(certificate); },
+        use);
+    if (!token)
+        return token.error().kind == ErrorKind::NotFound
+                   ? Error(ErrorKind::WrongKey, GetLng(NamedText::TokenOpensOther))
+                   : token.error();
+    const Result<std::vector<TokenKey>> keys = ListKeys(*token, use);
     Result<std::string> bytes = keys ? Unwrap(*wrapped, *keys, use) : keys.error();
     if (!bytes) return bytes.error();
     Key key = crypto::MasterKey::FromBytes(*bytes);
@@ -115,21 +122,7 @@ bool MasterToken::IsOpenedBy(const std::string& certificateDer) const {
     const Result<std::string> wrapped = PlainFiles().Read(file_);
     const auto certificate = Decode(certificateDer, d2i_X509, X509_free);
     const Cms cms = Decode(wrapped ? *wrapped : "", d2i_CMS_ContentInfo, CMS_ContentInfo_free);
-    const auto* recipients = cms ? CMS_get0_RecipientInfos(cms.get()) : nullptr;
-    for (int i = 0; certificate && i < sk_CMS_RecipientInfo_num(recipients); ++i) {
-        CMS_RecipientInfo* recipient = sk_CMS_RecipientInfo_value(recipients, i);
-        const auto* agreed = CMS_RecipientInfo_type(recipient) == CMS_RECIPINFO_AGREE
-                                 ? CMS_RecipientInfo_kari_get0_reks(recipient)
-                                 : nullptr;
-        if (CMS_RecipientInfo_type(recipient) == CMS_RECIPINFO_TRANS &&
-            CMS_RecipientInfo_ktri_cert_cmp(recipient, certificate.get()) == 0)
-            return true;
-        for (int j = 0; j < sk_CMS_RecipientEncryptedKey_num(agreed); ++j)
-            if (CMS_RecipientEncryptedKey_cert_cmp(sk_CMS_RecipientEncryptedKey_value(agreed, j),
-                                                   certificate.get()) == 0)
-                return true;
-    }
-    return false;
+    return crypto::IsRecipient(cms.get(), certificate.get());
 }
 
 }

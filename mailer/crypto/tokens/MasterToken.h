@@ -21,8 +21,9 @@ public:
     // Stores it only after the token has opened it again. The error is WrongKey for a wrong password, and
     // NotFound if the token has no suitable certificate.
     Status Create(std::string_view password, const Token& token, TokenUse& use) const;
-    // The error is WrongKey if the key was wrapped for another token, and Damaged if the file is unreadable.
-    Result<Key> Open(const Token& token, TokenUse& use) const;
+    // Opens the key with the token that has this serial number. The error is WrongKey if the key was wrapped
+    // for another token, and Damaged if the file is unreadable.
+    Result<Key> Open(const std::string& serial, TokenUse& use) const;
     Status Remove() const;
     // Whether the key was wrapped for this certificate, in DER form.
     bool IsOpenedBy(const std::string& certificate) const;

@@ -99,7 +99,57 @@ CK_RV Session::Read(CK_OBJECT_HANDLE object, CK_ATTRIBUTE_TYPE type, std::string
     return result;
 }
 
+template <class F>
+std::optional<std::invoke_result_t<F&>> Work::Call(TokenUse& use, F call) {
+    std::shared_ptr<void> notice;
+    return CallDriver(std::move(call), use.stop_, [&] {
+        const std::function<void()> giveUp = [stopping = use.stopping_]() mutable {
+            stopping.request_stop();
+        };
+        if (use.mayAsk_ && Prompts())
+            notice = Prompts()->ShowSilence(giveUp);
+        else
+            giveUp();
+    });
+}
+
+Status Work::Allow(TokenUse& use) {
+    if (!AreDriversLeftAlone()) return {};
+    const std::string reason = GetLng(NamedText::TokenLeftAlone);
+    if (!use.mayAsk_ || !Prompts()) return Error(reason);
+    if (!Prompts()->AskToTryAgain(reason, use.stop_)) return Cancelled();
+    UseDriversAgain();
+    return {};
+}
+
+Status Work::AskToPlugIn(const Token& token, TokenUse& use) {
+    if (!use.mayAsk_ || !Prompts())
+        return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
+    std::string text = TextOfAbsent(token, NamedText::TokenPlugIn, NamedText::TokenPlugInUnnamed);
+    if (!use.purpose_.empty()) text += "\n\n" + use.purpose_;
+    return Prompts()->AskToPlugIn(text, token, use.stop_) ? Status() : Cancelled();
+}
+
+bool IsPresent(const Token& token, TokenUse& use) {
+    if (AreDriversLeftAlone()) return false;
+    return Work::Call(use, [token = token]() mutable { return FindSlot(token) != nullptr; }).value_or(false);
+}
+
+Result<Token> FindToken(const std::string& serial, const IsWanted& isWanted, TokenUse& use) {
+    if (const Status allowed = Work::Allow(use); !allowed) return allowed.error();
+    for (;;) {
+        const std::optional<Holder> holder =
+            Work::Call(use, [serial, isWanted] { return FindHolder(serial, isWanted); });
+        if (!holder) return Cancelled();
+        if (holder->token) return *holder->token;
+        if (holder->isPluggedIn) return Error(ErrorKind::NotFound, {});
+        const Status asked = Work::AskToPlugIn({.serial = serial, .label = {}}, use);
+        if (!asked) return asked.error();
+    }
+}
+
 Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation, bool writes) {
+    if (const Status allowed = Allow(use); !allowed) return allowed;
     Token token = wanted;
     std::shared_ptr<const Pin> pin = std::exchange(use.pin_, nullptr);
     // Another PIN of the same card would count as a mistake.
@@ -109,39 +159,22 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         if (use.stop_.stop_requested()) return Cancelled();
         std::vector<const Slot*> used;
         for (const std::shared_ptr<SlotLogin>& login : use.logins_) used.push_back(login->GetSlot());
-        std::shared_ptr<void> notice;
-        const std::optional<Attempt> attempt = CallDriver(
-            [=, stop = use.stop_] {
-                Attempt made{.token = token, .slot = {}, .login = {}};
-                made.slot = FindSlot(made.token);
-                if (!made.slot) return made;
-                made.questions = made.slot->CountQuestions();
-                const bool wasUser = std::ranges::count(used, made.slot.get()) > 0;
-                bool isUser = wasUser;
-                made.result = made.slot->Run(operation, pin.get(), writes, stop, isUser, made.flags);
-                if (isUser && !wasUser) made.login = std::make_shared<SlotLogin>(made.slot);
-                return made;
-            },
-            use.stop_,
-            [&] {
-                const std::function<void()> giveUp = [stopping = use.stopping_]() mutable {
-                    stopping.request_stop();
-                };
-                if (use.mayAsk_ && Prompts())
-                    notice = Prompts()->ShowSilence(giveUp);
-                else
-                    giveUp();
-            });
-        notice.reset();
+        const std::optional<Attempt> attempt = Call(use, [=, stop = use.stop_] {
+            Attempt made{.token = token, .slot = {}, .login = {}};
+            made.slot = FindSlot(made.token);
+            if (!made.slot) return made;
+            made.questions = made.slot->CountQuestions();
+            const bool wasUser = std::ranges::count(used, made.slot.get()) > 0;
+            bool isUser = wasUser;
+            made.result = made.slot->Run(operation, pin.get(), writes, stop, isUser, made.flags);
+            if (isUser && !wasUser) made.login = std::make_shared<SlotLogin>(made.slot);
+            return made;
+        });
         if (!attempt) return Cancelled();
         token = attempt->token;
         if (!IsRefusedPin(attempt->result)) question.reset();
         if (!attempt->slot) {
-            if (!use.mayAsk_ || !Prompts())
-                return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
-            std::string text = TextOfAbsent(token, NamedText::TokenPlugIn, NamedText::TokenPlugInUnnamed);
-            if (!use.purpose_.empty()) text += "\n\n" + use.purpose_;
-            if (!Prompts()->AskToPlugIn(text, token.serial, use.stop_)) return Cancelled();
+            if (const Status asked = AskToPlugIn(token, use); !asked) return asked;
             losses = 0;
             continue;
         }

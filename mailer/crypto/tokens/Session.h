@@ -56,6 +56,12 @@ public:
     static Status Run(const Token& token, TokenUse& use, const Operation& operation, bool writes = false);
     // Runs an operation with a key and keeps its error for TokenUse::Failure.
     static bool RunForKey(const Token& token, TokenUse& use, const Operation& operation);
+    // Calls the driver. If it does not answer, the user may stop `use`, and nothing is returned.
+    template <class F>
+    static std::optional<std::invoke_result_t<F&>> Call(TokenUse& use, F call);
+    // Asks whether tokens may be used after they were left alone.
+    static Status Allow(TokenUse& use);
+    static Status AskToPlugIn(const Token& token, TokenUse& use);
 
 private:
     static Status AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasRefused,

@@ -50,23 +50,34 @@ struct Place {
 std::vector<Place> FindPlaces() {
     std::vector<Place> places;
     for (CK_FUNCTION_LIST* driver : LoadedDrivers()) {
-        constexpr CK_ULONG kMaxSlots = 64;
-        CK_SLOT_ID ids[kMaxSlots];
-        CK_ULONG count = kMaxSlots;
-        if (driver->C_GetSlotList(CK_TRUE, ids, &count) != CKR_OK) continue;
-        for (CK_ULONG i = 0; i < count; ++i) {
+        // Drivers look for new readers only in a call without a list, and a USB key is a reader of its own.
+        CK_ULONG count = 0;
+        if (driver->C_GetSlotList(CK_TRUE, nullptr, &count) != CKR_OK) continue;
+        constexpr CK_ULONG kSpare = 16; // for tokens that are plugged in just now
+        std::vector<CK_SLOT_ID> ids(count + kSpare);
+        count = ids.size();
+        if (driver->C_GetSlotList(CK_TRUE, ids.data(), &count) != CKR_OK) continue;
+        ids.resize(count);
+        for (const CK_SLOT_ID id : ids) {
             CK_TOKEN_INFO info{};
             // The system's certificates appear as a token without a PIN.
-            if (driver->C_GetTokenInfo(ids[i], &info) != CKR_OK || !(info.flags & CKF_USER_PIN_INITIALIZED))
+            if (driver->C_GetTokenInfo(id, &info) != CKR_OK || !(info.flags & CKF_USER_PIN_INITIALIZED))
                 continue;
             places.push_back({driver,
-                              ids[i],
+                              id,
                               {.serial = TextOf(info.serialNumber),
                                .label = TextOf(info.label),
                                .isReadOnly = (info.flags & CKF_WRITE_PROTECTED) != 0}});
         }
     }
     return places;
+}
+
+const Place* FindPlace(const std::vector<Place>& places, const Token& wanted) {
+    std::vector<Token> tokens;
+    for (const Place& place : places) tokens.push_back(place.token);
+    const Token* found = FindIn(tokens, wanted);
+    return found ? &places[static_cast<std::size_t>(found - tokens.data())] : nullptr;
 }
 
 bool Holds(CK_FUNCTION_LIST& driver, CK_SLOT_ID slot, const Token& token) {
@@ -112,25 +123,69 @@ Result<std::vector<Token>> ListTokens(const std::stop_token& stop) {
     return tokens;
 }
 
-bool IsPresent(const std::string& serial, const std::stop_token& stop) {
-    return std::ranges::any_of(CallDriver(FindPlaces, stop).value_or(std::vector<Place>()),
-                               [&](const Place& place) { return place.token.serial == serial; });
+const Token* FindIn(const std::vector<Token>& tokens, const Token& wanted) {
+    const Token* first = nullptr;
+    bool areSeveral = false;
+    for (const Token& each : tokens) {
+        if (each.serial != wanted.serial) continue;
+        if (each.label == wanted.label) return &each;
+        if (!first) first = &each;
+        areSeveral |= each.label != first->label;
+    }
+    // The label may have been changed. But if the card has several tokens, the wrong one would count the
+    // user's PIN as a mistake.
+    return areSeveral && !wanted.label.empty() ? nullptr : first;
+}
+
+bool IsPresent(const Token& token, const std::stop_token& stop) {
+    if (AreDriversLeftAlone()) return false;
+    const auto isPresent = [token] { return FindPlace(FindPlaces(), token) != nullptr; };
+    return CallDriver(isPresent, stop, {}, false).value_or(false);
 }
 
 std::shared_ptr<Slot> FindSlot(Token& token) {
     const std::vector<Place> places = FindPlaces();
-    const auto isWanted = [&](const Place& place) { return place.token.serial == token.serial; };
-    auto found = std::ranges::find_if(
-        places, [&](const Place& place) { return isWanted(place) && place.token.label == token.label; });
-    // The label may have been changed.
-    if (found == places.end()) found = std::ranges::find_if(places, isWanted);
-    if (found == places.end()) return nullptr;
+    const Place* found = FindPlace(places, token);
+    if (!found) return nullptr;
     token = found->token;
     Drivers& drivers = AllDrivers();
     const std::lock_guard lock(drivers.mutex);
     std::shared_ptr<Slot>& slot = drivers.slots[{found->driver, found->id}];
     if (!slot) slot = std::make_shared<Slot>(*found->driver, found->id);
     return slot;
+}
+
+namespace {
+
+// Whether a certificate on the token is wanted. Certificates can be read without a PIN.
+bool HasCertificate(const Place& place, const IsWanted& isWanted) {
+    CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
+    if (place.driver->C_OpenSession(place.id, CKF_SERIAL_SESSION, nullptr, nullptr, &handle) != CKR_OK)
+        return false;
+    const Session session{*place.driver, handle, nullptr};
+    constexpr CK_OBJECT_CLASS kCertificate = CKO_CERTIFICATE;
+    std::vector<CK_OBJECT_HANDLE> found;
+    session.Find({Attribute(CKA_CLASS, kCertificate)}, found);
+    const bool has = std::ranges::any_of(found, [&](CK_OBJECT_HANDLE each) {
+        std::string der;
+        return session.Read(each, CKA_VALUE, der) == CKR_OK && isWanted(der);
+    });
+    place.driver->C_CloseSession(handle);
+    return has;
+}
+
+}
+
+Holder FindHolder(const std::string& serial, const IsWanted& isWanted) {
+    std::vector<Place> places = FindPlaces();
+    std::erase_if(places, [&](const Place& place) { return place.token.serial != serial; });
+    if (places.empty()) return {};
+    // Two drivers may know one token.
+    const bool isOnlyOne = std::ranges::all_of(
+        places, [&](const Place& place) { return place.token.label == places.front().token.label; });
+    const auto found = std::ranges::find_if(
+        places, [&](const Place& place) { return isOnlyOne || HasCertificate(place, isWanted); });
+    return {true, found == places.end() ? std::nullopt : std::optional(found->token)};
 }
 
 std::vector<std::shared_ptr<Slot>> UsedSlots() {
@@ -142,6 +197,7 @@ std::vector<std::shared_ptr<Slot>> UsedSlots() {
 }
 
 void LogOut(const std::stop_token& stop) {
+    if (AreDriversLeftAlone()) return;
     CallDriver(
         [] {
             for (const std::shared_ptr<Slot>& slot : UsedSlots()) slot->LogOut();
@@ -153,6 +209,8 @@ void LogOut(const std::stop_token& stop) {
 Pin::~Pin() { Wipe(text); }
 
 CK_RV Pin::LogIn(CK_FUNCTION_LIST& driver, CK_SESSION_HANDLE session, CK_USER_TYPE user) const {
+    std::optional<DriverAtWork::Pause> typing; // on the reader
+    if (text.empty()) typing.emplace();
     const CK_RV result = driver.C_Login(
         session, user,
         text.empty() ? nullptr : reinterpret_cast<CK_UTF8CHAR*>(const_cast<char*>(text.data())), text.size());

@@ -61,6 +61,13 @@ private:
 
 // Returns null if the token is not plugged in. Otherwise completes its description.
 std::shared_ptr<Slot> FindSlot(Token& token);
+
+struct Holder {
+    bool isPluggedIn = false;
+    std::optional<Token> token;
+};
+// Finds the token for tokens::FindToken.
+Holder FindHolder(const std::string& serial, const IsWanted& isWanted);
 // Returns all slots that were used.
 std::vector<std::shared_ptr<Slot>> UsedSlots();
 

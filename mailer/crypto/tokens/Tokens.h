@@ -35,11 +35,10 @@ class TokenPrompts {
 public:
     virtual ~TokenPrompts() = default;
     virtual std::optional<std::string> AskPin(const PinQuestion&, std::stop_token) { return {}; }
-    // Asks the user to plug in the token with this serial number. Returns true to look for it again, and
-    // false after a cancel.
-    virtual bool AskToPlugIn(const std::string& /*text*/, const std::string& /*serial*/, std::stop_token) {
-        return false;
-    }
+    // Asks the user to plug in the token. Returns true to look for it again, and false after a cancel.
+    virtual bool AskToPlugIn(const std::string& /*text*/, const Token&, std::stop_token) { return false; }
+    // Asks whether to use tokens again after they were left alone; see WatchDrivers.
+    virtual bool AskToTryAgain(const std::string& /*text*/, std::stop_token) { return false; }
     // Tells the user that a token has not answered for some time. Does not wait. `cancel` is called, on any
     // thread, if the user does not want to wait any longer. The notice closes when the result is released.
     virtual std::shared_ptr<void> ShowSilence(std::function<void()> /*cancel*/) { return {}; }
@@ -63,6 +62,15 @@ public:
 private:
     static thread_local int count;
 };
+
+// A driver may crash the program whenever it is used, even at each start. So while a driver works, there is a
+// file in the data folder. If the last run has left it there, tokens are left alone until the user agrees to
+// use them again. After a power cut, the drivers may be sound.
+void WatchDrivers(const std::filesystem::path& dataFolder);
+// Call this at the end of the program. A driver that still works then has not crashed.
+void StopWatchingDrivers();
+bool AreDriversLeftAlone();
+void UseDriversAgain();
 
 class SlotLogin;
 struct KeyAtWork;
@@ -111,7 +119,19 @@ private:
 // Returns the tokens that are plugged in and have a PIN. The first call loads the drivers. The only error is
 // Cancelled.
 Result<std::vector<Token>> ListTokens(const std::stop_token& stop = {});
-bool IsPresent(const std::string& serial, const std::stop_token& stop = {});
+// Returns the wanted one of the tokens, or null. Without its label, it is the first with the serial number.
+const Token* FindIn(const std::vector<Token>& tokens, const Token& wanted);
+// Returns false while tokens are left alone.
+bool IsPresent(const Token& token, const std::stop_token& stop = {});
+// The same for one piece of work, which the user may stop if the driver does not answer.
+bool IsPresent(const Token& token, TokenUse& use);
+
+// Returns whether a certificate, in DER form, is wanted. It must own everything that it uses.
+using IsWanted = std::function<bool(const std::string& certificate)>;
+// Returns the token with this serial number, after the user has plugged it in where necessary. If the card
+// has several tokens, it is the one with a wanted certificate; the error is NotFound if none has one. Needs
+// no PIN.
+Result<Token> FindToken(const std::string& serial, const IsWanted& isWanted, TokenUse& use);
 // Logs out of all tokens.
 void LogOut(const std::stop_token& stop = {});
 

@@ -3,7 +3,9 @@
 #include <openssl/rsa.h>
 #include <openssl/x509.h>
 #include <p11-kit/pkcs11.h>
+#include <unistd.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "core/Texts.h"
@@ -280,7 +282,7 @@ TEST_F(TokenTest, AnUnpluggedTokenIsAskedFor) {
         EXPECT_EQ(Sign(reference, use), "");
         EXPECT_EQ(use.Failure()->kind, ErrorKind::Cancelled);
     }
-    EXPECT_FALSE(IsPresent(token->Get().serial));
+    EXPECT_FALSE(IsPresent(token->Get()));
     prompts.plugIn = [&] {
         faults->isUnplugged = false;
         return true;
@@ -288,7 +290,80 @@ TEST_F(TokenTest, AnUnpluggedTokenIsAskedFor) {
     TokenUse use{std::stop_token()};
     EXPECT_FALSE(Sign(reference, use).empty());
     EXPECT_THAT(prompts.pleas, SizeIs(2));
-    EXPECT_TRUE(IsPresent(token->Get().serial));
+    EXPECT_TRUE(IsPresent(token->Get()));
+}
+
+TEST_F(TokenTest, TokensAreLeftAloneAfterACrashUntilTheUserTriesThem) {
+    const std::string reference = AddRsa();
+    const platform::PrivateFolder folder = *platform::PrivateFolder::Make("velora-test");
+    const auto crash = [&] {
+        ::setenv(kDriverCrash, "list", 1);
+        WatchDrivers(folder.Path());
+        (void)ListTokens();
+        ::_exit(0);
+    };
+    EXPECT_EXIT(crash(), testing::KilledBySignal(SIGABRT), "");
+    WatchDrivers(folder.Path());
+    TestPrompts prompts({"1234"});
+    {
+        TokenUse unasked, use{std::stop_token()};
+        EXPECT_EQ(Sign(reference, unasked), "");
+        EXPECT_EQ(unasked.Failure()->text, GetLng(NamedText::TokenLeftAlone));
+        EXPECT_THAT(prompts.pleas, SizeIs(0));
+        EXPECT_EQ(Sign(reference, use), "");
+        EXPECT_EQ(use.Failure()->kind, ErrorKind::Cancelled);
+        EXPECT_THAT(prompts.pleas, testing::ElementsAre(GetLng(NamedText::TokenLeftAlone)));
+        EXPECT_FALSE(IsPresent(token->Get()));
+    }
+    prompts.triesAgain = true;
+    // While the user types the PIN, in the program or on the reader, the power may fail.
+    prompts.whileAsking = [&] { EXPECT_TRUE(is_empty(folder.Path())); };
+    {
+        TokenUse use{std::stop_token()};
+        EXPECT_FALSE(Sign(reference, use).empty());
+    }
+    faults->flags = CKF_PROTECTED_AUTHENTICATION_PATH;
+    prompts.pins = {""};
+    {
+        std::unique_lock typing(faults->typing);
+        const std::jthread user([&] {
+            TokenUse use{std::stop_token()};
+            EXPECT_FALSE(Sign(reference, use).empty());
+        });
+        EXPECT_TRUE(WaitUntil([&] { return faults->logins == 2; }));
+        EXPECT_TRUE(is_empty(folder.Path()));
+        typing.unlock();
+    }
+    EXPECT_THAT(prompts.pleas, SizeIs(2));
+    EXPECT_TRUE(is_empty(folder.Path()));
+    StopWatchingDrivers();
+}
+
+TEST_F(TokenTest, ACardWithSeveralPinsIsAskedForTheRightOne) {
+    const platform::PrivateFolder folder = *platform::PrivateFolder::Make("velora-test");
+    ASSERT_TRUE(crypto::PasswordToken(folder.Path()).Create("correct horse", {.logN = 4}));
+    const MasterToken master(folder.Path());
+    const Token first = token->AddTwin(), second = token->Get();
+    ASSERT_EQ(first.serial, second.serial);
+    AddRsa();
+    TestPrompts prompts({"1234", "1234"});
+    {
+        TokenUse use{std::stop_token()};
+        ASSERT_TRUE(master.Create("correct horse", second, use));
+    }
+    {
+        TokenUse use{std::stop_token()};
+        EXPECT_TRUE(master.Open(second.serial, use));
+    }
+    ASSERT_THAT(prompts.questions, SizeIs(2));
+    for (const PinQuestion& question : prompts.questions)
+        EXPECT_THAT(question.text, HasSubstr('"' + second.label + '"'));
+
+    // Another label may mean either of them.
+    TokenUse use{std::stop_token()};
+    EXPECT_FALSE(ReadSecret({.serial = first.serial, .label = "renamed"}, "POP3 Ann", use));
+    EXPECT_THAT(prompts.questions, SizeIs(2));
+    EXPECT_THAT(prompts.pleas, SizeIs(1));
 }
 
 TEST_F(TokenTest, TheMasterKeyOpensWithTheTokenAlone) {
@@ -312,25 +387,25 @@ TEST_F(TokenTest, TheMasterKeyOpensWithTheTokenAlone) {
             ASSERT_TRUE(created) << created.error().text;
         }
         TokenUse use{std::stop_token()};
-        const auto opened = master.Open(token->Get(), use);
+        const auto opened = master.Open(token->Get().serial, use);
         ASSERT_TRUE(opened) << opened.error().text;
         EXPECT_EQ((*opened)->Derive("a", "b"), key->Derive("a", "b"));
         EXPECT_TRUE(master.IsOpenedBy(ListKeys(token->Get(), use)->front().certificate));
         ASSERT_TRUE(DeleteKey(ListKeys(token->Get(), use)->front().reference, use));
-        EXPECT_EQ(master.Open(token->Get(), use).error().kind, ErrorKind::WrongKey);
+        EXPECT_EQ(master.Open(token->Get().serial, use).error().kind, ErrorKind::WrongKey);
     }
     AddRsa(true); // It wants the PIN for each operation, but one question is enough.
     for (const bool creates : {true, false}) {
         TestPrompts answers({"1234"});
         TokenUse use{std::stop_token()};
         EXPECT_TRUE(creates ? master.Create("correct horse", token->Get(), use)
-                            : Status(master.Open(token->Get(), use) ? Status() : Error("closed")));
+                            : Status(master.Open(token->Get().serial, use) ? Status() : Error("closed")));
     }
     std::ofstream(folder.Path() / "master.token") << "damaged";
     AddRsa();
     TestPrompts answers({"1234"});
     TokenUse use{std::stop_token()};
-    EXPECT_EQ(master.Open(token->Get(), use).error().kind, ErrorKind::Damaged);
+    EXPECT_EQ(master.Open(token->Get().serial, use).error().kind, ErrorKind::Damaged);
     EXPECT_TRUE(master.Exists());
     EXPECT_TRUE(master.Remove());
 }

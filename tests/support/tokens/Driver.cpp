@@ -18,6 +18,13 @@ CK_FUNCTION_LIST* real;
 // The PIN that is typed on the reader.
 constexpr char kReaderPin[] = "1234";
 
+constexpr char kSerial[] = "a1b2c3d4e5f60718";
+
+void CrashAt(const char* step) {
+    const char* wanted = std::getenv(mailer::kDriverCrash);
+    if (wanted && std::strcmp(wanted, step) == 0) std::abort();
+}
+
 CK_RV StartOperation() {
     if (driverFaults.unplugsAtOperation.exchange(false)) driverFaults.isUnplugged = true;
     return driverFaults.isUnplugged ? CKR_DEVICE_REMOVED : CKR_OK;
@@ -30,11 +37,14 @@ CK_FUNCTION_LIST Wrap() {
         {
             const std::lock_guard hanging(driverFaults.hangs);
         }
+        CrashAt("list");
+        static std::atomic<bool> isKnown = false;
+        isKnown = !driverFaults.isUnplugged && (isKnown || !slots);
         CK_RV result = CKR_OK;
-        if (driverFaults.isUnplugged)
-            *count = 0;
-        else
+        if (isKnown)
             result = real->C_GetSlotList(present, slots, count);
+        else
+            *count = 0;
         --driverFaults.calls;
         return result;
     };
@@ -42,6 +52,7 @@ CK_FUNCTION_LIST Wrap() {
         if (driverFaults.isUnplugged) return CKR_TOKEN_NOT_PRESENT;
         const CK_RV result = real->C_GetTokenInfo(slot, info);
         info->flags |= driverFaults.flags;
+        std::memcpy(info->serialNumber, kSerial, sizeof info->serialNumber);
         if (driverFaults.isOther) info->serialNumber[0] = '-';
         return result;
     };
@@ -59,6 +70,7 @@ CK_FUNCTION_LIST Wrap() {
         ++driverFaults.logins;
         if (driverFaults.flags & CKF_USER_PIN_LOCKED) return CKR_PIN_LOCKED;
         if (pin) return real->C_Login(session, user, pin, size);
+        const std::lock_guard typing(driverFaults.typing);
         return real->C_Login(session, user, reinterpret_cast<CK_UTF8CHAR*>(const_cast<char*>(kReaderPin)),
                              std::strlen(kReaderPin));
     };
@@ -81,6 +93,7 @@ CK_FUNCTION_LIST Wrap() {
 }
 
 extern "C" __attribute__((visibility("default"))) CK_RV C_GetFunctionList(CK_FUNCTION_LIST** list) {
+    CrashAt("load");
     void* library = dlopen(std::getenv("SOFTHSM_LIBRARY"), RTLD_NOW);
     auto* get =
         library ? reinterpret_cast<CK_C_GetFunctionList>(dlsym(library, "C_GetFunctionList")) : nullptr;

@@ -6,7 +6,9 @@
 #include <p11-kit/pkcs11.h>
 
 #include <cstdlib>
+#include <cstring>
 #include <fstream>
+#include <span>
 #include <stdexcept>
 
 #include "crypto/Der.h"
@@ -53,11 +55,22 @@ public:
     CK_SESSION_HANDLE session = 0;
 };
 
-CK_SLOT_ID FirstSlot() {
+// Returns the slot of the token with this label. Without a label, it is the one for a new token.
+CK_SLOT_ID SlotOf(std::string label) {
     CK_SLOT_ID slots[16];
-    CK_ULONG count = std::size(slots);
+    CK_ULONG count = 0;
+    Check(driver->C_GetSlotList(CK_TRUE, nullptr, &count), "C_GetSlotList");
+    count = std::size(slots);
     Check(driver->C_GetSlotList(CK_TRUE, slots, &count), "C_GetSlotList");
-    return slots[0];
+    for (const CK_SLOT_ID slot : std::span(slots, count)) {
+        CK_TOKEN_INFO info{};
+        Check(driver->C_GetTokenInfo(slot, &info), "C_GetTokenInfo");
+        const bool isNew = !(info.flags & CKF_TOKEN_INITIALIZED);
+        label.resize(sizeof info.label, ' ');
+        if (label[0] == ' ' ? isNew : !isNew && std::memcmp(info.label, label.data(), label.size()) == 0)
+            return slot;
+    }
+    throw std::runtime_error("there is no token " + label);
 }
 
 std::string Number(const EVP_PKEY* key, const char* name) {
@@ -92,16 +105,26 @@ TestToken::TestToken() {
     driver->C_Finalize(nullptr);
     Check(driver->C_Initialize(&arguments), "C_Initialize");
 
-    std::string label = "card";
-    label.resize(32, ' ');
-    Check(driver->C_InitToken(FirstSlot(), Bytes(kOfficerPin), kOfficerPin.size(), Bytes(label)),
-          "C_InitToken");
-    {
-        const LoggedIn officer(FirstSlot(), CKU_SO, kOfficerPin);
-        Check(driver->C_InitPIN(officer.session, Bytes(kPin), kPin.size()), "C_InitPIN");
-    }
+    Initialize("card");
     token_ = tokens::ListTokens()->at(0);
     faults_->logins = faults_->logouts = 0;
+}
+
+void TestToken::Initialize(const std::string& label) {
+    std::string padded = label;
+    padded.resize(32, ' ');
+    Check(driver->C_InitToken(SlotOf(""), Bytes(kOfficerPin), kOfficerPin.size(), Bytes(padded)),
+          "C_InitToken");
+    const LoggedIn officer(SlotOf(label), CKU_SO, kOfficerPin);
+    Check(driver->C_InitPIN(officer.session, Bytes(kPin), kPin.size()), "C_InitPIN");
+}
+
+tokens::Token TestToken::AddTwin() {
+    Initialize("twin");
+    const std::vector<tokens::Token> tokens = *tokens::ListTokens();
+    token_ = tokens.at(1);
+    faults_->logins = faults_->logouts = 0;
+    return tokens.at(0);
 }
 
 void TestToken::Add(const std::string& certificate, const std::string& keyDer, bool asksAlways) {
@@ -113,7 +136,7 @@ void TestToken::Add(const std::string& certificate, const std::string& keyDer, b
     const auto read = crypto::Decode(certificate, d2i_X509, X509_free);
     const std::string subject = crypto::Encode<X509_NAME>(X509_get_subject_name(read.get()), i2d_X509_NAME);
 
-    const LoggedIn user(FirstSlot(), CKU_USER, kPin);
+    const LoggedIn user(SlotOf(token_.label), CKU_USER, kPin);
     user.Create({Attribute(CKA_CLASS, certificateClass), Attribute(CKA_CERTIFICATE_TYPE, x509),
                  Attribute(CKA_TOKEN, kTrue), Attribute(CKA_PRIVATE, kFalse), Attribute(CKA_ID, id),
                  Attribute(CKA_SUBJECT, subject), Attribute(CKA_VALUE, certificate)});

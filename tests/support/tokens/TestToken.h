@@ -23,8 +23,14 @@ public:
 
     // Puts a certificate and its private key on the token, both in DER form.
     void Add(const std::string& certificate, const std::string& key, bool asksAlways = false);
+    // Adds another token with the same serial number and PIN, and returns the one that is listed first. The
+    // other one is used from now on.
+    tokens::Token AddTwin();
+    void Use(const tokens::Token& token) { token_ = token; }
 
 private:
+    static void Initialize(const std::string& label);
+
     const platform::PrivateFolder folder_ = *platform::PrivateFolder::Make("velora-test");
     tokens::Token token_;
     DriverFaults* faults_ = nullptr;
@@ -41,14 +47,19 @@ public:
     }
     ~TestPrompts() override { tokens::InstallPrompts(nullptr); }
 
+    bool AskToTryAgain(const std::string& text, std::stop_token) override {
+        pleas.push_back(text);
+        return triesAgain;
+    }
     std::optional<std::string> AskPin(const tokens::PinQuestion& question, std::stop_token) override {
         questions.push_back(question);
+        if (whileAsking) whileAsking();
         if (pins.empty()) return {};
         std::string pin = pins.front();
         pins.erase(pins.begin());
         return pin;
     }
-    bool AskToPlugIn(const std::string& text, const std::string&, std::stop_token) override {
+    bool AskToPlugIn(const std::string& text, const tokens::Token&, std::stop_token) override {
         pleas.push_back(text);
         return plugIn && plugIn();
     }
@@ -57,6 +68,8 @@ public:
     std::vector<std::string> pins, pleas;
     std::vector<tokens::PinQuestion> questions;
     std::function<bool()> plugIn;
+    std::function<void()> whileAsking;
+    bool triesAgain = false;
     std::optional<int> minutes;
 };
 

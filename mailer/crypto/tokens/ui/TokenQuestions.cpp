@@ -6,6 +6,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QTimer>
 
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
@@ -13,6 +14,7 @@
 #include "crypto/tokens/ui/TextNames.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/Unanswered.h"
 
 namespace mailer::tokens {
 
@@ -51,18 +53,27 @@ std::optional<std::string> EnterPin(const PinQuestion& question, const std::stri
         QMetaObject::invokeMethod(
             dialog, [dialog] { dialog->CancelButton().setDefault(true); }, Qt::QueuedConnection);
     }
+    CancelIfUnanswered(*dialog);
     const bool isGiven = dialog->exec() == QDialog::Accepted && dialog;
     std::optional<std::string> entered = isGiven ? std::optional(pin->text().toStdString()) : std::nullopt;
     delete dialog;
     return entered;
 }
 
-// Answers the open question with this text by its preset button.
-void Accept(const std::string& text) {
+// Returns the open question with this text, or null.
+QMessageBox* FindQuestion(const std::string& text) {
     for (QWidget* each : QApplication::topLevelWidgets())
         if (auto* box = qobject_cast<QMessageBox*>(each);
             box && box->isVisible() && box->text() == ToQt(text))
-            box->defaultButton()->click();
+            return box;
+    return nullptr;
+}
+
+Answer Ask(const Prompt& question) {
+    QTimer::singleShot(0, [text = question.text] {
+        if (QMessageBox* box = FindQuestion(text)) CancelIfUnanswered(*box);
+    });
+    return ShowConfirmation(Owner(), question);
 }
 
 }
@@ -72,7 +83,7 @@ std::optional<std::string> TokenQuestions::AskPin(const PinQuestion& question, s
         .value_or(std::nullopt);
 }
 
-bool TokenQuestions::AskToPlugIn(const std::string& text, const std::string& serial, std::stop_token stop) {
+bool TokenQuestions::AskToPlugIn(const std::string& text, const Token& token, std::stop_token stop) {
     const Prompt question{.caption = {},
                           .text = text,
                           .buttons = otherWay_.empty() ? Buttons::RetryCancel : Buttons::OkOwn,
@@ -82,10 +93,24 @@ bool TokenQuestions::AskToPlugIn(const std::string& text, const std::string& ser
                           .ownButton = otherWay_};
     const platform::Thread search("token search", [&](const std::stop_token& answered) {
         while (platform::PauseFor(kSearchInterval, answered))
-            if (IsPresent(serial, answered)) mainQueue_.Post([text] { Accept(text); });
+            if (IsPresent(token, answered))
+                mainQueue_.Post([text] {
+                    if (const QMessageBox* box = FindQuestion(text)) box->defaultButton()->click();
+                });
     });
-    return mainQueue_
-        .Call([question] { return ShowConfirmation(Owner(), question) == question.preset; }, std::move(stop))
+    return mainQueue_.Call([question] { return Ask(question) == question.preset; }, std::move(stop))
+        .value_or(false);
+}
+
+bool TokenQuestions::AskToTryAgain(const std::string& text, std::stop_token stop) {
+    const Prompt question{.caption = {},
+                          .text = text + "\n\n" + GetLng(NamedText::TokenAskTryAgain),
+                          .buttons = Buttons::YesNo,
+                          .icon = PromptIcon::Warning,
+                          .preset = Answer::No,
+                          .checkText = {},
+                          .ownButton = {}};
+    return mainQueue_.Call([question] { return Ask(question) == Answer::Yes; }, std::move(stop))
         .value_or(false);
 }
 
@@ -98,6 +123,7 @@ std::shared_ptr<void> TokenQuestions::ShowSilence(std::function<void()> cancel) 
         (*box)->setObjectName("TokenSilent");
         (*box)->setAttribute(Qt::WA_DeleteOnClose);
         QObject::connect(*box, &QDialog::finished, cancel);
+        CancelIfUnanswered(**box);
         (*box)->open();
     });
     return {nullptr, [&queue = mainQueue_, box](void*) {

@@ -20,7 +20,8 @@ public:
     ~TokenQuestions() override { InstallPrompts(nullptr); }
 
     std::optional<std::string> AskPin(const PinQuestion& question, std::stop_token stop) override;
-    bool AskToPlugIn(const std::string& text, const std::string& serial, std::stop_token stop) override;
+    bool AskToPlugIn(const std::string& text, const Token& token, std::stop_token stop) override;
+    bool AskToTryAgain(const std::string& text, std::stop_token stop) override;
     std::shared_ptr<void> ShowSilence(std::function<void()> cancel) override;
     std::optional<int> MinutesLoggedIn() override { return minutesLoggedIn_(); }
 
