@@ -5,6 +5,7 @@
 #include <string>
 
 #include "core/base/Result.h"
+#include "crypto/tokens/Tokens.h"
 
 namespace mailer {
 
@@ -15,7 +16,7 @@ class SecretBox;
 
 // A login's password on a smart card or a USB key.
 struct TokenLogin {
-    std::string serial; // of the token
+    tokens::Token token;
     std::string secret; // the name under which it keeps the password
     std::string server;
 

@@ -45,8 +45,8 @@ std::optional<std::string> AskNewPassword(QWidget* owner) {
 
 }
 
-TokenPanel::TokenPanel(std::string serial, std::function<std::string()> getSecretName)
-    : serial_(std::move(serial)),
+TokenPanel::TokenPanel(tokens::Token token, std::function<std::string()> getSecretName)
+    : chosen_(std::move(token)),
       getSecretName_(std::move(getSecretName)),
       serialLabel_(addrbook::MakeNote("eiKeySerNum", {})),
       name_(addrbook::MakeNote("eiKeyName", {})),
@@ -82,10 +82,9 @@ void TokenPanel::Refresh(bool mayAsk) {
     const auto look = [&](const WorkControl& control) -> Status {
         const Result<std::vector<tokens::Token>> present = tokens::ListTokens(control.stop);
         if (!present) return present.error();
-        const auto found = std::ranges::find(*present, serial_, &tokens::Token::serial);
-        if (found == present->end()) return {};
-        token_ = *found;
-        tokenName_ = found->label;
+        const tokens::Token* found = tokens::FindIn(*present, chosen_);
+        if (!found) return {};
+        token_ = chosen_ = *found;
         std::optional<tokens::NoTokenQuestions> quiet;
         if (!mayAsk) quiet.emplace();
         tokens::TokenUse use(control.stop);
@@ -94,22 +93,16 @@ void TokenPanel::Refresh(bool mayAsk) {
         if (password || password.error().kind == ErrorKind::NotFound) hasPassword_ = bool(password);
         return {};
     };
-    if (!serial_.empty()) Succeeded(this, RunWithProgress(this, NamedText::AcctTokenToUse, look));
-    Show();
-}
-
-void TokenPanel::SetName(const std::string& name) {
-    if (token_) return;
-    tokenName_ = name;
+    if (!chosen_.serial.empty()) Succeeded(this, RunWithProgress(this, NamedText::AcctTokenToUse, look));
     Show();
 }
 
 void TokenPanel::Show() {
-    form_->setRowVisible(none_, serial_.empty());
-    for (QLabel* label : {serialLabel_, name_}) form_->setRowVisible(label, !serial_.empty());
-    serialLabel_->setText(QString::fromStdString(serial_));
+    form_->setRowVisible(none_, chosen_.serial.empty());
+    for (QLabel* label : {serialLabel_, name_}) form_->setRowVisible(label, !chosen_.serial.empty());
+    serialLabel_->setText(QString::fromStdString(chosen_.serial));
     const QString state = token_ ? QString() : Lng(NamedText::AcctTokenAbsent);
-    name_->setText((QString::fromStdString(tokenName_) + " " + state).trimmed());
+    name_->setText((QString::fromStdString(chosen_.label) + " " + state).trimmed());
     const bool isWritable = token_ && !token_->isReadOnly;
     set_->setEnabled(isWritable && !hasPassword_.value_or(false));
     for (QPushButton* button : {change_, remove_})
@@ -120,8 +113,7 @@ void TokenPanel::Browse() {
     const std::optional<tokens::Token> token =
         tokens::SelectToken(this, Lng(NamedText::AcctTokenToUse), Lng(NamedText::AcctTokenSelect));
     if (!token) return;
-    serial_ = token->serial;
-    tokenName_ = token->label;
+    chosen_ = *token;
     Refresh(false);
 }
 

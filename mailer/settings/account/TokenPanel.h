@@ -17,12 +17,10 @@ namespace mailer {
 class TokenPanel final : public QWidget {
 public:
     // `getSecretName` returns the name of the password on the token, for the login as it is being edited.
-    TokenPanel(std::string serial, std::function<std::string()> getSecretName);
+    TokenPanel(tokens::Token token, std::function<std::string()> getSecretName);
 
-    const std::string& Serial() const { return serial_; }
-    // The token's name. It is shown while the token is not plugged in, and may be unknown then.
-    const std::string& Name() const { return tokenName_; }
-    void SetName(const std::string& name);
+    // Its label may be unknown while it is not plugged in.
+    const tokens::Token& Chosen() const { return chosen_; }
     // Looks whether the token is there. It asks for the PIN only if the user wanted to see the token's state.
     void Refresh(bool mayAsk);
 
@@ -32,7 +30,7 @@ private:
     void RemovePassword();
     void Show();
 
-    std::string serial_, tokenName_;
+    tokens::Token chosen_;
     const std::function<std::string()> getSecretName_;
     std::optional<tokens::Token> token_; // if it is plugged in
     std::optional<bool> hasPassword_;    // unknown without the PIN

@@ -17,7 +17,7 @@
 #include "settings/account/AccountPages.h"
 #include "settings/account/TextNames.h"
 #include "settings/account/TokenPanel.h"
-#include "store/accounts/AccountProperty.h"
+#include "store/accounts/TokenNames.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
@@ -85,9 +85,8 @@ void FillBioReaderList(QComboBox& box, const std::string& stored) {
 }
 
 // The token is looked for as soon as its login is chosen.
-TokenPanel& AddTokenPanel(SettingsPage& page, const std::string& serial,
-                          std::function<std::string()> getName) {
-    auto* panel = new TokenPanel(serial, std::move(getName));
+TokenPanel& AddTokenPanel(SettingsPage& page, const TokenLogin& login, std::function<std::string()> getName) {
+    auto* panel = new TokenPanel(login.token, std::move(getName));
     auto& place = page.Get<QWidget>("pgIKEY");
     place.layout()->addWidget(panel);
     place.updateGeometry();
@@ -101,6 +100,13 @@ TokenPanel& AddTokenPanel(SettingsPage& page, const std::string& serial,
     });
     if (choice.isChecked()) panel->Refresh(false);
     return *panel;
+}
+
+void StoreToken(const TokenPanel& panel, TDataContainer& account, const Property<std::string>& serial,
+                const Property<std::string>& name) {
+    const tokens::Token& chosen = panel.Chosen();
+    for (const auto& [property, value] : {std::pair(&serial, &chosen.serial), {&name, &chosen.label}})
+        if (account.Get(*property) != *value) account.Set(*property, *value);
 }
 
 // Without the biometric library, a stored choice can still be switched off.
@@ -132,7 +138,7 @@ SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
         if (account.Get(user).empty())
             page.Get<QLineEdit>(name).setText(
                 QString::fromStdString(secrets.Open(account.Get(UserName)).ValueOr({})));
-    panel = &AddTokenPanel(page, account.Get(SmtpTokenSerial), [&page, &account, general] {
+    panel = &AddTokenPanel(page, TokenLogin::Sending(account), [&page, &account, general] {
         TDataContainer edited = account;
         for (const SettingsPage* each : {general, static_cast<const SettingsPage*>(&page)})
             if (each) each->Store(edited);
@@ -143,7 +149,7 @@ SettingsPage& AddSmtpAuthPage(PageDialog& dialog, const TDataContainer& account,
 }
 
 void StoreLoginKind(const SettingsPage& page, const TokenPanel& panel, TDataContainer& account) {
-    if (account.Get(SmtpTokenSerial) != panel.Serial()) account.Set(SmtpTokenSerial, panel.Serial());
+    StoreToken(panel, account, SmtpTokenSerial, SmtpTokenName);
     StoreBioSettings(page, account, SmtpBioReaderName, SmtpBioCacheTime);
     for (const auto& [name, property] :
          {std::pair("rbSpecificSettings", SmtpOwnLogin), std::pair("rbIKEY", SmtpKeyTokenAuth)})
@@ -202,15 +208,12 @@ bool EditSmtpServer(TSmtpServer& server, const crypto::SecretBox& secrets, Servi
         .setChecked(server.Count() == 0 || server.Get(TSmtpServer::kActive));
     TokenPanel* panel = nullptr;
     const SettingsPage& login = AddSmtpAuthPage(dialog, account, secrets, panel, &general);
-    panel->SetName(server.Get(TSmtpServer::kTokenName));
     const auto storeFilter = services ? AddFilterPage(dialog, server, *services) : nullptr;
     if (!dialog.Run()) return false;
     if (storeFilter) storeFilter();
     StoreLoginKind(login, *panel, account);
     TakeOwnSettings(server, account, secrets);
     server.Set(TSmtpServer::kActive, IsChecked(general, "cbActive"));
-    if (server.Get(TSmtpServer::kTokenName) != panel->Name())
-        server.Set(TSmtpServer::kTokenName, panel->Name());
     return true;
 }
 
@@ -274,12 +277,12 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
     PageDialog dialog("TReceAuthForm", Lng(NamedText::AcctMailRetrievalPop3), account, secrets, owner);
     SettingsPage& page = dialog.AddPage("Default", kReceiveAuth);
     SetUpDevices(page, account.Get(ReceiveBioReaderName));
-    const TokenPanel& panel = AddTokenPanel(page, account.Get(ReceiveTokenSerial),
+    const TokenPanel& panel = AddTokenPanel(page, TokenLogin::Receiving(account, secrets),
                                             [&] { return TokenLogin::Receiving(account, secrets).secret; });
     if (MailProtocol(account.Get(Protocol)) == MailProtocol::Imap) page.SetEnabled("rbIKEY", false);
     const auto followReader = [&page, &panel](bool usesReader) {
         for (const char* name : {"rbRegular", "rbAPOP", "rbMSN"}) {
-            const bool hasToken = !panel.Serial().empty() && page.Get<QWidget>("rbIKEY").isEnabled();
+            const bool hasToken = !panel.Chosen().serial.empty() && page.Get<QWidget>("rbIKEY").isEnabled();
             if (usesReader && IsChecked(page, name))
                 page.Get<QAbstractButton>(hasToken ? "rbIKEY" : "rbCRAM").setChecked(true);
             page.SetEnabled(name, !usesReader);
@@ -290,7 +293,7 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
                      followReader);
     if (!dialog.Run()) return false;
     StoreBioSettings(page, account, ReceiveBioReaderName, ReceiveBioCacheTime);
-    if (account.Get(ReceiveTokenSerial) != panel.Serial()) account.Set(ReceiveTokenSerial, panel.Serial());
+    StoreToken(panel, account, ReceiveTokenSerial, ReceiveTokenName);
     if (account.Get(CachePassword) && account.Get(PasswordCacheTime) < 1) account.Set(PasswordCacheTime, 1);
     return true;
 }

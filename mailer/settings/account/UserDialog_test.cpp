@@ -5,6 +5,7 @@
 #include <QAbstractButton>
 #include <QComboBox>
 #include <QLineEdit>
+#include <QListWidget>
 #include <QMessageBox>
 #include <QSpinBox>
 #include <QTabWidget>
@@ -167,7 +168,10 @@ TEST_F(AccountProperties, PromptingForThePasswordRemovesIt) {
 void KeepPasswordOnToken(QWidget& window) {
     if (auto* sends = window.findChild<QAbstractButton*>("cbSMTPAuth")) sends->setChecked(true);
     window.findChild<QAbstractButton*>("rbIKEY")->click();
-    WhenOpen("SelectToken", [](QWidget& list) { WindowHand(list).Click("bOK"); });
+    WhenOpen("SelectToken", [](QWidget& list) {
+        list.findChild<QListWidget*>("lvTokens")->setCurrentRow(1);
+        WindowHand(list).Click("bOK");
+    });
     WindowHand(window).Click("biKeyBrowse");
     WhenOpen("TokenPassword", [](QWidget& entry) {
         for (const char* field : {"ePassword", "eRepeat"}) WindowHand(entry).Type(field, "secret");
@@ -181,7 +185,8 @@ void KeepPasswordOnToken(QWidget& window) {
 
 TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
     MAILER_NEEDS_SERVER("softhsm");
-    const TestToken token;
+    TestToken token;
+    token.AddTwin(); // A card with two PINs.
     TestPrompts prompts(std::vector<std::string>(9, "1234"));
     for (const char* button : {"bReceiveAuth", "bSendAuth"}) {
         Open();
@@ -209,11 +214,13 @@ TEST_F(AccountProperties, ATokenKeepsThePasswordOfALogin) {
     TDataContainer second;
     GetSmtpServers(*account).back().StoreTo(second, TSmtpServer::kAccountsOwn);
     EXPECT_EQ(second.Get(SmtpHost), "two.example");
-    EXPECT_EQ(GetSmtpServers(*account).back().Get(TSmtpServer::kTokenName), "card");
+    EXPECT_EQ(GetSmtpServers(*account).back().Get(TSmtpServer::kTokenName), token.Get().label);
 
     for (const TokenLogin& login : {TokenLogin::Receiving(account->GetSettings(), account->Context().secrets),
                                     TokenLogin::Sending(account->GetSettings()), TokenLogin::Sending(second)})
         EXPECT_EQ(login.Reader({})().ValueOr({}), "secret") << login.secret;
+    for (const tokens::PinQuestion& question : prompts.questions)
+        EXPECT_NE(question.text.find('"' + token.Get().label + '"'), std::string::npos) << question.text;
 }
 
 TEST_F(AccountProperties, RenamingMovesTheFolderUnlessThePlaceIsTaken) {

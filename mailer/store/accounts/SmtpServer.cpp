@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "store/accounts/Account.h"
 #include "store/accounts/TextNames.h"
+#include "store/accounts/TokenNames.h"
 
 namespace mailer {
 
@@ -29,6 +30,7 @@ void VisitOwnSettings(Visitor visit) {
     visit(TSmtpServer::kUser, AccountProperty::SmtpUser);
     visit(TSmtpServer::kPassword, AccountProperty::SmtpPassword);
     visit(TSmtpServer::kTokenUser, AccountProperty::SmtpTokenUser);
+    visit(TSmtpServer::kTokenName, AccountProperty::SmtpTokenName);
     visit(TSmtpServer::kTokenSerial, AccountProperty::SmtpTokenSerial);
     visit(TSmtpServer::kBio, AccountProperty::ReceiveBioLogin);
     visit(TSmtpServer::kKeepBio, AccountProperty::SmtpBio);
