@@ -142,14 +142,31 @@ CertificateFacts FactsOf(std::string_view der) {
     return facts;
 }
 
-const std::string* FindKey(const CertificateStore& store, std::string_view der) {
+std::vector<const std::string*> FindKeys(const CertificateStore& store, std::string_view der) {
     const ErrorScope errors;
     const Owned<X509> certificate = CertificateOf(der);
+    std::vector<const std::string*> found;
     for (const std::string& each : store.keys)
         if (const Owned<EVP_PKEY> key = ReadPrivateKey(each);
             key && certificate && X509_check_private_key(certificate.get(), key.get()) == 1)
-            return &each;
-    return nullptr;
+            found.push_back(&each);
+    return found;
+}
+
+const std::string* FindKey(const CertificateStore& store, std::string_view certificate) {
+    const std::vector<const std::string*> keys = FindKeys(store, certificate);
+    return keys.empty() ? nullptr : keys.front();
+}
+
+const std::string* FindUsableKey(const CertificateStore& store, std::string_view certificate,
+                                 tokens::TokenUse& use) {
+    const std::vector<const std::string*> keys = FindKeys(store, certificate);
+    if (keys.empty()) return nullptr;
+    for (const std::string* key : keys) {
+        const auto reference = tokens::KeyReference::Read(*key);
+        if (keys.size() == 1 || !reference || tokens::IsPresent(reference->token, use)) return key;
+    }
+    return keys.front();
 }
 
 Trust VerifyCertificateChain(std::string_view der, const std::vector<std::string>& intermediates,

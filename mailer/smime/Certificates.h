@@ -32,8 +32,13 @@ struct CertificateFacts {
 // An unreadable certificate has no facts.
 CertificateFacts FactsOf(std::string_view certificate);
 
-// Returns the private key that the store has for the certificate, or null.
+// Returns the private keys that the store has for the certificate. One on a token comes first.
+std::vector<const std::string*> FindKeys(const CertificateStore& store, std::string_view certificate);
+// Returns the first of them, or null.
 const std::string* FindKey(const CertificateStore& store, std::string_view certificate);
+// Returns the first of them that can be used without plugging in a token. If there is none, this is FindKey.
+const std::string* FindUsableKey(const CertificateStore& store, std::string_view certificate,
+                                 tokens::TokenUse& use);
 
 enum class Purpose { Signing, Encrypting, TimeStamping };
 enum class Trust { Trusted, Untrusted, Expired, Unsuitable };

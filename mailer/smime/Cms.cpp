@@ -4,6 +4,7 @@
 
 #include <ctime>
 
+#include "crypto/Cms.h"
 #include "smime/OpenSsl.h"
 #include "smime/TextNames.h"
 #include "smime/TimeStamp.h"
@@ -190,25 +191,58 @@ std::vector<Signature> VerifyCms(std::string_view der, std::optional<std::string
 
 namespace {
 
+struct OwnKey {
+    // In the order in which they are tried. What needs no question comes first.
+    enum class Place { OnlyHere, OnToken, CopyOfToken, OnAbsentToken } place;
+    const std::string &certificate, &der;
+};
+
+// Returns the keys that can open the content.
+std::vector<OwnKey> FindKeysFor(CMS_ContentInfo* cms, const CertificateStore& own, tokens::TokenUse& use) {
+    using enum OwnKey::Place;
+    std::vector<OwnKey> found;
+    for (const std::string& certificate : own.certificates) {
+        if (!crypto::IsRecipient(cms, CertificateOf(certificate).get())) continue;
+        const std::vector<const std::string*> keys = FindKeys(own, certificate);
+        for (const std::string* key : keys)
+            found.push_back({tokens::KeyReference::Read(*key) ? OnToken
+                             : keys.size() > 1                ? CopyOfToken
+                                                              : OnlyHere,
+                             certificate, *key});
+    }
+    // The drivers are loaded only if the answer matters.
+    if (found.size() > 1 && std::ranges::count(found, OnlyHere, &OwnKey::place) == 0)
+        for (OwnKey& each : found)
+            if (each.place == OnToken && !tokens::IsPresent(tokens::KeyReference::Read(each.der)->token, use))
+                each.place = OnAbsentToken;
+    std::vector<OwnKey> sorted;
+    for (const OwnKey::Place place : {OnlyHere, OnToken, CopyOfToken, OnAbsentToken})
+        std::ranges::copy_if(found, std::back_inserter(sorted),
+                             [&](const OwnKey& each) { return each.place == place; });
+    return sorted;
+}
+
 Result<std::string> TryToDecrypt(std::string_view der, const CertificateStore& own, tokens::TokenUse& use) {
     const ErrorScope errors;
-    const auto cms = CmsOf(der);
-    for (const std::string& each : cms ? own.certificates : std::vector<std::string>()) {
-        const std::string* keyDer = FindKey(own, each);
-        const bool isRecipient =
-            keyDer && CMS_decrypt_set1_pkey(cms.get(), ReadPrivateKey(*keyDer, &use).get(),
-                                            CertificateOf(each).get()) == 1;
+    std::optional<Error> failure;
+    for (const OwnKey& each : FindKeysFor(CmsOf(der).get(), own, use)) {
+        const auto cms = CmsOf(der); // A failed key leaves its traces there.
+        use.ForgetFailure();
+        const bool isRecipient = CMS_decrypt_set1_pkey(cms.get(), ReadPrivateKey(each.der, &use).get(),
+                                                       CertificateOf(each.certificate).get()) == 1;
         // OpenSSL reports success even if an RSA key has failed, and goes on with a random key.
-        if (use.Failure())
-            return use.Failure()->kind == ErrorKind::Damaged ? errors.Failure(NamedText::SmAltered)
-                                                             : *use.Failure();
+        if (use.Failure()) {
+            if (use.Failure()->kind == ErrorKind::Damaged) return errors.Failure(NamedText::SmAltered);
+            if (!failure) failure = use.Failure();
+            continue; // The user may have lost one of several tokens.
+        }
         if (!isRecipient) continue;
         const Owned<BIO> plain = Writer();
         if (CMS_decrypt(cms.get(), nullptr, nullptr, nullptr, plain.get(), CMS_BINARY) != 1)
             return errors.Failure(NamedText::SmAltered);
         return Written(plain);
     }
-    return Error(ErrorKind::NotFound, GetLng(NamedText::SmNoPrivateKey));
+    return failure.value_or(Error(ErrorKind::NotFound, GetLng(NamedText::SmNoPrivateKey)));
 }
 
 }

@@ -136,13 +136,13 @@ Result<std::string> SmimeEngine::Sign(std::string_view data, const Texts& sender
     const std::string& certificate = usable[index];
     Texts candidates = sources_.Intermediates();
     candidates.insert(candidates.end(), own->certificates.begin(), own->certificates.end());
-    Identity signer{certificate, *FindKey(*own, certificate), FindChain(certificate, candidates)};
+    tokens::TokenUse use(stop);
+    Identity signer{certificate, *FindUsableKey(*own, certificate, use), FindChain(certificate, candidates)};
     // The recipient needs a certificate to which replies can be encrypted.
     if (const Texts forReplies = FindOwn(*own, {address}, Purpose::Encrypting);
         !FactsOf(certificate).canEncrypt && !forReplies.empty())
         signer.chain.push_back(forReplies.front());
     const Settings& settings = context_.settings;
-    tokens::TokenUse use(stop);
     Result<std::string> signature =
         SignCms(data, signer, AlgorithmOf(kHashes, settings.Get<"S/MIME/Hash Algorithm">()), isDetached, use);
     if (!signature || !settings.Get<"S/MIME/Use timestamp server">()) return signature;
@@ -246,16 +246,28 @@ Result<std::string> SmimeEngine::Decrypt(std::string_view der, const TUser* acco
                                          bool* isWeak) {
     if (!stop.stop_possible()) stop = ending_.get_token();
     tokens::TokenUse use(stop);
-    Result<std::string> plain = DecryptCms(der, {}, use);
-    for (const Ref<const TUser>& each : sources_.AccountsFrom(account)) {
+    // The keys of all accounts are tried together, because only one of their tokens may be plugged in.
+    CertificateStore known;
+    std::vector<Ref<const TUser>> others;
+    for (const Ref<const TUser>& each : sources_.AccountsFrom(account))
+        if (const Result<CertificateStore> own = sources_.ReadOwn(*each, false))
+            known.Merge(*own);
+        else
+            others.push_back(each);
+    Result<std::string> plain = DecryptCms(der, known, use, isWeak);
+    std::optional<Error> unreadable;
+    for (const Ref<const TUser>& each : others) {
+        const bool hasNoKey = !plain && (plain.error().kind == ErrorKind::NotFound || use.Failure());
+        if (!hasNoKey) return plain;
         const Result<CertificateStore> own = sources_.ReadOwn(*each, true, stop);
         if (!own && own.error().kind == ErrorKind::Cancelled) return own.error();
-        if (!own) plain = own.error();
+        if (!own) unreadable = own.error();
         if (!own) continue;
         Result<std::string> tried = DecryptCms(der, *own, use, isWeak);
-        if (tried || tried.error().kind != ErrorKind::NotFound) return tried;
+        if (tried || tried.error().kind != ErrorKind::NotFound) plain = std::move(tried);
     }
-    return Error(plain.error().text);
+    if (plain || plain.error().kind != ErrorKind::NotFound) return plain;
+    return Error(unreadable.value_or(plain.error()).text);
 }
 
 // ---- Reading messages

@@ -1,4 +1,5 @@
 #include "cardfile/CardFile.h"
+#include "crypto/tokens/Keys.h"
 #include "secure/mail/SecureRules.h"
 #include "secure/mail/TestSecureMail.h"
 #include "smime/Cms.h"
@@ -374,6 +375,59 @@ TEST_F(Smime, KeysOnATokenSignAndDecrypt) {
     EXPECT_FALSE(rules.Decrypt(*Load(kFromBob + Encrypted(kEntity), false), false, {}));
     EXPECT_FALSE(Write(mail.Smime(), {.sign = true, .isAutomatic = true}));
     EXPECT_THAT(answers.questions, SizeIs(asked));
+}
+
+TEST_F(Smime, OneOfSeveralOwnKeysIsEnough) {
+    MAILER_NEEDS_SERVER("softhsm");
+    TrustAuthority();
+    peers.MakeCertificate("Work", "ann@work.test");
+    TestToken token;
+    const tokens::Token first = token.AddTwin(), last = token.Get();
+    for (const std::string name : {"Work", "Ann"}) {
+        token.Add(Der(name), peers.Run("openssl pkey -outform DER -in " + name + ".key"));
+        token.Use(first);
+    }
+    TestPrompts answers({"1234", "1234"});
+    smime::CertificateStore own;
+    for (const tokens::Token& each : {first, last}) {
+        tokens::TokenUse use{std::stop_token()};
+        const auto keys = tokens::ListKeys(each, use);
+        ASSERT_TRUE(keys && keys->size() == 1);
+        own.Merge({{keys->front().certificate}, {keys->front().reference}});
+    }
+    const auto keep = [&](const TUser& account, const smime::CertificateStore& keys) {
+        ASSERT_TRUE(sources.ChangeOwn(account, [&](smime::CertificateStore& each) { each = keys; }));
+    };
+    keep(*ann, own);
+    const std::string letter = peers.Run("openssl cms -encrypt -aes256 Ann.pem Work.pem", kEntity);
+    const auto opens = [&](std::vector<std::string> pins, std::size_t questions, std::size_t pleas) {
+        answers.questions.clear();
+        answers.pleas.clear();
+        answers.pins = std::move(pins);
+        EXPECT_THAT(AllText(*Load(letter)), HasSubstr("secret"));
+        EXPECT_THAT(answers.questions, SizeIs(questions));
+        EXPECT_THAT(answers.pleas, SizeIs(pleas));
+    };
+    opens({"", "1234"}, 2, 0); // The user cancels the first question.
+
+    // The first token stays at home. The keys may also belong to different accounts.
+    auto reference = *tokens::KeyReference::Read(*smime::FindKey(own, own.certificates[0]));
+    reference.token.serial = "at home";
+    const smime::CertificateStore home{{own.certificates[0]}, {reference.Write()}},
+        here{{own.certificates[1]}, {*smime::FindKey(own, own.certificates[1])}};
+    keep(*ann, home);
+    const Ref<TUser> work = *store.AddAccount("Work");
+    keep(*work, here);
+    opens({"1234"}, 1, 0);
+
+    // A lost token does not keep its user from the backup of its key.
+    token.Faults().isUnplugged = true;
+    keep(*work, {});
+    Own("cat Ann.pem Ann.key");
+    EXPECT_EQ(*smime::FindKey(*sources.ReadOwn(*ann), Der("Ann")), reference.Write());
+    opens({}, 0, 0);
+    EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
+    EXPECT_THAT(answers.pleas, IsEmpty());
 }
 
 TEST_F(Smime, ProtectsForms) {

@@ -301,15 +301,15 @@ void CertificateWindows::Request(QWidget* owner, const CertificateStore& store, 
                                  TUser& account) {
     const std::string& certificate = store.certificates.at(row);
     const CertificateStore keys = WithOwnKeys(store, account);
-    const std::string* key = FindKey(keys, certificate);
-    if (!key || !FactsOf(certificate).canSign)
+    if (!FindKey(keys, certificate) || !FactsOf(certificate).canSign)
         return ShowMessage(owner, Lng(Text::ThisCertificateIsNotSuitable), PromptIcon::Error);
     const std::optional<RequestTarget> target = AskWhereToSendRequest(services_, owner);
     if (!target) return;
     Result<std::string> request = std::string();
     const bool isBuilt = Work(owner, [&](const WorkControl& control) {
         tokens::TokenUse use(control.stop);
-        return StatusOf(request = BuildCertificateRequest(certificate, *key, use, target->encryptionKey));
+        return StatusOf(request = BuildCertificateRequest(certificate, *FindUsableKey(keys, certificate, use),
+                                                          use, target->encryptionKey));
     });
     if (!isBuilt) return;
     const std::string pem = PemOf("CERTIFICATE REQUEST", *request);

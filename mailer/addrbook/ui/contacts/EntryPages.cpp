@@ -285,7 +285,8 @@ void CertificatesPage::Delete() {
     std::vector<std::size_t> rows = Selected();
     std::vector<std::string> names;
     for (const std::size_t row : rows) {
-        const CertificateSummary summary = store_->Summarize(row);
+        // A key on a token stays there, unless the user agrees to another question.
+        const CertificateSummary summary = store_->WithoutReferences().Summarize(row);
         names.push_back(summary.hasKey ? FormatText(AbWithPrivateKey, summary.subject) : summary.subject);
     }
     if (!Confirm(this, FormatText(isOwn_ ? NamedText::AbAskDeleteOwnCertificates : AbAskDeleteCertificates,
