@@ -17,6 +17,7 @@
 #include "crypto/MasterKey.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/ReceivedList.h"
+#include "store/accounts/SentByRules.h"
 #include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/config/ConfigDB.h"
@@ -1359,6 +1360,30 @@ TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
         if (folder->HasMessageBase()) folders.push_back(folder->Handle());
     ASSERT_TRUE(SettleReceivedMail(ann, folders, archived, true));
     EXPECT_THAT(ann.Retrieved().All(), testing::UnorderedElementsAreArray(expected));
+}
+
+TEST_F(Backup, TheNotesOfWhatRulesHaveSentComeAlong) {
+    for (const MailProtocol protocol : {MailProtocol::Pop3, MailProtocol::Imap})
+        for (const bool isPart : {false, true}) {
+            SCOPED_TRACE(std::to_string(int(protocol)) + (isPart ? " in part" : ""));
+            System from, to;
+            from.Ann().Set(AccountProperty::Protocol, int(protocol));
+            to.Ann().Set(AccountProperty::Protocol, int(protocol));
+            const auto answer = [](System& system) {
+                return SentByRules(system.Ann(), "key")
+                    .Note(SentByRules::Kind::Answer, {"bob@x.org"}, false)
+                    ->at(0);
+            };
+            ASSERT_EQ(answer(from), SentByRules::Decision::Send);
+            from.Add("Projects\\Moon", "3"); // It has no id, so the list of received mail is left out.
+            TFolderIDList inbox;
+            inbox.Add(**from.store.MakeFolder("Inbox", from.Ann()));
+            BackupRequest request{.target = disk / "notes"};
+            if (isPart) request.folders = inbox;
+            ASSERT_THAT(from.BackUp(std::move(request)), Succeeded());
+            EXPECT_THAT(to.Restore({Open(disk / "notes")}), Succeeded());
+            EXPECT_EQ(answer(to), SentByRules::Decision::SentBefore);
+        }
 }
 
 TEST_F(Backup, MailThatWasDeletedStaysSoAfterAnInterruptedRestore) {

@@ -798,12 +798,12 @@ TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
         const auto chosen = mail.empty() ? mail.end() : std::next(mail.begin(), any(mail.size()));
         const bool canMove =
             chosen != mail.end() && chosen->second != kTrash && chosen->second != kOtherTrash;
-        // Notes that the user deletes one message, which may have another copy on this computer.
-        const auto noteDeletion = [&](const std::string& subject) {
+        // Notes that the user deletes so many copies of a message, which may have more on this computer.
+        const auto noteDeletion = [&](const std::string& subject, std::ptrdiff_t copies) {
             const auto [first, last] = mail.equal_range(subject);
             if (std::ranges::count_if(std::ranges::subrange(first, last), [](const auto& each) {
                     return !each.second.starts_with(kTrash) && !each.second.starts_with(kOtherTrash);
-                }) > 1)
+                }) > copies)
                 return;
             deleted.insert(subject);
             walker.deleted.insert(subject);
@@ -829,10 +829,10 @@ TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
             case 10: {
                 const bool throughTrash = any(2), dies = any(2);
                 history += (dies ? "deleteFolderAndDie" : "deleteFolder") + name + " ";
-                for (const auto& [subject, place] : mail)
-                    if (place == kProjects) {
-                        noteDeletion(subject);
-                        if (dies) walker.unsure.insert(subject);
+                for (const auto& each : mail)
+                    if (each.second == kProjects) {
+                        noteDeletion(each.first, std::ranges::count(mail, each));
+                        if (dies) walker.unsure.insert(each.first);
                     }
                 side.DeleteFolder(kProjects, throughTrash, dies);
                 break;
@@ -857,7 +857,7 @@ TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
             case 3:
                 if (!canMove) break;
                 history += "delete" + name + ":" + chosen->first + " ";
-                noteDeletion(chosen->first);
+                noteDeletion(chosen->first, 1);
                 any(2) ? side.Delete(chosen->first, chosen->second)
                        : side.Move(chosen->first, chosen->second,
                                    chosen->second.starts_with("\\\\Bob") ? kOtherTrash : kTrash);
