@@ -62,6 +62,11 @@ void MailJob::NoteLogin(const ::mailer::Status& opened, const std::stop_token& s
     const bool isCancelled =
         !opened && opened.error().kind == ErrorKind::Cancelled && !stop.stop_requested() && !asksNothing;
     context_.cachedLogins->NoteCancelled(*account_, category_, isCancelled);
+    if (opened || category_ != LogCategory::Fetch || !context_.checked) return;
+    // After a refused or cancelled login, the next attempt would ask for the password or the token again.
+    const ErrorKind kind = opened.error().kind;
+    context_.checked(Account(), kind == ErrorKind::Cancelled || kind == ErrorKind::WrongKey ||
+                                    kind == ErrorKind::NoAccess);
 }
 
 void MailJob::FailToConnect(const Error& error) {

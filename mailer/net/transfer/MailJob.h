@@ -82,6 +82,9 @@ struct TransferContext {
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
     // Called on a job's thread after a check, with the number of new messages in each folder.
     std::function<void(const std::map<Ref<FolderHandle>, int>&)> received = {};
+    // Called on a job's thread when a check of a POP3 account has ended, with its number. Unless
+    // `isServerThere`, the check has failed for want of a network or server.
+    std::function<void(std::uint32_t account, bool isServerThere)> checked = {};
     // Plays the sound of a program event, such as "AccountLogon". Called on a job's thread.
     std::function<void(std::string_view event)> playSound = {};
     // Returns the entries of the address list with this name. Called on a job's thread.

@@ -12,14 +12,35 @@ namespace mailer {
 using platform::SteadyTime;
 using namespace AccountProperty;
 
+namespace {
+
+// For accounts that are only checked when the program starts.
+constexpr std::chrono::minutes kLongestRetry{10};
+
+}
+
 MailRounds::MailRounds(MailStore& store, MailCheckers& checkers, MailTransfer& transfer, UserPrompts& prompts,
                        const platform::Clock& clock)
     : store_(store), checkers_(checkers), transfer_(transfer), prompts_(prompts), clock_(clock) {
-    for (const Ref<TUser>& account : store.Accounts().All()) checked_.emplace(account->Number(), clock);
+    for (const Ref<TUser>& account : store.Accounts().All())
+        checked_.emplace(account->Number(), LastCheck{platform::Stopwatch(clock)});
+}
+
+void MailRounds::Restart(const TUser& account, Reason reason) {
+    LastCheck& last =
+        checked_.try_emplace(account.Number(), LastCheck{platform::Stopwatch(clock_)}).first->second;
+    last = {platform::Stopwatch(clock_), reason == Reason::Asked, false, last.failures};
+}
+
+void MailRounds::NoteChecked(std::uint32_t account, bool isServerThere) {
+    const auto last = checked_.find(account);
+    if (last == checked_.end()) return;
+    last->second.failures = isServerThere ? 0 : last->second.failures + 1;
+    last->second.repeats = !isServerThere;
 }
 
 bool MailRounds::Fetch(TUser& account, Reason reason) {
-    checked_.insert_or_assign(account.Number(), platform::Stopwatch(clock_));
+    Restart(account, reason);
     transfer_.FileSent(account);
     if (reason == Reason::Periodic && transfer_.WasLoginCancelled(account, LogCategory::Fetch)) return false;
     return checkers_.CheckMail(account, reason == Reason::Asked);
@@ -38,6 +59,7 @@ bool MailRounds::SendQueued(TUser& account) {
 }
 
 bool MailRounds::Check(TUser& account) {
+    if (sendWaiting) sendWaiting();
     const bool fetches = Fetch(account, Reason::Asked);
     return (account.Get(CombinedDelivery) && SendQueued(account)) || fetches;
 }
@@ -49,6 +71,7 @@ bool MailRounds::Send(TUser& account) {
 }
 
 bool MailRounds::CheckAll() {
+    if (sendWaiting) sendWaiting();
     bool started = false;
     for (const Ref<TUser>& account : store_.Accounts().All()) {
         if (!account->IsAccessible()) continue;
@@ -70,7 +93,7 @@ bool MailRounds::SendAll() {
 }
 
 void MailRounds::CheckAutomatically(const Ref<TUser>& account) {
-    checked_.insert_or_assign(account->Number(), platform::Stopwatch(clock_));
+    Restart(*account, Reason::Periodic);
     const auto check = [this, account] {
         if (!store_.Accounts().FindByNumber(account->Number())) return;
         Fetch(*account, Reason::Periodic);
@@ -90,10 +113,18 @@ void MailRounds::CheckAtStart() {
 // Stored periods are minutes, or seconds when they are negative.
 std::optional<SteadyTime> MailRounds::DueTime(const TUser& account) {
     const std::int64_t period = account.Get(CheckPeriod);
-    if (!account.Get(PeriodicCheck) || period == 0 || !account.IsAvailable()) return std::nullopt;
+    const bool isPeriodic = account.Get(PeriodicCheck) && period != 0;
     // A new account's first period begins when it is first seen.
-    const platform::Stopwatch& last = checked_.try_emplace(account.Number(), clock_).first->second;
-    return clock_.Steady() + std::chrono::seconds(period > 0 ? period * 60 : -period) - last.Elapsed(clock_);
+    const LastCheck& last =
+        checked_.try_emplace(account.Number(), LastCheck{platform::Stopwatch(clock_)}).first->second;
+    const bool repeats = last.repeats && (isPeriodic || !last.wasAsked);
+    if ((!isPeriodic && !repeats) || !account.IsAvailable()) return std::nullopt;
+    std::chrono::seconds wait = kLongestRetry;
+    if (isPeriodic) wait = std::chrono::seconds(period > 0 ? period * 60 : -period);
+    if (repeats)
+        wait =
+            std::min<std::chrono::seconds>(wait, std::chrono::minutes(1 << std::min(last.failures - 1, 10)));
+    return clock_.Steady() + wait - last.since.Elapsed(clock_);
 }
 
 void MailRounds::CheckDue() {

@@ -32,18 +32,30 @@ public:
 
     // Checks the accounts that are set to be checked at start-up.
     void CheckAtStart();
-    // Checks the accounts whose period has elapsed.
+    // Checks the accounts whose period has elapsed, and those whose last check is to be tried again.
     void CheckDue();
+    // Notes how a check has ended; see TransferContext::checked. One that has failed for want of a network is
+    // tried again after 1, 2, 4 ... minutes, but not later than the account's period asks for.
+    void NoteChecked(std::uint32_t account, bool isServerThere);
     // Returns when CheckDue() should be called next according to the current settings, or nothing if no
     // account is checked periodically.
     std::optional<platform::SteadyTime> NextDue();
 
+    // Sends what waits only for a network. Called when the user asks for new mail. May be unset.
+    std::function<void()> sendWaiting;
     // Calls the function, now or soon, if the account may be checked although the user did not ask. If unset,
     // it always may.
     std::function<void(const TUser& account, std::function<void()> check)> ifCanCheckAutomatically;
 
 private:
     enum class Reason { Asked, Periodic };
+    struct LastCheck {
+        platform::Stopwatch since;
+        bool wasAsked = false; // By the user, who sees its outcome.
+        bool repeats = false;  // It is to be tried again.
+        int failures = 0;      // How often it has failed for want of a network.
+    };
+    void Restart(const TUser& account, Reason reason);
     void CheckAutomatically(const Ref<TUser>& account);
     bool Fetch(TUser& account, Reason reason);
     std::optional<platform::SteadyTime> DueTime(const TUser& account);
@@ -53,7 +65,7 @@ private:
     MailTransfer& transfer_;
     UserPrompts& prompts_;
     const platform::Clock& clock_;
-    std::map<std::uint32_t, platform::Stopwatch> checked_; // since the last check, by account number
+    std::map<std::uint32_t, LastCheck> checked_; // By account number.
 };
 
 // Returns the accounts that a command line names, in that order and each once. Names are separated by ";",

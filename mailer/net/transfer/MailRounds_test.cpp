@@ -73,6 +73,34 @@ TEST_F(MailRoundsTest, ChecksEachAccountWhenItsPeriodIsOver) {
     EXPECT_EQ(Checked(), "Ann Bob ");
 }
 
+TEST_F(MailRoundsTest, TriesAgainSoonWhatFailedForWantOfANetwork) {
+    Account("Ann").Set(PeriodicCheck, true);
+    Account("Ann").Set(CheckPeriod, 10);
+    Account("Bob").Set(CheckAtStartup, true);
+    MailRounds rounds(store, checkers, transfer, prompts, test.clock);
+    const auto waitAfter = [&](const char* name, bool isServerThere) {
+        rounds.NoteChecked(Account(name).Number(), isServerThere);
+        const auto due = rounds.NextDue();
+        if (!due) return std::string("never");
+        const auto wait = *due - test.clock.Steady();
+        test.clock.Advance(std::chrono::ceil<std::chrono::milliseconds>(wait));
+        rounds.CheckDue();
+        return std::to_string(std::chrono::round<std::chrono::minutes>(wait).count()) + " " + Checked();
+    };
+    std::string course;
+    for (const bool isServerThere : {false, false, false, false, false, true, false})
+        course += waitAfter("Ann", isServerThere);
+    EXPECT_EQ(course, "1 Ann 2 Ann 4 Ann 8 Ann 10 Ann 10 Ann 1 Ann ");
+
+    Account("Ann").Set(PeriodicCheck, false);
+    rounds.CheckAtStart();
+    EXPECT_EQ(Checked(), "Bob ");
+    EXPECT_EQ(waitAfter("Bob", false), "1 Bob ");
+    EXPECT_EQ(waitAfter("Bob", true), "never");
+    EXPECT_TRUE(rounds.Check(Account("Bob"))); // The user sees that it fails.
+    EXPECT_EQ(waitAfter("Bob", false), "never");
+}
+
 TEST_F(MailRoundsTest, LeavesOutWhoWantsThat) {
     MailRounds rounds(store, checkers, transfer, prompts, test.clock);
     EXPECT_FALSE(rounds.NextDue());

@@ -428,6 +428,9 @@ void Pop3Job::Run(std::stop_token stop) {
     if (hasSounds) context_.playSound("AccountLogon");
     const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
     if (hasSounds) context_.playSound("AccountLogoff");
+    if (!task_.loginOnly && context_.checked)
+        context_.checked(Account(), done || (done.error().kind != ErrorKind::Closed &&
+                                             done.error().kind != ErrorKind::TimedOut));
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }

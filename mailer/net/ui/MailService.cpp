@@ -80,6 +80,12 @@ MailService::MailService(Services& services)
         sounds_.Play(kSounds[static_cast<int>(icon)]);
     });
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
+    context_->checked = [this](std::uint32_t account, bool isServerThere) {
+        store_.Context().mainQueue.Post([this, account, isServerThere] {
+            rounds_.NoteChecked(account, isServerThere);
+            SetTimer();
+        });
+    };
     offer_ = services.interfaces.Provide(*this);
     soundsOffer_ = services.interfaces.Provide(sounds_);
     networkOffer_ = services.interfaces.Provide(context_->network);

@@ -82,6 +82,11 @@ SchedulerFeature::SchedulerFeature(Services& services)
     if (auto* hooks = interfaces.Find<editor::EditorHooks>()) hooks->events = &postponed_;
     interfaces.Get<MailService>().Context().notSent =
         std::bind_front(&PostponedSending::NoteUnsent, &postponed_);
+    interfaces.Get<MailService>().Rounds().sendWaiting = [this] {
+        for (const EventPtr& event : events_.Events())
+            if (TEventList::IsResendEvent(*event) && !event->Get(EventProperty::Links).empty())
+                watcher_.RunActions(event->GetActionsCopy(ActionTime::Start, classes_));
+    };
     if (auto* rules = interfaces.Find<filters::RuleServices>()) rules->scheduler = &reminders_;
     offers_ = {
         interfaces.Provide<Scheduler>(*this), interfaces.Provide(context_),
