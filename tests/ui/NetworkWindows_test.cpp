@@ -6,6 +6,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QSpinBox>
+#include <QStatusBar>
 
 #include "core/DataFiles.h"
 #include "editctl/view/PlainEd.h"
@@ -164,6 +165,36 @@ TEST_F(NetworkWindows, ALinkToAMessageOnTheServerOffersIt) {
     OpenLink(program.Run().GetServices(), "pop://ann@localhost/a", nullptr);
     QTest::keyClick(AwaitWindow("TFetchMgr").findChild<TXTreeView*>("xtList"), Qt::Key_F2);
     AwaitIdle();
+    EXPECT_EQ(InboxCount(), 1);
+}
+
+TEST_F(NetworkWindows, AMessageThatIsNotReceivedIsOnlyDeletedIfTheUserHasMarkedIt) {
+    net::testing::ScriptedServer server(
+        "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 3 27\nC: LIST\nS: "
+        "+OK\nS: 1 9\nS: 2 9\nS: 3 9\nS: .\nC: UIDL\nS: +OK\nS: 1 first-message\nS: 2 second-message\n"
+        "S: 3 third-message\nS: .\nC: TOP 1 *\nS: +OK\nS: Subject: one\nS: .\nC: TOP 2 *\nS: +OK\nS: "
+        "Subject: "
+        "two\nS: .\nC: TOP 3 *\nS: +OK\nS: Subject: three\nS: .\n"
+        "C: RETR 3\nS: +OK\nS: Subject: three\nS: .\nC: DELE 3\nS: +OK\nC: DELE 2\nS: +OK\nC: QUIT\nS: "
+        "+OK\n");
+    account->Set(Pop3Port, server.Port());
+    account->Set(DeleteFromServer, true);
+    account->SetUserName("ann");
+    Fire("AccountDispatchSrvAll"_id);
+    QWidget& window = AwaitWindow("TFetchMgr");
+    auto* list = window.findChild<TXTreeView*>("xtList");
+    QTest::keyClick(list, Qt::Key_Home);
+    QTest::keyClick(list, Qt::Key_Space); // Neither receives nor deletes the first one.
+    QTest::keyClick(list, Qt::Key_Down);
+    QTest::keyClick(list, Qt::Key_Space);
+    QTest::keyClick(list, Qt::Key_Delete); // The second one is to be deleted.
+    QTest::keyClick(list, Qt::Key_Down);
+    QTest::keyClick(list, Qt::Key_Space); // The third one is received after all.
+    QTest::keyClick(list, Qt::Key_Space);
+    EXPECT_TRUE(window.findChild<QStatusBar*>()->findChild<QLabel*>()->text().endsWith("clear Read: 1."));
+    QTest::keyClick(list, Qt::Key_F2);
+    AwaitIdle();
+    EXPECT_EQ(server.Problem(), "");
     EXPECT_EQ(InboxCount(), 1);
 }
 

@@ -51,11 +51,22 @@ private:
     std::uint64_t limit_ = 0;
 };
 
+void DispatchRound::Entry::Choose(std::uint16_t flag, bool isSet) {
+    using net::TPopMsgRecord;
+    if (flag == TPopMsgRecord::Delete) isDeletePreset = false;
+    const int changed =
+        flag == TPopMsgRecord::Retrieve && isDeletePreset ? flag | TPopMsgRecord::Delete : flag;
+    message.flags = static_cast<std::uint16_t>(isSet ? message.flags | changed : message.flags & ~changed);
+}
+
 DispatchRound::DispatchRound(Ref<TUser> user, const net::TPopMsgList& list)
     : account(std::move(user)), serverCount(list.records.size()) {
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (const net::TPopMsgRecord& record = list.records[i]; record.Has(net::TPopMsgRecord::HeaderPresent))
-            entries.push_back({{static_cast<int>(i + 1), record, account->Context().clock}, record.header});
+            entries.push_back(
+                {{static_cast<int>(i + 1), record, account->Context().clock},
+                 record.header,
+                 record.Has(net::TPopMsgRecord::Retrieve) && record.Has(net::TPopMsgRecord::Delete)});
 }
 
 void DispatchRound::Notify(std::function<void(Watcher&)> event) {

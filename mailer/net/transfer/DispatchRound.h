@@ -25,6 +25,12 @@ public:
     struct Entry {
         net::TPopMessage message;
         std::string rawHeader;
+        // The message is marked for deletion only because it would be received, and not by the user.
+        bool isDeletePreset = false;
+
+        // Sets or clears one of kChoiceFlags as the user wishes. A preset Delete follows Retrieve, so that no
+        // message is deleted that was neither received nor marked by the user.
+        void Choose(std::uint16_t flag, bool isSet);
     };
 
     // Called on the main thread.

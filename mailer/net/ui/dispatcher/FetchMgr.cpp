@@ -124,7 +124,9 @@ void TFetchMgr::SetUpList() {
         header_->SetText(data ? QString::fromStdString(TextOfBytes(data.To<Entry>()->rawHeader)) : QString());
     });
     const auto toggle = [this](TreeNode node, int key) {
-        list_->Nodes().GetData(node).To<Entry>()->message.flags ^= TXTPopMsgColumns::FlagOf(key);
+        Entry& entry = *list_->Nodes().GetData(node).To<Entry>();
+        const std::uint16_t flag = TXTPopMsgColumns::FlagOf(key);
+        entry.Choose(flag, !(entry.message.flags & flag));
         list_->Nodes().NodeChanged(node);
         ShowTotals();
     };
@@ -145,17 +147,22 @@ void TFetchMgr::FillMessageList() {
 }
 
 void TFetchMgr::ShowTotals() {
-    std::int64_t received = 0, deleted = 0;
+    using net::TPopMsgRecord;
+    std::int64_t received = 0, deleted = 0, skipped = 0;
     std::uint64_t bytes = 0;
-    for (const auto& [message, header] : round_->entries) {
-        const bool receives = message.flags & net::TPopMsgRecord::Retrieve;
-        received += receives;
-        bytes += receives ? message.size : 0;
-        deleted += bool(message.flags & net::TPopMsgRecord::Delete);
+    for (const Entry& entry : round_->entries) {
+        const std::uint16_t flags = entry.message.flags;
+        received += bool(flags & TPopMsgRecord::Retrieve);
+        bytes += flags & TPopMsgRecord::Retrieve ? entry.message.size : 0;
+        deleted += bool(flags & TPopMsgRecord::Delete);
+        skipped +=
+            (flags & (DispatchRound::kChoiceFlags | TPopMsgRecord::InHistory)) == TPopMsgRecord::Present;
     }
-    if (!pendingAction_)
-        status_->setText(Lng(NamedText::DispatchMarked, MessageCountText(std::int64_t(round_->serverCount)),
-                             CountText(received), FormatByteSize(bytes), CountText(deleted)));
+    if (pendingAction_) return;
+    QString text = Lng(NamedText::DispatchMarked, MessageCountText(std::int64_t(round_->serverCount)),
+                       CountText(received), FormatByteSize(bytes), CountText(deleted));
+    if (skipped > 0) text += ' ' + Lng(NamedText::DispatchSkipped, CountText(skipped));
+    status_->setText(text);
 }
 
 void TFetchMgr::ChangeFlags(TProperty& command) {
@@ -166,9 +173,9 @@ void TFetchMgr::ChangeFlags(TProperty& command) {
     const bool sets = id == "SetFlag"_id || id == "SetFlagAll"_id;
     const TXTVNodes& nodes = list_->Nodes();
     nodes.ForEachNode([&](TreeNode node) {
-        std::uint16_t& flags = nodes.GetData(node).To<Entry>()->message.flags;
+        Entry& entry = *nodes.GetData(node).To<Entry>();
         if (isForAll || nodes.IsSelected(node))
-            flags = std::uint16_t(toggles ? flags ^ flag : sets ? flags | flag : flags & ~flag);
+            entry.Choose(flag, toggles ? !(entry.message.flags & flag) : sets);
         return true;
     });
     list_->viewport()->update();

@@ -87,7 +87,8 @@ std::vector<NodeData> SortDispatchMessages(std::span<DispatchRound::Entry> entri
         const int key = std::abs(*each);
         std::vector<QCollatorSortKey> texts;
         if (key == kFrom || key == kTo || key == kSubject)
-            for (const auto& [message, header] : entries) {
+            for (const DispatchRound::Entry& entry : entries) {
+                const net::TPopMessage& message = entry.message;
                 const std::string& text = key == kFrom ? message.originators.text
                                           : key == kTo ? message.recipients.text
                                                        : message.bareSubject;
