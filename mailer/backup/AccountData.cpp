@@ -5,6 +5,7 @@
 
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
+#include "core/SyncOnce.h"
 #include "core/Texts.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
@@ -374,8 +375,9 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
 
     // The restored rules need their folders, so those come first.
     store_.Save();
-    Status done =
-        merged.contains(AccountFolders.plain) ? MergeTree(account, stagedFile(AccountFolders)) : Status();
+    Status done;
+    if (merged.contains(AccountFolders.plain))
+        done = SyncOnce([&] { return MergeTree(account, stagedFile(AccountFolders)); });
     if (done) done = work_.ReplaceTogether(files_, replacements);
     if (!done) return done;
     account.ReloadSettingsIfChanged();

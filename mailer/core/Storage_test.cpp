@@ -9,6 +9,7 @@
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/StoredObjects.h"
+#include "core/SyncOnce.h"
 #include "support/CrashFiles.h"
 #include "support/TestData.h"
 
@@ -240,6 +241,11 @@ TEST(StoredFiles, WhatWasReportedAsStoredSurvivesAPowerCut) {
         ASSERT_TRUE(items.Load());
         ASSERT_TRUE(doomed.Replace(folder / "settings", text));
         items.AddNamed(*names.insert(text).first);
+        EXPECT_TRUE(SyncOnce([&]() -> Status {
+            for (const char second : {'x', 'y', 'z'})
+                items.AddNamed(*names.insert(std::string(3000, second) + letter).first);
+            return {};
+        }));
         doomed.CutPower(random);
 
         EXPECT_TRUE(files.Read(folder / "settings").ValueOr("") == text);

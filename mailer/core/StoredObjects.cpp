@@ -5,6 +5,7 @@
 #include "core/ByteReader.h"
 #include "core/KeywordHash.h"
 #include "core/Log.h"
+#include "core/SyncOnce.h"
 #include "core/Texts.h"
 
 namespace mailer {
@@ -54,7 +55,10 @@ std::string MakeRecord(RecordKind kind, std::uint32_t id, std::uint32_t classId,
 
 TDCStorageAbstract::TDCStorageAbstract(StoredFiles& files, std::filesystem::path path)
     : files_(files), path_(std::move(path)) {}
-TDCStorageAbstract::~TDCStorageAbstract() = default;
+TDCStorageAbstract::~TDCStorageAbstract() {
+    if (DelayedSyncs* delayed = DelayedSyncs::Current())
+        if (const Status synced = delayed->Run(this); !synced) LogError("DCStorage", synced.error().text);
+}
 
 // Returns the position after the last valid record. Damage before that hides only the records that
 // it touches.
@@ -158,7 +162,15 @@ Status TDCStorageAbstract::Open() {
 Status TDCStorageAbstract::Append(std::string_view records) {
     if (auto opened = Open(); !opened) return opened;
     auto written = file_->WriteAt(end_, records);
-    if (written) written = file_->Sync();
+    if (DelayedSyncs* delayed = DelayedSyncs::Current(); delayed && written)
+        delayed->Add(this, [this]() -> Status {
+            const std::lock_guard lock(mutex_);
+            Status synced = Open();
+            if (synced) synced = file_->Sync();
+            return synced ? synced : Rewrite(); // It is not known what a failed sync has left in the file.
+        });
+    else if (written)
+        written = file_->Sync();
     if (written) {
         end_ += records.size();
         return {};

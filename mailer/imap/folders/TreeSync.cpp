@@ -1,6 +1,7 @@
 #include "imap/folders/TreeSync.h"
 
 #include "core/Log.h"
+#include "core/SyncOnce.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "imap/folders/ImapFolder.h"
@@ -342,7 +343,9 @@ Status AcceptServerFolders(FolderTree& tree, const std::vector<ServerFolderOffer
     return offers.empty() ? Status() : RebuildImapStandardFolders(tree);
 }
 
-Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing) {
+namespace {
+
+Status Merge(FolderTree& tree, const FolderListing& listing) {
     Builder builder(tree);
     for (const ServerFolder& folder : listing.folders)
         if (folder.isListed && folder.isSubscribed)
@@ -365,6 +368,12 @@ Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing) {
         if (auto saved = folder->Save(); !saved) return saved;
     }
     return tree.Save();
+}
+
+}
+
+Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing) {
+    return SyncOnce([&] { return Merge(tree, listing); });
 }
 
 std::vector<TMailFolder*> FindObsoleteFolders(const FolderTree& tree, const FolderListing& listing) {
