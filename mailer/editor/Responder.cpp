@@ -1,7 +1,7 @@
 #include "editor/Responder.h"
 
 #include <QScopeGuard>
-
+#include <QTimer>
 #include <algorithm>
 #include <map>
 
@@ -53,6 +53,7 @@ using addrbook::TemplateKind;
 using templates::StoreMode;
 
 constexpr DataFile kWaitingFile{"CONFIRM.WTM", "CONFIRM.ETM"};
+constexpr std::chrono::milliseconds kSlowOriginal(3000);
 constexpr std::uint32_t kBeingReplied = 1u << 24;
 
 bool IsReply(Response response) { return response <= Response::ReplyToAllWithoutQuotes; }
@@ -153,12 +154,19 @@ void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> lo
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
+    // The text may have to come from a server that does not answer.
+    const QPointer<QTimer> slow = new QTimer(this);
+    slow->setSingleShot(true);
+    connect(slow, &QTimer::timeout, this,
+            [this] { services_.window.ShowStatus(Lng(NamedText::EdFetchingOriginal)); });
+    slow->start(kSlowOriginal);
     RunInBackground(
         services_.executor,
         [&help = help_, loading, original = Locate(message)](std::stop_token) {
             return LoadOriginal(help, loading, original);
         },
-        [loaded = std::move(loaded), finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
+        [slow, loaded = std::move(loaded), finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
+            delete slow;
             content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
             if (finished) finished();
         });

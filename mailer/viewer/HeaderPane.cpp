@@ -20,6 +20,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/config/MessageDate.h"
 #include "store/config/Settings.h"
+#include "store/folders/MailStore.h"
 #include "store/msgbase/AddressLists.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
@@ -401,6 +402,17 @@ void HeaderPane::BuildSecurityPane() {
     UpdateVisible();
 }
 
+// Only drafts in the Outbox open in the editor. Other programs leave theirs in the server's own folder.
+bool HeaderPane::IsDraftElsewhere() const {
+    const Ref<TMsgContent>& content = frame_.Content();
+    const TMailFolder* folder =
+        content && content->folder
+            ? environment_.services.store.FindFolderByNumber(content->folder->FolderNumber())
+            : nullptr;
+    return folder && folder->GetSpecialUse() == SpecialUse::Drafts &&
+           folder->GetStandardFolder() != StandardFolder::Outbox;
+}
+
 void HeaderPane::ShowSecurityLine(const std::vector<Ref<TMailSecurityObject>>& objects) {
     constexpr qsizetype kMaxLines = 4;
     constexpr double kTint = 0.18;
@@ -413,6 +425,7 @@ void HeaderPane::ShowSecurityLine(const std::vector<Ref<TMailSecurityObject>>& o
     if (const Ref<TAttach> part = frame_.ActivePart();
         part && part->IsHtml() && mailer::IntegrityOf(*part) == Integrity::Missing)
         lines.append(Lng(NamedText::ViewerUncheckedHtml));
+    if (IsDraftElsewhere()) lines.append(Lng(NamedText::ViewerDraftElsewhere));
     securityLine_->setText(lines.join(u'\n'));
     securityLine_->setVisible(!lines.empty());
 

@@ -54,6 +54,7 @@ private:
     void ShowSenderPicture(const QImage& picture);
     void FillPictureMenu();
     void ShowSecurityLine(const std::vector<Ref<TMailSecurityObject>>& objects);
+    bool IsDraftElsewhere() const;
     void ClickSecurity();
 
     TMsgViewFrame& frame_;

@@ -34,6 +34,8 @@ namespace mailer::viewer {
 namespace {
 
 constexpr std::chrono::milliseconds kSlowLoad(250), kEmptyDelay(1000);
+// After this time, a server that sends nothing is probably out of reach.
+constexpr std::chrono::milliseconds kSilence(5000);
 constexpr int kMaxNesting = 10, kMaxTabCaption = 220, kMinPaneSize = 20;
 
 NameId LayoutCollectionOf(Place place) {
@@ -230,6 +232,8 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
     const int number = ++*messageLoads_;
     emptyTimer_.stop();
     slowLoadTimer_.start(kSlowLoad);
+    silence_.start();
+    arrived_ = 0;
     loading_ = failed_ = {};
     options_.isProfileChosen = false;
     if (!content_) banner_->SetText({}); // There is a message, even if it is not on display yet.
@@ -292,9 +296,13 @@ void TMsgViewFrame::ShowRetrieving() {
     const bool isFetching = fetches && fetches->IsMessageFetching(loading_.folder, loading_.number);
     const auto progress =
         isFetching ? fetches->GetProgress(loading_.folder, loading_.number) : FetchRegistry::Progress();
-    ShowBanner(progress.total == 0 ? Lng(NamedText::ViewerRetrieving)
-                                   : Lng(NamedText::ViewerRetrievingPart, FormatByteSize(progress.done),
-                                         FormatByteSize(progress.total)));
+    if (std::exchange(arrived_, progress.done) != progress.done) silence_.restart();
+    if (isFetching && silence_.hasExpired(kSilence.count()))
+        ShowBanner(Lng(NamedText::ViewerServerSilent));
+    else
+        ShowBanner(progress.total == 0 ? Lng(NamedText::ViewerRetrieving)
+                                       : Lng(NamedText::ViewerRetrievingPart, FormatByteSize(progress.done),
+                                             FormatByteSize(progress.total)));
     if (isFetching) slowLoadTimer_.start(kSlowLoad);
 }
 

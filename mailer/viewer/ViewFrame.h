@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QTimer>
 #include <QWidget>
 #include <atomic>
@@ -215,6 +216,9 @@ private:
 
     std::unique_ptr<ViewerCommands> runner_;
     QTimer slowLoadTimer_, emptyTimer_;
+    // Since more of a message has last arrived from its server, and how much there was then.
+    QElapsedTimer silence_;
+    std::uint64_t arrived_ = 0;
     EventWatcher settingsWatcher_, picturesWatcher_;
 };
 
