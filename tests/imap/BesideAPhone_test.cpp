@@ -97,6 +97,54 @@ TEST_P(BesideAPhone, AFolderThatTheUserLooksAtStaysFresh) {
     EXPECT_TRUE(Eventually([&] { return Local(Work()) == "b:S"; }));
 }
 
+TEST_P(BesideAPhone, FlagsThatThePhoneChangesBetweenTwoTasksAreSeen) {
+    engine->service->Shown().Add(Work().Number());
+    Other("add('INBOX', 'a', 'b', 'c'); add('" + Name("Work") + "', 'd', 'e')");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+    ASSERT_EQ(Synced(Work()), "d: e:");
+    // The next task selects the mailbox again, whose counters are the same as before.
+    Other("mark('INBOX', 'b', '\\Seen'); mark('INBOX', 'c', '\\Answered')");
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Read}).AllDone());
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:S b:S c:A"; })) << Local(Inbox());
+    Other("mark('" + Name("Work") + "', 'd', '\\Answered')");
+    EXPECT_TRUE(Set(Work(), "e", {.setFlags = MessageFlag::Read}).AllDone());
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "d:A e:S"; })) << Local(Work());
+
+    // While a connection watches the Inbox, few servers tell of such a change elsewhere.
+    ASSERT_EQ(Synced(Inbox()), "a:S b:S c:A");
+    Other("mark('" + Name("Work") + "', 'd', '\\Flagged')");
+    if (GetParam() != std::string_view("gmail")) {
+        ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    }
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "d:AF e:S"; })) << Local(Work());
+}
+
+TEST_P(BesideAPhone, AnEmptiedTrashIsEmptyOnTheServer) {
+    TMailFolder& trash = *engine->Tree().Trash();
+    ASSERT_TRUE(trash.IsImap());
+    const std::string name = trash.Get(FolderProperty::ImapName);
+    Other("add('" + name + "', 'a', 'b')");
+    ASSERT_EQ(Synced(trash), "a: b:");
+    const NewestMessages newest = engine->jobs.NoteNewest(trash, false);
+    newest.wait();
+    // The user was not asked about what arrives now.
+    Other("add('" + name + "', 'c'); add('" + name + "', 'd', flags=['\\Deleted'])");
+    const auto empty = [&](const FolderJobSettings& settings) {
+        return engine->Await<FolderJobResult>([&](auto done) {
+            engine->jobs.Run(*engine->jobs.CreateFolderActions(FolderJob::kEmpty, {&trash}, false, settings),
+                             done);
+        });
+    };
+    const FolderJobResult result = empty({.newest = newest});
+    const std::string profile = GetParam();
+    const bool keepsAll = profile == "zoho"; // It has no UIDPLUS.
+    EXPECT_EQ(result.problems, keepsAll ? 1u : 0u) << Join(result.report, "\n");
+    EXPECT_EQ(OnServer(name), keepsAll ? "a:DS b:DS c: d:D" : profile == "gmail" ? "c:" : "c: d:D");
+    EXPECT_EQ(empty({.deleteHow = MailActions::DeleteHow::MarkOnly}).problems, 0u); // As at the exit.
+    EXPECT_EQ(OnServer(name), "");
+    EXPECT_EQ(Synced(trash), "");
+}
+
 TEST_P(BesideAPhone, GetMailFollowsTheFoldersOfThePhone) {
     Other("add('" + Name("Work") + "', 'a', 'b')");
     TMailFolder& folder = Work();

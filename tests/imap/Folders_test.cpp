@@ -135,7 +135,7 @@ TEST_P(Imap, APathForARuleIsCreatedOnTheServer) {
     EXPECT_THAT(Other("print(imap.list())"), Not(HasSubstr("Local")));
 }
 
-class ImapBelowInbox : public Imap {
+class ImapOtherNames : public Imap {
 protected:
     void SetUp() override {
         MAILER_NEEDS_SERVER(GetParam());
@@ -144,9 +144,32 @@ protected:
         Connect(server->Port());
     }
 };
-INSTANTIATE_TEST_SUITE_P(Servers, ImapBelowInbox, ::testing::Values("cyrus"));
+INSTANTIATE_TEST_SUITE_P(Servers, ImapOtherNames, ::testing::Values("dovecot", "cyrus"));
 
-TEST_P(ImapBelowInbox, NewFoldersGoWhereTheServerKeepsThem) {
+TEST_P(ImapOtherNames, APathWithDotsIsCreatedWithoutThem) {
+    const std::string separator = server->Separator();
+    const std::string prefix = GetParam() == std::string_view("cyrus") ? "INBOX." : "";
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    for (int round = 0; round < 2; ++round)
+        for (const char* path : {"pop.mail.test", "Lists\\bob@mail.test\\2.1"}) {
+            const Result<std::string> made =
+                engine->OnWorker([&] { return engine->service->EnsureFolderForPath(Account(), path, {}); });
+            ASSERT_TRUE(made) << made.error().text;
+            const TMailFolder* folder = engine->store.FindFolder(*made);
+            ASSERT_TRUE(folder) << *made;
+            const std::string expected = ReplaceAll(ReplaceAll(path, ".", "_"), "\\", separator);
+            EXPECT_EQ(folder->Get(FolderProperty::ImapName), prefix + expected);
+            EXPECT_EQ(Synced(*folder), "");
+        }
+    // An empty level is refused whatever is replaced.
+    const Status refused =
+        engine->Run(MakeCreateFolderBranchTask({"Lists", "a" + separator + separator + "b"}));
+    ASSERT_FALSE(refused);
+    EXPECT_THAT(refused.error().text, HasSubstr("Server reply: "));
+}
+
+TEST_P(ImapOtherNames, NewFoldersGoWhereTheServerKeepsThem) {
+    if (GetParam() == std::string_view("dovecot")) return;
     const TreeTask task = MakeCreateFolderTask("", {"Größe"});
     ASSERT_TRUE(engine->Run(task));
     EXPECT_EQ(task->created, "INBOX.Gr&APYA3w-e");

@@ -42,7 +42,7 @@ protected:
                                      .beforeIdle = 20ms,
                                      .beforeInbox = 200ms,
                                      .keepAlive = 100ms,
-                                     .checkShown = 200ms,
+                                     .checkShown = 400ms,
                                      .afterRefusal = 200ms});
         Account().Set(AccountProperty::MailServer, "127.0.0.1");
         Account().Set(AccountProperty::ImapPort, link->Port());

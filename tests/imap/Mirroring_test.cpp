@@ -461,6 +461,18 @@ add('INBOX', 'b'))");
     link->Release();
 }
 
+TEST_P(Imap, ALargeMessageArrivesOverALineThatBreaksAgainAndAgain) {
+    Other("add('INBOX', 'a', body='0123456789\\r\\n' * 300_000)");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    link->CutAfter(200'000);
+    const auto parts = engine->service->GetRemoteParts();
+    const Status fetched =
+        engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox()).front()); });
+    EXPECT_TRUE(fetched) << fetched.error().text;
+    EXPECT_GT(link->Cuts(), 10);
+    link->CutAfter(0);
+}
+
 TEST_P(Imap, ACheckDownloadsWhatTheSettingsAskFor) {
     Other("add('INBOX', 'a'); add('INBOX', 'b', flags='(\\\\Seen)')");
     Account().Set(ImapProperty::DownloadUnread, static_cast<int>(DownloadKind::Whole));

@@ -194,7 +194,9 @@ class Entry:
             (flags.add if flag in add else flags.discard)(flag)
         for box in mailboxes:
             for entry in box.entries:
-                entry.revision += entry is self or (profile.has_labels and entry.message is self.message)
+                if entry is self or (profile.has_labels and entry.message is self.message):
+                    entry.revision += 1
+                    box.changes += 1
 
 
 class Mailbox:
@@ -205,6 +207,7 @@ class Mailbox:
         self.validity = 7
         self.next = 1
         self.entries = []
+        self.changes = 1  # of flags
 
     def visible(self):
         return self.entries[-profile.window:] if profile.window else list(self.entries)
@@ -699,6 +702,7 @@ class Session:
             "RECENT": 0,
             "UIDNEXT": box.next,
             "UIDVALIDITY": box.validity,
+            "HIGHESTMODSEQ": box.changes,
             "UNSEEN": sum("\\Seen" not in entry.all_flags() for entry in entries),
         }
         wanted = " ".join(f"{item.decode()} {values[item.decode().upper()]}" for item in words[1])
@@ -720,6 +724,8 @@ class Session:
         self.send(f"* {len(self.view)} EXISTS")
         self.send("* 0 RECENT")
         self.send(f"* OK [UIDNEXT {self.box.next}] Predicted next UID.")
+        if "CONDSTORE" in profile.extensions:
+            self.send(f"* OK [HIGHESTMODSEQ {self.box.changes}]")
         return "OK [READ-WRITE] selected. (Success)"
 
     do_examine = do_select

@@ -36,6 +36,7 @@ private:
         if (records->empty()) return GoneError();
         const auto finished = download_.Continue(connection, records->front().imapUid,
                                                  [this](std::uint64_t done, std::uint64_t total) {
+                                                     NoteLasting();
                                                      SetProgress(done, total);
                                                      SetShare(done, total);
                                                      return CheckCancelled() && !LetOthersPass();
@@ -108,12 +109,15 @@ void Fetching::ShowProgress(std::uint64_t done, std::uint64_t total) {
 
 Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecord& record) {
     if (std::exchange(largeMessage_, record.number) != record.number || !large_) large_.emplace("");
+    bool hasPiece = false;
     const auto isComplete =
-        large_->Continue(connection, record.imapUid, [this](std::uint64_t done, std::uint64_t total) {
+        large_->Continue(connection, record.imapUid, [&](std::uint64_t done, std::uint64_t total) {
+            hasPiece = true;
+            NoteLasting();
             ShowProgress(done, total);
             return CheckCancelled() && !LetOthersPass();
         });
-    if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(record.imapUid);
+    if (connection.GetClient().HasHungUp() && !hasPiece) mirror_->NoteHangUp(record.imapUid);
     if (!isComplete) return isComplete;
     if (const Status goesOn = CheckCancelled(); !goesOn) return goesOn.error();
     if (!*isComplete) return false;

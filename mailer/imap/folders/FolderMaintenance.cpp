@@ -45,17 +45,16 @@ struct Announcement {
     TextId title, line;
 };
 
-// Sends the pending changes, and then a command that concerns every message of the mailbox.
+// Sends the pending changes, and then does work that may concern every message of the mailbox.
 Status RunOnAll(Job& job, const Place& place, TImapCmdTask::Traits traits, TImapCmdTask::State state,
-                std::string_view command, Announcement announcement) {
+                const SimpleMirrorTask::Work& work, Announcement announcement) {
     return Run(job, place,
                std::make_shared<SimpleMirrorTask>(
                    traits, *place.account, place.mirror, state, [&](TImapThread& connection) {
                        job.Announce(announcement.title, announcement.line);
                        Status done = SendPendingChanges(connection, *place.account, place.mirror);
                        if (done) done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
-                       if (!done || connection.MessageCount() == 0) return done;
-                       return Accepted(connection.Execute(TImapRfcCommand(command)));
+                       return !done || connection.MessageCount() == 0 ? done : work(connection);
                    }));
 }
 
@@ -69,11 +68,18 @@ Result<std::uint64_t> DeletedBytesOnServer(FolderHandle& folder) {
     return walked ? Result<std::uint64_t>(size) : walked.error();
 }
 
-Status Compress(Job& job, const Place& place) {
+SimpleMirrorTask::Work Sends(std::string command) {
+    return [command = std::move(command)](TImapThread& connection) {
+        return Accepted(connection.Execute(TImapRfcCommand(command)));
+    };
+}
+
+// Compacts the folder, with `expunge` on the server.
+Status Compress(Job& job, const Place& place, const SimpleMirrorTask::Work& expunge) {
     FolderHandle& folder = *place.mirror->Folder();
     if (auto listed = List(job, place, Text::CompressAFolder); !listed) return listed;
     const auto before = DeletedBytesOnServer(folder);
-    Status done = RunOnAll(job, place, {Text::CompressAFolder, 3}, TImapCmdTask::State::Expunging, "EXPUNGE",
+    Status done = RunOnAll(job, place, {Text::CompressAFolder, 3}, TImapCmdTask::State::Expunging, expunge,
                            {Text::CompactingFolders, Text::CompactingTheFolder});
     if (done) done = List(job, place, Text::CompressAFolder);
     if (!done) return done;
@@ -86,6 +92,29 @@ Status Compress(Job& job, const Place& place) {
     else
         job.result.report.push_back(FormatText(Text::FolderDoesNotNeedTo, job.FolderName()));
     return {};
+}
+
+Status Compress(Job& job, const Place& place) { return Compress(job, place, Sends("EXPUNGE")); }
+
+// The user was told that the messages of the Trash are deleted for good, so they must leave the server. What
+// has arrived since stays, even if another program has marked it as deleted.
+Status ExpungeTrash(Job& job, const Place& place) {
+    const MessageNumber last = GetLastMeant(job.settings, *place.mirror->Folder());
+    std::vector<Uid> uids;
+    const Status walked = place.mirror->Folder()->OpenBase()->ForEach(
+        {.require = MessageFlag::Deleted, .exclude = MessageFlag::GoneFromServer},
+        [&](const MessageRow& row) {
+            if (row.Record().number <= last) uids.push_back(row.Record().imapUid);
+            return true;
+        });
+    if (!walked || uids.empty()) return walked;
+    return Compress(job, place, [&](TImapThread& connection) {
+        const auto expunged = connection.Expunge(uids);
+        if (!expunged) return Status(expunged.error());
+        return *expunged ? Status()
+                         : Error(ErrorKind::Refused,
+                                 FormatText(NamedText::ImapTrashNotExpunged, place.mirror->DisplayName()));
+    });
 }
 
 // Returns the last message to mark, "*" for all, or an empty text if there is none.
@@ -106,7 +135,7 @@ Status MarkAllRead(Job& job, const Place& place) {
     const Result<std::string> last = LastToMark(job, place);
     if (!last || last->empty()) return last ? Status() : last.error();
     const Status marked = RunOnAll(job, place, {Text::MarkAllMessagesAsRead, 63}, TImapCmdTask::State::Flags,
-                                   "UID STORE 1:" + *last + " +FLAGS (\\Seen)",
+                                   Sends("UID STORE 1:" + *last + " +FLAGS (\\Seen)"),
                                    {Text::MarkingMessages, Text::MarkingMessagesAsReadIn});
     if (marked) place.account->OnOutOfStep(place.mirror);
     return marked;
@@ -140,6 +169,11 @@ constexpr Recipe kRecipes[] = {
     {kClearCacheJob, Text::CompactingFolders, {}, ClearCache},
 };
 
+bool EmptiesTrash(const Recipe& recipe, const TMailFolder& folder) {
+    const TMailFolder* trash = folder.Tree().Trash();
+    return recipe.localJob == FolderJob::kEmpty && trash && folder.IsSelfOrBelow(*trash);
+}
+
 Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Place& place) {
     if (!place || place.mirror->GetState().presence != Mailbox::Presence::Selectable) return {};
     AnnounceQueue(job);
@@ -169,8 +203,10 @@ void RegisterFolderMaintenance(const ImapService& service, FolderJobs& jobs) {
                                                         const FolderJobSettings& settings) {
             const Job::Step step =
                 local ? local->prepare(folder, settings) : Job::Step{{}, {folder.Number()}};
-            return Job::Step{[&service, &recipe, step](Job& job, FolderHandle& handle) {
-                                 return Follow(recipe, step, job, service.Locate(handle));
+            Recipe used = recipe;
+            if (EmptiesTrash(recipe, folder)) used.then = ExpungeTrash;
+            return Job::Step{[&service, used, step](Job& job, FolderHandle& handle) {
+                                 return Follow(used, step, job, service.Locate(handle));
                              },
                              step.changes};
         };

@@ -239,28 +239,39 @@ public:
           levels_(std::move(levels)) {}
 
 private:
-    // The folder may exist, so only the listing tells the outcome.
-    Result<ListedFolder> Ensure(TImapThread& connection, const std::string& rawName, TextId failure) {
+    // The folder may exist, so only the listing tells the outcome. `parent` ends with the delimiter.
+    Result<ListedFolder> Ensure(TImapThread& connection, const std::string& parent, const std::string& name) {
+        const std::string rawName = parent + name;
         Step(FormatText(Text::CreatingFolder, ImapUTF7Decode(rawName)));
-        if (const auto reply = connection.Execute(TImapRfcCommand("CREATE").String(rawName)); !reply)
-            return reply.error();
+        const auto reply = connection.Execute(TImapRfcCommand("CREATE").String(rawName));
+        if (!reply) return reply.error();
         const auto found = Find(connection, rawName);
         if (!found) return found.error();
-        if (!*found) return Error(ErrorKind::Refused, FormatText(failure, ImapUTF7Decode(rawName)));
-        return **found;
+        if (*found) return **found;
+        // Dovecot refuses dots if it keeps mailboxes as Maildir, whatever its delimiter is.
+        const std::string withoutDots = ReplaceAll(name, ".", "_");
+        if (!reply->Ok() && !IsTemporary(*reply) && withoutDots != name) {
+            const auto inbox = Find(connection, "INBOX");
+            if (inbox && *inbox && (*inbox)->delimiter != ".")
+                if (auto other = Ensure(connection, parent, withoutDots)) {
+                    refusesDots = true;
+                    return other;
+                }
+        }
+        return Refused(Text::CouldNotCreateTheFolderServer, reply->text, rawName);
     }
 
     Status Change(TImapThread& connection) override {
         if (levels_.empty()) return {};
-        const auto top = NameInNamespace(connection, ImapUTF7Encode(levels_.front()));
+        const std::string first = ImapUTF7Encode(levels_.front());
+        const auto top = NameInNamespace(connection, first);
         if (!top) return top.error();
-        auto folder = Ensure(connection, *top,
-                             levels_.size() > 1 ? NamedText::ImapNoListData : NamedText::ImapCouldNotCreate);
+        auto folder = Ensure(connection, top->substr(0, top->size() - first.size()), first);
         if (folder && levels_.size() > 1) {
-            std::string name = *top;
+            std::string below;
             for (const std::string& level : std::span(levels_).subspan(1))
-                name += folder->delimiter + ImapUTF7Encode(level);
-            folder = Ensure(connection, name, NamedText::ImapCouldNotCreate);
+                below += (below.empty() ? "" : folder->delimiter) + ImapUTF7Encode(level);
+            folder = Ensure(connection, folder->rawName + folder->delimiter, below);
         }
         if (!folder) return folder.error();
         created = folder->rawName;

@@ -178,6 +178,12 @@ void ImapAccount::OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) {
                                                      TImapGetFolderContentsTask::Reason::Changed));
 }
 
+void ImapAccount::OnFlagsUnknown(const std::shared_ptr<Mailbox>& mailbox) {
+    Add(std::make_shared<TImapGetFolderContentsTask>(*this,
+                                                     std::static_pointer_cast<TImapFolderWatcher>(mailbox),
+                                                     TImapGetFolderContentsTask::Reason::Flags));
+}
+
 std::vector<std::shared_ptr<Mailbox>> ImapAccount::Shown() {
     std::vector<std::shared_ptr<Mailbox>> shown;
     for (const Mirror& mirror : Mirrors())

@@ -40,6 +40,9 @@ public:
     ImapAccount(const ImapContext& context, Ref<TUser> user,
                 std::function<void(const FolderTreeTask&)> onListing);
 
+    // The server accepts no dots in the names of folders. Learned from its refusals; for the main thread.
+    bool refusesDots = false;
+
     const ImapContext& Context() const { return context_; }
     TUser& User() const { return *user_; }
     // Null if the folder is not one of its IMAP folders.
@@ -88,6 +91,7 @@ public:
     void OnLoggedIn() override;
     void OnRefreshDue() override { CheckFolders(true); }
     void OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) override;
+    void OnFlagsUnknown(const std::shared_ptr<Mailbox>& mailbox) override;
     std::shared_ptr<Mailbox> Inbox() override;
     std::vector<std::shared_ptr<Mailbox>> Shown() override;
     void OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) override;

@@ -46,6 +46,9 @@ public:
                 account->Add(std::make_shared<Listing>(*account, mirror, Listing::Reason::Check));
         }
         account->CheckFolders(false);
+        // Some servers do not tell that flags have changed in a folder that is not selected.
+        if (interactive)
+            for (const auto& shown : account->Shown()) account->OnFlagsUnknown(shown);
         if (interactive) service_.Run(Account(), MakeUpdateSubscriptionTask());
         return true;
     }
@@ -329,6 +332,7 @@ void ImapService::SetVisible(bool isVisible) {
 Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const auto account = FindAccount(user);
     if (!account || user.GetRemovalToken().stop_requested()) return {};
+    if (task.refusesDots) account->refusesDots = true;
     // The first listing of an account fills this in.
     const TMailFolder* inbox = store_.Folders(user).Inbox();
     const bool isFirst = task.listing && inbox && inbox->Get(ImapProperty::Delimiter).empty();
@@ -412,6 +416,7 @@ ImapService::MissingPath ImapService::FindMissingPath(const TUser& current, cons
         const TMailFolder* next = missing.levels.empty() ? find() : nullptr;
         if (!next && !delimiter.empty()) {
             level = ReplaceAll(level, delimiter, "_");
+            if (FindAccount(*missing.account)->refusesDots) level = ReplaceAll(level, ".", "_");
             if (missing.levels.empty()) next = find();
         }
         if (next)

@@ -31,6 +31,7 @@ TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> desc
         {Text::ListFolderContentsRefresh, 20, Urgency::Dispensable},
         {Text::DownloadFolderContentsTask, 19, Urgency::Dispensable},
         {Text::UpdateFolderCountersPrecise, 14, Urgency::Needed},
+        {Text::ListFolderContentsIdleMode, 8, Urgency::Background},
     };
     TImapCmdTask::Traits traits = kTraits[static_cast<int>(reason)];
     if (description) traits.description = *description;
@@ -132,18 +133,19 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
 Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason,
                                     std::optional<TextId> description)
     : MirrorTask(TraitsOf(reason, description), account, std::move(mirror), Validity::Any), reason_(reason) {
-    if (reason_ != Reason::Changed) mirror_->Folder()->BeginLoading();
+    if (IsAwaited()) mirror_->Folder()->BeginLoading();
     if (reason_ == Reason::Refresh) mirror_->RetryUnreadable();
     if (reason_ != Reason::Maintenance) WaitWhileBusy();
 }
 
 void Listing::OnEnded(const Status&) {
-    if (reason_ != Reason::Changed) mirror_->Folder()->EndLoading();
+    if (IsAwaited()) mirror_->Folder()->EndLoading();
 }
 
 bool Listing::Covers(const TImapCmdTask& newer) const {
     const auto* other = Sibling<Listing>(newer);
     if (!other || reason_ == Reason::Maintenance || other->reason_ == Reason::Maintenance) return false;
+    if (reason_ == Reason::Flags || other->reason_ == Reason::Flags) return other->reason_ == Reason::Flags;
     return other->reason_ == Reason::Changed || reason_ == Reason::Refresh ||
            (reason_ != Reason::Changed && other->reason_ != Reason::Refresh);
 }
@@ -286,11 +288,10 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
 
 // A few searches are much cheaper than the flags of every message. Only the differences are then fetched.
 Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
-    if (entries.empty()) return {};
     std::vector<Uid> doubtful;
     if (reason_ == Reason::Refresh) {
         for (const Entry& entry : entries) doubtful.push_back(entry.uid);
-    } else {
+    } else if (!entries.empty()) {
         for (const FlagName& flag : kFlagNames) {
             const auto rare = connection.Search(flag.rareKey);
             if (!rare) return rare.error();
@@ -303,7 +304,10 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
             }
         }
     }
-    return connection.Fetch(std::move(doubtful), "UID FLAGS");
+    if (const Status fetched = connection.Fetch(std::move(doubtful), "UID FLAGS"); !fetched) return fetched;
+    connection.NoteFlagsListed();
+    mirror_->NoteFlagsListed(connection.ModSeq());
+    return {};
 }
 
 Status Listing::OnFolderSelected(TImapThread& connection) {
@@ -315,6 +319,10 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     const MovedMessages::Moment asked = account_.Moved().Now();
     // A mailbox that was already selected reports its changes with the next command.
     if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
+    if (reason_ == Reason::Flags && !connection.IsOutOfStep()) {
+        const auto present = mirror_->ReadEntries(account_.StopToken());
+        return present ? CorrectFlags(connection, *present) : present.error();
+    }
     const auto uids = connection.ListUids();
     if (!uids) return uids.error();
     const Uid uidNext = connection.UidNext();
@@ -355,7 +363,7 @@ Status Listing::StartFollowUps(Uid highest, bool wasListed, bool awaitsRules) {
     }
     const auto& received = account_.Context().transfer.received;
     if (received && wasListed && newUnread_ > 0) received({{mirror_->Folder(), newUnread_}});
-    return reason_ == Reason::Changed ? Status() : QueueDownloads(account_, mirror_);
+    return IsAwaited() ? QueueDownloads(account_, mirror_) : Status();
 }
 
 Result<MailboxStatus> AskStatus(TImapThread& connection, const std::string& rawName, std::string_view items) {
@@ -372,6 +380,8 @@ Result<MailboxStatus> AskStatus(TImapThread& connection, const std::string& rawN
                 if (EqualNoCase(item.GetText(), "UNSEEN")) status.unseen = value;
                 if (EqualNoCase(item.GetText(), "UIDNEXT")) status.state.uidNext = value;
                 if (EqualNoCase(item.GetText(), "UIDVALIDITY")) status.state.uidValidity = value;
+                if (EqualNoCase(item.GetText(), "HIGHESTMODSEQ"))
+                    status.state.modSeq = item.Next().GetNumber();
             }
             return Status();
         });
@@ -397,8 +407,12 @@ Status Counting::Run(TImapThread& connection) {
         if (polled && !connection.IsOutOfStep()) account_.Moved().OnComplete(*mirror_->Folder(), asked);
         return polled;
     }
-    const auto status =
-        AskStatus(connection, mirror_->RawName(), "MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY");
+    // The counters do not show that another program has answered or flagged a message.
+    const bool asksForFlags = account_.Context().shown->Contains(mirror_->Folder()->FolderNumber()) &&
+                              connection.GetClient().Has("CONDSTORE");
+    const auto status = AskStatus(
+        connection, mirror_->RawName(),
+        std::string("MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY") + (asksForFlags ? " HIGHESTMODSEQ" : ""));
     const bool wasMissing = mirror_->GetState().presence == Mailbox::Presence::Missing;
     if (!status && status.error().kind == ErrorKind::Busy) return status.error();
     if (!status && !connection.IsBroken() && wasMissing) return {};
@@ -425,6 +439,8 @@ Status Counting::Run(TImapThread& connection) {
         entries->size() == status->state.exists && unseen == status->unseen) {
         account_.Moved().OnComplete(*mirror_->Folder(), asked);
         mirror_->NoteInStep(status->state, status->unseen);
+        if (status->state.modSeq != 0 && !mirror_->HasFlagsOf(status->state.modSeq))
+            account_.OnFlagsUnknown(mirror_);
         return mirror_->NoteListed(local.uidNext);
     }
     const auto shown = [](std::int64_t count) {

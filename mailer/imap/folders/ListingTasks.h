@@ -14,6 +14,7 @@ public:
         Refresh,     // The user asks; all flags and colours are read again.
         Check,       // A mail check downloads the folder.
         Maintenance, // A job is about to delete messages. No rules run.
+        Flags,       // Only they may have changed. In a large folder, their searches cost much less.
     };
 
     // `description` replaces the usual one.
@@ -24,6 +25,7 @@ public:
 private:
     using Entries = std::vector<TImapFolderWatcher::Entry>;
 
+    bool IsAwaited() const { return reason_ != Reason::Changed && reason_ != Reason::Flags; }
     Status OnFolderSelected(TImapThread& connection) override;
     void OnEnded(const Status&) override;
     // Returns false if it has yielded.

@@ -277,6 +277,7 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
                  .filteredUntil = std::max(state.filteredUntil, seen),
                  .server = server};
         hangUps_.clear();
+        listedModSeq_ = 0;
     });
     return Pending().RemoveFirst(Pending().All().size());
 }
@@ -506,6 +507,16 @@ Result<Numbers> Watcher::AddCopies(FolderHandle& source, std::span<const Message
 Status Watcher::NoteListed(Uid uidNext) {
     ChangeState([&](State& state) { state.uidNext = std::max(uidNext, Uid{1}); });
     return UpdateCounts();
+}
+
+void Watcher::NoteFlagsListed(std::uint64_t modSeq) {
+    const std::lock_guard lock(mutex_);
+    listedModSeq_ = modSeq;
+}
+
+bool Watcher::HasFlagsOf(std::uint64_t modSeq) const {
+    const std::lock_guard lock(mutex_);
+    return modSeq != 0 && listedModSeq_ == modSeq;
 }
 
 void Watcher::NoteInStep(const MailboxState& state, std::uint32_t unseen) {

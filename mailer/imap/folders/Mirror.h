@@ -74,6 +74,7 @@ public:
     std::string DisplayName() const override { return folder_->DisplayName(); }
     std::uint32_t UidValidity() const override { return GetState().uidValidity; }
     Result<bool> OnSelected(const MailboxState& state) override;
+    bool HasFlagsOf(std::uint64_t modSeq) const override;
     // A mailbox that cannot be selected any more holds no messages, so the local copies are given up.
     void OnPresence(Presence presence) override;
     Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override;
@@ -108,6 +109,8 @@ public:
                                                  std::span<const Uid> uids);
     // The local copy now holds every message below `uidNext`.
     Status NoteListed(Uid uidNext);
+    // The local copy now has all flags that the server had at `modSeq`.
+    void NoteFlagsListed(std::uint64_t modSeq);
     // These save a frequent check from reading the whole base. The first one notes that the server's counters
     // agree with the local copy; the second returns whether the server still has the same ones.
     void NoteInStep(const MailboxState& state, std::uint32_t unseen);
@@ -165,12 +168,13 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next five. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next six. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
     std::map<Uid, int> hangUps_;
     std::pair<MailboxState, std::uint32_t> inStep_; // See NoteInStep.
+    std::uint64_t listedModSeq_ = 0;                // See NoteFlagsListed. 0 if unknown.
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;

@@ -63,7 +63,11 @@ Result<bool> PieceDownload::Continue(TImapThread& connection, Uid uid, const Pro
         // Some servers refuse a range behind the end.
         const bool isRefusedEnd =
             wasShort_ && !fetched && !connection.IsBroken() && fetched.error().kind == ErrorKind::Refused;
-        if (!fetched && !isRefusedEnd) return fetched.error();
+        if (!fetched && !isRefusedEnd) {
+            hasBroken_ = connection.IsBroken();
+            if (hasBroken_) nextPiece_ = std::max(nextPiece_ / 4, kSmallestPiece);
+            return fetched.error();
+        }
         if (fetched && !isAnswered) return Error(ErrorKind::NotFound, GetLng(NamedText::ImapNotOnServer));
         if (isWhole && size_ != 0) {
             if (const Status emptied = file_->Resize(size_ = 0); !emptied) return emptied.error();
@@ -76,7 +80,10 @@ Result<bool> PieceDownload::Continue(TImapThread& connection, Uid uid, const Pro
         // The reported size may be an estimate, and a server may send less than it is asked for.
         if (isWhole || length == 0 || (wasShort_ && size_ >= total_ && total_ != 0)) return true;
         const double wanted = static_cast<double>(length) * (kPieceTime / std::max(time, kPieceTime / 1000));
-        nextPiece_ = std::clamp(static_cast<std::uint64_t>(wanted), kSmallestPiece, kLargestPiece);
+        // A line that breaks again and again must have time for at least one piece.
+        const std::uint64_t largest = hasBroken_ ? std::max(2 * length, kSmallestPiece) : kLargestPiece;
+        nextPiece_ =
+            std::clamp(static_cast<std::uint64_t>(wanted), kSmallestPiece, std::min(largest, kLargestPiece));
         if (!progress(size_, total_)) return false;
     }
 }

@@ -29,7 +29,8 @@ private:
     const std::string section_;
     std::shared_ptr<ByteFile> file_;
     std::uint64_t size_ = 0, total_ = 0, nextPiece_ = 32 * 1024;
-    bool wasShort_ = false; // The last piece was smaller than what was asked for.
+    bool wasShort_ = false;  // The last piece was smaller than what was asked for.
+    bool hasBroken_ = false; // The connection was lost during a piece.
 };
 
 }

@@ -25,6 +25,7 @@ public:
         uidValidity_ = state.uidValidity;
         return true;
     }
+    bool HasFlagsOf(std::uint64_t) const override { return true; }
     void OnPresence(Presence) override {}
     Status OnChanged(std::span<const FlagReply>, std::span<const Uid>) override { return {}; }
 

@@ -59,14 +59,8 @@ Status Drop(TImapThread& connection, const Copies& copies) {
         done = connection.Store({uid}, "+FLAGS (" + SystemFlagNames(added) + ")");
     if (done) done = connection.Store({copies.dropped}, "+FLAGS (\\Deleted)");
     if (!done) return done;
-    if (connection.GetClient().Has("UIDPLUS"))
-        return Accepted(
-            connection.Execute(TImapRfcCommand("UID EXPUNGE").Raw(std::to_string(copies.dropped))));
-    // A plain EXPUNGE would delete what the user has only marked as deleted, too.
-    const auto marked = connection.Search("DELETED");
-    if (!marked) return marked.error();
-    return *marked == std::vector{copies.dropped} ? Accepted(connection.Execute(TImapRfcCommand("EXPUNGE")))
-                                                  : Status();
+    const auto expunged = connection.Expunge({copies.dropped});
+    return expunged ? Status() : expunged.error();
 }
 
 class DropCopyAction final : public TMailMessageAction {

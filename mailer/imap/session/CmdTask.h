@@ -94,6 +94,9 @@ protected:
     bool Yield() { return hasYielded_ = isOvertaken_ && isOvertaken_(false); }
     // The same for every task that is waiting, except those in the background. They run first.
     bool LetOthersPass() { return letsPass_ = hasYielded_ = isOvertaken_ && isOvertaken_(true); }
+    // Call it when a part of the work is done that a lost connection cannot undo. Only the losses since then
+    // count against the task.
+    void NoteLasting() { hasLasting_ = true; }
     void SetProgressState(State state) { state_ = state; }
     // Reports how many bytes of a large transfer have arrived.
     void SetProgress(std::uint64_t done, std::uint64_t total) const { onProgress_(done, total); }
@@ -131,9 +134,9 @@ private:
     platform::SteadyTime notBefore_{};
     std::optional<platform::SteadyTime> refusedSince_;
     int runs_ = 0;
-    std::function<bool(bool byAny)> isOvertaken_; // This and the next three belong to the running thread.
+    std::function<bool(bool byAny)> isOvertaken_; // This and the next four belong to the running thread.
     std::function<void(std::uint64_t, std::uint64_t)> onProgress_;
-    bool hasYielded_ = false, letsPass_ = false;
+    bool hasYielded_ = false, letsPass_ = false, hasLasting_ = false;
 
     std::mutex mutex_; // Guards everything below.
     std::condition_variable ended_;

@@ -75,6 +75,8 @@ Status TImapThread::Observe(const Response& response) {
         }
     } else if (response.HasCode("UIDNEXT", 1)) {
         state_.uidNext = std::max(ParseInteger<Uid>(response.code[1]).value_or(0), Uid{1});
+    } else if (response.HasCode("HIGHESTMODSEQ", 1)) {
+        if (!selected_) state_.modSeq = ParseInteger<std::uint64_t>(response.code[1]).value_or(0);
     } else if (response.HasCode("UIDVALIDITY", 1)) {
         const auto validity = ParseInteger<std::uint32_t>(response.code[1]).value_or(0);
         // Connecting again is the one safe way to start over.
@@ -125,6 +127,21 @@ Status TImapThread::Fetch(std::vector<Uid> uids, std::string_view items, const M
 
 Status TImapThread::Store(std::vector<Uid> uids, std::string_view change, const MessageHandler& handler) {
     return ForEachSet("UID STORE", std::move(uids), change, handler, {});
+}
+
+Result<bool> TImapThread::Expunge(std::vector<Uid> uids) {
+    if (client_.Has("UIDPLUS")) {
+        for (const std::string& set : UidSet(std::move(uids)).Texts())
+            if (auto done = Accepted(Execute(TImapRfcCommand("UID EXPUNGE").Raw(set))); !done)
+                return done.error();
+        return true;
+    }
+    const auto marked = Search("DELETED");
+    if (!marked) return marked.error();
+    std::ranges::sort(uids);
+    if (!std::ranges::includes(uids, *marked)) return false;
+    const Status done = marked->empty() ? Status() : Accepted(Execute(TImapRfcCommand("EXPUNGE")));
+    return done ? Result<bool>(true) : done.error();
 }
 
 Result<std::vector<Uid>> TImapThread::Search(std::string_view criteria) {
@@ -213,6 +230,7 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     if (state_.uidValidity == 0) state_.uidValidity = 1; // Locally, 0 means that there was no contact yet.
     mailbox->OnPresence(Mailbox::Presence::Selectable);
     if (auto compared = CompareWith(*mailbox); !compared) return compared;
+    mayHaveOtherFlags_ = !mailbox->HasFlagsOf(state_.modSeq);
     selected_ = mailbox;
     selectedName_ = name;
     return {};

@@ -31,6 +31,9 @@ public:
                  const SectionTarget& sections = {});
     // Sends UID STORE in the same way. `change` is the mode and the list: "+FLAGS (\Seen)".
     Status Store(std::vector<Uid> uids, std::string_view change, const MessageHandler& handler = {});
+    // Expunges these messages and no others. Returns false if a server without UIDPLUS has kept them because
+    // others are marked as deleted, too.
+    Result<bool> Expunge(std::vector<Uid> uids);
     // Returns the matching UIDs in ascending order.
     Result<std::vector<Uid>> Search(std::string_view criteria);
     // Returns all UIDs of the selected mailbox in ascending order, and only if the list is certainly
@@ -47,6 +50,13 @@ public:
     Uid UidNext() const { return state_.uidNext; }
     // The ImapFlag bits whose changes the selected mailbox keeps. Servers accept and ignore the others.
     unsigned PermanentFlags() const { return permanentFlags_; }
+    // See MailboxState::modSeq. As it was when the mailbox was selected.
+    std::uint64_t ModSeq() const { return state_.modSeq; }
+    // A server reports only those changes of flags that are made while the mailbox is selected. Returns
+    // whether there may be earlier ones that no listing has found yet. The second one notes that a listing
+    // has done so, or is about to.
+    bool MayHaveOtherFlags() const { return selected_ && mayHaveOtherFlags_; }
+    void NoteFlagsListed() { mayHaveOtherFlags_ = false; }
     // Returns whether the selected mailbox keeps keywords, and with them colours.
     bool KeepsKeywords() const { return keepsKeywords_; }
 
@@ -73,6 +83,7 @@ private:
     MailboxState state_;
     unsigned permanentFlags_ = ~0u;
     bool keepsKeywords_ = true;
+    bool mayHaveOtherFlags_ = false;
     SequenceMap sequence_;
     std::uint64_t countChanges_ = 0;
     std::vector<FlagReply> flagReplies_;

@@ -13,6 +13,7 @@ struct Recorder final : Mailbox {
     std::string DisplayName() const override { return "Box"; }
     std::uint32_t UidValidity() const override { return 7; }
     Result<bool> OnSelected(const MailboxState&) override { return isComplete; }
+    bool HasFlagsOf(std::uint64_t) const override { return false; }
     void OnPresence(Presence) override {}
     Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override {
         for (const FlagReply& reply : flags)

@@ -11,6 +11,7 @@ struct MailboxState {
     std::uint32_t uidValidity = 0;
     Uid uidNext = 0;
     std::uint32_t exists = 0;
+    std::uint64_t modSeq = 0; // Rises with every change of a flag. Few servers report it.
 
     bool operator==(const MailboxState&) const = default;
 };
@@ -35,6 +36,8 @@ public:
 
     // Called after SELECT, before any other command. Returns whether the local copy seems to be up to date.
     virtual Result<bool> OnSelected(const MailboxState& state) = 0;
+    // Returns whether the local copy certainly has the flags that the server had at `modSeq`.
+    virtual bool HasFlagsOf(std::uint64_t modSeq) const = 0;
     virtual void OnPresence(Presence presence) = 0;
     virtual Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) = 0;
 };

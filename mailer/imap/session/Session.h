@@ -19,6 +19,8 @@ public:
     virtual void OnRefreshDue() = 0;
     // The server has reported changes that need a new listing of the mailbox.
     virtual void OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) = 0;
+    // The mailbox may have flags that the local copy lacks, although its other counters are the same.
+    virtual void OnFlagsUnknown(const std::shared_ptr<Mailbox>& mailbox) = 0;
     // The mailbox that an idle session watches. May be null.
     virtual std::shared_ptr<Mailbox> Inbox() = 0;
     // The mailboxes that the user looks at.

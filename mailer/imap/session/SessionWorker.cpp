@@ -219,6 +219,7 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
                     failure->kind == ErrorKind::Other);
     const bool isPostponed = !outcome && !failure && outcome.error().kind == ErrorKind::Busy &&
                              (task->waitsWhileBusy_ || task->waitsForServer_) && !isDisconnecting_;
+    if (std::exchange(task->hasLasting_, false)) task->runs_ = failures_ = 0;
     const SessionTiming::Duration delay = isPostponed ? Postpone(*task) : SessionTiming::Duration();
     const bool retries = hasYielded || isPostponed || (!outcome && isLinkLost && ++task->runs_ < kMaxRuns);
     if (retries) {
@@ -287,6 +288,13 @@ mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logs
     const bool idles = client.Has("IDLE") && !account_->Get(ImapNoIdle);
     const std::string folder = connection.Selected() ? connection.Selected()->DisplayName() : "";
     std::vector<std::shared_ptr<Mailbox>> unwatched = owner_->Shown();
+    if (const auto selected = connection.Selected();
+        connection.MayHaveOtherFlags() &&
+        (selected == inbox || std::ranges::count(unwatched, selected) != 0)) {
+        connection.NoteFlagsListed();
+        owner_->OnFlagsUnknown(selected);
+        return {};
+    }
     Lock lock(mutex_);
     std::erase_if(unwatched, [this](const auto& shown) {
         return std::ranges::count(workers_, shown, &Worker::selected) != 0;

@@ -26,6 +26,7 @@ sockaddr_in Loopback(std::uint16_t port) {
 struct Pair {
     int ends[2]; // The client, then the server.
     int freezesAtStart;
+    std::size_t received = 0; // From the server.
 };
 
 }
@@ -55,6 +56,11 @@ void FaultyLink::CutWhenServerSends(std::string text) {
 void FaultyLink::CutWhenClientSends(std::string text) {
     const std::lock_guard lock(mutex_);
     clientTrigger_ = std::move(text);
+}
+
+void FaultyLink::CutAfter(std::size_t bytes) {
+    const std::lock_guard lock(mutex_);
+    longest_ = bytes;
 }
 
 void FaultyLink::HoldWhenServerSends(std::string text) {
@@ -111,7 +117,7 @@ void FaultyLink::Relay(std::stop_token stop) {
         for (const int end : pair.ends) ::close(end);
     };
     // Returns false if the connection is over.
-    const auto carry = [this, &stop](const Pair& pair, bool fromServer) {
+    const auto carry = [this, &stop](Pair& pair, bool fromServer) {
         std::string bytes(65536, '\0');
         const ssize_t got = ::read(pair.ends[fromServer], bytes.data(), bytes.size());
         if (got <= 0) return false;
@@ -121,6 +127,11 @@ void FaultyLink::Relay(std::stop_token stop) {
         if (std::string& trigger = fromServer ? serverTrigger_ : clientTrigger_;
             !trigger.empty() && bytes.find(trigger) != bytes.npos) {
             trigger.clear();
+            ++cuts_;
+            return false;
+        }
+        if (fromServer) pair.received += bytes.size();
+        if (fromServer && longest_ != 0 && pair.received > longest_) {
             ++cuts_;
             return false;
         }

@@ -20,6 +20,8 @@ public:
     void CutWhenServerSends(std::string text);
     // The same when the client sends the text.
     void CutWhenClientSends(std::string text);
+    // From now on, a connection is cut when the server has sent this many bytes; 0 ends that.
+    void CutAfter(std::size_t bytes);
     // Once the server sends this text, nothing is relayed until Release.
     void HoldWhenServerSends(std::string text);
     void Release();
@@ -48,6 +50,7 @@ private:
     bool isHolding_ = false;
     std::condition_variable_any released_;
     int cuts_ = 0, freezes_ = 0;
+    std::size_t longest_ = 0; // See CutAfter.
     std::jthread thread_;
 };
 

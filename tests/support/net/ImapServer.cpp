@@ -17,11 +17,12 @@ protocols = imap
 default_vsz_limit = 2G
 auth_mechanisms = plain cram-md5
 mail_fsync = never
-2.3 mail_location = maildir:@FOLDER@/mail:LAYOUT=fs
+2.3 mail_location = maildir:@FOLDER@/mail:LAYOUT=@LAYOUT@
 2.4 mail_driver = maildir
 2.4 mail_path = @FOLDER@/mail
-2.4 mailbox_list_layout = fs
+2.4 mailbox_list_layout = @LAYOUT@
 namespace inbox {
+  separator = /
   inbox = yes
   mailbox "Gesendete Objekte" {
     special_use = \Sent
@@ -101,8 +102,8 @@ exec setsid /usr/lib/cyrus/bin/master -C @FOLDER@/imapd.conf -M @FOLDER@/cyrus.c
 
 }
 
-ImapServer::ImapServer(std::string name, bool belowInbox)
-    : name_(std::move(name)), belowInbox_(belowInbox), folder_(MakeServerFolder()) {
+ImapServer::ImapServer(std::string name, bool hasOtherNames)
+    : name_(std::move(name)), hasOtherNames_(hasOtherNames), folder_(MakeServerFolder()) {
     for (const char* below :
          {"run", "conf/db", "conf/socket", "conf/proc", "conf/lock", "mail/cur", "mail/new", "mail/tmp"})
         std::filesystem::create_directories(folder_ / below);
@@ -128,8 +129,9 @@ ImapServer::~ImapServer() {
 
 void ImapServer::Launch() {
     port_ = FreePort();
-    Write("dovecot.conf", DovecotConfiguration(kDovecot));
-    Write("imapd.conf", kCyrus + std::string("altnamespace: ") + (belowInbox_ ? "no\n" : "yes\n"));
+    Write("dovecot.conf",
+          DovecotConfiguration(ReplaceAll(kDovecot, "@LAYOUT@", hasOtherNames_ ? "maildir++" : "fs")));
+    Write("imapd.conf", kCyrus + std::string("altnamespace: ") + (hasOtherNames_ ? "no\n" : "yes\n"));
     Write("cyrus.conf", kCyrusServices);
     Write("cyrus.sh", kCyrusStart);
     GiveToServerAccount(folder_);

@@ -19,8 +19,9 @@ public:
 
     // `name` is "dovecot", which separates folders with "/", or "cyrus", which uses ".". Throws if the server
     // does not start.
-    // With `belowInbox`, Cyrus keeps all other folders below "INBOX.".
-    explicit ImapServer(std::string name, bool belowInbox = false);
+    // With `hasOtherNames`, Cyrus keeps all other folders below "INBOX.", and Dovecot accepts no dots in
+    // names.
+    explicit ImapServer(std::string name, bool hasOtherNames = false);
     ImapServer(const ImapServer&) = delete;
     ~ImapServer();
 
@@ -39,7 +40,7 @@ private:
     void Write(const std::string& name, std::string text) const;
 
     const std::string name_;
-    const bool belowInbox_;
+    const bool hasOtherNames_;
     TestAuthority authority_;
     std::filesystem::path folder_;
     std::uint16_t port_ = 0;

@@ -66,15 +66,17 @@ def show(box):
         print("(no such mailbox)", end="")
     elif int(ok(answer)[0]):
         for line in ok(imap.fetch("1:*", "(FLAGS ENVELOPE)")):
-            subject = re.search(rb'ENVELOPE \((?:NIL|"[^"]*") "([^"]*)"', line)[1].decode()
+            envelope = re.search(rb'ENVELOPE \((?:NIL|"[^"]*") "([^"]*)"', line)
+            if not envelope:  # The server also reports what another client changes just now.
+                continue
             flags = sorted(flag.decode().lstrip("\\")[0] for flag in imaplib.ParseFlags(line) if flag != b"\\Recent")
-            rows.append(subject + ":" + "".join(flags))
+            rows.append(envelope[1].decode() + ":" + "".join(flags))
     print(" ".join(sorted(rows)), end="")
 
 
 def body(box, number):
     ok(imap.select(box, readonly=True))
-    return ok(imap.fetch(str(number), "(BODY.PEEK[])"))[0][1]
+    return next(part[1] for part in ok(imap.fetch(str(number), "(BODY.PEEK[])")) if isinstance(part, tuple))
 
 
 exec(sys.stdin.read())
