@@ -9,6 +9,7 @@
 #include "html/text/HtmlToText.h"
 #include "message/text/CodePoints.h"
 #include "templates/Macros.h"
+#include "templates/TextNames.h"
 
 namespace mailer::templates {
 namespace {
@@ -133,16 +134,25 @@ constexpr auto kContextMacros = MakeNameTable<MacroOf<TAccountTemplate>>({
     {"ACCOUNT",
      [](TAccountTemplate& c, Params& a) {
          const std::string_view name = Trim(a.Get(0));
-         if (c.Help().store && !name.empty())
-             if (Ref<TUser> account = c.Help().store->Accounts().FindUser(name))
-                 c.SetUser(std::move(account));
+         if (!c.Help().store || name.empty()) return std::string();
+         // The account may have been renamed. The message must not leave from another one unnoticed.
+         Ref<TUser> account = c.Help().store->Accounts().FindUser(name);
+         if (!account || !c.MayUse(*account))
+             return Problem(
+                 c, FormatText(account ? NamedText::TemplateAccountLocked : NamedText::TemplateAccountMissing,
+                               name));
+         c.SetUser(std::move(account));
          return std::string();
      }},
     {"FOLDER",
      [](TAccountTemplate& c, Params& a) {
+         const Ref<FolderHandle> folder = FindFolder(c, a.Get(0));
+         if (!folder && c.Help().store && !Trim(a.Get(0)).empty())
+             return Problem(c, FormatText(NamedText::TemplateFolderMissing, Trim(a.Get(0))));
+         if (folder && !folder->Account().IsRoot() && !c.MayUse(folder->Account()))
+             return Problem(c, FormatText(NamedText::TemplateAccountLocked, folder->Account().GetName()));
          // The root user, who owns the common folders, has no address and no Outbox.
-         if (const Ref<FolderHandle> folder = FindFolder(c, a.Get(0)))
-             c.SetContext(folder->Account().IsRoot() ? c.Account() : Ref(&folder->Account()), folder);
+         if (folder) c.SetContext(folder->Account().IsRoot() ? c.Account() : Ref(&folder->Account()), folder);
          return std::string();
      }},
     {"EXPANDFILENAME",
@@ -182,6 +192,8 @@ void TAccountTemplate::SetFolder(Ref<FolderHandle> folder) {
     folder_ = std::move(folder);
     if (!folder_) return;
     if (!account_) SetUser(Ref(&folder_->Account()));
+    // A message that is passed on for one account may be in a folder of another.
+    if (!folder_->Account().IsRoot() && &folder_->Account() != account_.get()) return;
 
     // Only what the folder sets itself replaces the values of the account.
     const TMailFolder::Identity own = ReadFolder(folder_, [account = account_](const TMailFolder& f) {

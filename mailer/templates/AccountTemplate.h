@@ -24,6 +24,8 @@ public:
     std::filesystem::path GetFileDir() const override;
     std::string GetMemo() override;
     const TUser* GetUser() const override { return account_.get(); }
+    // Whether the macros ACCOUNT and FOLDER may choose this account.
+    virtual bool MayUse(const TUser& /*account*/) const { return true; }
 
 protected:
     TemplateText ExpandMacro(std::string_view name, TMacroParams& params) override;

@@ -116,6 +116,7 @@ public:
     std::string QuoteText(std::string_view text) override;
     std::string ReadCookie(std::string_view fileName, std::string_view charsetName) override;
     const Charset* GetFileCharset() const override { return charset_; }
+    bool MayUse(const TUser& account) const override { return account.IsAccessible(); }
 
 protected:
     TemplateText ExpandMacro(std::string_view name, TMacroParams& params) override;
