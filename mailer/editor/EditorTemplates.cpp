@@ -16,6 +16,7 @@
 #include "editor/draft/Preparation.h"
 #include "html/text/HtmlToText.h"
 #include "store/config/ConfigDB.h"
+#include "templates/ui/PreviewTemplate.h"
 #include "ui/controls/Shortcuts.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/TemplateWindows.h"
@@ -60,6 +61,9 @@ namespace {
 
 // The fields that belong to the account.
 constexpr const char* kSenderFields[] = {"From", "Reply-to", "Organization"};
+
+// Storing a message or changing its kind may change its spaces and line ends.
+QString SignatureOf(const TEditCtl& body) { return body.GetSignature().simplified(); }
 
 }
 
@@ -241,6 +245,7 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     else
         editor_.Body().LoadFromTemplate(applied);
     appliedRevision_ = editor_.GetRevision();
+    if (!setup_.body) appliedSignature_ = SignatureOf(editor_.Body());
     editor_.DetachInlinePictures();
     FollowAskedKind();
     return applied.focus;
@@ -284,7 +289,43 @@ bool EditorTemplates::IsBodyUntouched() const { return appliedRevision_ == edito
 
 void EditorTemplates::ApplyAgain() { Apply(false); }
 
-void EditorTemplates::AccountChanged() {
+// Returns a control with the text that the template would have for the account.
+std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::string& text) {
+    templates::TPreviewTemplate processor(editor_.Context().templates, Ref(&account), setup_.original,
+                                          templates::TPreviewTemplate::Mode::NewMessage);
+    for (const DraftField& field : editor_.GetDraft().fields) processor.SetHeader(field.name, field.text);
+    std::unique_ptr<TEditCtl> control = editor_.CreateControl(editor_.Body().Kind());
+    templates::TEditorTemplate::Applied applied{
+        .text = processor.Process(text), .cursor = {}, .focus = {}, .richParts = {}};
+    applied.ownLinks = processor.GetOwnLinks();
+    control->LoadFromTemplate(applied);
+    return control;
+}
+
+// The signature names the sender, so it changes with the account unless the user has edited it.
+void EditorTemplates::FollowSignature(TUser& earlier) {
+    const QString present = SignatureOf(editor_.Body());
+    std::string text;
+    if (appliedSignature_) {
+        if (present != *appliedSignature_) return;
+        text = ChooseTemplate();
+    } else {
+        // A draft does not tell from which template it was made.
+        constexpr const Property<std::string>* kTemplates[] = {&AccountProperty::NewMessageTemplate,
+                                                               &AccountProperty::ReplyTemplate,
+                                                               &AccountProperty::ForwardTemplate};
+        const auto used = std::ranges::find_if(kTemplates, [&](const auto* each) {
+            return SignatureOf(*Preview(earlier, earlier.GetTemplate(*each))) == present;
+        });
+        if (present.isEmpty() || used == std::end(kTemplates)) return;
+        text = editor_.Account().GetTemplate(**used);
+    }
+    const std::unique_ptr<TEditCtl> made = Preview(editor_.Account(), text);
+    editor_.Body().TakeSignatureFrom(*made);
+    appliedSignature_ = SignatureOf(editor_.Body());
+}
+
+void EditorTemplates::AccountChanged(TUser& earlier) {
     editor_.Commands().RefreshDynamic("Templates"_id);
     // The new account has replaced these.
     for (const char* name : kSenderFields) editedHeaders_.erase(name);
@@ -296,7 +337,7 @@ void EditorTemplates::AccountChanged() {
     own_ = {};
     isAccountChosen_ = true;
     setup_.folder = {};
-    if (IsBodyUntouched()) ApplyAgain();
+    IsBodyUntouched() ? ApplyAgain() : FollowSignature(earlier);
 }
 
 void EditorTemplates::InsertQuickTemplate(const std::string& text) {

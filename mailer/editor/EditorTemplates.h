@@ -57,7 +57,9 @@ public:
     bool IsBodyUntouched() const;
     // Replaces the body, whatever it holds.
     void ApplyAgain();
-    void AccountChanged();
+    void AccountChanged(TUser& earlier);
+    // Returns the first error that the text contains instead of what its template asked for.
+    const std::string& GetProblem() const { return processor_.state.problem; }
 
 private:
     static const Command<EditorTemplates> kCommands[];
@@ -67,6 +69,8 @@ private:
     void InsertQuickTemplate(const std::string& text);
 
     std::string ChooseTemplate();
+    std::unique_ptr<TEditCtl> Preview(TUser& account, const std::string& text);
+    void FollowSignature(TUser& earlier);
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
     std::optional<std::string> Apply(bool isFirst);
     void FollowAskedKind();
@@ -100,6 +104,7 @@ private:
     templates::TEditorTemplate processor_;
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
+    std::optional<QString> appliedSignature_; // the one that the template has written
     // The template runs again, but each file and each part of the original is attached only once. The bodies
     // are those of the files that go if the template of another recipient or account does not attach them.
     std::map<std::filesystem::path, BodyRef> attached_;

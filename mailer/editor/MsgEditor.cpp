@@ -38,6 +38,7 @@
 #include "ui/controls/TypingGuard.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
+#include "ui/shell/AccountSelector.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/widgets/ChoiceButtons.h"
 #include "ui/widgets/DragAndDrop.h"
@@ -169,6 +170,7 @@ TMsgEditor::TMsgEditor(const EditorContext& context, Draft draft)
     storing_ = std::make_unique<EditorStoring>(*this);
     textCommands_ = std::make_unique<TextCommands>(*this);
     optionCommands_ = std::make_unique<OptionCommands>(*this);
+    storing_->checksBeforeSending.push_back([this] { return ConfirmAccount(); });
     SetUpSpelling();
     setStatusBar(new EditorStatusBar(*this));
 
@@ -291,7 +293,9 @@ void TMsgEditor::ChangeDraft(const std::function<void(Draft&)>& change) {
 }
 
 void TMsgEditor::SetAccount(TUser& account) {
+    if (std::exchange(mustAskForAccount_, false)) ShowNotice({});
     if (&account == &Account()) return;
+    const Ref<TUser> earlier(&Account());
     const auto earlierCard = templates::MakeOwnCard(GetServices().files, Account()).ValueOr({});
     ChangeDraft([&](Draft& draft) {
         SetIdentity(draft, account, nullptr);
@@ -307,15 +311,29 @@ void TMsgEditor::SetAccount(TUser& account) {
     const bool hadCard = std::ranges::any_of(draft_.attachments, isEarlierCard);
     if (hadCard) ChangeDraft([&](Draft& draft) { std::erase_if(draft.attachments, isEarlierCard); });
     attachmentPane_->ReplaceVCard(hadCard);
-    templates_->AccountChanged();
+    templates_->AccountChanged(*earlier);
 }
 
-// The message could be neither stored nor sent for an account that is gone.
+bool TMsgEditor::ConfirmAccount() {
+    if (!mustAskForAccount_) return true;
+    Activate();
+    const Ref<TUser> chosen = SelectUser(this, GetServices().store, &Account(), false);
+    if (chosen && !isFinished_) SetAccount(*chosen);
+    return chosen != nullptr;
+}
+
+// The message could be neither stored nor sent for an account that is gone. The other one keeps it until the
+// user chooses.
 void TMsgEditor::LeaveDeletedAccount() {
     storing_->ForgetDeletedCopy();
     const AccountList& accounts = GetServices().store.Accounts();
     if (accounts.FindByNumber(Account().Number())) return;
-    if (const Ref<TUser> other = ChooseAccount(accounts, nullptr, true)) SetAccount(*other);
+    const std::string gone = Account().GetName();
+    const Ref<TUser> other = ChooseAccount(accounts, nullptr, true);
+    if (!other) return;
+    SetAccount(*other);
+    AskForAccount();
+    ShowNotice(Lng(NamedText::EdAccountGone, gone));
 }
 
 std::shared_ptr<TInputHistory> TMsgEditor::GetHistory() const {

@@ -68,7 +68,11 @@ public:
     void ChangeDraft(const std::function<void(Draft&)>& change);
     // Gives the message the account's identity and security defaults, and its template if nothing was typed.
     void SetAccount(TUser& account);
+    // The user must confirm the account before the message is sent, because it is not the one from which the
+    // message was to be sent.
+    void AskForAccount() { mustAskForAccount_ = true; }
     void ChangeEditorType(EditorKind kind);
+    std::unique_ptr<TEditCtl> CreateControl(EditorKind kind) { return CreateEditControl(kind, *this); }
     // Removes the attachments that the text shows as pictures. They come back if the text becomes plain.
     void DetachInlinePictures();
     void SetViewProfile(std::uint32_t profile);
@@ -123,6 +127,7 @@ private:
     void ShowTitle();
     void ApplySettings();
     void LeaveDeletedAccount();
+    bool ConfirmAccount();
     void RestorePlacement();
     void SavePlacement();
 
@@ -146,7 +151,7 @@ private:
     std::uint64_t earlierRevisions_ = 0;
     std::uint32_t profile_ = 0;
     QString quotePrefix_;
-    bool isFinished_ = false;
+    bool isFinished_ = false, mustAskForAccount_ = false;
     EventWatcher settingsWatcher_, pathWatcher_;
 };
 

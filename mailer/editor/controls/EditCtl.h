@@ -195,6 +195,10 @@ public:
     enum class Placement { AtCaret, AsSignature, ReplaceAll };
     virtual void InsertTemplateText(const templates::TEditorTemplate::Applied& applied,
                                     Placement placement) = 0;
+    // Returns the text's signature with its separator, or an empty text if there is none.
+    virtual QString GetSignature() const = 0;
+    // Replaces the signature by that of a control of the same kind, which may have none. The caret stays.
+    virtual void TakeSignatureFrom(const TEditCtl& other) = 0;
     // Returns false if the kind cannot show the file as a picture; the window then attaches it.
     virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
     virtual bool InsertPictureData(const std::string& /*bytes*/) { return false; }

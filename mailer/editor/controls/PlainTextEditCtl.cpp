@@ -245,11 +245,31 @@ void TPlainTextEditCtl::InsertTemplateText(const templates::TEditorTemplate::App
     control_->Caret().GoTo(lines.PositionFromOffset(offset, 1), editctl::MoveMode::Plain);
 }
 
+std::optional<Span> TPlainTextEditCtl::SignatureSpan() const {
+    return tracker_->signature.IsEmpty() ? FindSignature(control_->Lines()) : tracker_->signature;
+}
+
+QString TPlainTextEditCtl::GetSignature() const {
+    const std::optional<Span> span = SignatureSpan();
+    return span ? editctl::ToQString(control_->Lines().GetTextRange(*span)) : QString();
+}
+
+void TPlainTextEditCtl::TakeSignatureFrom(const TEditCtl& other) {
+    const QString text = other.GetSignature();
+    const std::optional<Span> old = SignatureSpan();
+    if (text.isEmpty() && !old) return;
+    const TStdTextProcessor& lines = control_->Lines();
+    TextPos caret = control_->Caret().Position();
+    const int linesBefore = lines.GetLineCount();
+    text.isEmpty() ? control_->Editor().ReplaceText(*old, {}) : InsertSignature(text);
+    if (old && caret > old->end) caret.line += lines.GetLineCount() - linesBefore;
+    control_->Caret().GoTo(caret, editctl::MoveMode::Plain);
+}
+
 void TPlainTextEditCtl::InsertSignature(QString text) {
     const TStdTextProcessor& lines = control_->Lines();
     if (!IsSeparator(ViewOf(text.section(u'\n', 0, 0).remove(u'\r')))) text.prepend(u"-- \n");
-    const std::optional<Span> old =
-        tracker_->signature.IsEmpty() ? FindSignature(lines) : tracker_->signature;
+    const std::optional<Span> old = SignatureSpan();
     const Span place = old.value_or(Span{lines.End(), lines.End()});
     const bool needsBreak = place.start.column > 0;
     if (needsBreak) text.prepend(u'\n');

@@ -42,6 +42,8 @@ public:
         control_->InsertQuoted(text, host_.GetQuotePrefix());
     }
     void InsertTemplateText(const templates::TEditorTemplate::Applied& applied, Placement placement) override;
+    QString GetSignature() const override;
+    void TakeSignatureFrom(const TEditCtl& other) override;
 
     bool HasSelection() const override { return control_->HasSelection(); }
     QString GetSelText() const override { return control_->GetSelText(); }
@@ -63,6 +65,7 @@ private:
     class Tracker;
 
     editctl::TextSpan WordAtCaret(bool upToSpaces) const;
+    std::optional<editctl::TextSpan> SignatureSpan() const;
     void InsertSignature(QString text);
 
     EditHost& host_;

@@ -208,13 +208,18 @@ void THTMLEditCtl::InsertQuotedText(const QString& text) {
     });
 }
 
+// Returns the signature that was inserted last, or else the last one in the text, as a selection.
+std::optional<QTextCursor> THTMLEditCtl::FindOwnSignature() const {
+    if (signatureStart_.isNull() || signatureStart_.position() >= signatureEnd_.position())
+        return FindSignature(control_->Document());
+    QTextCursor inserted = signatureStart_;
+    inserted.setPosition(signatureEnd_.position(), QTextCursor::KeepAnchor);
+    return inserted;
+}
+
 // Selects the old signature, or else goes to an empty line at the end.
 void THTMLEditCtl::SelectSignature(QTextCursor& cursor) const {
-    if (!signatureStart_.isNull() && signatureStart_.position() < signatureEnd_.position()) {
-        cursor.setPosition(signatureStart_.position());
-        return cursor.setPosition(signatureEnd_.position(), QTextCursor::KeepAnchor);
-    }
-    if (const std::optional<QTextCursor> old = FindSignature(control_->Document())) {
+    if (const std::optional<QTextCursor> old = FindOwnSignature()) {
         cursor.setPosition(old->anchor());
         return cursor.setPosition(old->position(), QTextCursor::KeepAnchor);
     }
@@ -250,6 +255,29 @@ void THTMLEditCtl::InsertTemplateText(const templates::TEditorTemplate::Applied&
     }
     control_->SetBackground(control_->Document().background);
     control_->SetCaret(caret.value_or((isSignature ? before : cursor).position()));
+}
+
+QString THTMLEditCtl::GetSignature() const {
+    const std::optional<QTextCursor> signature = FindOwnSignature();
+    return signature ? signature->selectedText() : QString();
+}
+
+void THTMLEditCtl::TakeSignatureFrom(const TEditCtl& other) {
+    const auto& source = static_cast<const THTMLEditCtl&>(other);
+    const std::optional<QTextCursor> signature = source.FindOwnSignature();
+    if (!signature && !FindOwnSignature()) return;
+    QTextCursor cursor = control_->textCursor(), before = cursor;
+    before.setKeepPositionOnInsert(true);
+    cursor.beginEditBlock();
+    SelectSignature(cursor);
+    cursor.removeSelectedText();
+    if (signature) {
+        for (const auto& [name, picture] : source.control_->Document().Pictures())
+            control_->Document().AddPicture(picture);
+        cursor.insertFragment(signature->selection());
+    }
+    cursor.endEditBlock();
+    control_->SetCaret(before.position());
 }
 
 bool THTMLEditCtl::InsertPictureFile(const std::filesystem::path& file) {

@@ -37,6 +37,8 @@ public:
     void InsertText(const QString& text) override { control_->InsertText(text); }
     void InsertQuotedText(const QString& text) override;
     void InsertTemplateText(const templates::TEditorTemplate::Applied& applied, Placement placement) override;
+    QString GetSignature() const override;
+    void TakeSignatureFrom(const TEditCtl& other) override;
     bool InsertPictureFile(const std::filesystem::path& file) override;
     bool InsertPictureData(const std::string& bytes) override;
 
@@ -56,6 +58,7 @@ public:
     void SetState(EditState state, bool on) override;
 
 private:
+    std::optional<QTextCursor> FindOwnSignature() const;
     void SelectSignature(QTextCursor& cursor) const;
 
     const EditorKind kind_;
