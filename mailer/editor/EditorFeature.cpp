@@ -40,9 +40,14 @@ constexpr std::chrono::seconds kDeleteRetry{1};
 bool OpenQuickReply(EditorFeature& feature, const TFrQreply::Unsent& reply) {
     const MailStore& store = feature.Context().services.store;
     const Ref<FolderHandle> folder = store.FindHandle(reply.message.folder);
-    const bool hasAccount = folder && !folder->Account().IsRoot();
-    const Ref<TUser> account =
-        ChooseAccount(store.Accounts(), hasAccount ? Ref<TUser>(&folder->Account()) : nullptr);
+    GuessedAccount found;
+    if (folder && !folder->Account().IsRoot())
+        found = {Ref(&folder->Account()), true};
+    else if (reply.original)
+        found = templates::FindAccountOf(store.Accounts(), *reply.original);
+    else
+        found.account = ChooseAccount(store.Accounts(), nullptr);
+    const Ref<TUser> account = found.account;
     if (!account || !account->IsAccessible()) return false;
     Draft draft = PrepareMessage(*account, nullptr);
     if (reply.original) PrepareReply(draft, *reply.original, ReplyTo::Usual);
@@ -52,6 +57,7 @@ bool OpenQuickReply(EditorFeature& feature, const TFrQreply::Unsent& reply) {
         draft.Set("To", templates::CleanAddressList(reply.recipient.toStdString()), true);
     TMsgEditor& editor = *feature.OpenMessageEditor(std::move(draft), EditorOpenKind::Reply).window;
     editor.Body().SetText(reply.text);
+    if (!found.isClear && store.Accounts().All().size() > 1) editor.AskForAccount();
     editor.Activate();
     return true;
 }

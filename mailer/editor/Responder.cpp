@@ -3,7 +3,6 @@
 #include <QScopeGuard>
 #include <QTimer>
 #include <algorithm>
-#include <map>
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
@@ -30,11 +29,11 @@
 #include "net/transfer/SendNotes.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
-#include "store/folders/AccountChoice.h"
 #include "store/outbox/SecondDelivery.h"
 #include "templates/EditorTemplate.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/AutoMaker.h"
+#include "templates/makers/TemplateMakers.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/OneByOne.h"
@@ -103,14 +102,6 @@ void LoadBody(TMsgEditor& editor, const TMsgContent& content, const std::string&
     editor.DetachInlinePictures();
 }
 
-// The settings of a folder count only for messages of its account, and for all accounts if it is a common
-// one.
-TMailFolder* FolderFor(MailStore& store, const TUser& account, std::uint32_t number) {
-    TMailFolder* folder = store.FindFolderByNumber(number);
-    const bool applies = folder && (&folder->Account() == &account || folder->Account().IsRoot());
-    return applies ? folder : store.Folders(account).Inbox();
-}
-
 }
 
 Responder::Responder(EditorFeature& feature)
@@ -138,16 +129,22 @@ OriginalRef Responder::Locate(MessageId message) const {
     return {services_.store.FindHandle(message.folder), message.number};
 }
 
-Ref<TUser> Responder::AccountOf(MessageId message) const {
+GuessedAccount Responder::AccountOf(MessageId message) const {
     const OriginalRef original = Locate(message);
-    Ref<TUser> account(original.folder ? &original.folder->Account() : nullptr);
-    if (account && account->IsRoot())
-        if (const Ref<TMailMessage> entry = IndexEntryOf(original))
-            account = GuessAccount(services_.store.Accounts(), *entry);
-    return account;
+    if (original.folder && !original.folder->Account().IsRoot())
+        return {Ref(&original.folder->Account()), true};
+    const AccountList& accounts = services_.store.Accounts();
+    const Ref<TMailMessage> entry = IndexEntryOf(original);
+    // Reading a message that is gone fails later, and needs no question before.
+    return entry ? GuessAccount(accounts, *entry) : GuessedAccount{ChooseAccount(accounts, nullptr), true};
 }
 
-Ref<TUser> Responder::ResolveAccount(MessageId message) const { return UsableAccount(AccountOf(message)); }
+Ref<TUser> Responder::ResolveAccount(const GuessedAccount& guessed, ChosenAccounts& chosen) const {
+    if (!guessed.account || (guessed.isClear && guessed.account->IsAccessible())) return guessed.account;
+    const auto [answer, isNew] = chosen.try_emplace({guessed.account, guessed.isClear});
+    if (isNew) answer->second = SelectUser(ActiveOwner(), services_.store, guessed.account.get(), false);
+    return answer->second;
+}
 
 void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
                      std::function<void()> finished) {
@@ -182,7 +179,7 @@ void Responder::Compose(const ComposeRequest& request) {
     account = UsableAccount(account);
     if (!account) return;
 
-    const TMailFolder* folder = FolderFor(store, *account, request.folder);
+    const TMailFolder* folder = FindSenderFolder(store, *account, request.folder);
     Draft draft = PrepareMessage(*account, folder);
     for (const auto& [name, value] : request.fields) {
         const bool isAddresses = services_.config.IsAddressHeaderField(Trim(name));
@@ -214,23 +211,30 @@ void Responder::ReplyTo(MessageId message, const std::string& addresses) {
     OpenEditors({message}, {.recipient = addresses});
 }
 
-void Responder::QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
+bool Responder::QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
                              bool send, TMsgContent* original) {
     const Wish wish{.recipient = recipient, .quickReply = text, .sends = send};
     const auto place = services_.actions.Tracker()->Follow({message.folder, message.number});
     if (place) message = {place->folder, place->number};
-    const Ref<TUser> account = place || !original ? nullptr : ResolveAccount(message);
-    account ? OpenLoaded(*account, message, Ref(original), wish) : OpenEditors({message}, wish);
+    const Ref<TMsgContent> kept(place ? nullptr : original);
+    ChosenAccounts chosen;
+    const Ref<TUser> account = ResolveAccount(
+        kept ? templates::FindAccountOf(services_.store.Accounts(), *kept) : AccountOf(message), chosen);
+    if (!account) return false;
+    kept ? OpenLoaded(*account, message, kept, wish) : OpenEditors({message}, wish, std::move(chosen));
+    return true;
 }
 
-void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish) {
+void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish, ChosenAccounts chosen) {
     if (messages.size() > kMaxOpenedUnasked &&
         !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, FormatCount(messages.size())),
                       Buttons::OkCancel, Answer::Cancel))
         return;
-    const auto open = [=, alive = QPointer(this), this](std::size_t index, std::function<void(bool)> next) {
+    const auto open = [=, alive = QPointer(this),
+                       answers = std::make_shared<ChosenAccounts>(std::move(chosen)),
+                       this](std::size_t index, std::function<void(bool)> next) {
         const MessageId message = messages[index];
-        const Ref<TUser> account = alive ? ResolveAccount(message) : nullptr;
+        const Ref<TUser> account = alive ? ResolveAccount(AccountOf(message), *answers) : nullptr;
         // Without an editor, the text of a quick reply goes back to where it was written.
         const auto isLoaded = std::make_shared<bool>();
         const auto finish = [=, this](bool goesOn) {
@@ -299,7 +303,7 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
 
 void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
                            const Wish& wish, const Attachments& attached) {
-    const TMailFolder* folder = FolderFor(services_.store, account, message.folder);
+    const TMailFolder* folder = FindSenderFolder(services_.store, account, message.folder);
     const bool isReply = IsReply(wish.response), isForward = IsForward(wish.response);
     const bool quotes =
         wish.response != Response::ReplyWithoutQuotes && wish.response != Response::ReplyToAllWithoutQuotes;
@@ -372,7 +376,8 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         std::ranges::any_of(SecurityObjectsOf(*original), &TMailSecurityObject::IsDecrypted) &&
         (!editor.GetDraft().attachments.empty() ||
          editor.Body().GetText().simplified() != QString::fromStdString(*wish.quickReply).simplified());
-    if (wish.sends && !mayQuoteSecret) editor.Storing().Send();
+    // The template may have failed to choose the account.
+    if (wish.sends && !mayQuoteSecret && editor.Templates().GetProblem().empty()) editor.Storing().Send();
     // A quick reply counts as modified: its text is saved nowhere.
     if (!editor.Storing().Session().IsBusy()) editor.Activate();
 }
@@ -449,7 +454,7 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
 void Responder::OpenUnsaved() {
     for (const Ref<TUser>& account : services_.store.Accounts().All())
         for (const std::filesystem::path& file : FindUnsaved(*account)) {
-            if (!account->IsAvailable() || !UsableAccount(account)) break;
+            if (!account->IsAvailable() || !UnlockAccount(*account, ActiveOwner())) break;
             const Result<UnsavedMessage> message = ReadUnsaved(services_.files, file);
             TMsgEditor* editor = message ? OpenStored(*account, *message->content, message->extra) : nullptr;
             if (!message) ShowError(ActiveOwner(), message.error());
@@ -474,7 +479,8 @@ void Responder::OpenUnsaved() {
 
 void Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
     if (messages.empty()) return;
-    const Ref<TUser> account = ResolveAccount(messages.front());
+    ChosenAccounts chosen;
+    const Ref<TUser> account = ResolveAccount(AccountOf(messages.front()), chosen);
     if (!account) return;
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
     if (response == Response::ForwardAsAttachment ||
@@ -486,11 +492,12 @@ void Responder::Forward(Response response, const std::vector<MessageId>& message
     if (!answer) return;
     switch (answer->mode) {
         case MultipleForward::Mode::Separately:
-            return OpenEditors(messages, {.response = Response::ForwardAsText, .templateText = text});
+            return OpenEditors(messages, {.response = Response::ForwardAsText, .templateText = text},
+                               std::move(chosen));
         case MultipleForward::Mode::AsAttachments:
             return ForwardAsAttachments(*account, messages, text);
         case MultipleForward::Mode::Directly:
-            return ForwardDirectly(messages, answer->address, answer->asDrafts, text);
+            return ForwardDirectly(messages, answer->address, answer->asDrafts, text, std::move(chosen));
     }
 }
 
@@ -518,15 +525,12 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
 }
 
 void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
-                                const TemplateText& text) {
+                                const TemplateText& text, ChosenAccounts chosen) {
     std::vector<std::pair<OriginalRef, Ref<TUser>>> originals;
-    std::map<Ref<TUser>, Ref<TUser>> usable; // The user is asked once for each account.
     for (const MessageId message : messages) {
-        const Ref<TUser> own = AccountOf(message);
-        const auto [account, isNew] = usable.try_emplace(own);
-        if (isNew) account->second = UsableAccount(own);
-        if (!account->second) return;
-        originals.emplace_back(Locate(message), account->second);
+        const Ref<TUser> account = ResolveAccount(AccountOf(message), chosen);
+        if (!account) return;
+        originals.emplace_back(Locate(message), account);
     }
     RunInBackground(
         services_.executor,
@@ -557,7 +561,8 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
 }
 
 void Responder::Redirect(const std::vector<MessageId>& messages) {
-    const Ref<TUser> account = ResolveAccount(messages.front());
+    ChosenAccounts chosen;
+    const Ref<TUser> account = ResolveAccount(AccountOf(messages.front()), chosen);
     if (!account) return;
     redirectors_.remove(nullptr);
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
@@ -586,13 +591,18 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
             FormatText(NamedText::MlMessageConfirmation, request->recipients.ToText(),
                        original->GetHeaderText("Subject"));
         if (isAsked && !AskToConfirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
-        const Ref<TUser> account = ResolveAccount(message);
-        const TMailFolder* settings =
-            account ? FolderFor(services_.store, *account, message.folder) : nullptr;
+        const GuessedAccount guessed = AccountOf(message);
+        ChosenAccounts chosen;
+        const Ref<TUser> account = isAsked           ? ResolveAccount(guessed, chosen)
+                                   : guessed.isClear ? guessed.account
+                                                     : nullptr;
+        if (!account && isAsked) return;
+        const TMailFolder* settings = account ? FindSenderFolder(services_.store, *account, message.folder)
+                                              : services_.store.FindFolderByNumber(message.folder);
         if (!settings) return;
         const auto maker = std::make_shared<templates::TAutoRCRMaker>(
             help_, SourceOf(help_, {original->folder, message.number}));
-        maker->account = account;
+        maker->account = account; // Without one, the maker sends nothing and logs that.
         maker->templateText = settings->GetConfirmationTemplate();
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;

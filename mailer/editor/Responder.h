@@ -3,11 +3,13 @@
 #include <QObject>
 #include <QPointer>
 #include <list>
+#include <map>
 #include <memory>
 
 #include "editor/EditorFeature.h"
 #include "editor/draft/Originals.h"
 #include "store/actions/WaitingMessages.h"
+#include "store/folders/AccountChoice.h"
 #include "ui/shell/MessageWindows.h"
 
 namespace mailer::editor {
@@ -27,7 +29,7 @@ public:
     // Goes on with the confirmations that the previous run has not finished, and stores those of this run.
     void ResumeConfirmations();
     void StoreConfirmations();
-    void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient, bool send,
+    bool QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient, bool send,
                       TMsgContent* original) override;
 
     struct Wish {
@@ -39,8 +41,10 @@ public:
         bool sends = false;
         std::vector<std::string> furtherLinks = {}; // See Draft.
     };
+    // What the user has answered during one command, by what was known of the account.
+    using ChosenAccounts = std::map<std::pair<Ref<TUser>, bool>, Ref<TUser>>;
     // Opens one editor for each message.
-    void OpenEditors(const std::vector<MessageId>& messages, const Wish& wish);
+    void OpenEditors(const std::vector<MessageId>& messages, const Wish& wish, ChosenAccounts chosen = {});
     // Opens what the last run could not store on a server.
     void OpenUnsaved();
     // Forwards with this template instead of the folder's or the account's.
@@ -53,11 +57,12 @@ public:
 private:
     using Attachments = std::vector<Ref<TAttach>>;
 
-    // Both may ask the user, and return null if no account can be used.
+    // Returns the account for a new message. May ask the user, and returns null if no account can be used.
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
-    Ref<TUser> ResolveAccount(MessageId message) const;
     // Returns the account that the message belongs to or, in a common folder, seems to be meant for.
-    Ref<TUser> AccountOf(MessageId message) const;
+    GuessedAccount AccountOf(MessageId message) const;
+    // Asks the user if the account is not clear or locked. Returns null if the user cancels.
+    Ref<TUser> ResolveAccount(const GuessedAccount& guessed, ChosenAccounts& chosen) const;
     OriginalRef Locate(MessageId message) const;
     // `finished`, if set, is called last, also after a failure.
     void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,
@@ -77,7 +82,7 @@ private:
                               const TemplateText& text);
     // Sends each message on from its own account.
     void ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
-                         const TemplateText& text);
+                         const TemplateText& text, ChosenAccounts chosen);
     void Redirect(const std::vector<MessageId>& messages);
 
     EditorFeature& feature_;

@@ -98,7 +98,7 @@ Ref<FolderHandle> AntiSpam::GetRescueFolder(const Ref<FolderHandle>& folder, Mes
         if (!message || !junk || junk->GetStandardFolder() != StandardFolder::Junk) return nullptr;
         Ref<TUser> account(&junk->Account());
         if (account->IsRoot())
-            account = ChooseAccount(store->Accounts(), GuessAccount(store->Accounts(), *message));
+            account = ChooseAccount(store->Accounts(), GuessAccount(store->Accounts(), *message).account);
         const TMailFolder* inbox = account ? store->Folders(*account).Inbox() : nullptr;
         return inbox ? inbox->Handle() : nullptr;
     };

@@ -87,6 +87,16 @@ void AnswerNext(const char* button, std::string* text = nullptr) {
     });
 }
 
+// Chooses an account in the next question for one, or cancels it. Returns the one that was offered first.
+void AnswerSelection(const char* account, std::string* offered = nullptr) {
+    WhenOpen("UserSelectDlg", [=](QWidget& dialog) {
+        auto& names = *dialog.findChild<QComboBox*>("eUser");
+        if (offered) *offered = names.currentText().toStdString();
+        if (account) names.setCurrentText(QLatin1String(account));
+        QTest::keyClick(&dialog, account ? Qt::Key_Return : Qt::Key_Escape);
+    });
+}
+
 // Returns the news that the editor shows above its message.
 std::string NoticeIn(const TMsgEditor& editor) {
     const auto* notice = editor.findChild<QLabel*>("lNotice");
@@ -461,11 +471,116 @@ TEST_F(MessageEditor, AMessageBeingWrittenOutlivesItsAccount) {
     editor.Attachments().AttachVCard();
     Run(editor, "SaveMessage"_id);
     Settle(editor);
+    const Ref<TUser> third = *services->store.AddAccount("Third");
     ASSERT_TRUE(services->store.RemoveAccount(*work, AccountList::Files::Delete));
     EXPECT_TRUE(editor.Storing().IsModified());
     EXPECT_THAT(editor.GetDraft().attachments, IsEmpty());
+    EXPECT_THAT(NoticeIn(editor), HasSubstr("\"Work\""));
+    editor.ChangeDraft([](Draft& draft) { draft.Set("Subject", "Hi"); });
+    AnswerSelection(nullptr);
+    Run(editor, "Store"_id);
+    EXPECT_THAT(Outbox(), IsEmpty()) << "It must not leave before the user has chosen another account.";
     ASSERT_TRUE(editor.Storing().SaveEditorForRestart());
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("precious"));
+    third->Set(AccountProperty::FromAddress, "ann@third.test");
+    AnswerSelection("Third");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    const std::vector<Stored> sent = MessagesIn(services->store.Folders(*third).Outbox());
+    ASSERT_THAT(sent, SizeIs(1));
+    EXPECT_THAT(sent[0].raw, testing::AllOf(HasSubstr("From: ann@third.test"), HasSubstr("precious")));
+}
+
+TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsClear) {
+    TMailFolder& common = **services->store.MakeFolder("Common", services->store.Root());
+    const auto receive = [&](const std::string& to) {
+        const auto number = common.Handle()->OpenBase()->AddMessage(
+            NewMessage::FromBytes("From: Ann Lee <ann@mail.test>\r\nTo: " + to + "\r\n\r\nAll\r\n"));
+        return MessageId{common.Number(), *number};
+    };
+    const MessageId toAll = receive("all@mail.test");
+    const auto senderOf = [](const TMsgEditor& editor) {
+        return ExtractAddress(editor.GetDraft().Get("From"));
+    };
+    EXPECT_EQ(senderOf(Respond(Response::ReplyToAll, {toAll})), "ann@mail.test") << "the only account";
+
+    const Ref<TUser> work = *services->store.AddAccount("Work"), third = *services->store.AddAccount("Third");
+    work->Set(AccountProperty::FromAddress, "bob@work.test");
+    third->Set(AccountProperty::FromAddress, "bob@third.test");
+    EXPECT_EQ(senderOf(Respond(Response::Reply, {receive("x@x.org, bob@third.test")})), "bob@third.test");
+
+    const std::size_t before = Open().size();
+    for (const Response response : {Response::Forward, Response::Redirect, Response::EditAsNew}) {
+        AnswerSelection(nullptr);
+        editors->Respond(response, {toAll}, {});
+    }
+    EXPECT_EQ(Open().size(), before);
+    EXPECT_FALSE(FindWindow("MsgRedirector"));
+    std::string offered;
+    AnswerSelection("Third", &offered);
+    TMsgEditor& reply = Respond(Response::Forward, {toAll});
+    EXPECT_EQ(offered, "Work") << "Ann has written the message.";
+    EXPECT_EQ(&reply.Account(), third.get());
+    // One answer counts for all messages of the command.
+    AnswerSelection("Work");
+    Respond(Response::Reply, {receive("all@mail.test"), receive("all@mail.test")});
+    ASSERT_TRUE(Soon([&] { return Open().size() == before + 3; }));
+    EXPECT_EQ(&Open().back()->Account(), work.get());
+}
+
+TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n\r\n-- \r\nAnn at home\r\n");
+    work->Set(AccountProperty::NewMessageTemplate, "Dear all,\r\n%CURSOR\r\n\r\n-- \r\nA. Lee\r\nWork Ltd.");
+    const auto textOf = [](const TMsgEditor& editor) {
+        return editor.Body().GetText().remove(u'\r').trimmed().toStdString();
+    };
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        TMsgEditor& editor = Compose({.account = account->Number(), .fields = {{"To", "bob@mail.test"}}});
+        ASSERT_EQ(editor.Body().Kind(), kind);
+        editor.Focus({});
+        Type(editor, "Text");
+        editor.SetAccount(*work);
+        Type(editor, "!");
+        EXPECT_EQ(textOf(editor), "Text!\n\n-- \nA. Lee\nWork Ltd.");
+        editor.SetAccount(*account);
+        EXPECT_EQ(textOf(editor), "Text!\n\n-- \nAnn at home");
+
+        // A draft keeps the signature of its account, and it can still be told.
+        Run(editor, "Draft"_id);
+        WaitForClose();
+        TMsgEditor& draft = Respond(Response::Edit, {Outbox().back().id});
+        draft.SetAccount(*work);
+        EXPECT_EQ(textOf(draft), "Text!\n\n-- \nA. Lee\nWork Ltd.");
+        draft.Body().SetText("Text\n-- \nYour Ann");
+        draft.SetAccount(*account);
+        EXPECT_EQ(textOf(draft), "Text\n-- \nYour Ann");
+        draft.Finish();
+        WaitForClose();
+    }
+}
+
+TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    Folders().Inbox()->Set(FolderProperty::FromAddress, "club@mail.test");
+    const MessageId letter = Receive(kLetter);
+    for (const bool changesAccount : {false, true}) {
+        editors->Respond(Response::Redirect, {letter}, {});
+        ASSERT_TRUE(Soon([] { return FindWindow("MsgRedirector"); }));
+        const QPointer window = FindWindow("MsgRedirector");
+        auto& accounts = *window->findChild<QComboBox*>("cbUser");
+        if (changesAccount) accounts.setCurrentIndex(1);
+        const char* sender = changesAccount ? "ann@work.test" : "club@mail.test";
+        EXPECT_THAT(accounts.currentText().toStdString(), HasSubstr(sender));
+        QTest::keyClicks(window->focusWidget(), "eve@mail.test");
+        WindowHand(*window).Click("bQueue");
+        ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+        const auto sent = MessagesIn(services->store.Folders(changesAccount ? *work : *account).Outbox());
+        ASSERT_THAT(sent, SizeIs(1));
+        EXPECT_THAT(ExtractAddress(ParseRFCMessage(sent[0].raw).Headers().Value("Resent-From")), sender);
+    }
 }
 
 TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {
@@ -913,10 +1028,44 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     EXPECT_THAT(question, HasSubstr("will be sent to the address eve@y.org"));
     grid.hide();
 
+    EXPECT_FALSE(frame.findChild<QLabel*>("lb_From")->isVisible()) << "With one account, it is clear.";
     send.click();
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw,
                 testing::AllOf(HasSubstr("> <img src=/etc/passwd>\r\nFine"), HasSubstr("carl@x.org")));
+}
+
+TEST_F(MessageEditor, AQuickReplyShowsItsSenderAndStaysIfTheQuestionForItIsCancelled) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    TMailFolder& common = **services->store.MakeFolder("Common", services->store.Root());
+    for (const char* to : {"ann@work.test", "list@x.org"}) {
+        const std::string raw = std::string("From: eve@y.org\r\nTo: ") + to + "\r\n\r\n";
+        const auto number = common.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(raw));
+        const auto content = MakeRef<TMsgContent>(ParseRFCMessage(raw));
+        content->account = Ref(&services->store.Root());
+        TFrQreply frame(*services,
+                        [&] { return TFrQreply::Original{{common.Number(), *number}, content, {}}; });
+        frame.show();
+        frame.SetActive(true);
+        frame.Driver().GetControl().setFocus();
+        QTest::keyClicks(&frame.Driver().GetControl(), "Fine");
+        const std::string sender = frame.findChild<QLabel*>("lb_From")->text().toStdString();
+        const bool isClear = work->Get(AccountProperty::FromAddress) == to;
+        EXPECT_THAT(sender, HasSubstr(isClear ? to : "You will be asked"));
+        auto& send = *frame.findChild<QPushButton*>("bSend");
+        if (!isClear) {
+            AnswerSelection(nullptr);
+            send.click();
+            EXPECT_TRUE(frame.HasUnsent());
+            AnswerSelection("Work");
+        }
+        send.click();
+        EXPECT_FALSE(frame.IsActive());
+        ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
+        EXPECT_EQ(&Open().back()->Account(), work.get());
+        Open().back()->Finish();
+    }
 }
 
 TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {

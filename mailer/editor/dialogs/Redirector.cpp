@@ -15,9 +15,10 @@
 #include "editor/dialogs/Questions.h"
 #include "editor/dialogs/TextNames.h"
 #include "editor/draft/Originals.h"
+#include "editor/draft/Preparation.h"
 #include "message/content/Secrecy.h"
 #include "store/config/ConfigDB.h"
-#include "store/folders/MailStore.h"
+#include "store/folders/AccountChoice.h"
 #include "ui/base/Clipboard.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
@@ -35,6 +36,7 @@ using templates::StoreMode;
 
 constexpr std::string_view kSection = "\\MsgRedirector";
 constexpr int kLongestTab = 40;
+constexpr int kSenderRole = Qt::UserRole + 1; // the address that the list shows with an account
 
 }
 
@@ -152,12 +154,22 @@ void TMsgRedirector::AddRedirectMessages(const std::vector<MessageId>& messages)
     progress_->setValue(0);
 }
 
+// The address of a common folder applies only to the account that the messages were sent to.
 void TMsgRedirector::FillAccounts(const TUser& chosen) {
-    for (const Ref<TUser>& account : services_.store.Accounts().All()) {
+    MailStore& store = services_.store;
+    const TMailFolder* first =
+        messages_.empty() ? nullptr : store.FindFolderByNumber(messages_.front().folder);
+    for (const Ref<TUser>& account : store.Accounts().All()) {
         if (!account->IsAccessible()) continue;
-        accounts_->addItem(QString::fromStdString(account->GetName() + " (" + SenderOf(*account) + ")"),
+        const bool isChosen = account.get() == &chosen;
+        const bool isOfFolder = first && (&first->Account() == account.get() || isChosen);
+        Draft draft;
+        SetIdentity(draft, *account, FindSenderFolder(store, *account, isOfFolder ? first->Number() : 0));
+        const std::string sender = draft.Get("From");
+        accounts_->addItem(QString::fromStdString(account->GetName() + " (" + sender + ")"),
                            account->Number());
-        if (account.get() == &chosen) accounts_->setCurrentIndex(accounts_->count() - 1);
+        accounts_->setItemData(accounts_->count() - 1, QString::fromStdString(sender), kSenderRole);
+        if (isChosen) accounts_->setCurrentIndex(accounts_->count() - 1);
     }
 }
 
@@ -239,6 +251,7 @@ void TMsgRedirector::RedirectNext(StoreMode mode) {
         return header_->GetHeaderFieldText(QLatin1String(name)).trimmed().toStdString();
     };
     maker->account = Account();
+    maker->from = accounts_->currentData(kSenderRole).toString().toStdString();
     maker->to = field("To");
     maker->cc = field("CC");
     maker->bcc = field("BCC");

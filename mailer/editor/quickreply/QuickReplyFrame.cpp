@@ -19,9 +19,11 @@
 #include "editor/draft/Preparation.h"
 #include "editor/quickreply/TextNames.h"
 #include "html/parser/Entities.h"
-#include "store/folders/MailStore.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/HeaderValues.h"
+#include "templates/makers/TemplateMakers.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/base/ReadableText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/Confirm.h"
@@ -61,6 +63,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
       frameCommands_(services.controller.Manager().CreateInstance("QuickReply"_id)),
       driver_(CreateEditDriver("html")),
       spelling_(std::make_unique<editctl::SpellCommands>(services, *editCommands_, *this)),
+      sender_(MakeLiteralLabel({})),
       recipients_(new QComboBox),
       header_(new TXTHeaderEditorItems),
       send_(new QPushButton(Lng(NamedText::QrpSend))),
@@ -75,6 +78,9 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     header_->AddField({.name = "To", .caption = Lng(NamedText::QrpSendTo), .isAddrList = true});
     send_->setObjectName("bSend");
     send_->setDefault(true);
+    sender_->setObjectName("lb_From");
+    sender_->setForegroundRole(QPalette::PlaceholderText);
+    sender_->hide();
     auto* label = new QLabel(Lng(NamedText::QrpSendTo));
     label->setObjectName("lb_To");
     label->setBuddy(recipients_);
@@ -89,6 +95,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     }
     auto* column = new QVBoxLayout(this);
     column->addWidget(&driver_->GetControl(), 1);
+    column->addWidget(sender_);
     column->addLayout(row);
     header_->hide();
 
@@ -204,6 +211,7 @@ void TFrQreply::SetActive(bool active) {
     header_->setEnabled(active);
     header_->SetHeaderFieldText("To", {});
     ListRecipients();
+    ShowSender();
     // The message was taken away while the reply was being written.
     if (!active && getOriginal_ && !getOriginal_().id) hide();
 }
@@ -238,7 +246,8 @@ void TFrQreply::ListRecipients() {
     recipients_->clear();
     if (!original_.content) return;
     const TMsgContent& content = *original_.content;
-    Draft all = PrepareMessage(content.account ? *content.account : services_.store.Root(), nullptr);
+    const Ref<TUser> account = templates::FindAccountOf(services_.store.Accounts(), content).account;
+    Draft all = PrepareMessage(account ? *account : services_.store.Root(), nullptr);
     PrepareReply(all, content, ReplyTo::All);
     const std::string others = all.Get("CC");
     for (const std::string& line :
@@ -248,6 +257,19 @@ void TFrQreply::ListRecipients() {
         if (const QString text = QString::fromStdString(line);
             !text.isEmpty() && recipients_->findText(text) < 0)
             recipients_->addItem(text);
+}
+
+// With one account there is nothing to tell apart.
+void TFrQreply::ShowSender() {
+    MailStore& store = services_.store;
+    sender_->setVisible(original_.content && store.Accounts().All().size() > 1);
+    if (sender_->isHidden()) return;
+    const GuessedAccount found = templates::FindAccountOf(store.Accounts(), *original_.content);
+    Draft draft;
+    if (found.isClear)
+        SetIdentity(draft, *found.account, FindSenderFolder(store, *found.account, original_.id.folder));
+    sender_->setText(found.isClear ? Lng(NamedText::QrpSender, found.account->GetName(), draft.Get("From"))
+                                   : Lng(NamedText::QrpSenderAsked));
 }
 
 void TFrQreply::Reply(bool sends) {
@@ -262,8 +284,9 @@ void TFrQreply::Reply(bool sends) {
         return;
     auto* replies = services_.interfaces.Find<QuickReplies>();
     if (!replies || !original_.id) return;
-    replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(),
-                          sends ? recipient.toStdString() : "", sends, original_.content.get());
+    if (!replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(),
+                               sends ? recipient.toStdString() : "", sends, original_.content.get()))
+        return;
     driver_->GetControl().clearFocus();
     SetActive(false);
 }

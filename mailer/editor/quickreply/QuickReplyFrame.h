@@ -10,6 +10,7 @@
 #include "ui/shell/MessageId.h"
 
 class QComboBox;
+class QLabel;
 class QPushButton;
 
 namespace mailer {
@@ -67,6 +68,7 @@ private:
     void PropertyChanged(TProperty& command, NameId) override;
     void FocusChanged(QWidget* earlier, QWidget* focused);
     void ListRecipients();
+    void ShowSender();
     void Reply(bool sends);
     // Replaces the document by a page with these colours.
     void LoadPage(const std::string& html);
@@ -76,6 +78,7 @@ private:
     const std::unique_ptr<TPropertyCollection> editCommands_, frameCommands_;
     const std::unique_ptr<TEditDriver> driver_;
     const std::unique_ptr<editctl::SpellCommands> spelling_;
+    QLabel* const sender_;
     QComboBox* const recipients_;
     TXTHeaderEditorItems* const header_;
     QPushButton* const send_;

@@ -449,7 +449,9 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker = std::make_shared<TMsgAutoMaker>(help, source);
     }
     // The message may have been moved to a common folder or to another account.
-    if (!message_.Account().IsRoot()) maker->account = Ref<TUser>(&message_.Account());
+    const Ref<TUser> account =
+        message_.Account().IsRoot() ? context_.RuleAccount() : Ref(&message_.Account());
+    if (account && !account->IsRoot()) maker->account = account;
     maker->templateText = mail.templateText;
     maker->recipientsEnteredByUser = true;
     maker->storeMode = sendMode == SendMode::ByAccount || type == Type::SendWireless ? StoreMode::AsAccount

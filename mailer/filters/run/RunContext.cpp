@@ -31,8 +31,9 @@ RunContext::RunContext(const RuleServices& itsServices, SortingOffices& offices,
       stop(std::move(itsStop)),
       offices_(offices),
       mainQueue_(offices.Store().Context().mainQueue),
-      folder_(std::move(folder)) {
-    const auto takeSnapshot = [&offices, ruleAccount, number = folder_->FolderNumber()] {
+      folder_(std::move(folder)),
+      ruleAccount_(std::move(ruleAccount)) {
+    const auto takeSnapshot = [&offices, ruleAccount = ruleAccount_, number = folder_->FolderNumber()] {
         const TMailFolder* found = offices.Store().FindFolderByNumber(number);
         return found ? offices.GetSnapshot(*found, ruleAccount.get()) : nullptr;
     };

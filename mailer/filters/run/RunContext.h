@@ -31,6 +31,8 @@ public:
     // Called when a rule has waited for a program for a long time, and goes on waiting.
     std::function<void()> onLongWait = [] {};
 
+    // The account whose rules run, if it is not that of the folder.
+    const Ref<TUser>& RuleAccount() const { return ruleAccount_; }
     // Null if the folder is gone or the program is ending.
     const std::shared_ptr<const RuleSnapshot>& Rules() const { return rules_; }
     const Ref<FolderHandle>& Folder() const { return folder_; }
@@ -55,6 +57,7 @@ private:
     SortingOffices& offices_; // may be used only through the main queue
     platform::RequestQueue& mainQueue_;
     const Ref<FolderHandle> folder_;
+    const Ref<TUser> ruleAccount_;
     std::shared_ptr<const RuleSnapshot> rules_;
     std::vector<std::string> chain_;
     std::map<std::string, FoundFolder> folders_;

@@ -144,12 +144,14 @@ Status TReplyMsgAction::Execute(ActionRun& run) {
 
         TAutoReplyMaker maker(services_.help,
                               std::make_shared<TMessageMakerSource>(folder, message->record.number));
-        if (const Status prepared = Prepare(maker, folder->Account(), run); !prepared) return prepared;
+        if (const Status clear = maker.FindAccount(); !clear) return clear;
+        const Ref<TUser> account = maker.account ? maker.account : Ref(&folder->Account());
+        if (const Status prepared = Prepare(maker, *account, run); !prepared) return prepared;
         if (!Get(M::AttachOriginal)) std::erase(maker.urlAttachments, line);
-        const auto findTemplate = [&store = services_.store, folder = folder] {
+        const auto findTemplate = [&store = services_.store, folder = folder, account] {
             const TMailFolder* found = store.FindFolderByNumber(folder->FolderNumber());
             const std::string own = found ? found->GetReplyTemplate() : "";
-            return own.empty() ? folder->Account().GetTemplate(AccountProperty::ReplyTemplate) : own;
+            return own.empty() ? account->GetTemplate(AccountProperty::ReplyTemplate) : own;
         };
         if (maker.templateText.empty())
             maker.templateText = services_.MainQueue().Call(findTemplate, run.stop).value_or("");

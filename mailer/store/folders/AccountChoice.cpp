@@ -23,18 +23,51 @@ Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, b
     return other == all.end() ? nullptr : *other;
 }
 
-Ref<TUser> GuessAccount(const AccountList& accounts, const TMailMessage& message) {
-    const std::vector<Ref<TUser>> all = accounts.All();
-    for (const MessageField field : {MessageField::RecipientAddresses, MessageField::SenderAddress})
-        for (const TRFCAddressItem& item : TRFCAddressList(message.Get(field))) {
+GuessedAccount GuessAccount(const AccountList& accounts, std::string_view senders,
+                            std::string_view recipients, bool isOurs) {
+    const TRFCAddressList from(senders), to(recipients);
+    const auto names = [](const TRFCAddressList& list, const TUser& account) {
+        return std::ranges::any_of(list, [&](const TRFCAddressItem& item) {
             const std::string address = FoldCase(item.GetAddress());
-            if (address.empty()) continue;
-            for (const Ref<TUser>& account : all)
-                if (address == FoldCase(Trim(account->Get(AccountProperty::FromAddress))) ||
-                    address == FoldCase(Trim(account->Get(AccountProperty::ReplyAddress))))
-                    return account;
-        }
-    return nullptr;
+            return !address.empty() &&
+                   (address == FoldCase(Trim(account.Get(AccountProperty::FromAddress))) ||
+                    address == FoldCase(Trim(account.Get(AccountProperty::ReplyAddress))));
+        });
+    };
+    const std::vector<Ref<TUser>> all = accounts.All();
+    GuessedAccount guessed;
+    int highest = -1, matches = 0;
+    for (const Ref<TUser>& account : all) {
+        const bool isSender = names(from, *account);
+        const bool isMatch = isOurs ? isSender : names(to, *account);
+        // Nobody answers their own message.
+        const int rank = 4 * isMatch + 2 * !isSender + account->Get(AccountProperty::DefaultAccount);
+        matches += isMatch;
+        if (rank <= highest) continue;
+        highest = rank;
+        guessed.account = account;
+    }
+    guessed.isClear = all.size() == 1 || matches == 1;
+    return guessed;
+}
+
+GuessedAccount GuessAccount(const AccountList& accounts, const TMailMessage& message) {
+    return GuessAccount(accounts, message.Get(MessageField::SenderAddress),
+                        message.Get(MessageField::RecipientAddresses),
+                        !message.Get(MessageField::IsOurs).empty());
+}
+
+Ref<TUser> FindDefaultAccount(const AccountList& accounts) {
+    const std::vector<Ref<TUser>> all = accounts.All();
+    const auto standard =
+        std::ranges::find_if(all, [](const auto& a) { return a->Get(AccountProperty::DefaultAccount); });
+    return standard != all.end() ? *standard : all.size() == 1 ? all.front() : nullptr;
+}
+
+TMailFolder* FindSenderFolder(MailStore& store, const TUser& account, std::uint32_t number) {
+    TMailFolder* folder = store.FindFolderByNumber(number);
+    const bool applies = folder && (&folder->Account() == &account || folder->Account().IsRoot());
+    return applies ? folder : store.Folders(account).Inbox();
 }
 
 std::vector<SenderChoice> GetSenderChoices(const AccountList& accounts) {

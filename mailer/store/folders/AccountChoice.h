@@ -14,9 +14,24 @@ class TMailMessage;
 // if there is none.
 Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, bool onlyAccessible = false);
 
-// Returns the first account whose sender or reply-to address is among the message's recipients, or else is
-// its sender. Null if there is none.
-Ref<TUser> GuessAccount(const AccountList& accounts, const TMailMessage& message);
+// The account that would answer a message which belongs to none, such as one in a common folder.
+struct GuessedAccount {
+    Ref<TUser> account; // the most likely one; null if there is no account
+    // There is no other account, or only this one was written to. Of a message that the user has sent, only
+    // this one is the sender.
+    bool isClear = false;
+};
+// The address lists are those of From, and of To, Cc and Bcc together.
+GuessedAccount GuessAccount(const AccountList& accounts, std::string_view senders,
+                            std::string_view recipients, bool isOurs);
+GuessedAccount GuessAccount(const AccountList& accounts, const TMailMessage& message);
+
+// Returns the default account, or the only one. Null if neither exists.
+Ref<TUser> FindDefaultAccount(const AccountList& accounts);
+
+// Returns the folder whose templates and sender apply to messages of the account: the given one if it belongs
+// to the account or is a common folder, and otherwise the account's Inbox. Main thread only.
+TMailFolder* FindSenderFolder(MailStore& store, const TUser& account, std::uint32_t folder);
 
 // What a "From" box offers: "name <address>" of every accessible account.
 struct SenderChoice {

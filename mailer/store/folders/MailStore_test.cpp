@@ -264,15 +264,34 @@ TEST_F(StoreFiles, ARenamedAccountKeepsItsPlace) {
     next.Close();
 }
 
-TEST_F(StoreFiles, TheAccountOfAMessageIsGuessed) {
-    const Ref<TUser> bob = *store.AddAccount("Bob");
+TEST_F(StoreFiles, TheAccountOfAMessageIsClearOnlyIfThereIsNoOther) {
+    struct {
+        const char *header, *account;
+        bool isClear, isOurs = false;
+    } const cases[] = {
+        {"From: x@x\r\nTo: z@x, BOB@x", "Bob", true},
+        {"From: x@x\r\nTo: list@x", "Ann", false}, // the default account
+        {"From: ann@x\r\nTo: list@x", "Bob", false},
+        {"From: ann@x\r\nTo: ann@x, bob@x", "Bob", false},
+        {"From: bob@x\r\nTo: ann@x", "Bob", true, true},
+        {"From: alias@x\r\nTo: ann@x", "Ann", false, true},
+    };
     ann->Set(AccountProperty::FromAddress, "ann@x");
-    bob->Set(AccountProperty::ReplyAddress, "bob@x");
-    AddMessage(*Folders().Inbox(), "From: ann@x\r\nTo: z@x, BOB@x\r\nMessage-ID: <1@x>");
-    AddMessage(*Folders().Inbox(), "From: ann@x\r\nTo: z@x");
     FolderBase inbox = Folders().Inbox()->Handle()->OpenBase();
-    EXPECT_EQ(GuessAccount(store.Accounts(), **inbox->GetMessage(1)), bob);
-    EXPECT_EQ(GuessAccount(store.Accounts(), **inbox->GetMessage(2)), ann);
+    const auto guess = [&](const char* header, bool isOurs) {
+        NewMessage message = NewMessage::FromBytes(std::string(header) + "\r\n\r\n");
+        message.isOurs = isOurs;
+        return GuessAccount(store.Accounts(), **inbox->GetMessage(*inbox->AddMessage(message)));
+    };
+    EXPECT_TRUE(guess("From: ann@x\r\nTo: list@x", false).isClear) << "There is only one.";
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    bob->Set(AccountProperty::ReplyAddress, "bob@x");
+    store.SetDefaultAccount(*ann);
+    for (const auto& each : cases) {
+        const GuessedAccount guessed = guess(each.header, each.isOurs);
+        EXPECT_EQ(guessed.account->GetName(), each.account) << each.header;
+        EXPECT_EQ(guessed.isClear, each.isClear) << each.header;
+    }
 }
 
 }

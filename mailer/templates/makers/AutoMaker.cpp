@@ -125,7 +125,18 @@ bool TMsgAutoMaker::Cancel() {
     return true;
 }
 
+Status TMsgAutoMaker::FindAccount() {
+    if (account || !source_ || !source_->Account().IsRoot() || !IsOutgoing() || !help_.store) return {};
+    const Result<Ref<TMsgContent>> original = source_->GetContent();
+    if (!original) return original.error();
+    const GuessedAccount found = FindAccountOf(help_.store->Accounts(), **original);
+    if (!found.isClear) return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMessageAccountNotClear));
+    account = found.account;
+    return {};
+}
+
 Result<StoredMessage> TMsgAutoMaker::Run(std::stop_token stop) {
+    if (const Status found = FindAccount(); !found) return found.error();
     if (!GetAccount()) return Error(ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoAccount));
     const Result<MadeMessage> message = Make(stop);
     if (!message) return message.error();
@@ -370,10 +381,13 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     if (!message) return message.error();
     const Ref<TUser> sender = GetAccount();
     TMessageRedirector redirector(*sender, help_.maker.clock);
-    redirector.from =
-        TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), [](const TMailFolder& folder) {
-            return std::string(Trim(folder.Get(FolderProperty::FromAddress)));
-        });
+    redirector.from = from;
+    if (from.empty())
+        redirector.from =
+            TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), [&](const TMailFolder& folder) {
+                const bool applies = folder.Account().IsRoot() || &folder.Account() == sender.get();
+                return std::string(applies ? Trim(folder.Get(FolderProperty::FromAddress)) : "");
+            });
     // The folder may have a sender of its own.
     const std::string senders = AddressOf(*sender) + ", " + redirector.from;
     if (!isRequestedByUser)

@@ -46,7 +46,8 @@ public:
     // Either a source or `account` is needed.
     explicit TMsgAutoMaker(const TemplateHelp& help, std::shared_ptr<TMessageMakerSource> source = {});
 
-    Ref<TUser> account;             // null: that of the source
+    // Null stands for the account that the source belongs to or, in a common folder, was sent to.
+    Ref<TUser> account;
     Ref<FolderHandle> targetFolder; // null: the account's Outbox
     StoreMode storeMode = StoreMode::AsAccount;
     std::string templateText;
@@ -68,6 +69,10 @@ public:
     // Sets `to` and the store mode for a message that needs recipients. If there are none, this is logged and
     // the message will be parked.
     void SetRequiredRecipients(std::string recipients, StoreMode mode);
+
+    // Sets `account` if a message in a common folder is answered or passed on. Fails if more than one account
+    // may have received it, because nothing is sent from a guessed one. Run does this too.
+    Status FindAccount();
 
     // Makes and stores the message on the calling thread, and returns when it is on disk. The error is of the
     // kind Refused when the original must not be answered automatically.
@@ -151,6 +156,7 @@ protected:
 class TAutoRedirectMaker final : public TMsgAutoMaker {
 public:
     using TMsgAutoMaker::TMsgAutoMaker;
+    std::string from;              // empty: the folder's own address, or else the account's
     bool isRequestedByUser = true; // Otherwise what this account has redirected before is refused.
 
 protected:

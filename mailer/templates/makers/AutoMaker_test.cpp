@@ -95,8 +95,8 @@ TEST_F(AutoMaker, RepliesWithTheDefaultTemplate) {
 }
 
 TEST_F(AutoMaker, KeepsAMessageWithATemplateErrorAsADraft) {
-    for (const char* text :
-         {"%QT=renamed", "%INCLUDE='/none/a.txt'%DELAY=1h", "%ATTACH='/none/a.txt'", "%ATTACHVCARD=nobody"}) {
+    for (const char* text : {"%QT=renamed", "%INCLUDE='/none/a.txt'%DELAY=1h", "%ATTACH='/none/a.txt'",
+                             "%ATTACHVCARD=nobody", "%ACCOUNT=renamed", "%FOLDER='\\\\renamed\\Inbox'"}) {
         TakeNotices();
         TAutoReplyMaker reply(help, Receive(kLetter));
         reply.storeMode = StoreMode::SendNow;
@@ -106,6 +106,25 @@ TEST_F(AutoMaker, KeepsAMessageWithATemplateErrorAsADraft) {
         EXPECT_EQ(TakeNotices().size(), 1u);
     }
     EXPECT_EQ(sendRequests, 0);
+}
+
+TEST_F(AutoMaker, AnswersMailInACommonFolderOnlyIfItsAccountIsClear) {
+    const Ref<TUser> bob = *store.AddAccount("Bob");
+    bob->Set(AccountProperty::FromAddress, "bob@mail.test");
+    store.SetDefaultAccount(*ann);
+    const Ref<FolderHandle> common = (*store.MakeFolder("Common", store.Root()))->Handle();
+    for (const char* to : {"bob@mail.test", "list@x.y"}) {
+        const auto number = common->OpenBase()->AddMessage(
+            NewMessage::FromBytes(std::string(kLetter) + "To: " + to + "\r\n\r\nHello\r\n"));
+        TAutoReplyMaker reply(help, std::make_shared<TMessageMakerSource>(common, *number));
+        reply.templateText = "Away";
+        TAutoRedirectMaker redirect(help, std::make_shared<TMessageMakerSource>(common, *number));
+        redirect.to = "c@x.y";
+        const bool isClear = bob->Get(AccountProperty::FromAddress) == to;
+        EXPECT_THAT(Make(reply), HasSubstr(isClear ? "From: bob@mail.test" : "error: The message was not"));
+        EXPECT_THAT(Make(redirect),
+                    HasSubstr(isClear ? "Resent-From: bob@mail.test" : "error: The message was not"));
+    }
 }
 
 TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {

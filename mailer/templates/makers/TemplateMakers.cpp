@@ -63,6 +63,14 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
     return returnPath.empty() ? CleanAddressList(original.GetAddressText(AddressField::Sender)) : returnPath;
 }
 
+GuessedAccount FindAccountOf(const AccountList& accounts, const TMsgContent& original) {
+    if (original.account && !original.account->IsRoot()) return {original.account, true};
+    using enum AddressField;
+    const std::string recipients = original.GetAddressText(To) + ", " + original.GetAddressText(Cc) + ", " +
+                                   original.GetAddressText(Bcc);
+    return GuessAccount(accounts, original.GetAddressText(From), recipients, original.isOurs);
+}
+
 // ---- New messages
 
 TMessageMakerTpl::TMessageMakerTpl(Ref<TUser> account, const TemplateHelp& help,

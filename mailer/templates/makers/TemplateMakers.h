@@ -8,6 +8,7 @@
 #include "message/maker/MakerSource.h"
 #include "message/maker/MessageMaker.h"
 #include "message/maker/ReadingConfirmation.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/AccountTemplate.h"
 
 namespace mailer::templates {
@@ -100,5 +101,8 @@ Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account);
 // Returns whom a reply goes to: Reply-To, or else From, Return-Path or Sender. A Reply-To without a name gets
 // that of From, unless the account forbids it. No entry names a local file or group.
 std::string GetReplyRecipients(const TMsgContent& original, const TUser& account);
+
+// Returns the account that the message belongs to or, in a common folder, seems to be meant for. Any thread.
+GuessedAccount FindAccountOf(const AccountList& accounts, const TMsgContent& original);
 
 }

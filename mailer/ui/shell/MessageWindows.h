@@ -85,8 +85,9 @@ class QuickReplies {
 public:
     // Puts literal text into the account's quick-reply template. With `send`, the editor appears only if it
     // has a question or sending fails. An empty `recipient` stands for the usual one. `original` is the
-    // message's content if it is known, in case the message has been deleted.
-    virtual void QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
+    // message's content if it is known, in case the message has been deleted. Returns false if the user was
+    // asked for the account and has cancelled.
+    virtual bool QuickReplyTo(MessageId message, const std::string& text, const std::string& recipient,
                               bool send, TMsgContent* original = nullptr) = 0;
 
 protected:

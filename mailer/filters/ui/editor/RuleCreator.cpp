@@ -278,9 +278,9 @@ std::optional<CreatedRule> CreateRuleFromMessage(Services& services, QWidget* ow
     Ref<TUser> account(&folder->Account());
     if (account->IsRoot() || folder->IsTemporary()) {
         const AccountList& accounts = services.store.Accounts();
-        Ref<TUser> guessed = GuessAccount(accounts, **message);
-        if (!guessed && !account->IsRoot()) guessed = account;
-        account = ChooseAccount(accounts, guessed, true);
+        const GuessedAccount guessed = GuessAccount(accounts, **message);
+        account =
+            ChooseAccount(accounts, guessed.isClear || account->IsRoot() ? guessed.account : account, true);
     }
     if (!account) return std::nullopt;
     TFilterCreator dialog(services, owner, *account);
