@@ -3,7 +3,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "message/content/Attachment.h"
-#include "store/folders/MailStore.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/TemplateMakers.h"
 #include "ui/shell/Services.h"
@@ -34,13 +34,6 @@ protected:
     }
 };
 
-Error NoSender(const SwitchItems& items, const SwitchTarget& target) {
-    std::vector<std::string> sentences = DescribeMissingTarget(items, target);
-    if (sentences.empty()) sentences.push_back(GetLng(NamedText::SwitchNoSender));
-    sentences.push_back(GetLng(NamedText::SwitchNoDefaultAccount));
-    return Error(ErrorKind::NotFound, Join(sentences, "\n\n"));
-}
-
 Status SetText(TCmdLineMailMaker& maker, const SwitchItems& items, const TMailFolder* folder) {
     const SwitchItems::Keys textKeys = {"TEXT", "C", "CONTENTS"}, templateKeys = {"TEMPLATE", "T"};
     if (const auto text = items.Find({"INLINETEMPLATE", "IT"})) {
@@ -66,10 +59,15 @@ Status SetText(TCmdLineMailMaker& maker, const SwitchItems& items, const TMailFo
 
 Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& items) {
     const SwitchTarget target = FindTarget(services.store, items);
+    // A mistyped name must not make the message leave from another account.
+    if (const auto missing = DescribeMissingTarget(items, target); !missing.empty())
+        return Error(ErrorKind::NotFound, Join(missing, "\n\n"));
     Ref<TUser> account = target.account;
     if (!account && target.folder) account = Ref(&target.folder->Account());
-    if (!account || account->IsRoot()) account = services.store.Accounts().Default();
-    if (!account) return NoSender(items, target);
+    if (!account || account->IsRoot()) account = FindDefaultAccount(services.store.Accounts());
+    if (!account)
+        return Error(ErrorKind::NotFound,
+                     GetLng(NamedText::SwitchNoSender) + "\n\n" + GetLng(NamedText::SwitchNoDefaultAccount));
     if (const Status unlocked = UnlockWithItems(*account, items); !unlocked) return unlocked;
 
     const auto maker =

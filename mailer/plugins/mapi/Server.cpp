@@ -13,7 +13,7 @@
 #include "message/content/ContentLoader.h"
 #include "plugins/library/StoredMail.h"
 #include "store/actions/StandardActions.h"
-#include "store/folders/MailStore.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/makers/TemplateMakers.h"
 
 namespace mailer::plugins::mapi {
@@ -86,12 +86,7 @@ private:
                !account->GetRemovalToken().stop_requested();
     }
 
-    Ref<TUser> DefaultAccount() const {
-        for (const Ref<TUser>& account : help_.store->Accounts().All())
-            if (account->Get(AccountProperty::DefaultAccount)) return account;
-        const std::vector<Ref<TUser>> all = help_.store->Accounts().All();
-        return all.size() == 1 ? all.front() : nullptr;
-    }
+    Ref<TUser> DefaultAccount() const { return FindDefaultAccount(help_.store->Accounts()); }
 
     std::shared_ptr<TMAPISession> FindMapiSession() const {
         const std::lock_guard lock(server_.mutex_);
