@@ -57,8 +57,10 @@ void ForgetNumberAndFlags(DataRecord& header);
 
 // Returns the header for the message's record in the data file, without the checksum.
 DataRecord DataRecordOf(const MessageRecord& record, std::uint64_t bodySize);
-// Returns the index texts taken from a newly stored text, plus those of `old` that no text can supply.
-TStringContainer RenewFields(const TStringContainer& old, TStringContainer fresh);
+// Returns the index texts taken from a newly stored text, plus those of `old` that this text cannot supply.
+// `record` is the message's record, whose flags say whether the text is complete.
+TStringContainer RenewFields(const MessageRecord& record, const TStringContainer& old,
+                             TStringContainer fresh);
 // Returns tags in their stored form. Text that is only white space means no tags.
 std::string CleanTags(std::string_view tags);
 

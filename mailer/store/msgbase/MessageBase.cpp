@@ -92,8 +92,12 @@ DataRecord DataRecordOf(const MessageRecord& record, std::uint64_t bodySize) {
             .bodySize = static_cast<std::uint32_t>(bodySize)};
 }
 
-TStringContainer RenewFields(const TStringContainer& old, TStringContainer fresh) {
+TStringContainer RenewFields(const MessageRecord& record, const TStringContainer& old,
+                             TStringContainer fresh) {
     for (const MessageField field : kIndexOnlyFields) SetField(fresh, field, FieldIn(old, field));
+    // The server has named the files of a message that is not here as a whole.
+    if (const auto names = FieldIn(old, MessageField::AttachmentNames); !record.Complete() && !names.empty())
+        SetField(fresh, MessageField::AttachmentNames, names);
     return fresh;
 }
 

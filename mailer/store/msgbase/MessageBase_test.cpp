@@ -386,6 +386,24 @@ TEST_F(MessageBaseTest, SummariesGetTheirTextsLater) {
     EXPECT_EQ(message->record.imapUid, 71u);
 }
 
+TEST_F(MessageBaseTest, KnowsTheFilesOfAMessageWhoseHeaderIsHere) {
+    const std::string header = "Message-ID: <1@x>\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n";
+    const auto parts = [](const std::string& file) {
+        return "--b\r\n\r\nHi\r\n--b\r\nContent-Disposition: attachment; filename=" + file +
+               "\r\n\r\nx\r\n--b--\r\n";
+    };
+    NewMessage summary = NewMessage::FromBytes(header + parts("plan.pdf"));
+    summary.summarySize = 99;
+    ASSERT_TRUE(base.AddMessage(summary));
+    const auto names = [&] { return std::string((*base.GetMessage(1))->Get(MessageField::AttachmentNames)); };
+    ASSERT_TRUE(base.StoreBody(1, NewMessage::FromBytes(header).raw, BodyPart::Header));
+    EXPECT_EQ(names(), "plan.pdf\n");
+    ASSERT_TRUE(base.Repair());
+    EXPECT_EQ(names(), "plan.pdf\n");
+    ASSERT_TRUE(base.StoreBody(1, NewMessage::FromBytes(header + parts("new.pdf")).raw, BodyPart::Whole));
+    EXPECT_EQ(names(), "new.pdf\n");
+}
+
 TEST_F(MessageBaseTest, AnUnlabelledHeaderIsInTheCharsetOfTheText) {
     ASSERT_TRUE(base.AddMessages({{NewMessage::FromBytes(
         "Subject: \xD0\xD2\xC9\xD7\xC5\xD4\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n"

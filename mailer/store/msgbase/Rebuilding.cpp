@@ -300,7 +300,7 @@ private:
             const TStringContainer old = ParseFields(OldFieldsAt(sealed->second)->ToBytes());
             if (kept.inOldIndex ||
                 FieldIn(old, MessageField::MessageId) == FieldIn(fields, MessageField::MessageId))
-                fields = RenewFields(old, std::move(fields));
+                fields = RenewFields(entry->record, old, std::move(fields));
         }
         if (entry->record.imapUid != 0 && FieldIn(fields, MessageField::ServerId).empty())
             SetField(fields, MessageField::ServerId, std::to_string(entry->record.imapUid));

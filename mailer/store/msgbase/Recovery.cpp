@@ -56,7 +56,7 @@ Status TakeNewVersion(OpenFiles& files, int position, MessageRecord record, Inde
     record.flags = (record.flags & ~(MessageFlag::Incomplete | MessageFlag::Damaged)) |
                    (fresh.record.flags & (MessageFlag::Incomplete | MessageFlag::Attachments));
     if (record.Complete()) record.size = fresh.record.size;
-    IndexEntry entry{record, RenewFields(*fields, ParseFields(fresh.fields)).ToBytes()};
+    IndexEntry entry{record, RenewFields(record, *fields, ParseFields(fresh.fields)).ToBytes()};
     if (auto written = files.index->AddFields({&entry, 1}); !written) return written;
     if (auto synced = files.index->Sync(); !synced) return synced;
     const IndexUpdate update{position, entry.record};

@@ -302,7 +302,8 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
             if (!position) return position.error();
             record->dataOffset = *position - files.headerSize;
             KeepMoreRecipients(*oldFields, prepared.fields);
-            entries.push_back({*record, RenewFields(*oldFields, std::move(prepared.fields)).ToBytes()});
+            entries.push_back(
+                {*record, RenewFields(*record, *oldFields, std::move(prepared.fields)).ToBytes()});
             updates.push_back({*at, *record});
             change.changed.push_back(number);
         }
