@@ -1,6 +1,7 @@
 #include "backup/AccountData.h"
 
 #include <algorithm>
+#include <functional>
 #include <set>
 
 #include "backup/archive/BlockStream.h"
@@ -9,6 +10,7 @@
 #include "core/Texts.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
+#include "filters/rules/FilterStorage.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/OldSettings.h"
 #include "store/accounts/ServerLists.h"
@@ -235,6 +237,34 @@ std::string ToArchivedForm(const TUser& account, const DataFile& file, std::stri
     return settings.ToBytes();
 }
 
+std::string AccountRestorer::FollowPath(const std::string& archived) const {
+    for (const auto& [before, now] : renamed)
+        if (const auto followed = filters::ReplaceFolderPath(archived, before, now)) return *followed;
+    return archived;
+}
+
+void AccountRestorer::FollowPathsInRules(AccountFiles& files) {
+    const auto rules = files.find(AccountFilters.plain);
+    const auto staged = renamed.empty() || rules == files.end() ? fs::path() : Stage({*rules});
+    if (!staged || staged->empty()) return;
+    const fs::path file = *staged / AccountFilters.Name(files_.Enciphered());
+    filters::TFilterStorage storage(files_, file, {PathMacros(store_.Context().dataFolder)});
+    Status done = storage.Open();
+    if (done)
+        done = storage.ChangeRules([this](filters::TMessageFilter& rule) {
+            return rule.RenameFolderRefs(std::bind_front(&AccountRestorer::FollowPath, this));
+        });
+    // What is wrong with the file is reported when it is used.
+    if (done) rules->second = files_.Read(file).ValueOr(rules->second);
+}
+
+void AccountRestorer::FollowPathsIn(TDataContainer& bag,
+                                    std::initializer_list<Property<std::string>> paths) const {
+    for (const auto& property : paths)
+        if (const std::string path = bag.Get(property), now = FollowPath(path); now != path)
+            bag.Set(property, now);
+}
+
 Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present) {
     using namespace AccountProperty;
     const SecretBox& box = store_.Context().secrets;
@@ -246,6 +276,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     }
     if (const auto old = files.extract(NameOf(kOldSettings)))
         files.emplace(NameOf(AccountSettings), ReadOldSettings(old.mapped()).ToBytes());
+    FollowPathsInRules(files);
     const auto probe = files.extract(std::string(kKeyProbeEntry));
     const auto file = files.find(AccountSettings.plain);
     if (file == files.end()) return {};
@@ -281,6 +312,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
             lostSecrets_ = true;
         }
     }
+    FollowPathsIn(settings, {DeleteFolderPath, AltDeleteFolderPath});
     settings.Set(AccountProperty::Name, name);
     settings.Set(ExpectsRepeatedMail, true);
     for (const std::uint32_t id : {LastUnmarkedDay.number, MayHaveLostMail.number}) {
@@ -291,7 +323,9 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     for (const Ref<TUser>& other : store_.Accounts().All()) {
         if (other.get() == present) continue;
         if (other->Get(DefaultAccount)) settings.Remove(DefaultAccount.number);
-        if (other->Get(AccountId) == settings.Get(AccountId)) settings.Remove(AccountId.number);
+        if (other->Get(AccountId) == settings.Get(AccountId))
+            present ? CopyProperty(present->GetSettings(), settings, AccountId.number)
+                    : settings.Remove(AccountId.number);
     }
     file->second = settings.ToBytes();
     return {};
@@ -316,6 +350,7 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
     for (TMailFolder* folder : storage.Folders()) {
         TStoredDC& bag = *folder;
         if (origin != Origin::Own) KeepHarmlessProperties(bag);
+        FollowPathsIn(bag, {FolderProperty::DeleteFolderPath, FolderProperty::AltDeleteFolderPath});
         for (const std::uint32_t id : {BaseFolder.number, BaseKilobytes.number, TotalCount.number,
                                        UnreadCount.number, DeletedCount.number})
             bag.Remove(id);
@@ -386,8 +421,10 @@ Status AccountRestorer::Restore(TUser& account, AccountFiles files) {
     done = store_.History(account)->LoadFromFile(files_, account.GetFile(AccountHistories));
     if (done) done = MergeTemplates(account, *staged);
     if (!done || !account.IsRoot()) return done;
-    const auto lines = SplitLines(merged[NameOf(AccountOrder)]);
-    return RestoreOrder(store_, {lines.begin(), lines.end()});
+    std::vector<std::string> order;
+    for (const std::string_view line : SplitLines(merged[NameOf(AccountOrder)]))
+        order.push_back(FollowPath(std::string(line)));
+    return RestoreOrder(store_, order);
 }
 
 Result<std::string> AccountRestorer::ReadList(const DataFile& file, const std::string& archived) {
@@ -402,6 +439,7 @@ Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& li
     TDataContainer values;
     values.AssignProperties(archived);
     if (origin != Origin::Own) KeepHarmlessProperties(values);
+    FollowPathsIn(values, {FolderProperty::DeleteFolderPath, FolderProperty::AltDeleteFolderPath});
     for (const std::uint32_t id : kLocalProperties) CopyProperty(live, values, id);
     if (store_.FindFolderByIds(archived.GetFolderId(), archived.GetUniqueId()))
         for (const std::uint32_t id : {FolderProperty::FolderId.number, FolderProperty::UniqueId.number})

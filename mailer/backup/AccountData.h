@@ -56,6 +56,11 @@ public:
 
     // The origin of the files that follow. The caller has left out those that are not taken from it.
     Origin origin = Origin::Own;
+    // The accounts that have other names here than in the archive of these files: the old and the new path.
+    std::vector<std::pair<std::string, std::string>> renamed;
+
+    // Returns the path that an archived one has here.
+    std::string FollowPath(const std::string& archived) const;
 
     // Creates an account that starts with these files. From the user's own archive, it returns a removed
     // account of that name instead if its files were kept; `isNew` is then false.
@@ -86,6 +91,8 @@ private:
     // Returns this data folder's key if none opens the secret.
     const crypto::SecretBox& FindKeyOf(std::string_view sealed) const;
     Status PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present);
+    void FollowPathsInRules(AccountFiles& files);
+    void FollowPathsIn(TDataContainer& bag, std::initializer_list<Property<std::string>> paths) const;
     Result<std::filesystem::path> Stage(const AccountFiles& files);
     Status CleanTree(const std::filesystem::path& file);
     Status MergeTree(TUser& account, const std::filesystem::path& file);

@@ -5,6 +5,7 @@
 #include <map>
 
 #include "backup/AccountData.h"
+#include "backup/AccountMatcher.h"
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
 #include "backup/ReceivedMail.h"
@@ -184,15 +185,18 @@ void TBackupThread::CollectFolders() {
 Status TBackupThread::ReadBase() {
     if (!request_.base) return {};
     const Archive::Nodes sections = request_.base->Sections();
+    const AccountMatcher accounts(*request_.base, request_.kind == ArchiveKind::Backup);
     if (!sections.complete)
         return Error(ErrorKind::Damaged,
                      FormatText(NamedText::BackupBaseDamaged, request_.base->Path().string()));
     for (const Node& section : sections.nodes) {
         if (!section.Is(Section::kFolders) && !section.Is(Section::kSyncFolders)) continue;
+        const Ref<TUser> account = accounts.Find(store_.Accounts(), section.Text(Key::Account));
+        if (!account) continue;
         for (const Node& folder : request_.base->Children(section).nodes)
             for (const Node& entry : request_.base->Children(folder).nodes)
                 if (entry.Is(Section::kSyncList) || section.Is(Section::kSyncFolders))
-                    known_.emplace(FolderKey(section.Text(Key::Account), folder.Text(Key::Type)), entry);
+                    known_.emplace(FolderKey(account->GetKey(), folder.Text(Key::Type)), entry);
     }
     return CheckStop();
 }
@@ -206,9 +210,13 @@ Status TBackupThread::WriteAll() {
     information.SetFlag(Key::HasOptions, options & Option::Preferences);
     information.SetFlag(Key::HasBooks, options & Option::Books);
     information.SetFlag(Key::HasFolders, options & Option::Folders);
-    std::vector<std::string> keys;
-    for (const Ref<TUser>& account : request_.accounts) keys.push_back(KeyOf(*account));
+    std::vector<std::string> keys, ids;
+    for (const Ref<TUser>& account : request_.accounts) {
+        keys.push_back(KeyOf(*account));
+        ids.push_back(std::to_string(account->Get(AccountProperty::AccountId)));
+    }
     information.SetList(Key::FirstAccount, keys);
+    if (request_.kind == ArchiveKind::Backup) information.SetList(Key::FirstAccountId, ids);
     std::vector<std::string> bookNames;
     for (const auto& book : request_.books) bookNames.push_back(book->Name());
     information.SetList(Key::FirstBook, bookNames);

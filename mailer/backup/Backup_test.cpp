@@ -15,6 +15,7 @@
 #include "backup/archive/BlockStream.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
+#include "filters/rules/FilterStorage.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
@@ -43,7 +44,7 @@ struct Answers : UserPrompts {
     std::vector<std::string> asked;
     std::function<void()> asking = [] {};
     Answer Ask(const Prompt& prompt, bool&) override {
-        asked.push_back(prompt.text);
+        asked.push_back(prompt.details + "\n\n" + prompt.text);
         asking();
         return answer;
     }
@@ -334,6 +335,7 @@ TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
             settings.SetValue(Password.number, Binary{settings.Get(Password)});
         settings.Set(UserName, "\x01open:ann");
         settings.Set(MailServer, server);
+        settings.Remove(AccountId.number); // Otherwise it would be Ann's account.
         Craft(Section::kAccount, server,
               {{std::string(kKeyProbeEntry), probe}, {"Account.CFN", settings.ToBytes()}});
         ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
@@ -346,6 +348,7 @@ TEST_F(Backup, WhoChangesAnArchiveGetsNoPassword) {
     const auto key = crypto::PasswordToken(disk.Path()).Create("theirs", {.logN = 4});
     ASSERT_TRUE(key);
     TDataContainer forged = old.Ann().GetSettings();
+    forged.Remove(AccountId.number);
     forged.Set(MailServer, "evil.example");
     Craft(Section::kAccount, "Forged",
           {{std::string(crypto::kMasterKeyFile), *PlainFiles().Read(disk / crypto::kMasterKeyFile)},
@@ -794,9 +797,8 @@ TEST_F(Backup, OnlyAnArchiveWithoutProofIsAskedAbout) {
         old.prompts.asked.clear();
         EXPECT_TRUE(old.Restore({openBytes(bytes)}).error) << node.EntryName();
         const bool isMessages = isFolder && !node.Is(Section::kSyncList);
-        EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr("Restore the intact rest?")));
-        EXPECT_EQ(Join(old.prompts.asked, "").find("Is this your own backup?") == std::string::npos,
-                  isMessages)
+        EXPECT_THAT(old.prompts.asked, ElementsAre(HasSubstr(isMessages ? "Restore the intact rest?"
+                                                                        : "Is this your own backup?")))
             << node.EntryName();
         changed.insert(node.Is(Section::kSyncList) ? "list" : node.EntryName());
     };
@@ -941,13 +943,14 @@ TEST_F(Backup, NamesInAnArchiveDoNotPoseAsItsQuestion) {
     const Node entry = archive.Children(archive.Sections().nodes.at(0)).nodes.at(0);
     std::string bytes = *old.plain.Read(file);
     bytes[entry.offset + entry.length / 2] ^= 1;
-    fresh.prompts.answer = Answer::Cancel;
+    fresh.prompts.answer = Answer::No;
     EXPECT_TRUE(
         fresh
             .Restore({*Archive::Open(std::make_shared<MemoryFile>(bytes), "a\n\nb.kvk", ArchiveKind::Backup)})
             .error);
-    ASSERT_EQ(fresh.prompts.asked.size(), 1u);
-    const std::string& text = fresh.prompts.asked.at(0);
+    // Each question has its own buttons.
+    ASSERT_THAT(fresh.prompts.asked, ElementsAre(HasSubstr("Is this your own"), HasSubstr("intact rest?")));
+    const std::string text = Join(fresh.prompts.asked, "");
     EXPECT_THAT(text, testing::AllOf(HasSubstr("Account.CFN   This is"), HasSubstr("a  b.kvk")));
     EXPECT_LT(std::ranges::count(text, '\n'), 20);
     EXPECT_LT(text.size(), 2000u);
@@ -1087,6 +1090,7 @@ TEST_F(Backup, ARestoredSecretDoesNotBecomeAProof) {
 
     // An archive that the user believes to be his own makes the program seal the text of a probe.
     TDataContainer forged = old.Ann().GetSettings();
+    forged.Remove(AccountId.number);
     forged.Set(UserName, "\x01open:ann");
     forged.Set(MailServer, "evil.example");
     const std::string probe = *old.secrets.Open(MakeKeyProbe(forged, old.secrets));
@@ -1178,7 +1182,7 @@ TEST_F(Backup, AFailedWriteLeavesOnlyThePreviousArchive) {
 TEST_F(Backup, TheRestOfACutArchiveIsRestoredOnlyOnRequest) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     fs::resize_file(file, old.plain.Read(file)->find("Projects\\Moon") + 200);
-    fresh.prompts.answer = Answer::Cancel;
+    fresh.prompts.answer = Answer::No;
     EXPECT_THAT(fresh.Restore({Open(file)}).error->text, HasSubstr("Ann\\Projects\\Moon"));
     EXPECT_THAT(fresh.store.Accounts().All(), IsEmpty());
     fresh.prompts.answer = Answer::Yes;
@@ -1408,6 +1412,128 @@ TEST_F(Backup, ChecksEndBeforeARestoreLooksAtTheMailHere) {
     EXPECT_THAT(fresh.Restore({Open(file)}), Succeeded());
     EXPECT_EQ(calls, 2);
     EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<2>"));
+}
+
+// Returns the folder that the only rule of an account names.
+std::string FolderOfRule(System& system, TUser& account) {
+    filters::TFilterStorage rules(system.files, account.GetFile(DataFiles::AccountFilters),
+                                  {PathMacros(system.context.dataFolder)});
+    EXPECT_TRUE(rules.Open());
+    std::string found;
+    for (const auto& entry : rules.GetFilterList(filters::RuleSetKind::Incoming).GetEntries())
+        filters::TMessageFilter(*entry.rule).RenameFolderRefs([&](const std::string& path) {
+            return found = path;
+        });
+    return found;
+}
+
+TEST_F(Backup, ARenamedAccountIsRestoredIntoItself) {
+    using namespace AccountProperty;
+    {
+        filters::TFilterStorage rules(old.files, old.Ann().GetFile(DataFiles::AccountFilters),
+                                      {PathMacros(old.context.dataFolder)});
+        ASSERT_TRUE(rules.Open());
+        auto rule = std::make_shared<filters::TMessageFilter>();
+        rule->actions.push_back(
+            {filters::ActionType::Move, filters::StoreSettings{.folder = R"(\\Ann\Moon)"}});
+        filters::TMsgFilterList list;
+        list.Add(rule);
+        ASSERT_TRUE(rules.SetFilterList(filters::RuleSetKind::Incoming, list));
+    }
+    old.Ann().Set(DeleteFolderPath, R"(\\Ann\Gone)");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_THAT(old.BackUp({.target = disk / "mail", .options = Option::Folders}), Succeeded());
+
+    const Ref<TUser> renamed(&old.Ann());
+    ASSERT_TRUE(old.store.RenameAccount(*renamed, "Anna"));
+    const auto inboxOf = [](System& system) {
+        return system.store.FindFolder(R"(\\Anna\Inbox)")->Handle()->OpenBase();
+    };
+    for (const bool isNameTaken : {false, true}) {
+        if (isNameTaken) {
+            ASSERT_TRUE(old.store.AddAccount("Ann"));
+        }
+        for (const fs::path& archive : {file, disk / "mail"}) {
+            std::vector<MessageNumber> numbers;
+            ASSERT_TRUE(inboxOf(old)->ForEach({}, [&](const MessageRow& row) {
+                numbers.push_back(row.Record().number);
+                return true;
+            }));
+            ASSERT_TRUE(inboxOf(old)->DeleteMessages(numbers, true));
+            EXPECT_THAT(MissingAccounts({Open(archive)}, old.store.Accounts()), IsEmpty());
+            ASSERT_THAT(old.Restore({Open(archive)}), Succeeded());
+            EXPECT_EQ(inboxOf(old)->GetCounters()->live, 2);
+        }
+        EXPECT_EQ(old.store.Accounts().All().size(), isNameTaken ? 2u : 1u);
+        EXPECT_EQ(renamed->GetName(), "Anna");
+        EXPECT_EQ(renamed->Get(DeleteFolderPath), R"(\\Anna\Gone)");
+        EXPECT_EQ(FolderOfRule(old, *renamed), R"(\\Anna\Moon)");
+    }
+    EXPECT_THAT(old.List("Inbox"), IsEmpty());
+    EXPECT_FALSE(old.store.FindFolder(R"(\\Ann\Projects)"));
+
+    // An update stores only what its older archive lacks, under whatever name.
+    old.clock.Advance(std::chrono::hours(1));
+    ASSERT_THAT(old.Run<TBackupThread>(
+                    BackupRequest{.target = disk / "update", .accounts = {renamed}, .base = Open(file)}),
+                Succeeded());
+    EXPECT_THAT(*old.plain.Read(disk / "update"), Not(HasSubstr("MESSAGES.KVB")));
+
+    // A new computer gets one account, with its newest name.
+    ASSERT_THAT(fresh.Restore({Open(disk / "update"), Open(file)}), Succeeded());
+    ASSERT_EQ(fresh.store.Accounts().All().size(), 1u);
+    EXPECT_EQ(fresh.store.Accounts().All().front()->GetName(), "Anna");
+    EXPECT_EQ(inboxOf(fresh)->GetCounters()->live, 2);
+    EXPECT_EQ(FolderOfRule(fresh, *fresh.store.Accounts().All().front()), R"(\\Anna\Moon)");
+}
+
+TEST_F(Backup, AnIdCountsOnlyInTheUsersOwnArchive) {
+    using namespace AccountProperty;
+    // It is also in the settings, from which the archives of earlier versions are recognised.
+    TDataContainer settings;
+    settings.Set(AccountId, old.Ann().GetAccountId());
+    Craft(Section::kAccount, "Other", {{"Account.CFN", settings.ToBytes()}});
+    old.prompts.answer = Answer::Yes;
+    EXPECT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_FALSE(old.store.Accounts().FindUser("Other"));
+    old.prompts.answer = Answer::No;
+    EXPECT_THAT(old.Restore({Open(file)}), Succeeded());
+    EXPECT_TRUE(old.store.Accounts().FindUser("Other"));
+    EXPECT_NE(old.store.Accounts().FindUser("Other")->GetAccountId(), old.Ann().GetAccountId());
+}
+
+TEST_F(Backup, AccountsAreNeverMixedUp) {
+    const struct {
+        std::vector<AccountMatcher::Account> archived, present;
+        std::vector<std::string> expected; // the accounts here for the archived ones
+    } cases[] = {{{{"A", 1}, {"B", 2}}, {{"B", 1}, {"A", 2}}, {"B", "A"}},
+                 {{{"A", 1}}, {{"A", 3}}, {"A"}},
+                 {{{"A", 1}, {"B", 2}}, {{"A", 2}}, {"", "A"}},
+                 {{{"A", 1}, {"B", 1}}, {{"B", 1}}, {"", "B"}},
+                 {{{"A", 1}}, {{"B", 1}, {"C", 1}}, {""}},
+                 {{{"A", 1}}, {{"A", 1}, {"C", 1}}, {"A"}}};
+    for (const auto& [archived, present, expected] : cases) {
+        std::vector<std::string> names, ids, found;
+        for (const auto& each : archived) {
+            names.push_back(each.name);
+            ids.push_back(std::to_string(each.id));
+        }
+        const auto target = platform::File::Open(file, platform::OpenMode::Create);
+        ArchiveWriter writer(**target, "");
+        Record information;
+        information.SetList(Key::FirstAccount, names);
+        information.SetList(Key::FirstAccountId, ids);
+        ASSERT_TRUE(writer.Begin(ArchiveKind::Backup, information) && writer.Finish());
+        System here;
+        for (const auto& each : present)
+            (*here.store.AddAccount(each.name))->Set(AccountProperty::AccountId, each.id);
+        const AccountMatcher matcher(Open(file), true);
+        for (const auto& each : archived) {
+            const Ref<TUser> account = matcher.Find(here.store.Accounts(), each.name);
+            found.push_back(account ? account->GetName() : "");
+        }
+        EXPECT_EQ(found, expected);
+    }
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {

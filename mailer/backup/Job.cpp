@@ -1,7 +1,5 @@
 #include "backup/Job.h"
 
-#include <algorithm>
-
 #include "backup/TextNames.h"
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -73,14 +71,6 @@ Status TBckProcessThread::NoteProblem(const std::string& subject, const Status& 
 
 std::string DisplayNameOf(std::string_view accountKey) {
     return accountKey == "\x01" ? GetLng(NamedText::BackupCommonFolders) : std::string(accountKey);
-}
-
-std::string OnOneLine(std::string name, std::size_t mostBytes) {
-    for (const char* separator : {"\u2028", "\u2029", "\u0085"}) name = ReplaceAll(name, separator, " ");
-    std::ranges::replace_if(name, [](unsigned char c) { return c < ' '; }, ' ');
-    if (name.size() <= mostBytes) return name;
-    while (mostBytes > 0 && (name[mostBytes] & 0xC0) == 0x80) --mostBytes;
-    return name.substr(0, mostBytes) + "\u2026";
 }
 
 }

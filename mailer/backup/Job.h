@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "backup/WorkFolder.h"
+#include "core/OneLine.h"
 #include "core/UserPrompts.h"
 #include "core/platform/Thread.h"
 #include "store/config/BackupSources.h"
@@ -103,9 +104,5 @@ private:
 
 // Returns the name under which an account, or the root user, is shown.
 std::string DisplayNameOf(std::string_view accountKey);
-// Returns a name from outside for a question. It must not look like a part of that, nor push it off the
-// screen.
-std::string OnOneLine(std::string name, std::size_t mostBytes = 100);
-inline constexpr std::size_t kMostPathBytes = 300;
 
 }

@@ -135,19 +135,29 @@ bool ChangesContacts(addrbook::AddressBooks& books, const Node& section, std::st
     return report && report->newer > 0;
 }
 
+// Returns changes that can be made one after another, although an account may now have the name of another.
+std::vector<std::pair<std::string, std::string>> OneByOne(
+    const std::vector<std::pair<std::string, std::string>>& renamed) {
+    const bool isTaken = std::ranges::any_of(renamed, [&](const auto& each) {
+        return std::ranges::any_of(
+            renamed, [&](const auto& other) { return FoldCase(each.second) == FoldCase(other.first); });
+    });
+    if (!isTaken) return renamed;
+    std::vector<std::pair<std::string, std::string>> first, second;
+    for (const auto& [before, now] : renamed) {
+        const std::string between = "\\\\\x02" + std::to_string(first.size());
+        first.emplace_back(before, between);
+        second.emplace_back(between, now);
+    }
+    std::ranges::move(second, std::back_inserter(first));
+    return first;
+}
+
 template <class T>
 Status StatusOf(const Result<T>& result) {
     return result ? Status() : result.error();
 }
 
-}
-
-std::vector<std::string> ArchivedAccounts(const std::vector<Archive>& archives) {
-    std::vector<std::string> names;
-    for (const Archive& archive : archives)
-        for (const std::string& name : archive.Information().List(Key::FirstAccount))
-            if (!ContainsName(names, name)) names.push_back(name);
-    return names;
 }
 
 std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vector<Archive>& archives) {
@@ -185,6 +195,8 @@ Status TRestoreThread::Run() {
         damage.push_back(heading + Join(damaged, "\n"));
     }
     Status done = request_.isSync && damage.empty() ? Status() : Confirm(Join(damage, "\n\n"));
+    for (const Archive& archive : request_.archives)
+        matchers_.emplace(&archive, AccountMatcher(archive, OriginOf(archive) == Origin::Own));
     if (done) done = work_->Begin();
     if (done && !request_.isSync) done = OpenOtherSecrets();
     if (done) done = EndChecks();
@@ -222,28 +234,35 @@ Status TRestoreThread::Confirm(const std::string& damage) {
             "\n\u2022 " +
             (proof == Archive::Proof::Changed ? FormatText(NamedText::RestoreChangedArchive, name) : name);
     }
-    if (auto going = CheckStop(); !going || (damage.empty() && asked.empty())) return going;
+    if (auto going = CheckStop(); !going) return going;
 
-    std::vector<std::string> parts;
-    if (!damage.empty()) parts = {damage, GetLng(NamedText::RestoreAskIntactRest)};
-    if (!asked.empty()) parts.push_back(FormatText(NamedText::RestoreAskOwner, names));
+    const std::string unchanged = GetLng(NamedText::RestoreNothingChanged);
+    if (!asked.empty()) {
+        const Status answered = OnMainThread([&]() -> Status {
+            const Answer answer =
+                context_.prompts.Ask({.text = GetLng(NamedText::RestoreAskOwner),
+                                      .buttons = Buttons::YesNoCancel,
+                                      .icon = PromptIcon::Warning,
+                                      .preset = Answer::No,
+                                      .details = FormatText(NamedText::RestoreUnproven, names)});
+            if (answer == Answer::Yes)
+                std::erase_if(strangers_, [&](const Archive* archive) { return asked.contains(archive); });
+            else if (answer == Answer::No)
+                AddNote(FormatText(NamedText::RestoredOnlyMail, names));
+            else
+                return Error(ErrorKind::Cancelled, unchanged);
+            return {};
+        });
+        if (!answered) return answered;
+    }
+    if (damage.empty()) return {};
     return OnMainThread([&]() -> Status {
-        const Answer answer =
-            context_.prompts.Ask({.text = Join(parts, "\n\n"),
-                                  .buttons = asked.empty() ? Buttons::YesNo : Buttons::YesNoCancel,
-                                  .icon = PromptIcon::Warning,
-                                  .preset = Answer::No});
-        if (answer == Answer::Yes) {
-            std::erase_if(strangers_, [&](const Archive* archive) { return asked.contains(archive); });
-            return {};
-        }
-        if (answer == Answer::No && !asked.empty()) {
-            AddNote(FormatText(NamedText::RestoredOnlyMail, names));
-            return {};
-        }
-        const std::string unchanged = GetLng(NamedText::RestoreNothingChanged);
-        return damage.empty() ? Error(ErrorKind::Cancelled, unchanged)
-                              : Error(ErrorKind::Damaged, damage + "\n\n" + unchanged);
+        const Answer answer = context_.prompts.Ask({.text = GetLng(NamedText::RestoreAskIntactRest),
+                                                    .buttons = Buttons::YesNo,
+                                                    .icon = PromptIcon::Warning,
+                                                    .preset = Answer::No,
+                                                    .details = damage});
+        return answer == Answer::Yes ? Status() : Error(ErrorKind::Damaged, damage + "\n\n" + unchanged);
     });
 }
 
@@ -344,6 +363,8 @@ Status TRestoreThread::RestoreAll() {
             membersBefore_.clear();
             newAccounts_.clear();
         }
+        const Status named = OnMainThread([&] { return accounts_.renamed = FindRenamed(archive), Status(); });
+        if (!named) return named;
         if (auto noted = NoteMailBefore(archive); !noted) return noted;
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
@@ -366,11 +387,13 @@ Status TRestoreThread::RestoreAll() {
 
 std::vector<Ref<TUser>> TRestoreThread::ReceivingAccounts() const {
     std::vector<Ref<TUser>> accounts;
-    for (const std::string& name : request_.accounts)
-        if (Ref<TUser> account = store_.Accounts().FindUser(name);
-            account && account->IsAvailable() && !account->IsRoot() &&
-            account->GetProtocol() != MailProtocol::Imap)
-            accounts.push_back(std::move(account));
+    for (const auto& [archive, matcher] : matchers_)
+        for (const AccountMatcher::Account& each : matcher.Accounts())
+            if (Ref<TUser> account = matcher.Find(store_.Accounts(), each.name);
+                ContainsName(request_.accounts, each.name) && account && account->IsAvailable() &&
+                !account->IsRoot() && account->GetProtocol() != MailProtocol::Imap &&
+                std::ranges::count(accounts, account) == 0)
+                accounts.push_back(std::move(account));
     return accounts;
 }
 
@@ -378,7 +401,7 @@ bool TRestoreThread::GetsFolders(const TUser& account) const {
     return std::ranges::any_of(request_.archives, [&](const Archive& archive) {
         return std::ranges::any_of(archive.Sections().nodes, [&](const Node& section) {
             return HoldsFolders(section) && IsWanted(section) &&
-                   FoldCase(section.Text(Key::Account)) == FoldCase(account.GetName());
+                   FindAccount(archive, section).get() == &account;
         });
     });
 }
@@ -441,21 +464,23 @@ Status TRestoreThread::NoteMailBefore(const Archive& archive) {
     mailBefore_ = {};
     if (!(request_.options & Option::Folders)) return {};
     struct ArchivedList {
-        std::string account, path;
+        const Node& section;
+        std::string path;
         Node entry;
     };
     std::vector<ArchivedList> archivedLists;
-    for (const Node& section : archive.Sections().nodes)
+    const Archive::Nodes sections = archive.Sections();
+    for (const Node& section : sections.nodes)
         for (const Node& folder :
              HoldsFolders(section) ? archive.Children(section).nodes : std::vector<Node>())
             for (const Node& entry : archive.Children(folder).nodes)
                 if (entry.Is(Section::kSyncList))
-                    archivedLists.push_back({section.Text(Key::Account), folder.Text(Key::Type), entry});
+                    archivedLists.push_back({section, folder.Text(Key::Type), entry});
     std::map<std::uint32_t, std::vector<Node>> lists; // by folder number
     std::vector<Ref<FolderHandle>> folders;
     const Status found = OnMainThread([&] {
         for (ArchivedList& list : archivedLists)
-            if (const Ref<TUser> account = store_.Accounts().FindUser(list.account))
+            if (const Ref<TUser> account = FindAccount(archive, list.section))
                 if (const TMailFolder* folder = accounts_.FindFolder(*account, list.path))
                     lists[folder->Number()].push_back(std::move(list.entry));
         std::vector<Ref<TUser>> users = store_.Accounts().All();
@@ -568,7 +593,7 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     if (section.Is(Section::kAddress)) return RestoreBook(archive, section);
     if (section.Is(Section::kPreferences) && OriginOf(archive) == Origin::Own) {
         std::vector<std::string> lines = section.List(Key::FirstAccount);
-        for (std::string& line : lines) line.insert(0, "\\\\");
+        for (std::string& line : lines) line = accounts_.FollowPath("\\\\" + line);
         if (auto done = OnMainThread([&] { return RestoreOrder(store_, lines); }); !done) return done;
     }
     const std::vector<Node> children = archive.Children(section).nodes;
@@ -593,13 +618,42 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     return {};
 }
 
-Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Node& section, const AccountFiles& files,
-                                                       bool& usedFiles) {
-    const std::string name = section.Text(Key::Account);
-    if (const Ref<TUser> account = store_.Accounts().FindUser(name)) {
-        if (account->IsAvailable()) return account;
-        return Error(ErrorKind::NoAccess, FormatText(NamedText::BackupAccountUnavailable, name));
+Ref<TUser> TRestoreThread::FindAccount(const Archive& archive, const Node& section) const {
+    return matchers_.at(&archive).Find(store_.Accounts(), section.Text(Key::Account));
+}
+
+std::string TRestoreThread::ChooseName(const Archive& archive, const std::string& archivedName) const {
+    std::string newest = archivedName;
+    if (const std::int64_t id = matchers_.at(&archive).IdOf(archivedName))
+        for (const Archive& each : request_.archives)
+            for (const AccountMatcher::Account& account : matchers_.at(&each).Accounts())
+                if (account.id == id && ContainsName(request_.accounts, account.name)) newest = account.name;
+    std::string name = newest;
+    for (int number = 2; store_.Accounts().FindUser(name); ++number)
+        name = newest + " " + std::to_string(number);
+    return name;
+}
+
+std::vector<std::pair<std::string, std::string>> TRestoreThread::FindRenamed(const Archive& archive) const {
+    std::vector<std::pair<std::string, std::string>> renamed;
+    for (const AccountMatcher::Account& each : matchers_.at(&archive).Accounts()) {
+        const Ref<TUser> account = matchers_.at(&archive).Find(store_.Accounts(), each.name);
+        const std::string now = account ? account->GetName() : ChooseName(archive, each.name);
+        if ((!account || !account->IsRoot()) && now != each.name)
+            renamed.emplace_back("\\\\" + each.name, "\\\\" + now);
     }
+    return renamed;
+}
+
+Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Archive& archive, const Node& section,
+                                                       const AccountFiles& files, bool& usedFiles) {
+    const std::string archivedName = section.Text(Key::Account);
+    if (const Ref<TUser> account = FindAccount(archive, section)) {
+        if (account->IsAvailable()) return account;
+        return Error(ErrorKind::NoAccess,
+                     FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
+    }
+    const std::string name = ChooseName(archive, archivedName);
     const auto protocol = MailProtocol(
         std::clamp<std::int64_t>(section.Number(Key::AccountKind), 0, int(MailProtocol::Social)));
     const auto account = accounts_.Create(name, protocol, files, usedFiles);
@@ -607,6 +661,11 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Node& section, cons
         return Error(account.error().kind,
                      FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + account.error().text);
     Hold(*account);
+    // Other archives may have it under another name.
+    AccountMatcher& matcher = matchers_.at(&archive);
+    if (const std::int64_t id = matcher.IdOf(archivedName); id != 0 && !store_.Accounts().FindUserById(id))
+        (*account)->Set(AccountProperty::AccountId, id);
+    matcher.Assign(archivedName, **account);
     if (usedFiles && files.contains(DataFiles::AccountFolders.plain))
         newAccounts_.insert((*account)->Number());
     return account;
@@ -643,10 +702,10 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     Ref<TUser> receiver; // null if it has no list of received mail
     std::vector<Ref<FolderHandle>> folders;
     const Status done = OnMainThread([&]() -> Status {
-        const Ref<TUser> present = store_.Accounts().FindUser(section.Text(Key::Account));
+        const Ref<TUser> present = FindAccount(archive, section);
         const TDataContainer settingsBefore = present ? present->GetSettings() : TDataContainer();
         bool usedFiles = false;
-        const auto account = FindOrCreateAccount(section, files, usedFiles);
+        const auto account = FindOrCreateAccount(archive, section, files, usedFiles);
         if (!account) return account.error();
         receivedLists_.push_back({&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(),
                                   std::move(archived->lists)});
@@ -668,18 +727,16 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         }
         return restored;
     });
-    return done && receiver ? NoteDeletedMail(*receiver, folders, archive, section) : done;
+    return done && receiver ? NoteDeletedMail(*receiver, folders, archive) : done;
 }
 
 Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                                       const Archive& archive, const Node& section) {
+                                       const Archive& archive) {
     std::optional<AccountLists> own, newest;
     for (const Archive& each : request_.archives) {
         if (OriginOf(each) == Origin::Stranger) continue;
         for (const Node& other : each.Sections().nodes) {
-            if (!other.Is(Section::kAccount) ||
-                FoldCase(other.Text(Key::Account)) != FoldCase(section.Text(Key::Account)))
-                continue;
+            if (!other.Is(Section::kAccount) || FindAccount(each, other).get() != &account) continue;
             auto lists = ReadLists(each, other);
             if (!lists) return {}; // It is reported when its turn comes.
             newest = std::move(*lists);
@@ -751,7 +808,7 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
         if (done) done = unpack(entry);
     if (done) {
         TUnixMsgBase restored(files_, dataFile);
-        done = MergeBase(section, folder, hasData ? &restored : nullptr, states);
+        done = MergeBase(archive, section, folder, hasData ? &restored : nullptr, states);
     }
     std::error_code ignored;
     fs::remove_all(directory, ignored);
@@ -770,10 +827,11 @@ Result<Ref<FolderHandle>> TRestoreThread::MakeFolder(const std::string& path, TU
     return (*folder)->Handle();
 }
 
-Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixMsgBase* restored,
-                                 const std::vector<std::string>& states) {
+Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, const Node& folder,
+                                 TUnixMsgBase* restored, const std::vector<std::string>& states) {
     const std::string path = folder.Text(Key::Type);
     Ref<FolderHandle> target;
+    std::string owner;
     bool isOnServer = false;
     const std::string top = GetLng(NamedText::RestoredFolderName);
     const auto take = [&](Result<Ref<FolderHandle>> folder) {
@@ -782,8 +840,9 @@ Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixM
     };
     Status done = OnMainThread([&]() -> Status {
         bool isNew = false;
-        const auto account = FindOrCreateAccount(section, {}, isNew);
+        const auto account = FindOrCreateAccount(archive, section, {}, isNew);
         if (!account) return account.error();
+        owner = DisplayNameOf((*account)->GetKey());
         const TMailFolder* present = accounts_.FindFolder(**account, path);
         // A new account has the archive's tree, so its mirrors can take the archived messages and their UIDs.
         const bool isNewMirror = present && present->IsImap() && newAccounts_.contains((*account)->Number());
@@ -828,10 +887,7 @@ Status TRestoreThread::MergeBase(const Node& section, const Node& folder, TUnixM
     if (!done || !restored) return done;
     const auto missing = FindMissing(*restored, known);
     if (!missing || missing->empty()) return StatusOf(missing);
-    done = OnMainThread([&] {
-        return take(
-            MakeFolder(top + "\\" + DisplayNameOf(section.Text(Key::Account)) + "\\" + path, store_.Root()));
-    });
+    done = OnMainThread([&] { return take(MakeFolder(top + "\\" + owner + "\\" + path, store_.Root())); });
     if (!done) return done;
     AddNote(FormatText(NamedText::RestoredServerMail, top));
     return MergeInto(*target, restored, states, std::move(known));
@@ -997,7 +1053,8 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
         return {};
     auto bytes = Read(archive, node);
     if (!bytes) return bytes.error();
-    const BackupEntry entry{PlainEntryName(name), std::move(*bytes)};
+    const BackupEntry entry{
+        .name = PlainEntryName(name), .bytes = std::move(*bytes), .renamed = OneByOne(accounts_.renamed)};
     if (source && source->restoreSlowly) return source->restoreSlowly(entry);
     if (source) return OnMainThread([&] { return source->restore(entry); });
     const auto waits = RestorePreferenceFile(store_.Context(), entry);

@@ -7,6 +7,7 @@
 
 #include "addrbook/Import.h"
 #include "backup/AccountData.h"
+#include "backup/AccountMatcher.h"
 #include "backup/Job.h"
 #include "backup/ReceivedMail.h"
 #include "backup/archive/Archive.h"
@@ -17,7 +18,7 @@ namespace mailer::backup {
 struct RestoreRequest {
     std::vector<Archive> archives; // They are restored from the oldest to the newest, strangers' last.
     unsigned options = Option::All;
-    // The archived accounts to restore. Those that do not exist are created.
+    // The names in the archives of the accounts to restore. Those that do not exist are created.
     std::vector<std::string> accounts = {};
     std::optional<std::set<std::string>> folders = {}; // by FolderKey; all if it is not set
     bool isSync = false; // Only what is missing is added, and no message's flags change.
@@ -40,7 +41,8 @@ private:
     // A check that stores mail while folders are merged would store some of it twice.
     Status EndChecks() const;
     Status RestoreAll();
-    // Asks about the damage, and about the archives without proof that hold more than anybody may bring.
+    // Asks whose the archives without proof are, if they hold more than anybody may bring, and then about the
+    // damage.
     Status Confirm(const std::string& damage);
     // Asks for the master passwords with which the secrets in archives of other data folders are sealed.
     Status OpenOtherSecrets();
@@ -72,13 +74,20 @@ private:
     Result<AccountLists> ReadLists(const Archive& archive, const Node& section);
     // Keeps the mail that was deleted before the newest archive from being fetched if the restore is killed.
     Status NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                           const Archive& archive, const Node& section);
+                           const Archive& archive);
     // Main thread.
     std::vector<Ref<FolderHandle>> FoldersOf(const TUser& account) const;
+    // Returns the account here to which a section belongs; null if there is none.
+    Ref<TUser> FindAccount(const Archive& archive, const Node& section) const;
+    // Returns the name for an account that is not here: its newest in the user's own archives, if it is free.
+    std::string ChooseName(const Archive& archive, const std::string& archivedName) const;
+    // Returns the accounts that have other names here, as AccountRestorer::renamed. Main thread.
+    std::vector<std::pair<std::string, std::string>> FindRenamed(const Archive& archive) const;
     // Main thread. Sets `usedFiles` if the account had to be created with them.
-    Result<Ref<TUser>> FindOrCreateAccount(const Node& section, const AccountFiles& files, bool& usedFiles);
+    Result<Ref<TUser>> FindOrCreateAccount(const Archive& archive, const Node& section,
+                                           const AccountFiles& files, bool& usedFiles);
     Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);
-    Status MergeBase(const Node& section, const Node& folder, TUnixMsgBase* restored,
+    Status MergeBase(const Archive& archive, const Node& section, const Node& folder, TUnixMsgBase* restored,
                      const std::vector<std::string>& states);
     // `onServer` is set for a local stand-in of an IMAP folder, and holds the state lines of that folder.
     Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, const std::vector<std::string>& states,
@@ -102,7 +111,8 @@ private:
     RestoreRequest request_;
     AccountRestorer accounts_;
     std::map<const Archive*, Archive::Proof> proofs_;
-    std::set<const Archive*> strangers_; // those without proof that the user has not confirmed
+    std::set<const Archive*> strangers_;                // those without proof that the user has not confirmed
+    std::map<const Archive*, AccountMatcher> matchers_; // set once it is known whose the archives are
     // The digests of the entries that Check has read, except message bases, by their offsets.
     std::map<std::pair<const Archive*, std::uint64_t>, std::string> checked_;
     // The mail that was here before the archive that is being restored.
@@ -132,9 +142,6 @@ private:
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
-
-// Returns the distinct account names in the archives.
-std::vector<std::string> ArchivedAccounts(const std::vector<Archive>& archives);
 
 // Returns the account name and the path of every folder in the archives.
 std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vector<Archive>& archives);

@@ -27,6 +27,9 @@ struct Prompt {
     Answer preset = Answer::Ok; // the button that Enter presses
     std::string checkText;      // the caption of a check box below the text; empty for none
     std::string ownButton;
+    // What the user needs to know for the answer, such as a list. It is above the text, and scrolls if it is
+    // long. The text, which holds the question, is always visible; names from outside in it need OnOneLine.
+    std::string details;
 };
 
 // The interface through which the engine asks the user. The UI's implementation shows the question on the

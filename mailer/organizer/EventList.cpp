@@ -345,7 +345,8 @@ Status TEventList::ImportEvent(const TTimeTemplate& imported) {
     return StoreEvent(event);
 }
 
-Status TEventList::ImportEventsFile(StoredFiles& files, const fs::path& file) {
+Status TEventList::ImportEventsFile(StoredFiles& files, const fs::path& file,
+                                    const std::function<void(TTimeTemplate&)>& adapt) {
     const auto failure = [&file](const Error& error) {
         return Error(error.kind, FormatText(NamedText::SchImportFailed, file.string(), error.text),
                      error.detail);
@@ -356,14 +357,16 @@ Status TEventList::ImportEventsFile(StoredFiles& files, const fs::path& file) {
             return failure(exists.error());
         Storage other(files, file);
         if (const Status loaded = other.Read(); !loaded) return failure(loaded.error());
-        for (const TStoredDC* object : other.Objects()) {
+        for (TStoredDC* object : other.Objects()) {
             const auto hasHandle = [object](const TEventCategory& category) {
                 return FoldCase(category.Get(TEventCategory::kHandle)) ==
                        FoldCase(object->Get(TEventCategory::kHandle));
             };
             Status stored;
             if (object->ClassId() == kEventClassId) {
-                stored = ImportEvent(static_cast<const TTimeTemplate&>(*object));
+                auto& event = static_cast<TTimeTemplate&>(*object);
+                if (adapt) adapt(event);
+                stored = ImportEvent(event);
             } else if (object->ClassId() == TEventTemplate::kClassId) {
                 stored = StoreTemplate(object->Get(TEventTemplate::kRole), *object);
             } else if (std::ranges::none_of(Categories(), hasHandle)) {

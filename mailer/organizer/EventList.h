@@ -93,7 +93,8 @@ public:
 
     // Merges the events, categories and defaults of another events file, and then deletes that file. After an
     // error the file is kept.
-    Status ImportEventsFile(StoredFiles& files, const std::filesystem::path& file);
+    Status ImportEventsFile(StoredFiles& files, const std::filesystem::path& file,
+                            const std::function<void(TTimeTemplate&)>& adapt = {});
     // Keeps a dated copy of the file, drops the oldest copies, and then deletes the events that `isObsolete`
     // names. Does nothing if the file could not be read completely.
     Status PurgeAndBackupEvents(const std::function<bool(const TTimeTemplate&)>& isObsolete);

@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
-#include "core/Unicode.h"
 #include "secure/TextNames.h"
 
 namespace mailer::secure {
@@ -50,16 +50,7 @@ bool HasAddress(const std::vector<std::string>& addresses, std::string_view addr
 
 std::string CleanName(std::string_view name) {
     constexpr std::size_t kMaxName = 160;
-    const std::string whole = CleanUtf8(name);
-    std::string clean;
-    for (std::string_view rest = CutUtf8(whole, kMaxName); !rest.empty();) {
-        const std::string_view before = rest;
-        const char32_t c = TakeCharacter(rest);
-        const bool isControl = c < ' ' || (c >= 0x7F && c < 0xA0) || c == 0x200E || c == 0x200F ||
-                               (c >= 0x2028 && c <= 0x202E) || (c >= 0x2066 && c <= 0x2069);
-        clean += isControl ? " " : before.substr(0, before.size() - rest.size());
-    }
-    return whole.size() > kMaxName ? clean + "…" : clean;
+    return OnOneLine(name, kMaxName);
 }
 
 std::string GroupDigits(std::string_view fingerprint) {

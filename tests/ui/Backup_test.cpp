@@ -138,6 +138,43 @@ TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
 }
 
+TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {
+    const fs::path file = home / "mail.kvk";
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, file.string());
+    for (const char* name : {"Bob", "Cy"}) {
+        const Ref<TUser> account = *services.store.AddAccount(name);
+        ASSERT_TRUE((*services.store.MakeFolder("Inbox", *account))
+                        ->Handle()
+                        ->OpenBase()
+                        ->AddMessage(NewMessage::FromBytes("Subject: one\r\n\r\ntext")));
+    }
+    ASSERT_TRUE(RunAction(options));
+    for (const char* name : {"Bob", "Cy"})
+        ASSERT_TRUE(services.store.RemoveAccount(*services.store.Accounts().FindUser(name),
+                                                 AccountList::Files::Delete));
+    ASSERT_TRUE(services.store.RenameAccount(*ann, "Anna"));
+    WhenOpen("BackupCentre", [](QWidget& centre) {
+        for (int page = 0; page < 2; ++page) {
+            if (page == 1)
+                WhenOpen([](QWidget& bob) {
+                    EXPECT_TRUE(static_cast<QMessageBox&>(bob).text().contains("Bob"));
+                    WhenOpen([](QWidget& cy) {
+                        EXPECT_TRUE(static_cast<QMessageBox&>(cy).text().contains("Cy"));
+                        WindowHand(cy).Click("b2");
+                    });
+                    WindowHand(bob).Click("b1");
+                });
+            WindowHand(centre).Click("bOK");
+        }
+        Close(centre);
+    });
+    EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
+    ASSERT_EQ(services.store.Accounts().All().size(), 2u);
+    EXPECT_EQ(services.store.FindFolder("\\\\Bob\\Inbox")->GetCounts().total, 1);
+    EXPECT_EQ(services.store.FindFolder("\\\\Anna\\Inbox")->GetCounts().total, 1);
+}
+
 // Everything that a backup may bring and that acts, in one program.
 struct ActingData : BackupWindows {
     void SetUp() override {

@@ -54,6 +54,7 @@ enum : std::uint32_t {
     Code = 63, // see Authenticator
     FirstBook = 1100,
     FirstAccount = 5100,
+    FirstAccountId = 9100, // in the order of the names; see AccountProperty::AccountId
 };
 }
 

@@ -13,6 +13,7 @@
 #include "backup/ProgramData.h"
 #include "backup/ui/AutoBackup.h"
 #include "backup/ui/TextNames.h"
+#include "core/DataFiles.h"
 #include "core/Unicode.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/ui/MailService.h"
@@ -122,9 +123,17 @@ std::vector<Ref<TUser>> TBackupCentre::CheckedAccounts() const {
 JobContext TBackupCentre::MakeContext() {
     const Interfaces& interfaces = services_.interfaces;
     std::vector<BackupSource> sources = interfaces.Get<BackupSources>().All();
-    std::ranges::move(StandardSources(services_.store, services_.workplace, services_.config, services_.tags,
-                                      interfaces.Get<addrbook::TMailHistory>()),
-                      std::back_inserter(sources));
+    for (BackupSource& source : StandardSources(services_.store, services_.workplace, services_.config,
+                                                services_.tags, interfaces.Get<addrbook::TMailHistory>())) {
+        if (source.accepts(DataFiles::Config.plain))
+            source.restore = [this, restore = source.restore](const BackupEntry& entry) {
+                Status done = restore(entry);
+                for (const auto& [before, now] : entry.renamed)
+                    if (done) done = AutoBackupSettings::FollowPath(services_, before, now);
+                return done;
+            };
+        sources.push_back(std::move(source));
+    }
     return {services_.store,
             interfaces.Get<addrbook::AddressBooks>(),
             services_.prompts,
@@ -234,8 +243,11 @@ void TBackupCentre::LeaveRestorePage() {
     std::vector<std::string> names = ArchivedAccounts(restorePage_->Archives());
     std::ranges::sort(names, {}, FoldCase);
     const AccountList& accounts = services_.store.Accounts();
-    selection_->Fill(
-        names, [&](const std::string& key) { return accounts.All().empty() || accounts.FindUser(key); });
+    const std::vector<std::string> missing = MissingAccounts(restorePage_->Archives(), accounts);
+    selection_->Fill(names, [&](const std::string& key) {
+        return accounts.All().empty() || std::ranges::count(missing, FoldCase(key), FoldCase) == 0;
+    });
+    restoredAccounts_.clear();
     usesFolderPage_ = false;
     names.empty() ? StartRestore() : Show(State::Selection);
 }
@@ -243,7 +255,12 @@ void TBackupCentre::LeaveRestorePage() {
 void TBackupCentre::LeaveSelection() {
     if (mode_ == Mode::Sync) return ConfirmSyncAccounts();
     if (!selection_->password->Check(Lng(NamedText::PasswordNotProperlyConfirmed))) return;
-    const std::vector<std::string> checked = selection_->Checked();
+    std::vector<std::string> checked = selection_->Checked();
+    if (mode_ == Mode::Restore) {
+        // Before the folders are chosen, because only those of the restored accounts are offered.
+        if (!ConfirmMissingAccounts(checked)) return;
+        restoredAccounts_ = checked;
+    }
     usesFolderPage_ = options_->ChoosesFolders() && !checked.empty();
     if (!usesFolderPage_) {
         if (options_->ChoosesFolders() &&
@@ -282,10 +299,12 @@ void TBackupCentre::StartBackup() {
 
 bool TBackupCentre::ConfirmMissingAccounts(std::vector<std::string>& accounts) {
     const AccountList& present = services_.store.Accounts();
-    bool appliesToAll = present.All().empty() || IsRestricted(services_.interfaces, Restriction::User);
-    Answer answer = present.All().empty() ? Answer::Yes : Answer::No;
-    for (const std::string& name : std::vector(accounts)) {
-        if (present.FindUser(name)) continue;
+    // Otherwise, nothing is restored that belongs to an account.
+    const bool needsAccounts = options_->Options() & (Option::Accounts | Option::Folders);
+    if (present.All().empty() || !needsAccounts) return true;
+    bool appliesToAll = IsRestricted(services_.interfaces, Restriction::User);
+    Answer answer = Answer::No;
+    for (const std::string& name : MissingAccounts(restorePage_->Archives(), present)) {
         if (!appliesToAll)
             answer = ShowConfirmation(this,
                                       {.text = FormatText(NamedText::AskCreateAccount, OnOneLine(name)),
@@ -295,17 +314,17 @@ bool TBackupCentre::ConfirmMissingAccounts(std::vector<std::string>& accounts) {
                                        .checkText = GetLng(NamedText::ApplyAnswerFurther)},
                                       &appliesToAll);
         if (answer == Answer::Cancel) return false;
-        if (answer == Answer::No) std::erase(accounts, name);
+        std::erase_if(accounts, [&](const auto& each) { return FoldCase(each) == FoldCase(name); });
+        if (answer == Answer::Yes) accounts.push_back(name);
     }
     return true;
 }
 
 void TBackupCentre::StartRestore() {
-    RestoreRequest request{.archives = restorePage_->Archives(),
-                           .options = options_->Options(),
-                           .accounts = selection_->Checked()};
+    RestoreRequest request{
+        .archives = restorePage_->Archives(), .options = options_->Options(), .accounts = restoredAccounts_};
     if (usesFolderPage_) request.folders = folders_->GetKeys();
-    if (ConfirmMissingAccounts(request.accounts)) Run(std::move(request));
+    Run(std::move(request));
 }
 
 void TBackupCentre::Run(BackupRequest request, Done done) {

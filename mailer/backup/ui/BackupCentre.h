@@ -61,7 +61,8 @@ private:
     void LeaveSelection();
     void StartBackup();
     void StartRestore();
-    // Removes the missing accounts that are not to be created. Returns false if the user cancels.
+    // Asks about each archived account that is missing here, and adds it or removes it. Returns false if the
+    // user cancels.
     bool ConfirmMissingAccounts(std::vector<std::string>& accounts);
 
     // BackupCentreSync.cpp
@@ -79,6 +80,7 @@ private:
     const Mode mode_;
     State state_ = State::First;
     bool usesFolderPage_ = false, isCancelling_ = false;
+    std::vector<std::string> restoredAccounts_; // their names in the archives
     Done unattended_;
 
     QStackedWidget* pages_;

@@ -155,8 +155,10 @@ Status BackupFeature::RestoreAfterQuestion(const fs::path& file) {
     const auto archive = OpenArchive(file, owner);
     if (!archive) return archive.error().kind == ErrorKind::Cancelled ? Status() : archive.error();
     std::vector<std::string> replaced;
-    for (const std::string& name : ArchivedAccounts({*archive}))
-        if (services_.store.Accounts().FindUser(name)) replaced.push_back(OnOneLine(DisplayNameOf(name)));
+    const AccountMatcher matcher(*archive, true);
+    for (const AccountMatcher::Account& each : matcher.Accounts())
+        if (const Ref<TUser> account = matcher.Find(services_.store.Accounts(), each.name))
+            replaced.push_back(DisplayNameOf(account->GetKey()));
     std::string question = FormatText(NamedText::RestoreQuestion, OnOneLine(file.string(), kMostPathBytes));
     if (!replaced.empty())
         question += "\n\n" + FormatText(NamedText::RestoreReplacesAccounts, Join(replaced, ", "));

@@ -19,6 +19,9 @@ struct BackupEntry {
     std::string bytes;
     // Set by `save` in place of the bytes if the data cannot be read. The backup then finishes with errors.
     std::string problem = {};
+    // Set for `restore`: the accounts that have other names here than in the archive, as changes of paths
+    // like those of MailStore::WatchPaths. They must be made one after another.
+    std::vector<std::pair<std::string, std::string>> renamed = {};
 };
 
 // An import's directory in the data folder. What is left of it is removed at the next start.

@@ -9,6 +9,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
 #include <QPushButton>
@@ -75,6 +76,36 @@ TEST(MessageBoxes, AnswersAndCheckBox) {
     }
     SetMessageBoxSounds({});
     EXPECT_EQ(warnings, std::ssize(cases));
+}
+
+// Whoever has written the details must not be able to push the question out of sight.
+TEST(MessageBoxes, LongDetailsLeaveTheQuestionOnTheScreen) {
+    const std::string question = "Are you sure?", long_ = std::string(3000, '\n') + std::string(900, 'x');
+    const struct {
+        std::string text, details, checkText;
+    } cases[] = {{question, long_, "Always"},
+                 {question, "short", ""},
+                 {QString("Many words. ").repeated(400).toStdString() + question, long_, "Always"},
+                 {long_ + "\n\n" + question, "", ""}};
+    for (const auto& [text, details, checkText] : cases) {
+        WhenOpen([&](QWidget& box) {
+            EXPECT_LT(box.height(), box.screen()->availableSize().height());
+            auto* label = box.findChild<QLabel*>("qt_msgbox_label");
+            const QRegion shown = label->visibleRegion();
+            const auto* button = box.findChild<QAbstractButton*>("b2");
+            // The last line is shown, above the buttons.
+            EXPECT_TRUE(shown.contains(QPoint(5, label->height() - 3))) << text.size();
+            EXPECT_LT(label->mapTo(&box, QPoint(0, label->height() - 1)).y(),
+                      button->mapTo(&box, QPoint()).y());
+            EXPECT_TRUE(box.rect().contains(
+                button->geometry().translated(button->parentWidget()->mapTo(&box, QPoint()))));
+            const auto* above = box.findChild<QLabel*>("lDetails");
+            EXPECT_TRUE(!above || above->visibleRegion().contains(QPoint(1, 1)));
+            QTest::keyClick(&box, Qt::Key_Escape);
+        });
+        ShowConfirmation(
+            nullptr, {.text = text, .buttons = Buttons::YesNo, .checkText = checkText, .details = details});
+    }
 }
 
 TEST(MessageBoxes, ALongListLeavesTheButtonsOnTheScreen) {

@@ -2,15 +2,17 @@
 
 #include <QApplication>
 #include <QCheckBox>
+#include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QLabel>
-#include <QLayout>
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
 #include <QScreen>
 #include <QScrollArea>
 #include <QScrollBar>
+#include <QStyle>
+#include <QVBoxLayout>
 #include <algorithm>
 #include <optional>
 #include <utility>
@@ -93,20 +95,67 @@ protected:
     void closeEvent(QCloseEvent* event) override { QDialog::closeEvent(event); }
 };
 
-// Otherwise the buttons below a long list would be outside the screen. Call this when the box is complete.
-void ScrollLongText(QMessageBox& box) {
-    auto* label = box.findChild<QLabel*>(QStringLiteral("qt_msgbox_label"));
-    if (!label) return;
-    const QSize limit = box.screen()->availableSize() / 2;
-    const int width = std::min(label->sizeHint().width(), limit.width());
-    const QRect text = label->fontMetrics().boundingRect(0, 0, width, 0, Qt::TextWordWrap, label->text());
-    if (text.height() <= limit.height()) return;
+// Shows only a part of a long text, of this size.
+QScrollArea* MakeScrollable(QLabel* text, int width, int height) {
     auto* area = new QScrollArea;
-    delete box.layout()->replaceWidget(label, area);
     area->setFrameShape(QFrame::NoFrame);
     area->setWidgetResizable(true);
-    area->setWidget(label);
-    area->setMinimumSize(width + area->verticalScrollBar()->sizeHint().width(), limit.height());
+    area->setWidget(text);
+    area->setMinimumSize(width + area->verticalScrollBar()->sizeHint().width(), height);
+    area->setMaximumHeight(height);
+    return area;
+}
+
+// Puts the details above the text of a box that is complete otherwise. Whatever they contain, the text and
+// the buttons below stay on the screen.
+void ArrangeText(QMessageBox& box, const QString& details) {
+    auto* label = box.findChild<QLabel*>(QStringLiteral("qt_msgbox_label"));
+    auto* buttons = box.findChild<QDialogButtonBox*>();
+    if (!label || !buttons) return;
+    const QFontMetrics metrics = label->fontMetrics();
+    const QSize space = box.screen()->availableSize();
+    const auto sizeOf = [&](const QString& text, int width) {
+        return text.isEmpty() ? QSize() : metrics.boundingRect(0, 0, width, 0, Qt::TextWordWrap, text).size();
+    };
+    const int widest = space.width() / 2;
+    const int width =
+        std::min(std::max(sizeOf(label->text(), widest).width(), sizeOf(details, widest).width()), widest);
+    const int textHeight = sizeOf(label->text(), width).height(),
+              detailsHeight = sizeOf(details, width).height(), line = metrics.lineSpacing();
+
+    int free = space.height() - box.style()->pixelMetric(QStyle::PM_TitleBarHeight) -
+               buttons->sizeHint().height() - 6 * line;
+    if (box.checkBox()) free -= box.checkBox()->sizeHint().height() + line;
+    const int leastDetails = std::min(detailsHeight, 4 * line);
+    const int shownText = std::max(std::min(textHeight, free - leastDetails), line);
+    const int shownDetails = std::min(detailsHeight, std::max(free - shownText, line));
+    if (details.isEmpty() && shownText == textHeight) return;
+
+    auto* column = new QWidget;
+    delete box.layout()->replaceWidget(label, column);
+    auto* rows = new QVBoxLayout(column);
+    rows->setContentsMargins(0, 0, 0, 0);
+    rows->setSpacing(line);
+    if (!details.isEmpty()) {
+        auto* above = new QLabel(details);
+        above->setObjectName("lDetails");
+        above->setTextFormat(Qt::PlainText);
+        above->setTextInteractionFlags(label->textInteractionFlags());
+        above->setWordWrap(true);
+        above->setAlignment(Qt::AlignTop | Qt::AlignLeft);
+        if (shownDetails < detailsHeight)
+            rows->addWidget(MakeScrollable(above, width, shownDetails));
+        else
+            rows->addWidget(above);
+        column->setMinimumWidth(width);
+    }
+    if (shownText == textHeight) return rows->addWidget(label);
+    QScrollArea* area = MakeScrollable(label, width, shownText);
+    rows->addWidget(area);
+    // The question is at the end. A message is read from its beginning.
+    if (buttons->buttons().size() > 1)
+        QObject::connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, area->verticalScrollBar(),
+                         [bar = area->verticalScrollBar()](int, int last) { bar->setValue(last); });
 }
 
 }
@@ -153,7 +202,7 @@ Answer ShowConfirmation(QWidget* owner, const Prompt& question, bool* checked) {
         box->setCheckBox(check);
     }
 
-    ScrollLongText(*box);
+    ArrangeText(*box, QString::fromStdString(question.details));
     if (playSound) playSound(question.icon);
     box->exec();
     if (!box) return Answer::Cancel;

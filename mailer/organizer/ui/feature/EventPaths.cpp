@@ -54,11 +54,13 @@ bool EventPaths::FollowActions(TTimeTemplate& event, std::string_view oldPath,
     return isChanged;
 }
 
+bool EventPaths::FollowIn(TTimeTemplate& event, std::string_view oldPath, std::string_view newPath) const {
+    const bool hasLinks = FollowLinks(event, oldPath, newPath);
+    return FollowActions(event, oldPath, newPath) || hasLinks;
+}
+
 void EventPaths::FollowPath(std::string_view oldPath, std::string_view newPath) {
-    const auto follow = [&](TTimeTemplate& event) {
-        const bool hasLinks = FollowLinks(event, oldPath, newPath);
-        return FollowActions(event, oldPath, newPath) || hasLinks;
-    };
+    const auto follow = [&](TTimeTemplate& event) { return FollowIn(event, oldPath, newPath); };
     for (const EventPtr& event : events_.Events()) {
         TTimeTemplate copy = *event;
         if (!follow(copy)) continue;

@@ -12,6 +12,9 @@ public:
     // All arguments must outlive this object.
     EventPaths(TEventList& events, const ActionClasses& classes, MailStore& store);
 
+    // Brings one event up to date. Returns whether it has changed.
+    bool FollowIn(TTimeTemplate& event, std::string_view oldPath, std::string_view newPath) const;
+
 private:
     void FollowPath(std::string_view oldPath, std::string_view newPath);
     // Return whether they changed something.

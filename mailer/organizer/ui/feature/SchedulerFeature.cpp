@@ -32,17 +32,20 @@ namespace mailer::organizer {
 
 namespace {
 
-BackupSource MakeBackupSource(TEventList& events, StoredFiles& files) {
+BackupSource MakeBackupSource(TEventList& events, StoredFiles& files, const EventPaths& paths) {
     const auto save = [&events, &files]() -> Result<std::vector<BackupEntry>> {
         if (const Status opened = events.Open(); !opened) return opened.error();
         Result<std::string> bytes = files.Read(events.Path());
         if (!bytes) return bytes.error();
         return std::vector<BackupEntry>{{std::string(DataFiles::Events.plain), std::move(*bytes)}};
     };
-    const auto restore = [&events, &files](const BackupEntry& entry) {
+    const auto restore = [&events, &files, &paths](const BackupEntry& entry) {
         const std::filesystem::path file = events.Path().string() + ".restored";
         const Status written = files.Replace(file, entry.bytes, platform::Previous::Drop);
-        return written ? events.ImportEventsFile(files, file) : written;
+        const auto follow = [&](TTimeTemplate& event) {
+            for (const auto& [before, now] : entry.renamed) paths.FollowIn(event, before, now);
+        };
+        return written ? events.ImportEventsFile(files, file, follow) : written;
     };
     return {.save = save,
             .accepts = [](std::string_view name) { return EqualNoCase(name, DataFiles::Events.plain); },
@@ -93,7 +96,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
         interfaces.Provide<filters::SchedulerActionWindows>(reminders_),
         reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
     if (auto* sources = interfaces.Find<BackupSources>())
-        offers_.push_back(sources->Add(MakeBackupSource(events_, services.files)));
+        offers_.push_back(sources->Add(MakeBackupSource(events_, services.files, paths_)));
 }
 
 SchedulerFeature::~SchedulerFeature() {
