@@ -11,6 +11,7 @@
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/StoredFiles.h"
 #include "core/tasks/RunInBackground.h"
 #include "editor/CopyMessages.h"
@@ -395,7 +396,7 @@ void AttachmentPane::RunAttachmentAction(TProperty& command) {
 void AttachmentPane::RemoveSelected(TProperty&) {
     for (const Ref<TAttach>& part : Selected()) {
         Prompt question;
-        question.text = FormatText(NamedText::EdRemoveAttachment, part->fileName);
+        question.text = FormatText(NamedText::EdRemoveAttachment, OnOneLine(part->fileName));
         question.buttons = Buttons::YesNo;
         question.icon = PromptIcon::Question;
         question.preset = Answer::No;

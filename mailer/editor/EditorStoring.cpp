@@ -7,6 +7,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/tasks/RunInBackground.h"
 #include "editctl/profiles/ViewProfiles.h"
 #include "editor/AttachmentPane.h"
@@ -242,10 +243,11 @@ void EditorStoring::Dispatch(Purpose purpose) {
     if (!CheckHeader(editor_.GetDraft())) return;
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
-    if (const QStringList missing = editor_.Body().GetMissingPictures();
-        !missing.isEmpty() &&
-        !AskToConfirm(&editor_, FormatText(NamedText::EdPicturesMissing, missing.join(u'\n').toStdString()),
-                      Buttons::YesNo, Answer::No))
+    std::string missing;
+    for (const QString& picture : editor_.Body().GetMissingPictures())
+        missing += "\n" + OnOneLine(picture.toStdString(), kMostPathBytes);
+    if (!missing.empty() && !AskToConfirm(&editor_, GetLng(NamedText::EdAskWithoutPictures), Buttons::YesNo,
+                                          Answer::No, GetLng(NamedText::EdPicturesMissing) + missing))
         return;
 
     const Draft draft = editor_.GetDraft();

@@ -8,6 +8,7 @@
 #include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "core/tasks/RunInBackground.h"
 #include "editor/AttachmentPane.h"
@@ -290,10 +291,10 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
         if (!IsReply(wish.response) || wish.quickReply || window->isHidden() || !isStill(repliesTo)) continue;
         const Ref<TMailMessage> entry = IndexEntryOf(Locate(message));
         const QPointer<TMsgEditor> existing = window.get();
-        if (!entry ||
-            AskToConfirm(ActiveOwner(),
-                         FormatText(Text::TheMessageFromWithSubject, entry->SenderName(), entry->Subject()),
-                         Buttons::YesNo, Answer::No))
+        if (!entry || AskToConfirm(ActiveOwner(),
+                                   FormatText(Text::TheMessageFromWithSubject, OnOneLine(entry->SenderName()),
+                                              OnOneLine(entry->Subject())),
+                                   Buttons::YesNo, Answer::No))
             return false;
         if (existing && !existing->IsFinished()) existing->Activate();
         return true;
@@ -588,8 +589,8 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         if (!request || original->isOurs) return;
         const bool isAsked = asks || request->needsConsent;
         const std::string question =
-            FormatText(NamedText::MlMessageConfirmation, request->recipients.ToText(),
-                       original->GetHeaderText("Subject"));
+            FormatText(NamedText::MlMessageConfirmation, WholeOnOneLine(request->recipients.ToText()),
+                       OnOneLine(original->GetHeaderText("Subject")));
         if (isAsked && !AskToConfirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
         const GuessedAccount guessed = AccountOf(message);
         ChosenAccounts chosen;

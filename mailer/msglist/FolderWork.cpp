@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/CountText.h"
+#include "core/OneLine.h"
 #include "imap/folders/ImapFolder.h"
 #include "msglist/TextNames.h"
 #include "msglist/selector/NewFolder.h"
@@ -46,11 +47,11 @@ bool HoldsOnlyViews(const TMailFolder& folder) {
 }
 
 std::optional<Deletion> AskAboutView(UserPrompts& prompts, const TMailFolder& folder) {
-    const Answer answer =
-        prompts.Ask({.text = FormatText(Text::OKToDeleteTheVirtual, folder.GetDisplayPath()),
-                     .buttons = Buttons::YesNo,
-                     .icon = PromptIcon::Question,
-                     .preset = Answer::No});
+    const Answer answer = prompts.Ask(
+        {.text = FormatText(Text::OKToDeleteTheVirtual, OnOneLine(folder.GetDisplayPath(), kMostPathBytes)),
+         .buttons = Buttons::YesNo,
+         .icon = PromptIcon::Question,
+         .preset = Answer::No});
     return answer == Answer::Yes ? std::optional(Deletion::Wipe) : std::nullopt;
 }
 
@@ -60,8 +61,8 @@ std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& f
         folder.Subfolders().empty() ? NamedText::FolderHoldsCount : NamedText::FolderAndBelowHoldCount;
     ChoiceQuestion question{.name = "DelFolderConfirm",
                             .caption = Lng(NamedText::DeleteFolderCaption),
-                            .text = Lng(NamedText::AskDeleteFolder, folder.GetDisplayName()) + "\n\n" +
-                                    Lng(count, MessageCountText(messages))};
+                            .text = Lng(NamedText::AskDeleteFolder, OnOneLine(folder.GetDisplayName())) +
+                                    "\n\n" + Lng(count, MessageCountText(messages))};
     if (!rules.empty()) question.text += "\n\n" + Lng(NamedText::FolderUsedByRules, NameSome(rules));
     std::vector<Deletion> ways;
     const auto offer = [&](Deletion way, TextId caption) {
@@ -137,10 +138,10 @@ void FolderWork::MarkRead(TMailFolder& folder) {
                                                   settings);
     };
     Actions alone = create(isAccount), all = offersSubfolders ? create(true) : alone;
-    const bool wanted =
-        isAccount ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
-                  : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
-                                      {folder.GetDisplayName()}, offersSubfolders ? &subfolders : nullptr);
+    const bool wanted = isAccount ? questions.Confirm(Confirmation::MarkAccountRead, Buttons::YesNo)
+                                  : questions.Confirm(Confirmation::MarkFolderRead, Buttons::OkCancel,
+                                                      {OnOneLine(folder.GetDisplayName())},
+                                                      offersSubfolders ? &subfolders : nullptr);
     if (!wanted) return;
     services_.settings.Set<"Mark Subfolders As Read">(subfolders);
     if (!services_.store.FindFolderByNumber(number)) return;
@@ -155,19 +156,21 @@ void FolderWork::Empty(TMailFolder& folder) {
     const std::uint32_t number = folder.Number();
     const QString count = Lng(NamedText::FolderHoldsCount, MessageCountText(folder.GetCounts().total));
     const TMailFolder* target = folder.GetDeleteTarget(false).folder;
-    const std::string where = IsInTrash(folder) ? std::string()
-                              : target ? ' ' + FormatText(NamedText::DuplicatesGoTo, target->GetDisplayName())
-                                       : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
+    const std::string where =
+        IsInTrash(folder) ? std::string()
+        : target          ? ' ' + FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
+                          : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
     // What arrives while the question is open stays. A virtual folder lists its messages right here.
     const std::string_view job =
         folder.GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty;
     Actions actions = services_.jobs.CreateFolderActions(
         job, {&folder}, false, {.newest = services_.jobs.NoteNewest(folder, false)});
-    const Answer answer = services_.prompts.Ask(
-        {.text = FormatText(question, folder.GetDisplayName()) + "\n\n" + count.toStdString() + where,
-         .buttons = Buttons::OkCancel,
-         .icon = PromptIcon::Warning,
-         .preset = Answer::Cancel});
+    const Answer answer =
+        services_.prompts.Ask({.text = FormatText(question, OnOneLine(folder.GetDisplayName())) + "\n\n" +
+                                       count.toStdString() + where,
+                               .buttons = Buttons::OkCancel,
+                               .icon = PromptIcon::Warning,
+                               .preset = Answer::Cancel});
     if (answer != Answer::Ok || !services_.store.FindFolderByNumber(number)) return;
     Start(std::move(actions), [this, job](const FolderJobResult& result) { ShowResult(job, result); });
 }
@@ -181,15 +184,16 @@ void FolderWork::RemoveDuplicates(TMailFolder& folder) {
               const TMailFolder* target = searched->GetDeleteTarget(searched->PurgesByAlternative()).folder;
               const std::string count =
                   MessageCountText(static_cast<std::int64_t>(result.duplicates)).toStdString();
-              const std::string where = target
-                                            ? FormatText(NamedText::DuplicatesGoTo, target->GetDisplayName())
-                                            : GetLng(NamedText::DuplicatesAreDeleted);
-              const Answer answer = services_.prompts.Ask(
-                  {.text = FormatText(NamedText::AskRemoveDuplicates, count, searched->GetDisplayName()) +
-                           "\n\n" + where,
-                   .buttons = Buttons::OkCancel,
-                   .icon = PromptIcon::Question,
-                   .preset = Answer::Cancel});
+              const std::string where =
+                  target ? FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
+                         : GetLng(NamedText::DuplicatesAreDeleted);
+              const Answer answer =
+                  services_.prompts.Ask({.text = FormatText(NamedText::AskRemoveDuplicates, count,
+                                                            OnOneLine(searched->GetDisplayName())) +
+                                                 "\n\n" + where,
+                                         .buttons = Buttons::OkCancel,
+                                         .icon = PromptIcon::Question,
+                                         .preset = Answer::Cancel});
               if (answer != Answer::Ok) return;
               if (TMailFolder* chosen = services_.store.FindFolderByNumber(number))
                   Run(FolderJob::kUndupe, *chosen);
@@ -230,7 +234,7 @@ void FolderWork::Delete(TMailFolder& folder) {
     if (!available && !folder.IsImap()) {
         const std::uint32_t number = folder.Number();
         Prompt question{.text = available.error().text + "\n\n" +
-                                FormatText(NamedText::AskForgetFolder, folder.GetDisplayName()),
+                                FormatText(NamedText::AskForgetFolder, OnOneLine(folder.GetDisplayName())),
                         .buttons = Buttons::YesNo,
                         .icon = PromptIcon::Warning,
                         .preset = Answer::No};
@@ -248,7 +252,7 @@ void FolderWork::Delete(TMailFolder& folder) {
 }
 
 void FolderWork::Ask(TMailFolder& folder, const Content& content) {
-    const std::string name = folder.GetDisplayName();
+    const std::string name = OnOneLine(folder.GetDisplayName());
     if (content.parked > 0)
         return ShowMessage(owner_, QString::fromStdString(FormatText(NamedText::FolderHoldsParked, name)),
                            PromptIcon::Error);
@@ -303,7 +307,8 @@ bool FolderWork::IsMovingMail(TMailFolder& folder) {
     for (const TMailFolder* each : folder.Tree().All())
         if (each->IsSelfOrBelow(folder)) numbers.insert(each->Number());
     if (!HasRunningMoves(numbers)) return false;
-    ShowMessage(owner_, Lng(NamedText::FolderMovesMail, folder.GetDisplayName()), PromptIcon::Warning);
+    ShowMessage(owner_, Lng(NamedText::FolderMovesMail, OnOneLine(folder.GetDisplayName())),
+                PromptIcon::Warning);
     return true;
 }
 

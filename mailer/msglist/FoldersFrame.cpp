@@ -10,6 +10,7 @@
 #include <QVBoxLayout>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "msglist/AddressHistoryTab.h"
 #include "msglist/FolderSetDialogs.h"
@@ -468,7 +469,7 @@ void TFoldersFrame::EditFavouriteSet() {
 
 void TFoldersFrame::DeleteFavouriteSet() {
     TFavouriteFolderHandler* set = CurrentFavourites();
-    if (set && Confirm(this, FormatText(NamedText::AskDeleteFavouriteSet, set->GetCaption())))
+    if (set && Confirm(this, FormatText(NamedText::AskDeleteFavouriteSet, OnOneLine(set->GetCaption()))))
         DeleteSet(*set);
 }
 
@@ -477,7 +478,7 @@ void TFoldersFrame::RemoveSelectedFavourite() {
     const NodeData row = tree_->GetFocusedData();
     if (!set || !HasSelectedRow()) return;
     const std::string name = tree_->Columns().GetText(kNoNode, row, FolderColumn::Name).toStdString();
-    if (!Confirm(this, FormatText(NamedText::AskRemoveFavourite, name))) return;
+    if (!Confirm(this, FormatText(NamedText::AskRemoveFavourite, OnOneLine(name)))) return;
     std::vector<TFavouriteFolderHandler::Member> members = set->GetAllMembers();
     std::erase(members, MemberOf(row));
     set->SetAllMembers(members);

@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <span>
 
+#include "core/OneLine.h"
 #include "message/content/ContentLoader.h"
 #include "message/text/Links.h"
 #include "message/text/Url.h"
@@ -439,12 +440,12 @@ void ViewerCommands::Zoom(TProperty& command) {
 void ViewerCommands::ShowSource(TProperty&) {
     frame_.WithContent([this](const TMsgContent& shown) {
         const Ref<const TMsgContent> content(&shown);
-        const Prompt question{
-            .text = FormatText(Text::TheMessageFromWithSubjectContains, content->GetHeaderText("From"),
-                               content->GetHeaderText("Subject")),
-            .buttons = Buttons::YesNo,
-            .icon = PromptIcon::Question,
-            .preset = Answer::Yes};
+        const Prompt question{.text = FormatText(Text::TheMessageFromWithSubjectContains,
+                                                 OnOneLine(content->GetHeaderText("From")),
+                                                 OnOneLine(content->GetHeaderText("Subject"))),
+                              .buttons = Buttons::YesNo,
+                              .icon = PromptIcon::Question,
+                              .preset = Answer::Yes};
         if (!content->folder || content->record.Complete() ||
             ShowConfirmation(&frame_, question) != Answer::Yes)
             return (new TMsgSrcView(services_, *content))->show();

@@ -471,7 +471,7 @@ TEST_F(FolderTools, MaintenanceReportsWhatItDid) {
         for (const char* box : {"cbCheckIntegrity", "cbKillDupes", "cbCompress"})
             dialog.findChild<QCheckBox*>(box)->click();
         WhenOpen([](QWidget& question) {
-            EXPECT_TRUE(static_cast<QMessageBox&>(question).text().contains("Work: 1"));
+            EXPECT_TRUE(question.findChild<QLabel*>("lDetails")->text().contains("Work: 1"));
             WindowHand(question).Click("b1");
         });
         WindowHand(dialog).Click("bStart");

@@ -7,6 +7,7 @@
 #include "app/switches/TextNames.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/text/MailLinkFiles.h"
 #include "store/folders/MailStore.h"
@@ -30,7 +31,7 @@ std::string PathToShow(const fs::path& path) {
     std::u32string text = QString::fromStdString(path).toStdU32String();
     for (char32_t& c : text)
         if (!QChar::isPrint(c)) c = QChar::ReplacementCharacter;
-    return QString::fromStdU32String(text).toStdString();
+    return WholeOnOneLine(QString::fromStdU32String(text).toStdString());
 }
 
 // A mail link from another program may name files to attach. Links on web pages arrive in the same way, so
@@ -38,14 +39,16 @@ std::string PathToShow(const fs::path& path) {
 void ComposeWithFiles(Services& services, CommandLine& line, const TURLMailTo& link,
                       const std::vector<std::string>& files) {
     ComposeRequest request = RequestOfLink(link, 0);
-    std::string question = GetLng(NamedText::SwitchAttachFiles) + "\r";
+    std::vector<std::string> shown;
     for (const std::string& file : files) {
         std::error_code ignored;
         const fs::path named = line.ResolvePath(file), target = fs::canonical(named, ignored);
         request.files.push_back(target.empty() ? named : target);
-        question += "\r" + PathToShow(request.files.back());
+        shown.push_back(PathToShow(request.files.back()));
     }
-    if (!AskToConfirm(&services.window.Widget(), question, Buttons::YesNo, Answer::No)) request.files.clear();
+    if (!AskToConfirm(&services.window.Widget(), GetLng(NamedText::SwitchAttachFiles), Buttons::YesNo,
+                      Answer::No, Join(shown, "\n")))
+        request.files.clear();
     if (auto* editors = services.interfaces.Find<MessageEditors>()) editors->Compose(request);
 }
 

@@ -9,6 +9,7 @@
 #include "cardfile/ListStore.h"
 #include "cardfile/ui/Controls.h"
 #include "cardfile/ui/FormSupport.h"
+#include "core/OneLine.h"
 #include "html/view/ViewerCss.h"
 #include "store/accounts/Account.h"
 #include "store/config/ConfigDB.h"
@@ -35,11 +36,12 @@ std::optional<std::vector<TListData>> ChooseLists(QWidget* owner, const TListDat
                  ++number)
                 stored.key.name = name + " (" + std::to_string(number) + ')';
             const std::optional<int> choice = AskWithChoices(
-                owner, {.name = "ListQuestion",
-                        .caption = owner->windowTitle(),
-                        .text = Lng(NamedText::CfListExists, list.key.Caption()),
-                        .choices = {Lng(NamedText::CfKeepBothLists, stored.key.name).replace(u'&', "&&"),
-                                    Lng(NamedText::CfReplaceList), Lng(NamedText::CfKeepMyList)}});
+                owner,
+                {.name = "ListQuestion",
+                 .caption = owner->windowTitle(),
+                 .text = Lng(NamedText::CfListExists, OnOneLine(list.key.Caption())),
+                 .choices = {Lng(NamedText::CfKeepBothLists, OnOneLine(stored.key.name)).replace(u'&', "&&"),
+                             Lng(NamedText::CfReplaceList), Lng(NamedText::CfKeepMyList)}});
             if (!choice) return std::nullopt;
             if (*choice == KeepStored) continue;
             if (*choice == KeepBoth) lists.push_back(std::move(stored));

@@ -18,6 +18,7 @@
 #include "cardfile/ui/Controls.h"
 #include "cardfile/ui/FormSupport.h"
 #include "cardfile/ui/ListDialogs.h"
+#include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "editor/dialogs/Questions.h"
 #include "editor/draft/Draft.h"
@@ -47,10 +48,10 @@ constexpr int kFormPage = 0, kPreviewPage = 1;
 
 Error Cancelled() { return Error(ErrorKind::Cancelled, {}); }
 
-// Returns the entries as indented lines.
-std::string Listed(const auto& entries) {
-    std::string text;
-    for (const auto& entry : entries) text += "\n    " + Join(SplitLines(std::string(entry)), " ");
+// Returns a heading above the entries, which are indented and never cut.
+std::string Listed(const std::string& heading, const auto& entries) {
+    std::string text = heading;
+    for (const auto& entry : entries) text += "\n    " + WholeOnOneLine(std::string(entry));
     return text;
 }
 
@@ -287,12 +288,12 @@ private:
         const bool asks = isUnattended ? hasOtherRecipients && !submission_.isTrusted
                                        : hasOtherRecipients || !maker.attachedFiles.empty();
         if (asks || !context.unchosenFiles.empty()) {
-            std::string text = GetLng(NamedText::CfAskSend) + Listed(made.Recipients());
+            std::string details = Listed(GetLng(NamedText::CfRecipients) + ":", made.Recipients());
             if (!maker.attachedFiles.empty())
-                text += "\n\n" + GetLng(NamedText::CfFilesAttached) + Listed(maker.attachedFiles);
+                details += "\n\n" + Listed(GetLng(NamedText::CfFilesAttached), maker.attachedFiles);
             if (!context.unchosenFiles.empty())
-                text += "\n\n" + GetLng(NamedText::CfFilesLeftOut) + Listed(context.unchosenFiles);
-            if (!Confirm(this, text, Buttons::YesNo)) return false;
+                details += "\n\n" + Listed(GetLng(NamedText::CfFilesLeftOut), context.unchosenFiles);
+            if (!Confirm(this, GetLng(NamedText::CfAskSend), Buttons::YesNo, details)) return false;
         }
         return maker.options.encrypt || !maker.Account().Get(AccountProperty::ConfirmUnencrypted) ||
                editor::ConfirmUnencryptedSend(this, made.Recipients());
@@ -356,15 +357,19 @@ bool AskForTrust(Services& services, QWidget* owner, const Submission& submissio
     constexpr std::size_t kMaxListed = 20;
     const std::set<std::string> all = submission.FindPrivateUses();
     if (all.empty()) return false;
-    std::vector<std::string> uses(all.begin(), all.end());
-    if (uses.size() > kMaxListed) uses.resize(kMaxListed), uses.emplace_back("…");
+    std::vector<std::string> uses;
+    for (const std::string& each : all)
+        if (uses.size() < kMaxListed) uses.push_back(OnOneLine(each));
+    if (uses.size() < all.size()) uses.emplace_back("…");
     bool remembers = false;
     const Prompt question{
-        .text = FormatText(NamedText::CfAskTrust, link.Get(TCardFileLink::kName), Listed(uses)),
+        .text = GetLng(NamedText::CfAskTrust),
         .buttons = Buttons::YesNo,
         .icon = PromptIcon::Warning,
         .preset = Answer::No,
-        .checkText = GetLng(NamedText::CfAlwaysTrust)};
+        .checkText = GetLng(NamedText::CfAlwaysTrust),
+        .details =
+            Listed(FormatText(NamedText::CfFormWants, OnOneLine(link.Get(TCardFileLink::kName))), uses)};
     if (ShowConfirmation(owner, question, &remembers) != Answer::Yes) return false;
     link.Set(LinkProperty::Trusted, true);
     if (remembers) Succeeded(owner, StatusOf(StoreLink(services, id, link)));

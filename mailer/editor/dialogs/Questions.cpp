@@ -10,6 +10,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "editor/dialogs/TextNames.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/LocalFiles.h"
@@ -58,14 +59,15 @@ std::vector<std::string> FindIncompleteAddresses(std::string_view recipients) {
 
 bool ConfirmIncompleteAddresses(QWidget* owner, const std::vector<std::string>& addresses) {
     if (addresses.empty()) return true;
-    std::vector<std::string> shown = addresses;
+    std::vector<std::string> shown;
+    for (const std::string& each : addresses) shown.push_back(WholeOnOneLine(each));
     if (shown.size() > kMostShown) {
         shown.resize(kMostShown);
         shown.emplace_back("...");
     }
-    return AskToConfirm(owner,
-                        FormatText(NamedText::EdIncompleteAddresses, addresses.size(), Join(shown, "\n")),
-                        Buttons::YesNo, Answer::No);
+    return AskToConfirm(
+        owner, GetLng(NamedText::EdAskIncompleteAddresses), Buttons::YesNo, Answer::No,
+        FormatText(NamedText::EdIncompleteAddresses, addresses.size()) + "\n" + Join(shown, "\n"));
 }
 
 std::string CheckTypedRecipients(const std::vector<std::string>& recipients, std::string_view typed) {

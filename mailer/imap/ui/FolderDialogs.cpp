@@ -9,6 +9,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 
+#include "core/OneLine.h"
 #include "core/UserPrompts.h"
 #include "imap/folders/TreeSync.h"
 #include "imap/ui/TextNames.h"
@@ -135,16 +136,17 @@ Status OfferToRemoveObsoleteFolders(MailStore& store, const TUser& account, cons
     std::vector<std::string> names;
     for (const TMailFolder* folder : FindObsoleteFolders(store.Folders(account), listing)) {
         numbers.push_back(folder->Number());
-        if (names.size() < kMaxNamed) names.push_back(folder->GetDisplayPath());
+        if (names.size() < kMaxNamed) names.push_back(OnOneLine(folder->GetDisplayPath(), kMostPathBytes));
     }
     if (numbers.empty()) return {};
     if (numbers.size() > kMaxNamed)
         names.push_back(FormatText(NamedText::ImapAndMore,
                                    CountText(std::ssize(numbers) - std::ssize(names)).toStdString()));
-    const Prompt question{.text = FormatText(NamedText::ImapAskRemoveObsolete, Join(names, "\n")),
+    const Prompt question{.text = GetLng(NamedText::ImapAskRemoveObsolete),
                           .buttons = Buttons::YesNo,
                           .icon = PromptIcon::Warning,
-                          .preset = Answer::No};
+                          .preset = Answer::No,
+                          .details = GetLng(NamedText::ImapObsoleteFolders) + "\n" + Join(names, "\n")};
     if (prompts.Ask(question) != Answer::Yes) return {};
     for (const std::uint32_t number : numbers)
         if (TMailFolder* folder = store.FindFolderByNumber(number))

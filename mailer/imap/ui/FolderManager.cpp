@@ -7,6 +7,7 @@
 #include <QPushButton>
 #include <QTabBar>
 
+#include "core/OneLine.h"
 #include "imap/ui/Banner.h"
 #include "imap/ui/FolderDialogs.h"
 #include "imap/ui/FolderManagerColumns.h"
@@ -289,7 +290,8 @@ void Manager::Rename(TProperty& command) {
 
 void Manager::Delete(TProperty& command) {
     if (!CanRemove(command.Id())) return;
-    const std::string rawName = Focused()->server.rawName, name = ImapUTF7Decode(rawName);
+    const std::string rawName = Focused()->server.rawName,
+                      name = OnOneLine(ImapUTF7Decode(rawName), kMostPathBytes);
     const bool hasChildren = !Focused()->children.empty();
     if (Confirm(FormatText(NamedText::ImapAskDelete, name), Buttons::YesNo) &&
         (!hasChildren || Confirm(FormatText(NamedText::ImapAskDeleteSubfolders, name), Buttons::YesNo)))

@@ -5,6 +5,7 @@
 #include <QPushButton>
 #include <QWindow>
 
+#include "core/OneLine.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/SortingOffices.h"
 #include "imap/folders/TreeSync.h"
@@ -211,7 +212,8 @@ void ImapFeature::OfferServerFolders(std::uint32_t accountNumber,
     const Ref<TUser> account = services_.store.Accounts().FindByNumber(accountNumber);
     if (!account) return;
     std::vector<std::string> names;
-    for (const ServerFolderOffer& offer : offers) names.push_back('"' + ImapUTF7Decode(offer.rawName) + '"');
+    for (const ServerFolderOffer& offer : offers)
+        names.push_back('"' + OnOneLine(ImapUTF7Decode(offer.rawName)) + '"');
     const Prompt question{
         .text = FormatText(NamedText::ImapAskServerFolders, account->GetName(), Join(names, ", ")),
         .buttons = Buttons::YesNo,

@@ -6,6 +6,7 @@
 
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "core/platform/File.h"
@@ -266,7 +267,8 @@ Ref<TAttach> TAttach::FromFile(const std::filesystem::path& path, Origin origin)
 }
 
 Result<std::unique_ptr<InputStream>> TAttach::Open() const {
-    if (!body) return Error(ErrorKind::NotFound, FormatText(Text::ContentsOfTheAttachmentIs, fileName));
+    if (!body)
+        return Error(ErrorKind::NotFound, FormatText(Text::ContentsOfTheAttachmentIs, OnOneLine(fileName)));
     return body->Open();
 }
 

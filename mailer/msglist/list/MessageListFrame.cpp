@@ -14,6 +14,7 @@
 #include <QTabBar>
 #include <limits>
 
+#include "core/OneLine.h"
 #include "imap/folders/ImapFolder.h"
 #include "msglist/list/InfoPage.h"
 #include "msglist/list/ListInput.h"
@@ -346,9 +347,9 @@ void TMessageListFrame::ReportTaken(MessageId taken) {
     const Ref<FolderHandle> own = services_.store.FindHandle(taken.folder);
     const bool isOnServer = own && own->IsServerFolder();
     const QString text = QString::fromStdString(
-        folder
-            ? FormatText(NamedText::ListMessageMoved, subject, folder->DisplayName())
-            : FormatText(isOnServer ? NamedText::ListMessageGone : NamedText::ListMessageDeleted, subject));
+        folder ? FormatText(NamedText::ListMessageMoved, OnOneLine(subject), folder->DisplayName())
+               : FormatText(isOnServer ? NamedText::ListMessageGone : NamedText::ListMessageDeleted,
+                            OnOneLine(subject)));
     if (role_ == ListRole::MainWindow)
         services_.window.ShowStatus(text);
     else if (auto* owner = qobject_cast<QMainWindow*>(window()))

@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/ListWindow.h"
@@ -260,7 +261,8 @@ void MessageLists::GoToUnreadFolder(Move move) {
 
     const std::uint32_t number = (*next)->Number();
     Prompt question;
-    question.text = FormatText(NamedText::ListGoToUnreadFolder, (*next)->GetDisplayPath());
+    question.text =
+        FormatText(NamedText::ListGoToUnreadFolder, OnOneLine((*next)->GetDisplayPath(), kMostPathBytes));
     question.buttons = Buttons::OkCancel;
     question.icon = PromptIcon::Question;
     if (mode == UnreadMove::Confirm && ShowConfirmation(main_, question) != Answer::Ok) return;

@@ -6,6 +6,7 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/tasks/TaskExecutor.h"
 #include "msglist/list/MessageExport.h"
 #include "msglist/list/MessageFiles.h"
@@ -55,7 +56,7 @@ bool LacksExtension(const QString& fileName, bool isAnyTypeChosen) {
 
 Answer AskAboutFile(QWidget* owner, TextId text, const QString& file) {
     Prompt question;
-    question.text = FormatText(text, file.toStdString());
+    question.text = FormatText(text, OnOneLine(file.toStdString(), kMostPathBytes));
     question.buttons = Buttons::YesNoCancel;
     question.icon = PromptIcon::Warning;
     question.preset = Answer::No;

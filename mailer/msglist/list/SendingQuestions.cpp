@@ -7,6 +7,7 @@
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/LocalFiles.h"
@@ -31,6 +32,7 @@ constexpr std::size_t kMaxNamed = 10;
 class NameList {
 public:
     void Add(std::string name) {
+        name = WholeOnOneLine(name);
         if (name.empty() || !known_.insert(name).second) return;
         if (first_.size() < kMaxNamed) first_.push_back(std::move(name));
     }
@@ -72,7 +74,11 @@ struct Outgoing {
     // Asks whether the messages may leave in their authors' names.
     std::string Question() const {
         return FormatText(messages.size() == 1 ? NamedText::ListSendOneAgain : NamedText::ListSendAgain,
-                          FormatCount(messages.size()), authors.Text(), recipients.Text());
+                          FormatCount(messages.size()), OnOneLine(authors.Text(), kMostPathBytes));
+    }
+    std::string Target() const {
+        return FormatText(messages.size() == 1 ? NamedText::ListOneGoesTo : NamedText::ListGoTo,
+                          recipients.Text());
     }
 };
 
@@ -98,9 +104,10 @@ private:
     std::vector<std::pair<std::string, std::uint32_t>> outboxes_;
 };
 
-bool AskWhetherToSend(QWidget& owner, const std::string& text) {
+bool AskWhetherToSend(QWidget& owner, const std::string& text, const std::string& details) {
     Prompt question;
     question.text = text;
+    question.details = details;
     question.buttons = Buttons::YesNo;
     question.icon = PromptIcon::Question;
     question.preset = Answer::No;
@@ -121,9 +128,11 @@ void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& mess
         [&owner, doubtful, send = std::move(send)](bool isComplete) {
             const std::size_t count = doubtful->messages.size();
             const auto asks = [&] {
-                return AskWhetherToSend(owner, FormatText(count == 1 ? NamedText::ListMayHaveArrivedOne
-                                                                     : NamedText::ListMayHaveArrived,
-                                                          FormatCount(count), doubtful->recipients.Text()));
+                return AskWhetherToSend(
+                    owner,
+                    FormatText(count == 1 ? NamedText::ListMayHaveArrivedOne : NamedText::ListMayHaveArrived,
+                               FormatCount(count)),
+                    doubtful->Target());
             };
             if (isComplete && (count == 0 || asks())) send();
         });
@@ -139,7 +148,8 @@ void AskBeforeQueuing(Services& services, QWidget& owner, const MessageIds& mess
                 others->Add(id, message);
         },
         [&owner, messages, others, send = std::move(send)](bool isComplete) {
-            if (!isComplete || (!others->messages.empty() && !AskWhetherToSend(owner, others->Question())))
+            if (!isComplete ||
+                (!others->messages.empty() && !AskWhetherToSend(owner, others->Question(), others->Target())))
                 return;
             // They are in the order of all messages.
             MessageIds own;
@@ -185,7 +195,8 @@ void AskBeforeSendingAgain(Services& services, QWidget& owner, const MessageIds&
                 return ShowError(&owner,
                                  Error(FormatText(NamedText::ListNoOutbox, folder->GetDisplayName())));
             const bool isProhibited = services.settings.Get<"CopyToOutboxProhibited">();
-            if (isProhibited || AskWhetherToSend(owner, found->all.Question())) send(found->byOutbox);
+            if (isProhibited || AskWhetherToSend(owner, found->all.Question(), found->all.Target()))
+                send(found->byOutbox);
         });
 }
 

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/content/AccountSendingHelp.h"
 #include "net/transfer/MessageFile.h"
@@ -45,7 +46,8 @@ Status CheckRules(const TUser& account, const TMailMessage& stored, const Sendab
     const std::string_view sender = stored.Get(MessageField::SenderAddress);
     const std::vector<std::string>& to = form.envelope.recipients;
     if (to.empty())
-        return Error(ErrorKind::Refused, FormatText(NamedText::LogNotAddressed, sender, stored.Subject()));
+        return Error(ErrorKind::Refused,
+                     FormatText(NamedText::LogNotAddressed, sender, OnOneLine(stored.Subject())));
     if (form.hasAttachments && account.Get(AccountProperty::UserRights) &&
         account.Get(AccountProperty::SendRestriction))
         return Error(ErrorKind::Refused, FormatText(to.size() > 1 ? NamedText::LogAttachmentsProhibitedMany

@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "filters/rules/MessageFilter.h"
 #include "message/text/Url.h"
 #include "organizer/actions/TextNames.h"
@@ -245,7 +246,7 @@ Status TOpenLinkAction::Execute(ActionRun& run) {
 bool TSendMsgsAction::Send(const TURLMsgID& link, const ActionRun& run) {
     const auto wait = [&] {
         if (!run.stop.stop_requested() && services_.reportedLinks.insert(link.messageId).second)
-            TellUser(FormatText(NamedText::SchMessageWaits, link.subject, link.folder));
+            TellUser(FormatText(NamedText::SchMessageWaits, OnOneLine(link.subject), OnOneLine(link.folder)));
         return false;
     };
     const Ref<FolderHandle> folder = FindFolder(link.folder, run);

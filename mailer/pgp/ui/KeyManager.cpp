@@ -264,17 +264,17 @@ private:
     void Certify() {
         const Key key = Selected().at(0);
         const TextId question = key.hasSecret ? NamedText::PgpAskOwn : NamedText::PgpAskCertify;
-        if (Confirm(this, FormatText(question, DescribeFully(key)), Buttons::YesNo) &&
+        if (Confirm(this, GetLng(question), Buttons::YesNo, DescribeFully(key)) &&
             Work(this, [&](std::stop_token stop) { return gpg_.CertifyLocally(key, stop); }))
             Reload(key.fingerprint);
     }
 
     void Delete() {
         const std::vector<Key> keys = Selected();
-        std::string question = FormatText(NamedText::PgpAskDelete, DescribeAll(keys));
+        std::string question = GetLng(NamedText::PgpAskDelete);
         if (std::ranges::any_of(keys, &Key::hasSecret))
             question += "\n\n" + GetLng(NamedText::PgpWarnDeleteSecret);
-        if (!Confirm(this, question, Buttons::YesNo)) return;
+        if (!Confirm(this, question, Buttons::YesNo, DescribeAll(keys))) return;
         Work(this, [&](std::stop_token stop) {
             Status status;
             for (const Key& key : keys)
@@ -308,8 +308,7 @@ bool ImportKeys(Gpg& gpg, const BodyRef& data, KeySource source, QWidget* owner)
         return Succeeded(owner, Error(GetLng(NamedText::PgpSecretInMail)));
     if (source == KeySource::Mail && keys->size() > kMaxListedKeys)
         return Succeeded(owner, Error(FormatText(NamedText::PgpTooManyInMail, keys->size())));
-    if (!Confirm(owner, FormatText(NamedText::PgpAskImport, DescribeAll(*keys)), Buttons::YesNo))
-        return false;
+    if (!Confirm(owner, GetLng(NamedText::PgpAskImport), Buttons::YesNo, DescribeAll(*keys))) return false;
     Work(owner, [&](std::stop_token stop) { return gpg.Import(data, stop); });
     return true;
 }

@@ -2,6 +2,7 @@
 #include <QPushButton>
 #include <algorithm>
 
+#include "core/OneLine.h"
 #include "plugins/antivirus/LibraryChecker.h"
 #include "plugins/library/Library.h"
 #include "plugins/ui/LibraryList.h"
@@ -134,8 +135,8 @@ private:
     }
 
     void Delete(int row) {
-        const std::string question =
-            FormatText(Text::OKToDeleteTheAnti, checkers_[row]->GetName(), checkers_[row]->GetVersion());
+        const std::string question = FormatText(Text::OKToDeleteTheAnti, OnOneLine(checkers_[row]->GetName()),
+                                                OnOneLine(checkers_[row]->GetVersion()));
         if (!AskToConfirm(page_, question, Buttons::YesNo, Answer::No)) return;
         checkers_.erase(checkers_.begin() + row);
         Show(row);

@@ -6,6 +6,7 @@
 #include <condition_variable>
 
 #include "addrbook/ui/contacts/EntryEditor.h"
+#include "core/OneLine.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
 #include "net/ui/MailService.h"
@@ -96,7 +97,7 @@ auto MapiDialogs::Show(Ask ask, std::stop_token stop) {
 bool MapiDialogs::Allow(const std::string& program, mapi::Permission permission, std::stop_token stop) {
     const TextId text =
         permission == mapi::Permission::Send ? NamedText::MapiAllowSending : NamedText::MapiAllowReading;
-    const Prompt question{.text = FormatText(text, program),
+    const Prompt question{.text = FormatText(text, OnOneLine(program)),
                           .buttons = Buttons::YesNo,
                           .icon = PromptIcon::Warning,
                           .preset = Answer::No};

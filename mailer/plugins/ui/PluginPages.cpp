@@ -2,6 +2,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "plugins/antivirus/TextNames.h"
 #include "plugins/ui/LibraryList.h"
 #include "plugins/ui/Pages.h"
@@ -188,7 +189,9 @@ private:
     void Delete(std::shared_ptr<TJoxPlugin> plugin) {
         std::string version = plugin->GetVersion();
         if (version.empty()) version = GetLng(NamedText::UnknownCheckerVersion); // It could not be loaded.
-        if (!AskToConfirm(list_, FormatText(NamedText::PluginRemovalConfirmation, plugin->GetName(), version),
+        if (!AskToConfirm(list_,
+                          FormatText(NamedText::PluginRemovalConfirmation, OnOneLine(plugin->GetName()),
+                                     OnOneLine(version)),
                           Buttons::YesNo, Answer::No))
             return;
         std::erase(draft_->plugins, plugin);

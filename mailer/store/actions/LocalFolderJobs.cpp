@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/CountText.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "store/actions/MeantMessages.h"
@@ -248,8 +249,8 @@ constexpr struct {
 
 std::function<bool(const std::string&, std::size_t, std::size_t)> AskBeforePurge(UserPrompts& prompts) {
     return [&prompts](const std::string& folder, std::size_t purged, std::size_t all) {
-        return prompts.Ask({.text = FormatText(NamedText::AskPurgeMost, folder, FormatCount(purged),
-                                               FormatCount(all)),
+        return prompts.Ask({.text = FormatText(NamedText::AskPurgeMost, OnOneLine(folder),
+                                               FormatCount(purged), FormatCount(all)),
                             .buttons = Buttons::YesNo,
                             .icon = PromptIcon::Warning,
                             .preset = Answer::No}) == Answer::Yes;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/FileNames.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/text/ContentTypes.h"
 #include "store/config/TextNames.h"
@@ -76,7 +77,7 @@ bool IsProgramContent(std::string_view start) {
 
 std::string ExtensionOf(const std::string& name) {
     const std::size_t dot = name.rfind('.');
-    return dot == std::string::npos ? std::string() : name.substr(dot);
+    return dot == std::string::npos ? std::string() : OnOneLine(std::string_view(name).substr(dot));
 }
 
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
@@ -71,7 +72,7 @@ std::string TMailFolder::GetDisplayName() const {
         return at == format.npos ? GetTitle() : format.replace(at, kMacro.size(), GetTitle());
     }
     const StandardName* name = IsTopFolder() ? FindStandardName(GetName()) : nullptr;
-    return name && name->shown ? GetLng(*name->shown) : GetTitle();
+    return name && name->shown ? GetLng(*name->shown) : WholeOnOneLine(GetTitle());
 }
 
 std::string TMailFolder::GetRelativePath() const {

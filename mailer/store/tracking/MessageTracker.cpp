@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "store/folders/ServerIds.h"
@@ -171,8 +172,8 @@ Result<MessageTracker::Found> MessageTracker::Find(const TrackedMessage& message
     const std::string subject =
         wanted.subject.empty() ? GetLng(NamedText::TrackedMessageUnnamed) : wanted.subject;
     if (folder && last.folder != 0 && last.number == 0)
-        return Error(ErrorKind::NotFound,
-                     FormatText(NamedText::TrackedMessageNotListed, subject, folder->DisplayName()));
+        return Error(ErrorKind::NotFound, FormatText(NamedText::TrackedMessageNotListed, OnOneLine(subject),
+                                                     folder->DisplayName()));
     return Error(ErrorKind::NotFound,
                  FormatText(isServerListed ? NamedText::TrackedMessageGone : NamedText::TrackedMessageUnknown,
                             subject, wanted.sender));

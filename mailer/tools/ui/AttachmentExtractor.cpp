@@ -11,6 +11,7 @@
 #include <algorithm>
 
 #include "core/CountText.h"
+#include "core/OneLine.h"
 #include "core/platform/RequestQueue.h"
 #include "message/content/AttachmentFiles.h"
 #include "store/folders/MailStore.h"
@@ -159,11 +160,11 @@ private:
 
     Decision Ask(const fs::path& file, const std::string& failure) {
         if (!failure.empty()) {
-            const Answer answer =
-                ShowConfirmation(this, {.text = failure + "\n\n" + GetLng(NamedText::ExtractOtherName),
-                                        .buttons = Buttons::YesSkipCancel,
-                                        .icon = PromptIcon::Warning,
-                                        .preset = Answer::Yes});
+            const Answer answer = ShowConfirmation(this, {.text = GetLng(NamedText::ExtractOtherName),
+                                                          .buttons = Buttons::YesSkipCancel,
+                                                          .icon = PromptIcon::Warning,
+                                                          .preset = Answer::Yes,
+                                                          .details = failure});
             if (answer != Answer::Yes) return {answer == Answer::No ? Decision::Skip : Decision::Abort};
         }
         const QFileInfo proposed(QString::fromStdString(file.string()));
@@ -184,7 +185,7 @@ private:
                         : Lng(NamedText::ExtractAllFiles);
             if (dialog.Execute(this)) return {Decision::Save, dialog.fileName.toStdString()};
             const Answer answer = ShowConfirmation(
-                this, {.text = FormatText(NamedText::ExtractAbortOrSkip, file.filename().string()),
+                this, {.text = FormatText(NamedText::ExtractAbortOrSkip, OnOneLine(file.filename().string())),
                        .buttons = Buttons::AbortSkipCancel,
                        .icon = PromptIcon::Question,
                        .preset = Answer::No});

@@ -17,6 +17,7 @@
 
 #include "core/CountText.h"
 #include "core/LocalTime.h"
+#include "core/OneLine.h"
 #include "msglist/selector/FolderView.h"
 #include "settings/preferences/PageSection.h"
 #include "store/actions/FolderJobs.h"
@@ -372,16 +373,14 @@ private:
             total += count;
             if (const TMailFolder* folder = services_.store.FindFolderByNumber(number);
                 folder && lines.size() < kMaxLines)
-                lines.push_back(folder->GetDisplayPath() + ": " +
+                lines.push_back(OnOneLine(folder->GetDisplayPath(), kMostPathBytes) + ": " +
                                 FormatCount(static_cast<std::uint64_t>(count)));
         }
         if (found.size() > lines.size()) lines.push_back("…");
         const QPointer alive(this);
         const bool agreed =
-            AskToConfirm(this,
-                         FormatText(NamedText::MntAskDuplicates, MessageCountText(total).toStdString()) +
-                             "\n\n" + Join(lines, "\n"),
-                         Buttons::OkCancel, Answer::Cancel);
+            AskToConfirm(this, FormatText(NamedText::MntAskDuplicates, MessageCountText(total).toStdString()),
+                         Buttons::OkCancel, Answer::Cancel, Join(lines, "\n"));
         if (!alive || !agreed) return;
         for (const auto& [number, count] : found) steps_.push_front({FolderJob::kUndupe, number});
         overall_->setMaximum(overall_->maximum() + static_cast<int>(found.size()));

@@ -152,10 +152,11 @@ void ToolsFeature::OfferRepair(const std::filesystem::path& dataFile, const std:
         return window->isVisible() && window->objectName() == "FolderMaintenancer";
     });
     if (isRepairing || !find()) return TellUser(report);
-    const Prompt question{.text = report + "\n\n" + GetLng(NamedText::MntRepairNow),
+    const Prompt question{.text = GetLng(NamedText::MntRepairNow),
                           .buttons = Buttons::YesNo,
                           .icon = PromptIcon::Warning,
-                          .preset = Answer::No};
+                          .preset = Answer::No,
+                          .details = report};
     if (services_.prompts.Ask(question) != Answer::Yes) return;
     if (const TMailFolder* folder = find())
         OpenForFolderRepair(services_, &services_.window.Widget(), *folder);

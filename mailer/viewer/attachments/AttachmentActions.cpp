@@ -12,6 +12,7 @@
 #include "core/Ascii.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/platform/Process.h"
 #include "crypto/TemporaryFile.h"
 #include "message/content/ContentLoader.h"
@@ -355,10 +356,11 @@ Status AttachmentActions::OpenCopy(const AttachmentRequest& request, const Ref<T
 }
 
 void AttachmentActions::OfferSaving(AttachmentRequest request, const Ref<TAttach>& part) {
-    const Prompt question{.text = FormatText(NamedText::AttachNoProgram, CleanFileName(part->fileName)),
-                          .buttons = Buttons::YesNo,
-                          .icon = PromptIcon::Question,
-                          .preset = Answer::Yes};
+    const Prompt question{
+        .text = FormatText(NamedText::AttachNoProgram, OnOneLine(CleanFileName(part->fileName))),
+        .buttons = Buttons::YesNo,
+        .icon = PromptIcon::Question,
+        .preset = Answer::Yes};
     request.parts = {part};
     if (ShowConfirmation(request.owner, question) == Answer::Yes) Run(AttachAction::Save, std::move(request));
 }
@@ -506,7 +508,7 @@ void AttachmentActions::Delete(const AttachmentRequest& request) {
     const Prompt question{
         .text = request.parts.size() == 1
                     ? FormatText(isParked ? NamedText::AttachDeleteOneParked : NamedText::AttachDeleteOne,
-                                 request.parts[0]->fileName)
+                                 OnOneLine(request.parts[0]->fileName))
                     : FormatText(isParked ? NamedText::AttachDeleteManyParked : NamedText::AttachDeleteMany,
                                  request.parts.size()),
         .buttons = Buttons::YesNo,

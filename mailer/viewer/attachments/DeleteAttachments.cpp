@@ -1,5 +1,6 @@
 #include "viewer/attachments/DeleteAttachments.h"
 
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "viewer/attachments/TextNames.h"
@@ -27,7 +28,8 @@ Result<std::shared_ptr<StoreAction>> CreateDeleteAttachmentsAction(const ActionR
         const bool isStored = part->part && part->message.Size() == content.message.Size() &&
                               content.message.GetPart(part->part.Index()).Offset() == part->part.Offset();
         if (!isStored || !CanBeCut(*part))
-            return Error(ErrorKind::Refused, FormatText(NamedText::AttachCannotDelete, part->fileName));
+            return Error(ErrorKind::Refused,
+                         FormatText(NamedText::AttachCannotDelete, OnOneLine(part->fileName)));
         removed.push_back(part->part);
     }
     const Result<Ref<TMailMessage>> present = content.folder->OpenBase()->GetMessage(content.record.number);

@@ -19,6 +19,7 @@
 #include "addrbook/ui/contacts/SearchWindow.h"
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
 #include "ui/controls/GuiController.h"
@@ -345,7 +346,7 @@ void TAddrWindow::DeleteContacts(TProperty&) {
     const std::vector<Contact> contacts = grid_->GetSelected();
     if (contacts.empty()) return;
     const std::string which = contacts.size() == 1
-                                  ? contacts[0]->GetQuotedNameAndAddress()
+                                  ? WholeOnOneLine(contacts[0]->GetQuotedNameAndAddress())
                                   : FormatText(AbManyContacts, CountText(std::ssize(contacts)).toStdString());
     if (Confirm(this,
                 FormatText(shownContents_->properties.IsDeletedItems() ? AbAskDeleteForGood : AbAskDiscard,

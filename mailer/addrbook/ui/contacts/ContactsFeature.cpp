@@ -20,6 +20,7 @@
 #include "core/CountText.h"
 #include "core/DataFiles.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "message/text/Url.h"
 #include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
@@ -239,13 +240,13 @@ void ContactsFeature::DeleteAddresses(QWidget* owner, const std::vector<MessageI
         for (const auto& [id, contact] : matches) {
             contacts.push_back({book, contact});
             if (contacts.size() <= kMaxListed)
-                listed += '\n' + contact->DisplayName() + " (" + book->Name() + ')';
+                listed += OnOneLine(contact->DisplayName()) + " (" + OnOneLine(book->Name()) + ")\n";
         }
     }
-    if (contacts.size() > kMaxListed) listed += "\n...";
+    if (contacts.size() > kMaxListed) listed += "...";
     if (contacts.empty())
         ShowMessage(owner, Lng(Text::ThereAreNoAddressBook), PromptIcon::Error);
-    else if (Confirm(owner, GetLng(Text::OKToDeleteTheRelated) + '\n' + listed) &&
+    else if (Confirm(owner, GetLng(Text::OKToDeleteTheRelated), Buttons::OkCancel, listed) &&
              context_.Discard(owner, contacts))
         ShowMessage(owner, Lng(Text::EntriesHasBeenDeleted, FormatCount(contacts.size())));
 }

@@ -16,6 +16,7 @@
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
+#include "core/OneLine.h"
 #include "core/StoredFiles.h"
 #include "message/charsets/Charset.h"
 #include "store/accounts/Account.h"
@@ -287,10 +288,11 @@ void CertificatesPage::Delete() {
     for (const std::size_t row : rows) {
         // A key on a token stays there, unless the user agrees to another question.
         const CertificateSummary summary = store_->WithoutReferences().Summarize(row);
-        names.push_back(summary.hasKey ? FormatText(AbWithPrivateKey, summary.subject) : summary.subject);
+        const std::string subject = OnOneLine(summary.subject);
+        names.push_back(summary.hasKey ? FormatText(AbWithPrivateKey, subject) : subject);
     }
-    if (!Confirm(this, FormatText(isOwn_ ? NamedText::AbAskDeleteOwnCertificates : AbAskDeleteCertificates,
-                                  Join(names, "\r"))))
+    if (!Confirm(this, GetLng(isOwn_ ? NamedText::AbAskDeleteOwnCertificates : AbAskDeleteCertificates),
+                 Buttons::OkCancel, Join(names, "\n")))
         return;
     for (; !rows.empty(); rows.pop_back()) {
         if (tools_ && !tools_->MayRemove(this, *store_, rows.back())) break;

@@ -53,12 +53,13 @@ void AddRow(QFormLayout& form, TextId caption, QWidget* field, QWidget* beside) 
     form.addRow(label, line);
 }
 
-bool Confirm(QWidget* owner, std::string text, Buttons buttons) {
+bool Confirm(QWidget* owner, std::string text, Buttons buttons, std::string details) {
     const Answer answer =
         ShowConfirmation(owner, {.text = std::move(text),
                                  .buttons = buttons,
                                  .icon = PromptIcon::Question,
-                                 .preset = buttons == Buttons::YesNo ? Answer::No : Answer::Cancel});
+                                 .preset = buttons == Buttons::YesNo ? Answer::No : Answer::Cancel,
+                                 .details = std::move(details)});
     return answer == Answer::Ok || answer == Answer::Yes;
 }
 

@@ -38,8 +38,8 @@ QLabel* MakeHeading(TextId caption);
 // Adds a row whose caption's accelerator leads to `field`, with `beside` after the field.
 void AddRow(QFormLayout& form, TextId caption, QWidget* field, QWidget* beside);
 
-// Asks with the safe answer as the default. `buttons` is OkCancel or YesNo.
-bool Confirm(QWidget* owner, std::string text, Buttons buttons = Buttons::OkCancel);
+// Asks with the safe answer as the default. `buttons` is OkCancel or YesNo. See Prompt::details.
+bool Confirm(QWidget* owner, std::string text, Buttons buttons = Buttons::OkCancel, std::string details = {});
 // Shows the error, if there is one, and returns whether all went well.
 bool Succeeded(QWidget* owner, const Status& status);
 template <class T>

@@ -9,6 +9,7 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/OneLine.h"
 #include "filters/editing/RuleTree.h"
 #include "filters/ui/editor/TextNames.h"
 #include "message/rfc822/AddressList.h"
@@ -262,7 +263,7 @@ bool TFilterCreator::Save() {
 }
 
 Answer AskAboutRuleWithoutCondition(QWidget* owner, const std::string& name) {
-    return ShowConfirmation(owner, {.text = FormatText(NamedText::AskRuleWithoutCondition, name),
+    return ShowConfirmation(owner, {.text = FormatText(NamedText::AskRuleWithoutCondition, OnOneLine(name)),
                                     .buttons = Buttons::YesNo,
                                     .icon = PromptIcon::Warning,
                                     .preset = Answer::No});

@@ -8,6 +8,7 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "editor/draft/Delay.h"
 #include "message/text/Url.h"
@@ -156,7 +157,8 @@ void PostponedSending::Park(const std::vector<Ref<FolderHandle>>& outboxes, cons
                 if (!mayBeForgotten(row)) return true;
                 if (served.contains(msglist::BareMessageId(row.Text(MessageField::MessageId)))) return true;
                 forgotten.push_back(row.Record().number);
-                TellUser(FormatText(NamedText::SchDelayLost, row.Display(MessageField::RawSubject)));
+                TellUser(
+                    FormatText(NamedText::SchDelayLost, OnOneLine(row.Display(MessageField::RawSubject))));
                 return true;
             });
         if (!walked) LogError("PostponedSending", walked.error().text);
