@@ -5,6 +5,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/StoredFiles.h"
 #include "core/Texts.h"
 #include "crypto/Cms.h"
@@ -108,7 +109,7 @@ Status MasterToken::Create(std::string_view password, const Token& token, TokenU
         if (!opened && opened.error().kind == ErrorKind::Cancelled) return opened.error();
         use.ForgetFailure();
     }
-    return Error(ErrorKind::NotFound, FormatText(NamedText::TokenCannotOpen, token.label));
+    return Error(ErrorKind::NotFound, FormatText(NamedText::TokenCannotOpen, OnOneLine(token.label)));
 }
 
 Status MasterToken::Remove() const {

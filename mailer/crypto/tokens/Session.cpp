@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "crypto/tokens/DriverCall.h"
 #include "crypto/tokens/Slot.h"
@@ -25,8 +26,8 @@ bool IsRefusedPin(CK_RV result) {
 
 // The text for a token that is not plugged in. Its label may be unknown.
 std::string TextOfAbsent(const Token& token, TextId named, TextId unnamed) {
-    return token.label.empty() ? FormatText(unnamed, token.serial)
-                               : FormatText(named, token.label, token.serial);
+    return token.label.empty() ? FormatText(unnamed, OnOneLine(token.serial))
+                               : FormatText(named, OnOneLine(token.label), OnOneLine(token.serial));
 }
 
 Error Cancelled() { return {ErrorKind::Cancelled, {}}; }
@@ -42,11 +43,13 @@ struct Attempt {
 };
 
 Error ErrorOf(CK_RV result, const Token& token) {
-    if (result == CKR_PIN_LOCKED) return Error(FormatText(NamedText::TokenPinLocked, token.label));
-    if (result == CKR_KEY_HANDLE_INVALID) return Error(FormatText(NamedText::TokenKeyMissing, token.label));
+    if (result == CKR_PIN_LOCKED) return Error(FormatText(NamedText::TokenPinLocked, OnOneLine(token.label)));
+    if (result == CKR_KEY_HANDLE_INVALID)
+        return Error(FormatText(NamedText::TokenKeyMissing, OnOneLine(token.label)));
     const bool isDamaged = result == CKR_ENCRYPTED_DATA_INVALID || result == CKR_ENCRYPTED_DATA_LEN_RANGE;
     return {isDamaged ? ErrorKind::Damaged : ErrorKind::Other,
-            FormatText(isDamaged ? NamedText::TokenCannotDecrypt : NamedText::TokenFailed, token.label),
+            FormatText(isDamaged ? NamedText::TokenCannotDecrypt : NamedText::TokenFailed,
+                       OnOneLine(token.label)),
             p11_kit_strerror(result)};
 }
 
@@ -201,7 +204,8 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
 Status Work::AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasRefused,
                     std::shared_ptr<const Pin>& pin) {
     if (flags & CKF_USER_PIN_LOCKED) return ErrorOf(CKR_PIN_LOCKED, token);
-    if (!use.mayAsk_ || !Prompts()) return Error(FormatText(NamedText::TokenNotLoggedIn, token.label));
+    if (!use.mayAsk_ || !Prompts())
+        return Error(FormatText(NamedText::TokenNotLoggedIn, OnOneLine(token.label)));
     PinQuestion question{.text = {},
                          .isLastTry = (flags & CKF_USER_PIN_FINAL_TRY) != 0,
                          .isOnReader = (flags & CKF_PROTECTED_AUTHENTICATION_PATH) != 0};
@@ -230,7 +234,8 @@ bool Work::RunForKey(const Token& token, TokenUse& use, const Operation& operati
     try {
         status = Run(token, use, operation);
     } catch (const std::exception& exception) {
-        status = Error(ErrorKind::Other, FormatText(NamedText::TokenFailed, token.label), exception.what());
+        status = Error(ErrorKind::Other, FormatText(NamedText::TokenFailed, OnOneLine(token.label)),
+                       exception.what());
     }
     use.pin_.reset();
     if (!status) use.failure_ = status.error();

@@ -112,7 +112,7 @@ bool CertificateWindows::ImportFromMail(QWidget* owner, Certificates certificate
         return false;
     }
     certificates.resize(std::min(certificates.size(), kMaxOffered));
-    if (!Confirm(owner, FormatText(NamedText::SmAskImport, DescribeAll(certificates)), Buttons::YesNo))
+    if (!Confirm(owner, GetLng(NamedText::SmAskImport), Buttons::YesNo, DescribeAll(certificates)))
         return false;
     std::vector<std::string> reports;
     for (const std::string& each : certificates) {
@@ -183,9 +183,8 @@ std::optional<CertificateStore> CertificateWindows::UseToken(QWidget* owner, con
         (std::ranges::count(store.certificates, certificate) ? listed : others)
             .Merge({{certificate}, {reference}});
     if (keys->empty()) ShowMessage(owner, Lng(NamedText::SmNoKeyOnToken, token->label));
-    if (!others.certificates.empty() &&
-        Confirm(owner, FormatText(NamedText::SmAskAddFromToken, DescribeAll(others.certificates)),
-                Buttons::YesNo))
+    if (!others.certificates.empty() && Confirm(owner, GetLng(NamedText::SmAskAddFromToken), Buttons::YesNo,
+                                                DescribeAll(others.certificates)))
         listed.Merge(others);
     if (listed.certificates.empty() || !Work(owner, [&](const WorkControl&) {
             return sources_.ChangeOwn(account, [&](CertificateStore& own) { own.Merge(listed); });

@@ -14,6 +14,7 @@
 #include <QMessageBox>
 #include <QPushButton>
 #include <QScreen>
+#include <QScrollBar>
 #include <QTest>
 #include <QTimer>
 #include <QVBoxLayout>
@@ -101,6 +102,8 @@ TEST(MessageBoxes, LongDetailsLeaveTheQuestionOnTheScreen) {
                 button->geometry().translated(button->parentWidget()->mapTo(&box, QPoint()))));
             const auto* above = box.findChild<QLabel*>("lDetails");
             EXPECT_TRUE(!above || above->visibleRegion().contains(QPoint(1, 1)));
+            for (const QScrollBar* bar : box.findChildren<QScrollBar*>())
+                EXPECT_TRUE(!bar->isVisible() || bar->visibleRegion().contains(bar->rect().center()));
             QTest::keyClick(&box, Qt::Key_Escape);
         });
         ShowConfirmation(

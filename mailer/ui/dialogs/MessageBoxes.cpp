@@ -143,11 +143,11 @@ void ArrangeText(QMessageBox& box, const QString& details) {
         above->setTextInteractionFlags(label->textInteractionFlags());
         above->setWordWrap(true);
         above->setAlignment(Qt::AlignTop | Qt::AlignLeft);
+        above->setMinimumWidth(width);
         if (shownDetails < detailsHeight)
             rows->addWidget(MakeScrollable(above, width, shownDetails));
         else
             rows->addWidget(above);
-        column->setMinimumWidth(width);
     }
     if (shownText == textHeight) return rows->addWidget(label);
     QScrollArea* area = MakeScrollable(label, width, shownText);
