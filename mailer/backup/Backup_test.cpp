@@ -1362,7 +1362,7 @@ TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
     std::vector<Ref<FolderHandle>> folders;
     for (const TMailFolder* folder : old.store.Folders(ann).All())
         if (folder->HasMessageBase()) folders.push_back(folder->Handle());
-    ASSERT_TRUE(SettleReceivedMail(ann, folders, archived, true));
+    ASSERT_TRUE(SettleReceivedMail(ann, folders, archived, Settling::LookForLosses));
     EXPECT_THAT(ann.Retrieved().All(), testing::UnorderedElementsAreArray(expected));
 }
 

@@ -92,9 +92,11 @@ void ForEachReceived(const TUser& account, FolderHandle& folder,
 }
 
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                          const std::vector<ArchivedLists>& archived, bool looksForLosses) {
+                          const std::vector<ArchivedLists>& archived, Settling settling) {
     const auto text = account.Retrieved().Text();
     if (!text) return text.error();
+    const bool looksForLosses = settling == Settling::LookForLosses;
+    const bool isCounting = settling != Settling::BeforeFolders;
     const MailHere here = FindMailHere(account, folders);
     const std::int64_t lastUnmarked = GetLastUnmarkedDay(account);
     const std::int64_t today = GetToday(account.Context().clock);
@@ -112,13 +114,14 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
             looksForLosses && here.isKnown && entry.copies != 0 && entry.day > lastUnmarked;
         if (copies == 0 && mayBeLost) continue;
         // Some copies may be in common folders or other accounts.
-        if (copies > 0) entry.copies = looksForLosses ? copies : std::max(copies, entry.copies);
+        if (copies > 0 && isCounting) entry.copies = looksForLosses ? copies : std::max(copies, entry.copies);
         received.emplace(uidl, std::move(entry));
     }
     for (auto& [uidl, report] : reports) {
         const ArchivedLists& lists = *report.lists;
         ReceivedEntry entry = std::move(report.entry);
         const bool isHere = here.copies.contains(uidl);
+        if (isHere && !isCounting) continue;
         // An earlier version notes no deletion, but has put the message into the Trash.
         const bool wasDeleted =
             entry.copies == 0 || (entry.day <= lists.lastUnmarkedDay && (lists.isWhole || isHere));
@@ -134,7 +137,7 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
     // What folders without lists have brought would otherwise be fetched once more, even if the user deletes
     // it before that.
     for (const auto& [id, copies] : here.copies)
-        if (copies > 0 && IsLongId(id) && !id.ends_with(kNoticeSuffix))
+        if (isCounting && copies > 0 && IsLongId(id) && !id.ends_with(kNoticeSuffix))
             received.try_emplace(id, ReceivedEntry{today, id, std::min(copies, ReceivedEntry::kMostCopies)});
     std::vector<std::string> deletions;
     for (const ArchivedLists& lists : archived | std::views::reverse)

@@ -27,12 +27,23 @@ struct ArchivedLists {
     bool isWhole = false;
 };
 
-// What the account has received stays received. If `looksForLosses` is set, a message that is in none of
-// `folders`, the account's own, is fetched again unless the user has deleted its last copy. From the archived
-// lists, of which the oldest comes first, the account takes only what is here and what the user has deleted.
-// Call this on the job's thread.
+enum class Settling {
+    // The folders are still to be restored. One of an earlier archive may hold a message that this one
+    // removes
+    // again, so what is in the folders changes no line.
+    BeforeFolders,
+    AfterFolders,
+    // The same, but a message that is in no folder of the account is fetched again, unless the user has
+    // deleted
+    // its last copy.
+    LookForLosses,
+};
+
+// What the account has received stays received. From the archived lists, of which the oldest comes first, it
+// takes only what is here and what the user has deleted. `folders` are the account's own. Call this on the
+// job's thread.
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                          const std::vector<ArchivedLists>& archived, bool looksForLosses);
+                          const std::vector<ArchivedLists>& archived, Settling settling);
 
 // Adds the notes of what the account's rules have sent; see SentByRules.h.
 Status KeepNotesOfSentMail(TUser& account, const ArchivedLists& archived);

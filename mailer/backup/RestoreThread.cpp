@@ -445,7 +445,8 @@ Status TRestoreThread::SettleReceivedMail() {
         for (const Ref<FolderHandle>& folder : folders) (void)folder->Recount(); // May find losses.
         const bool looksForLosses =
             request_.isSync ? account->Get(AccountProperty::MayHaveLostMail) : GetsFolders(*account);
-        const Status settled = backup::SettleReceivedMail(*account, folders, archived, looksForLosses);
+        const Status settled = backup::SettleReceivedMail(
+            *account, folders, archived, looksForLosses ? Settling::LookForLosses : Settling::AfterFolders);
         if (auto noted = NoteProblem(account->GetName(), settled); !noted) return noted;
     }
     return {};
@@ -749,7 +750,7 @@ Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<Fol
     (void)GetLastUnmarkedDay(account);
     if (auto saved = account.SaveSettings(); !saved) return saved;
     newest->lists.deletions.clear();
-    return backup::SettleReceivedMail(account, folders, {newest->lists}, false);
+    return backup::SettleReceivedMail(account, folders, {newest->lists}, Settling::BeforeFolders);
 }
 
 Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const Archive& archive, const Node& section) {
@@ -920,12 +921,13 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
             moved.push_back(other->second);
             return false;
         };
-    const auto added =
-        restored && (onlyAdds || target.IsOutbox())
-            ? FindNew(live.base, *restored, std::move(onServer).value_or(std::vector<std::string>()),
-                      onlyAdds, isElsewhere)
-            : std::vector<MessageNumber>();
+    auto added = restored && (onlyAdds || target.IsOutbox())
+                     ? FindNew(live.base, *restored, std::move(onServer).value_or(std::vector<std::string>()),
+                               onlyAdds, isElsewhere)
+                     : std::vector<MessageNumber>();
     if (!added) return added.error();
+    if (request_.isSync && !target.IsOutbox() && !added->empty())
+        if (auto done = LeaveOutDeleted(target.Account(), *restored, *added); !done) return done;
     // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
     // parked before it is copied, because the program may be killed in between.
     RestoreOptions options{.changesPresent = accounts_.origin == Origin::Own,
@@ -958,6 +960,29 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
         if (auto left = place.folder->OpenBase()->DeleteMessages({&place.number, 1}, true); !left)
             return left.error();
     return StatusOf(merged);
+}
+
+Status TRestoreThread::LeaveOutDeleted(TUser& account, TUnixMsgBase& restored,
+                                       std::vector<MessageNumber>& added) const {
+    const auto partner = std::ranges::find(receivedLists_, account.Number(), &ReceivedLists::number);
+    if (partner == receivedLists_.end() || account.GetProtocol() == MailProtocol::Imap) return {};
+    const auto text = account.Retrieved().Text();
+    if (!text) return text.error();
+    std::set<std::string, std::less<>> deleted;
+    // A line without a day may be that of a message that was only refused. Short ids are used again.
+    for (ReceivedEntry& entry : ParseReceivedLines(*text))
+        if (entry.copies == 0 && entry.day != 0 && IsLongId(entry.uidl))
+            deleted.insert(std::move(entry.uidl));
+    for (const ReceivedEntry& entry : ParseReceivedLines(partner->lists.received, true))
+        if (entry.isUndeleted) deleted.erase(entry.uidl);
+    if (deleted.empty()) return {};
+    std::set<MessageNumber> leftOut;
+    const Status walked = restored.ForEach({}, [&](const MessageRow& row) {
+        if (deleted.contains(row.Text(MessageField::ServerId))) leftOut.insert(row.Record().number);
+        return true;
+    });
+    std::erase_if(added, [&](MessageNumber number) { return leftOut.contains(number); });
+    return walked;
 }
 
 Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {

@@ -92,6 +92,8 @@ private:
     // `onServer` is set for a local stand-in of an IMAP folder, and holds the state lines of that folder.
     Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, const std::vector<std::string>& states,
                      std::optional<std::vector<std::string>> onServer);
+    // Removes the partner's messages from `added` that the user has deleted here, and not undeleted there.
+    Status LeaveOutDeleted(TUser& account, TUnixMsgBase& restored, std::vector<MessageNumber>& added) const;
     Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
     Status RestoreBook(const Archive& archive, const Node& section);
     Status RestoreEntry(const Archive& archive, const Node& section, const Node& entry);

@@ -498,6 +498,16 @@ TEST_F(TwoComputers, DeletedMailStaysDeleted) {
     ExpectNothingLost(*b);
 }
 
+TEST_F(TwoComputers, WhatWasDeletedBetweenTwoBackupsStaysDeleted) {
+    const Archive x = a->BackUp(disk / "x", {});
+    a->Move("p2", kProjects, kTrash);
+    const Archive y = a->BackUp(disk / "y", {.base = x});
+    b->Restore({.archives = {x, y}});
+    b->Check();
+    EXPECT_EQ(b->PlaceOf("p2"), kTrash);
+    EXPECT_EQ(b->Mail().size(), 3u);
+}
+
 TEST_F(TwoComputers, ACopyOfDeletedMailCounts) {
     a->Move("m1", kInbox, kProjects, true);
     a->Delete("m1", kInbox);
@@ -688,14 +698,23 @@ TEST_F(TwoComputers, TheNoticeOfALargeMessageIsNotTheMessage) {
 TEST_F(TwoComputers, ADeletionIsKnownToANewComputerWhateverAnOldOneHas) {
     b->Restore({.archives = {a->BackUp(disk / "x", {})}}); // The laptop.
     b->Move("m1", kInbox, kShared);
-    a->Delete("m1", kInbox);
+    for (const char* each : {"m1", "p2"}) a->Delete(each, a->PlaceOf(each));
     const Archive later = a->BackUp(disk / "y", {});
-    a.emplace(*servers);
-    a->Restore({.archives = {later}});
+    for (const bool isNew : {false, true}) {
+        if (isNew) {
+            a.emplace(*servers);
+            a->Restore({.archives = {later}});
+        }
+        Synchronise(kMail, kOnlyAnn);
+        a->Check();
+        EXPECT_EQ(a->PlaceOf("m1") + a->PlaceOf("p2"), "");
+        EXPECT_EQ(b->PlaceOf("m1") + b->PlaceOf("p2"), std::string(kShared) + kProjects);
+    }
+    // The user changes the deletion on the laptop.
+    b->Move("p2", kProjects, kTrash);
+    b->Move("p2", kTrash, kInbox);
     Synchronise(kMail, kOnlyAnn);
-    a->Check();
-    EXPECT_EQ(a->PlaceOf("m1"), "");
-    EXPECT_EQ(b->PlaceOf("m1"), kShared);
+    EXPECT_EQ(a->PlaceOf("p2"), kInbox);
 }
 
 TEST_F(TwoComputers, ASynchronisationFindsWhatADestroyedFolderHasLost) {
