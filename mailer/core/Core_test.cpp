@@ -5,6 +5,7 @@
 #include "core/IniFile.h"
 #include "core/KeywordHash.h"
 #include "core/LocalTime.h"
+#include "core/MailAddress.h"
 #include "core/NameList.h"
 #include "core/NameTable.h"
 #include "core/Pcre.h"
@@ -151,6 +152,34 @@ TEST(Texts, ALanguageFileReplacesByNumberAndName) {
     EXPECT_EQ(GetLng(NamedText::AddTags), "Marken");
     ASSERT_TRUE(LoadLanguageFile({}));
     EXPECT_EQ(GetLng(Text::NewFolder), "New folder");
+}
+
+TEST(MailAddress, BothFormsOfADomainAreOneUnlessItDeceives) {
+    const struct {
+        const char *readable, *ascii;
+        bool isShown = true;
+    } cases[] = {
+        {"ann@müller.example", "ann@xn--mller-kva.example"},
+        {"ann@почта.рф", "ann@xn--80a1acny.xn--p1ai"},
+        {"ann@例え.jp", "ann@xn--r8jz45g.jp"},
+        {"ann@straße.de", "ann@xn--strae-oqa.de"},
+        {"ann@аррӏе.com", "ann@xn--80ak6aa92e.com", false}, // all Cyrillic
+        {"ann@pаypal.com", "ann@xn--pypal-4ve.com", false}, // one Cyrillic letter
+        {"ann@gooɡle.com", "ann@xn--goole-tmc.com", false},
+        {"ann@ạpple.com", "ann@xn--pple-4q5a.com", false},
+    };
+    for (const auto& [readable, ascii, isShown] : cases) {
+        EXPECT_EQ(WithAsciiDomain(readable), ascii);
+        EXPECT_EQ(WithReadableDomains(ascii), isShown ? readable : ascii);
+        EXPECT_TRUE(IsSameAddress(readable, ascii)) << readable;
+        EXPECT_FALSE(LessAddress()(readable, ascii) || LessAddress()(ascii, readable)) << readable;
+        EXPECT_EQ(AddressKey(readable), AddressKey(ascii));
+    }
+    EXPECT_EQ(WithReadableDomains("ann@xn--\x80.de"), "ann@xn--\x80.de");
+    EXPECT_EQ(WithReadableDomains("Ann <a@xn--mller-kva.example>, b@x.y (xn--mller-kva.example)"),
+              "Ann <a@müller.example>, b@x.y (xn--mller-kva.example)");
+    EXPECT_EQ(WithAsciiDomain("müller"), "müller");
+    EXPECT_FALSE(IsSameAddress("ann@müller.example", "ann@muller.example"));
 }
 
 TEST(Unicode, NeverLosesTextAndNeverGivesInvalidText) {

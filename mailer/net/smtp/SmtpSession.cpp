@@ -1,10 +1,9 @@
 #include "net/smtp/SmtpSession.h"
 
-#include <unicode/uidna.h>
-
 #include <algorithm>
 #include <charconv>
 
+#include "core/MailAddress.h"
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "net/TextNames.h"
@@ -40,22 +39,6 @@ ConnectionOptions WithTls(ConnectionOptions options, bool tls) {
 
 bool IsAscii(std::string_view text) {
     return std::all_of(text.begin(), text.end(), [](char c) { return static_cast<signed char>(c) >= 0; });
-}
-
-// Domains in other scripts have a form in plain letters, which every server understands.
-std::string WithPlainDomain(const std::string& address) {
-    const std::size_t at = address.rfind('@');
-    if (at == address.npos || IsAscii(address.substr(at))) return address;
-    UErrorCode error = U_ZERO_ERROR;
-    UIDNA* converter = uidna_openUTS46(UIDNA_NONTRANSITIONAL_TO_ASCII, &error);
-    UIDNAInfo info = UIDNA_INFO_INITIALIZER;
-    char plain[256];
-    const int length =
-        uidna_nameToASCII_UTF8(converter, address.c_str() + at + 1, static_cast<int>(address.size() - at - 1),
-                               plain, sizeof plain, &info, &error);
-    uidna_close(converter);
-    if (U_FAILURE(error) || info.errors || length > static_cast<int>(sizeof plain)) return address;
-    return address.substr(0, at + 1) + std::string(plain, static_cast<std::size_t>(length));
 }
 
 // The error is of kind Busy if the server asks the client to try again later.
@@ -372,10 +355,10 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
 }
 
 std::string TSmtpSession::MailCommand(const SmtpMessage& message, bool first) const {
-    std::string command = "MAIL FROM:<" + WithPlainDomain(message.sender) + ">";
+    std::string command = "MAIL FROM:<" + WithAsciiDomain(message.sender) + ">";
     if (first && extensions_.size) command += " SIZE=" + std::to_string(message.size);
     if (message.eightBit && extensions_.eightBitMime) command += " BODY=8BITMIME";
-    const auto needsUtf8 = [](const std::string& address) { return !IsAscii(WithPlainDomain(address)); };
+    const auto needsUtf8 = [](const std::string& address) { return !IsAscii(WithAsciiDomain(address)); };
     if (extensions_.utf8 && (needsUtf8(message.sender) ||
                              std::any_of(message.recipients.begin(), message.recipients.end(), needsUtf8)))
         command += " SMTPUTF8";
@@ -384,7 +367,7 @@ std::string TSmtpSession::MailCommand(const SmtpMessage& message, bool first) co
 
 std::string TSmtpSession::RecipientCommand(const SmtpMessage& message, const std::string& address) const {
     const bool reports = message.deliveryStatus && extensions_.dsn;
-    return "RCPT TO:<" + WithPlainDomain(address) + ">" + (reports ? " NOTIFY=SUCCESS,FAILURE" : "");
+    return "RCPT TO:<" + WithAsciiDomain(address) + ">" + (reports ? " NOTIFY=SUCCESS,FAILURE" : "");
 }
 
 SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
@@ -395,7 +378,7 @@ SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
     LogLine(LogLevel::Information, FormatText(NamedText::LogSmtpSending, Join(message.recipients, ", ")));
 
     const auto badAddress = [&](const std::string& address) {
-        return !IsEnvelopeAddress(address) || (!extensions_.utf8 && !IsAscii(WithPlainDomain(address)));
+        return !IsEnvelopeAddress(address) || (!extensions_.utf8 && !IsAscii(WithAsciiDomain(address)));
     };
     for (SmtpReport::Recipient& recipient : report.recipients)
         if (recipient.address.empty() || badAddress(recipient.address))
