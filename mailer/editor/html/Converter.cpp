@@ -104,6 +104,11 @@ int NumberAfter(const QTextList& list) { return html::ListNumberOf(list, list.it
 
 bool IsLight(const QColor& color) { return qGray(color.rgb()) > 200; }
 
+constexpr int kLeastContrast = 48, kLeastPoints = 6, kLeastRaisedPoints = 9; // Qt shrinks raised text.
+bool HasContrast(const QColor& text, const QColor& ground) {
+    return std::abs(qGray(text.rgb()) - qGray(ground.rgb())) >= kLeastContrast;
+}
+
 // Neighbouring cells often share a line, so that each has only some sides.
 void SetBorders(QTextTableCellFormat& cell, const TFormatBox& box) {
     using html::Property;
@@ -167,7 +172,9 @@ public:
         const html::Background& page = source_.body->style->background;
         if (options_.takesBackground) {
             if (page.color != html::kTransparent) document_.background.color = ColorOf(page.color);
-            if (const QString name = ResolvePicture(std::string(Trim(page.image))); !name.isEmpty())
+            // A picture of somebody else could have the colour of the text.
+            const QString name = options_.isOwn ? ResolvePicture(std::string(Trim(page.image))) : QString();
+            if (!name.isEmpty())
                 document_.background = {document_.background.color, name,
                                         page.repeat != html::BackgroundRepeat::NoRepeat};
         }
@@ -177,7 +184,9 @@ public:
             cursor_.insertBlock();
             cursor_.setPosition(cursor_.position() - 1);
         }
-        Walk(*source_.body, {.quoteLevel = outerLevel_});
+        const QColor ground = document_.background.color.isValid() ? document_.background.color : Qt::white;
+        Walk(*source_.body,
+             {.quoteLevel = outerLevel_, .surface = BackgroundAt(cursor_.block(), ground).color()});
         if (hasTail && (isLinePlain_ || state_ == State::AfterTable)) cursor_.deleteChar();
     }
 
@@ -202,11 +211,16 @@ private:
         Qt::AlignmentFlag alignment = Qt::AlignLeft;
         QColor surface = Qt::white; // the colour of the page or cell
         QColor background = {};     // of a box that does not exist in the result
-        bool lostPicture = false;   // A box around has a background picture, which is left out.
         QString prefix = {};
         List* list = nullptr;
         Item* item = nullptr;
     };
+
+    // Returns whether an attribute has swallowed text of the message: names and addresses have no line ends.
+    bool HidesText(const QString& value) const {
+        const QString text = value.trimmed();
+        return !options_.isOwn && (text.contains(u'\n') || text.contains(u'\r'));
+    }
 
     // ---- Boxes
 
@@ -220,7 +234,6 @@ private:
             // The colour of another page is kept only where light text depends on it.
             if (IsLight(context.background)) context.background = {};
         }
-        context.lostPicture |= !box.style->background.image.empty() && !(isBody && options_.takesBackground);
         for (const auto& child : box.children) {
             if (child->IsBox())
                 AddBox(child->As<TFormatBox>(), context);
@@ -287,7 +300,6 @@ private:
         if (box.boxes.empty()) return;
         if (const QColor color = ColorOf(box.style->background.color); color.isValid())
             context.background = color;
-        context.lostPicture |= !box.style->background.image.empty();
         const GridLines rows(box, &html::GridArea::row), columns(box, &html::GridArea::column);
         const qint64 cells = qint64(rows.Count()) * columns.Count();
         if (context.tableDepth + outerTables_ >= kMaxTableDepth || cells_ + cells > kMaxCells) {
@@ -312,9 +324,7 @@ private:
         for (const TFormatBox* cell : box.boxes) {
             const html::GridArea& area = cell->As<html::TFormatCell>().written;
             FillCell(table.cellAt(rows.IndexOf(area.row), columns.IndexOf(area.column)), *cell,
-                     {.tableDepth = context.tableDepth + 1,
-                      .surface = surface,
-                      .lostPicture = context.lostPicture});
+                     {.tableDepth = context.tableDepth + 1, .surface = surface});
         }
         cursor_.setPosition(table.lastPosition() + 1);
         cursor_.setBlockFormat({});
@@ -451,7 +461,9 @@ private:
         QTextCharFormat format = LinkProperties(item);
         const std::vector<std::string> families = html::SplitFontFamilies(style.fontFamily);
         const QString family =
-            families.empty() || families.front() == "default" ? base.family() : TextOf(families.front());
+            families.empty() || families.front() == "default" || HidesText(TextOf(families.front()))
+                ? base.family()
+                : TextOf(families.front());
         if (family.compare(base.family(), Qt::CaseInsensitive) != 0) format.setFontFamilies({family});
 
         // Qt and browsers make raised and lowered text smaller by themselves.
@@ -463,8 +475,11 @@ private:
             while (sized->parent && sized->textStyle->verticalAlign == style.verticalAlign)
                 sized = sized->parent;
         }
-        const int points =
-            std::max((sized->textStyle->fontSize * 72 + html::kPixelsPerInch / 2) / html::kPixelsPerInch, 1);
+        const int least = options_.isOwn                                           ? 1
+                          : format.hasProperty(QTextFormat::TextVerticalAlignment) ? kLeastRaisedPoints
+                                                                                   : kLeastPoints;
+        const int points = std::max(
+            (sized->textStyle->fontSize * 72 + html::kPixelsPerInch / 2) / html::kPixelsPerInch, least);
         if (points != base.pointSize()) format.setFontPointSize(points);
 
         if (style.fontWeight >= 700) format.setFontWeight(QFont::Bold);
@@ -476,19 +491,24 @@ private:
             format.setFontStrikeOut(true);
         const QColor background =
             style.background != html::kTransparent ? ColorOf(style.background) : context.background;
-        const bool wouldVanish = context.lostPicture && IsLight(ColorOf(style.color)) &&
-                                 IsLight(background.isValid() ? background : context.surface);
-        if (style.color != html::kBlack && !wouldVanish) format.setForeground(ColorOf(style.color));
-        if (background.isValid() && background != context.surface && background != ColorOf(style.color))
-            format.setBackground(background);
+        const QColor color = ColorOf(style.color);
+        const bool isPainted = background.isValid() && background != context.surface && background != color;
+        if (isPainted) format.setBackground(background);
+        const QColor ground = isPainted ? background : context.surface;
+        const bool canBeRead = options_.isOwn ? color != ground || !document_.background.picture.isEmpty()
+                                              : HasContrast(color, ground);
+        if (canBeRead && style.color != html::kBlack) format.setForeground(color);
+        if (!canBeRead && !HasContrast(Qt::black, ground)) format.setForeground(Qt::white);
         return format;
     }
 
     QTextCharFormat LinkProperties(const TFormatInline& item) const {
         QTextCharFormat format;
-        if (anchorNames_.contains(item.anchor)) format.setAnchorNames({TextOf(item.anchor)});
-        const QString target =
-            item.link < 0 ? QString() : TextOf(source_.links[item.link].href).remove(u'\r').remove(u'\n');
+        if (anchorNames_.contains(item.anchor) && !HidesText(TextOf(item.anchor)))
+            format.setAnchorNames({TextOf(item.anchor)});
+        QString target = item.link < 0 ? QString() : TextOf(source_.links[item.link].href);
+        if (HidesText(target)) target.clear();
+        target.remove(u'\r').remove(u'\n');
         if (!target.isEmpty() && target != kTypedLink && !html::IsScriptAddress(target.toStdString()))
             format.setAnchorHref(target);
         if (!format.properties().isEmpty()) format.setAnchor(true);
@@ -517,7 +537,9 @@ private:
                                style.height.unit == html::Unit::Px ? style.height.value : QVariant());
         }
         format.merge(LinkProperties(image));
-        if (!image.alt.empty()) format.setProperty(QTextFormat::ImageAltText, editctl::ToQString(image.alt));
+        // Nobody sees this text beside the picture.
+        if (options_.isOwn && !image.alt.empty())
+            format.setProperty(QTextFormat::ImageAltText, editctl::ToQString(image.alt));
         BeginLine(context);
         if (style.floatSide == html::Float::None) return cursor_.insertImage(format);
         cursor_.insertImage(format, style.floatSide == html::Float::Left ? QTextFrameFormat::FloatLeft

@@ -25,6 +25,9 @@ struct PictureSources {
 struct HtmlInsertion {
     PictureSources pictures = {};
     bool takesBackground = false;
+    // The HTML was written by the user, and keeps colours and sizes that are hard to read. From others
+    // nothing is taken that cannot be seen: whoever signs or encrypts an answer must see all that it quotes.
+    bool isOwn = false;
     bool isQuote = false;    // No line gets out of the quotation, whatever tags it closes.
     bool keepsMarks = false; // The caller looks for noncharacters of its own in the result.
 };

@@ -63,7 +63,8 @@ void THtmlDriver::SetContent(const TEditContent& content) {
                    {.pictures = {.message = &related,
                                  .ownLinks = templates::CollectHtmlResourceLinks(part->text),
                                  .keepsRemote = true},
-                    .takesBackground = true});
+                    .takesBackground = true,
+                    .isOwn = true});
     });
     namesTemporaryFiles_ = std::ranges::any_of(
         editor_->Document().UsedPictures(),

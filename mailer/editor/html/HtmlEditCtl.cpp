@@ -88,6 +88,9 @@ THTMLEditCtl::THTMLEditCtl(EditorKind kind, EditHost& host, const Settings& sett
       dropTarget_(new TDropTarget(*control_)) {
     if (IsHtml()) control_->SetQuoteLine(QuoteColorOf(settings), QuoteWidthOf(settings));
     control_->Search().getHistory = [&host] { return host.GetHistory(); };
+    control_->takeFiles = [this](const QMimeData& data) {
+        return dropTarget_->Paste(&data) != Qt::IgnoreAction;
+    };
     connect(control_.get(), &RichEdit::Changed, this, &TEditCtl::Changed);
     connect(control_.get(), &RichEdit::StateChanged, this, &TEditCtl::StateChanged);
     connect(control_.get(), &RichEdit::BeforePopup, this, &TEditCtl::BeforePopup);
@@ -121,9 +124,10 @@ void THTMLEditCtl::LoadFromTemplate(const templates::TEditorTemplate::Applied& a
 
 void THTMLEditCtl::LoadHtml(std::string_view html, const TMsgContent& message) {
     control_->Load([&](QTextCursor& cursor) {
-        InsertHtml(
-            cursor, html,
-            {.pictures = {.message = &message, .keepsRemote = message.isOurs}, .takesBackground = true});
+        InsertHtml(cursor, html,
+                   {.pictures = {.message = &message, .keepsRemote = message.isOurs},
+                    .takesBackground = true,
+                    .isOwn = message.isOurs});
     });
 }
 

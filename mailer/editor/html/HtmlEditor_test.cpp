@@ -193,6 +193,10 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
         {"<body background=cid:none text=white>a", "a"},
         {"<table align=center><tr><td>a</table>", "<table align=center><tr><td>a</td></tr></table>"},
         {"a<br>שלום.<br>b", "a<br><div dir=rtl>שלום.</div>b"},
+        {"<center>a</center><div dir=rtl>שלום.</div>",
+         "<div align=center>a<br><div dir=rtl align=right>שלום.</div></div>"},
+        {"<div dir=rtl align=left>שלום.</div>", "<div dir=rtl align=left>שלום.</div>"},
+        {"<ul dir=rtl><li>שלום.<li dir=ltr>a</ul>b", "<ul dir=rtl><li>שלום.</li><li dir=ltr>a</li></ul>b"},
         {"<center>a</center>b<hr>c", "<div align=center>a<br></div><div align=left>b<br><hr>c</div>"},
         {"<ol start=3><li>a<br>b<ul><li>c</ul><li></ol>d",
          "<ol start=3><li>a<br>b</li><ul><li>c</li></ul><li></li></ol>d"},
@@ -219,6 +223,35 @@ TEST_F(HtmlEditor, WritesWhatItReadsAndThenNeverChangesIt) {
         Load(Page());
         EXPECT_EQ(Body(), written) << "again: " << source;
     }
+}
+
+// An answer is signed or encrypted with all that it quotes.
+TEST_F(HtmlEditor, QuotesNothingThatCannotBeSeen) {
+    const std::string small = "<span style=\" font-size: 6pt;\">a</span>";
+    const std::pair<const char*, std::string> cases[] = {
+        {"<font color=white>a</font>", "a"},
+        {"<body bgcolor=white text=#f0f0f0>a", "a"},
+        {"<body bgcolor=#202020 text=#222222>a",
+         "<span style=\" color: #ffffff; background-color: #202020;\">a</span>"},
+        {"<div style='background:url(cid:p)'><font color=#ffffff>a</font></div>", "a"},
+        {"<span style='color:transparent'>a</span><span style='color:rgba(255,255,255,.1)'>b</span>", "ab"},
+        {"<span style='font-size:1px'>a</span>", small},
+        {"<div style='height:0;overflow:hidden;visibility:hidden;opacity:0'>a</div>", ""},
+        {"<div style='height:0;overflow:hidden;opacity:0'>a</div>", "a"},
+        {"<div style='display:none'>a</div>b", "b"},
+        {"<table bgcolor=#000080><tr><td><font color=#000090>a</font></table>",
+         "<table bgcolor=#000080><tr><td><span style=\" color: #ffffff;\">a</span></td></tr></table>"},
+        {"<a href='https://x.test/a\nb' name='a\nb'>a</a>",
+         "<span style=\" color: #0000ff;\"><u>a</u></span>"},
+        {"<img src=cid:p alt=a>", "<img src=\"cid:p\" width=8 height=4>"},
+    };
+    for (const auto& [source, written] : cases) {
+        Load(source);
+        EXPECT_EQ(Body(), written) << source;
+    }
+    const std::string faint = "<span style=\" font-size: 3pt; color: #eeeeee;\">a</span>";
+    editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, faint, {.isOwn = true}); });
+    EXPECT_EQ(Body(), faint);
 }
 
 TEST_F(HtmlEditor, FlattensWhatIsNestedTooDeeply) {

@@ -80,6 +80,14 @@ std::vector<QTextTable*> TablesAround(const QTextDocument& document, int positio
     return tables;
 }
 
+QBrush BackgroundAt(const QTextBlock& block, const QBrush& page) {
+    for (const QTextTable* table : TablesAround(*block.document(), block.position()))
+        for (const QBrush& brush :
+             {table->cellAt(block.position()).format().background(), table->format().background()})
+            if (brush.style() != Qt::NoBrush) return brush;
+    return page;
+}
+
 int TotalQuoteLevel(const QTextBlock& block) {
     int level = QuoteLevelOf(block.blockFormat());
     for (const QTextTable* table : TablesAround(*block.document(), block.position()))

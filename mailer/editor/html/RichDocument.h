@@ -24,6 +24,9 @@ void SetQuoteLevel(QTextBlockFormat& format, int level);
 int TotalQuoteLevel(const QTextBlock& block);
 // Returns the tables that contain a position, the innermost first.
 std::vector<QTextTable*> TablesAround(const QTextDocument& document, int position);
+// Returns what is painted behind a paragraph: the background of a cell or table around it, or else the
+// page's.
+QBrush BackgroundAt(const QTextBlock& block, const QBrush& page);
 
 // Removes the characters that a QTextDocument uses for its own structure, and other noncharacters.
 QString WithoutReservedCharacters(QString text);

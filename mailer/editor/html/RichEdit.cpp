@@ -78,14 +78,6 @@ bool HasRightToLeftLetter(const QString& text) {
     });
 }
 
-QBrush BackgroundAt(const QTextBlock& block, const QBrush& page) {
-    for (const QTextTable* table : TablesAround(*block.document(), block.position()))
-        for (const QBrush& brush :
-             {table->cellAt(block.position()).format().background(), table->format().background()})
-            if (brush.style() != Qt::NoBrush) return brush;
-    return page;
-}
-
 // Qt numbers every list from 1, so the numbers of a list with another start are painted over.
 void PaintListNumber(QPainter& painter, const QTextBlock& block, QPointF origin, const QPalette& colors) {
     const QTextList* list = block.textList();
@@ -346,6 +338,8 @@ bool RichEdit::canInsertFromMimeData(const QMimeData* data) const {
 }
 
 void RichEdit::insertFromMimeData(const QMimeData* data) {
+    // File managers add the paths as text.
+    if (data && data->hasUrls() && takeFiles && takeFiles(*data)) return;
     if (data) Edit([&](QTextCursor& cursor) { PasteData(cursor, *data, isHtml_, look_); });
 }
 

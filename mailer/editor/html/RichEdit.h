@@ -53,6 +53,9 @@ public:
     // Returns false if there is no picture, it is too large, or the control takes only text.
     bool InsertPicture(std::optional<Picture> picture);
 
+    // Takes pasted files, or returns false to have their paths inserted.
+    std::function<bool(const QMimeData&)> takeFiles;
+
     // Returns lines that end with CR LF.
     QString GetSelText() const;
     // Returns the selection, or else selects the word at the caret in the result.

@@ -68,6 +68,7 @@ std::optional<int> InsertTemplate(QTextCursor& cursor, const Applied& applied, c
                                  .onlyByContentId = true,
                                  .ownLinks = applied.ownLinks},
                     .takesBackground = options.takesBackground,
+                    .isOwn = true,
                     .keepsMarks = true});
     else
         InsertMarkedText(cursor, text, look);

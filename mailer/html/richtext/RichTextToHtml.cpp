@@ -50,26 +50,20 @@ std::string WidthAttribute(const QTextLength& width, const RichTextPage& page) {
     return " width=\"" + std::to_string(qRound(width.rawValue())) + (page.isTemplate ? "&#37;\"" : "%\"");
 }
 
-std::string_view AlignmentOf(const QTextBlockFormat& format) {
-    const Qt::Alignment alignment = format.alignment();
-    if (alignment & Qt::AlignJustify) return "justify";
-    if (alignment & Qt::AlignHCenter) return "center";
-    return alignment & Qt::AlignRight ? "right" : "left";
-}
-
-std::string ListItemTag(const QTextBlockFormat& format) {
-    std::string style;
-    if (AlignmentOf(format) != "left") style.append("text-align: ").append(AlignmentOf(format)).append(";");
-    if (format.pageBreakPolicy() & QTextFormat::PageBreak_AlwaysBefore) style += "page-break-before: always;";
-    return style.empty() ? "<li>" : "<li style=\"" + style + "\">";
-}
-
 TSmalFontInfo BaseFontOf(const RichTextPage& page) {
     return {.face = page.baseFontFace, .size = page.baseFontSize};
 }
 
 // Qt takes the direction from the first letter, which a browser does not.
 bool IsRightToLeft(const QTextBlock& block) { return block.textDirection() == Qt::RightToLeft; }
+
+// Returns the side that is seen. Qt takes "left" as the side where a paragraph starts.
+std::string_view AlignmentOf(const QTextBlock& block) {
+    const Qt::Alignment alignment = block.blockFormat().alignment();
+    if (alignment & Qt::AlignJustify) return "justify";
+    if (alignment & Qt::AlignHCenter) return "center";
+    return bool(alignment & Qt::AlignRight) != IsRightToLeft(block) ? "right" : "left";
+}
 
 struct ListTags {
     QTextListFormat::Style style;
@@ -119,6 +113,11 @@ public:
     }
 
 private:
+    struct OpenedList {
+        const QTextList* list;
+        bool isRightToLeft;
+    };
+
     void CloseBlocks() {
         CloseLists();
         fonts_.Unwind();
@@ -152,7 +151,7 @@ private:
         if (const QTextList* list = block.textList()) {
             Align("left");
             OpenList(*list, block);
-            html_ += ListItemTag(format);
+            html_ += ListItemTag(block);
             WriteRuns(block);
             fonts_.Unwind();
             html_ += "</li>\r\n";
@@ -160,7 +159,7 @@ private:
         }
         CloseLists();
         const bool hasRule = format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
-        if (!hasRule) Align(AlignmentOf(format));
+        if (!hasRule && !IsRightToLeft(block)) Align(AlignmentOf(block));
         if (!hasRule && (format.topMargin() > 0 || IsRightToLeft(block))) return WriteEnclosedBlock(block);
         WriteRuns(block);
         if (hasRule) html_ += "<hr>";
@@ -170,7 +169,12 @@ private:
     // A paragraph with a gap above it or with its own direction needs an element.
     void WriteEnclosedBlock(const QTextBlock& block) {
         fonts_.Unwind();
-        html_ += IsRightToLeft(block) ? "<div dir=rtl" : "<div";
+        html_ += "<div";
+        if (IsRightToLeft(block)) {
+            html_ += " dir=rtl";
+            if (const std::string_view alignment = AlignmentOf(block); alignment != InheritedBy(block))
+                html_.append(" align=").append(alignment);
+        }
         if (const int gap = qRound(block.blockFormat().topMargin()); gap > 0)
             html_ += " style=\"margin-top: " + std::to_string(gap) + "px;\"";
         html_ += '>';
@@ -191,19 +195,39 @@ private:
 
     void OpenList(const QTextList& list, const QTextBlock& block) {
         fonts_.Unwind();
-        while (!lists_.empty() && lists_.back() != &list &&
-               lists_.back()->format().indent() >= list.format().indent())
+        while (!lists_.empty() && lists_.back().list != &list &&
+               lists_.back().list->format().indent() >= list.format().indent())
             CloseList();
-        if (!lists_.empty() && lists_.back() == &list) return;
-        lists_.push_back(&list);
-        html_ += TagsOf(list).start;
+        if (!lists_.empty() && lists_.back().list == &list) return;
+        html_.append(TagsOf(list).start).append(DirectionOf(block));
+        lists_.push_back({&list, IsRightToLeft(block)});
         const int number = ListNumberOf(list, block);
         if (number != 1 && TagsOf(list).end == "</ol>") html_ += NumberAttribute("start", number);
         html_ += '>';
     }
 
+    std::string_view InheritedBy(const QTextBlock& block) const {
+        return hasAlignmentBlock_ ? alignment_ : IsRightToLeft(block) ? "right" : "left";
+    }
+
+    // Returns an attribute if the direction is not that of the list around.
+    std::string DirectionOf(const QTextBlock& block) const {
+        const bool isRightToLeft = IsRightToLeft(block);
+        if (isRightToLeft == (!lists_.empty() && lists_.back().isRightToLeft)) return {};
+        return isRightToLeft ? " dir=rtl" : " dir=ltr";
+    }
+
+    std::string ListItemTag(const QTextBlock& block) const {
+        std::string style;
+        const std::string_view alignment = AlignmentOf(block);
+        if (alignment != InheritedBy(block)) style.append("text-align: ").append(alignment).append(";");
+        if (block.blockFormat().pageBreakPolicy() & QTextFormat::PageBreak_AlwaysBefore)
+            style += "page-break-before: always;";
+        return "<li" + DirectionOf(block) + (style.empty() ? ">" : " style=\"" + style + "\">");
+    }
+
     void CloseList() {
-        html_ += TagsOf(*lists_.back()).end;
+        html_ += TagsOf(*lists_.back().list).end;
         lists_.pop_back();
     }
 
@@ -400,7 +424,7 @@ private:
     const RichTextPage& page_;
     const QColor background_;
     FontStack fonts_;
-    std::vector<const QTextList*> lists_;
+    std::vector<OpenedList> lists_;
     std::string_view alignment_ = "left";
     int quoteLevel_ = 0;
     bool hasAlignmentBlock_ = false;

@@ -115,8 +115,9 @@ bool TDropTarget::Take(const Drop& drop) const {
     });
 }
 
-Qt::DropAction TDropTarget::PasteFromClipboard() {
-    const QMimeData* data = ReadClipboard();
+Qt::DropAction TDropTarget::PasteFromClipboard() { return Paste(ReadClipboard()); }
+
+Qt::DropAction TDropTarget::Paste(const QMimeData* data) {
     if (!Accepts(data)) return Qt::IgnoreAction;
     const bool isCut = data->data(kKdeCut) == "1" || data->data(kGnomeFiles).startsWith("cut\n");
     const Qt::DropAction action = isCut ? Qt::MoveAction : Qt::CopyAction;

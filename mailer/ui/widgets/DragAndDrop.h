@@ -82,6 +82,7 @@ public:
 
     // Returns Qt::MoveAction for data that was cut, and Qt::IgnoreAction if no processor took anything.
     Qt::DropAction PasteFromClipboard();
+    Qt::DropAction Paste(const QMimeData* data);
 
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
