@@ -7,9 +7,9 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/tasks/RunInBackground.h"
-#include "editctl/profiles/ViewProfiles.h"
 #include "editor/AttachmentPane.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
@@ -211,14 +211,8 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
                       : purpose == Purpose::Queue ? Goal::Queue
                                                   : Goal::Draft;
     const bool makesDraft = goal == Goal::Draft && session_->IsWaiting();
-    TEditContent content = editor_.Body().GetContent();
-    // With a free caret, the editor itself removes them.
-    using editctl::EditorPreference;
-    if (goal != Goal::Draft && editctl::HasEditorPreference(EditorPreference::NoFreeCaret) &&
-        !editctl::HasEditorPreference(EditorPreference::KeepTrailingSpaces))
-        for (TEditContentPart& part : content.parts)
-            if (part.contentType == "text/plain") part.text = WithoutBlanksAtLineEnds(part.text);
-    if (Status started = session_->StoreMessage(version.draft, std::move(content), goal, recipientsConfirmed);
+    if (Status started =
+            session_->StoreMessage(version.draft, editor_.Body().GetContent(), goal, recipientsConfirmed);
         !started)
         return started;
     storing_ = std::move(version);
@@ -387,7 +381,7 @@ void EditorStoring::Failed() {
     const SendFailure& failure = session_->GetSendFailure();
     const auto isRefused = [&](const TRFCAddressItem& item) {
         return std::ranges::any_of(failure.refused, [&](const std::string& address) {
-            return EqualNoCase(address, item.GetAddress());
+            return IsSameAddress(address, item.GetAddress());
         });
     };
     for (const char* field : {"BCC", "CC", "To"})

@@ -204,7 +204,8 @@ void AutoWrap(EditContext& edit) {
     if (edit.options.Has(EditOption::Justify) && static_cast<std::size_t>(textStart) < wrapWidth &&
         Justify(words, wrapWidth - textStart))
         edit.text.ReplaceText(TextSpan::OnLine(caret.line, textStart, column), Utf16Of(words));
-    if (edit.TrimsLines()) edit.text.TrimLine(caret.line);
+    // The space at which the line was broken is not the user's. Only a free caret leaves it to the option.
+    if (edit.TrimsLines() || !edit.caret.HasVirtualSpace()) edit.text.TrimLine(caret.line);
 }
 
 void Indent(EditContext& edit, bool outwards) {

@@ -173,8 +173,8 @@ TEST_F(Editing, TypingWrapsAndFormats) {
         bool justify;
         const char *before, *typed, *after;
     } cases[] = {
-        {EditOption::AutoWrap, false, "> |", "one two three four five", "> one two three four \n> five|"},
-        {EditOption::AutoWrap, false, "  |", "aaaaaaaaaaaaaaaaaaaaaa b", "  aaaaaaaaaaaaaaaaaaaaaa \n  b|"},
+        {EditOption::AutoWrap, false, "> |", "one two three four five", "> one two three four\n> five|"},
+        {EditOption::AutoWrap, false, "  |", "aaaaaaaaaaaaaaaaaaaaaa b", "  aaaaaaaaaaaaaaaaaaaaaa\n  b|"},
         {EditOption::AutoWrap, true, "|", "one two three eleventh", "one     two    three\neleventh|"},
         {EditOption::AutoFormat, false, "|", "one two three four five six", "one two three four\nfive six|"},
     };

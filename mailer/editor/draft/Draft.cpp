@@ -7,6 +7,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
 #include "editor/draft/TextNames.h"
@@ -65,24 +66,6 @@ private:
 
 }
 
-std::string WithoutBlanksAtLineEnds(std::string_view text) {
-    std::string result;
-    result.reserve(text.size());
-    std::size_t lineStart = 0;
-    const auto endLine = [&] {
-        const std::string_view line = std::string_view(result).substr(lineStart);
-        if (line != "-- ") result.resize(lineStart + line.find_last_not_of(' ') + 1);
-    };
-    for (const char c : text) {
-        const bool isLineEnd = c == '\r' || c == '\n';
-        if (isLineEnd) endLine();
-        result += c;
-        if (isLineEnd) lineStart = result.size();
-    }
-    endLine();
-    return result;
-}
-
 std::string Draft::Get(std::string_view name) const {
     for (const DraftField& field : fields)
         if (EqualNoCase(field.name, name)) return field.text;
@@ -99,7 +82,7 @@ void Draft::Set(std::string_view name, std::string text, bool isAddresses) {
 }
 
 std::vector<std::string> Draft::Recipients() const {
-    std::set<std::string> addresses;
+    std::set<std::string, LessAddress> addresses;
     for (const std::string_view name : {"To", "CC", "BCC"})
         for (const TRFCAddressItem& item : TRFCAddressList(Get(name)))
             addresses.insert(ToLowerAscii(item.GetAddress()));

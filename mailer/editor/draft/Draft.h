@@ -24,9 +24,6 @@ struct TEditContent {
     std::vector<Ref<TAttach>> related;   // pictures that the HTML version refers to by their content ids
 };
 
-// Removes the spaces that wrapping leaves at line ends. The signature separator "-- " keeps its own.
-std::string WithoutBlanksAtLineEnds(std::string_view text);
-
 struct DraftField {
     std::string name, text;
     bool isAddresses = false;

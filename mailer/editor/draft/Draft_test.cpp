@@ -36,11 +36,6 @@ TEST(Cookie, ResolvesEscapesAndFiles) {
         EXPECT_EQ(ExpandCookie(line, read), text);
 }
 
-TEST(SentText, LosesBlanksAtLineEndsButNotTheSignatureSeparator) {
-    EXPECT_EQ(WithoutBlanksAtLineEnds("one two \r\n  three  \n  \n-- \nAnn "),
-              "one two\r\n  three\n\n-- \nAnn");
-}
-
 struct Protector final : MessageProtector {
     Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&,
                    std::stop_token) override {

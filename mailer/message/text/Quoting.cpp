@@ -48,12 +48,18 @@ std::basic_string_view<Char> PrefixOf(std::basic_string_view<Char> line) {
     return line.substr(0, end);
 }
 
-void AppendWrapped(std::string& quoted, std::string_view line, std::string_view prefix, std::size_t width) {
-    std::vector<std::string_view> pieces = CutAtSpaces(line, width);
+// Appends the line, with its tabs expanded if it has to be wrapped.
+void AppendWrapped(std::string& quoted, std::string_view line, std::string_view expanded,
+                   std::string_view prefix, std::size_t width) {
+    std::vector<std::string_view> pieces = CutAtSpaces(expanded, width);
     std::string_view tail;
     if (pieces.size() > 1 && CountCodePoints(pieces.back()) < width / 2) {
         tail = Trim(pieces.back());
         pieces.pop_back();
+    }
+    if (pieces.size() == 1) {
+        quoted.append(prefix).append(line);
+        return;
     }
     for (std::size_t i = 0; i < pieces.size(); ++i)
         quoted.append(i ? "\r\n" : "").append(prefix).append(pieces[i]);
@@ -93,7 +99,7 @@ std::string QuoteLines(std::string_view text, const QuoteOptions& options) {
             quoted.append(line.substr(0, mark)).append(">").append(line.substr(mark));
         } else if (settings.smartWrapQuotes && shown.size() > settings.wrapColumn &&
                    CountCodePoints(shown) > settings.wrapColumn) {
-            AppendWrapped(quoted, shown, prefix, width);
+            AppendWrapped(quoted, line, shown, prefix, width);
         } else {
             quoted.append(prefix).append(line);
         }

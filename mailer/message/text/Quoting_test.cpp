@@ -44,6 +44,8 @@ TEST(Quoting, QuotesLines) {
     const std::string word(60, 'w');
     EXPECT_EQ(QuoteLines(word + "\t" + word + " short ending", {}),
               "> " + word + "\r\n> " + word + " short ending");
+    for (const std::string& line : {"\t" + word + word, "\t" + word + " \tshort"})
+        EXPECT_EQ(QuoteLines(line, {}), "> " + line);
 }
 
 TEST(Wrapping, CutsAtSpacesAndLosesNothing) {

@@ -54,8 +54,12 @@ void RewrapLines(std::vector<std::string>& lines, std::size_t width) {
         }
         const std::string_view prefix = GetQuotePrefix(std::string_view(expanded));
         const std::string_view text = std::string_view(expanded).substr(prefix.size());
-        for (const std::string_view piece : CutAtSpaces(text, WidthAfterPrefix(width, prefix)))
-            wrapped.push_back(std::string(prefix).append(piece));
+        const std::vector<std::string_view> pieces = CutAtSpaces(text, WidthAfterPrefix(width, prefix));
+        if (pieces.size() == 1) {
+            wrapped.push_back(std::move(line));
+            continue;
+        }
+        for (const std::string_view piece : pieces) wrapped.push_back(std::string(prefix).append(piece));
     }
     lines = std::move(wrapped);
 }
