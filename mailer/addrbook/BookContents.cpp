@@ -40,7 +40,7 @@ std::vector<BookContents::Key> BookContents::KeysOf(const TAddressItem& contact)
     if (!contact.Handle().empty())
         keys.emplace_back(HashOf(KeyKind::Handle, MatchKey(contact.Handle())), contact.id);
     for (int i = 0; i < contact.GetAddressCount(); ++i)
-        keys.emplace_back(HashOf(KeyKind::Address, MatchKey(contact.GetAddress(i))), contact.id);
+        keys.emplace_back(HashOf(KeyKind::Address, AddressMatchKey(contact.GetAddress(i))), contact.id);
     return keys;
 }
 
@@ -85,12 +85,12 @@ GroupPtr BookContents::FindGroupByName(std::string_view name) const {
 }
 
 std::vector<ContactPtr> BookContents::FindByAddress(std::string_view address) const {
-    const std::string key = MatchKey(address);
+    const std::string key = AddressMatchKey(address);
     std::vector<ContactPtr> found;
     for (EntryId id : Candidates(HashOf(KeyKind::Address, key))) {
         const ContactPtr contact = FindItem(id);
         for (int i = 0; contact && i < contact->GetAddressCount(); ++i) {
-            if (MatchKey(contact->GetAddress(i)) != key) continue;
+            if (AddressMatchKey(contact->GetAddress(i)) != key) continue;
             found.push_back(contact);
             break;
         }

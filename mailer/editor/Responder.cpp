@@ -371,7 +371,12 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         editor.ChangeEditorType(EditorKind::HtmlOnly);
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
-    if (!wish.quickReply) return feature_.Present(editor);
+    if (!wish.quickReply) {
+        feature_.Present(editor);
+        if (wish.response == Response::ReplyToSender && editor.GetDraft().Get("To").empty())
+            ShowMessage(&editor, Lng(NamedText::EdAuthorHidden), PromptIcon::Information);
+        return;
+    }
     // The sender may have stolen the ciphertext, so a template must not send back its text or files unseen.
     const bool mayQuoteSecret =
         std::ranges::any_of(SecurityObjectsOf(*original), &TMailSecurityObject::IsDecrypted) &&

@@ -5,6 +5,7 @@
 
 #include "addrbook/AddressBooks.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "editor/MsgEditor.h"
 #include "message/rfc822/AddressList.h"
 #include "templates/HeaderValues.h"
@@ -17,7 +18,7 @@ namespace {
 // Returns an empty text unless `recipient` is exactly one address.
 std::string KeyOf(std::string_view recipient) {
     const TRFCAddressList list(recipient);
-    return std::ranges::distance(list) == 1 ? ToLowerAscii(list.begin()->GetAddress()) : "";
+    return std::ranges::distance(list) == 1 ? AddressKey(list.begin()->GetAddress()) : "";
 }
 
 }
@@ -40,7 +41,7 @@ SecondaryRecipients::Addresses SecondaryRecipients::Wanted() const {
     std::set<std::string> recipients;
     for (const char* field : {"To", "CC"})
         for (const TRFCAddressItem& item : TRFCAddressList(draft.Get(field)))
-            recipients.insert(ToLowerAscii(item.GetAddress()));
+            recipients.insert(AddressKey(item.GetAddress()));
 
     Addresses wanted;
     for (const std::string& recipient : recipients) {

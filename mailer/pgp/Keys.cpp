@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "pgp/GpgRunner.h"
 #include "secure/Signature.h"
 #include "store/config/Settings.h"
@@ -43,12 +44,12 @@ std::string AddressOf(std::string_view userId) {
 
 bool Key::Names(std::string_view address) const {
     return !address.empty() &&
-           std::ranges::any_of(userIds, [&](const UserId& id) { return EqualNoCase(id.address, address); });
+           std::ranges::any_of(userIds, [&](const UserId& id) { return IsSameAddress(id.address, address); });
 }
 
 bool Key::IsCertifiedFor(std::string_view address) const {
     return std::ranges::any_of(
-        userIds, [&](const UserId& id) { return id.isCertified && EqualNoCase(id.address, address); });
+        userIds, [&](const UserId& id) { return id.isCertified && IsSameAddress(id.address, address); });
 }
 
 bool Key::IsCertified() const { return std::ranges::any_of(userIds, &UserId::isCertified); }

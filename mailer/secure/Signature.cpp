@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/Texts.h"
 #include "secure/TextNames.h"
@@ -45,7 +46,7 @@ std::string Signature::Describe(Verdict verdict) const {
 
 bool HasAddress(const std::vector<std::string>& addresses, std::string_view address) {
     return std::ranges::any_of(addresses,
-                               [&](const std::string& each) { return EqualNoCase(each, address); });
+                               [&](const std::string& each) { return IsSameAddress(each, address); });
 }
 
 std::string CleanName(std::string_view name) {

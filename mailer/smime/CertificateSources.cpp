@@ -5,6 +5,7 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/formats/Fields.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "crypto/tokens/Keys.h"
 #include "secure/Signature.h"
@@ -133,7 +134,7 @@ std::string CertificateSources::GetDefaultSigner(const TUser& account, const std
     const std::string lines = ReadSigners(account).ValueOr({});
     std::string found;
     for (std::string_view line : SplitLines(lines))
-        if (const std::string_view fingerprint = CutToken(line, ' '); EqualNoCase(line, address))
+        if (const std::string_view fingerprint = CutToken(line, ' '); IsSameAddress(line, address))
             found = fingerprint;
     return found;
 }
@@ -247,7 +248,7 @@ Certificates CertificateSources::Roots() {
     // A restored backup may contain a certificate in another person's name, so that forged mail looks signed.
     const auto isOwn = [&](const std::string& address) {
         return std::ranges::any_of(accounts, [&](const Ref<const TUser>& account) {
-            return EqualNoCase(account->Get(AccountProperty::FromAddress), address);
+            return IsSameAddress(account->Get(AccountProperty::FromAddress), address);
         });
     };
     for (const Ref<const TUser>& account : accounts) {

@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/LocalFiles.h"
 #include "message/rfc822/Tokens.h"
@@ -93,7 +94,8 @@ std::string CleanAddressList(std::string_view list, std::string_view ownList) {
 std::string AppendAddresses(std::string_view list, std::string_view more) {
     if (Trim(list).empty()) return std::string(more);
     const auto keyOf = [](const TRFCAddressItem& item) {
-        return ToLowerAscii(IsLocalRecipient(item) ? item.name + item.localPart : PlainAddress(item));
+        return IsLocalRecipient(item) ? ToLowerAscii(item.name + item.localPart)
+                                      : AddressKey(PlainAddress(item));
     };
     std::set<std::string> known;
     for (const TRFCAddressItem& item : TRFCAddressList(list)) known.insert(keyOf(item));

@@ -13,6 +13,7 @@
 #include <set>
 
 #include "addrbook/AddressBooks.h"
+#include "core/MailAddress.h"
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/Secrecy.h"
@@ -110,7 +111,7 @@ void AddRedirection(const TMsgContent& content, const std::set<std::string_view,
 void AddListMembers(const TMsgContent& content, const std::set<std::string_view, LessNoCase>& wanted,
                     std::vector<TXHeaderField>& rows) {
     if (!content.isOurs || !content.folder || !wanted.contains("To")) return;
-    std::set<std::string, LessNoCase> named;
+    std::set<std::string, LessAddress> named;
     bool hasList = false;
     for (const char* name : {"To", "Cc", "Bcc", "Resent-To", "Resent-Cc", "Resent-Bcc"})
         for (const TRFCAddressItem& item : TRFCAddressList(content.Headers().Value(name))) {

@@ -1381,6 +1381,65 @@ TEST_F(MessageEditor, CompletesAnAddressAndGreetsTheRecipientUntilSomethingIsTyp
     EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Brown <bob@x.org>, carl@x.org, dutch@y.org, bo");
 }
 
+TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
+    services->settings.Set<"AutoComplete Source">(4);
+    services->store.History(*account)->AddEntry("TO History", "xa@x.org, xb@x.org");
+    services->store.History(*account)->AddEntry("TO History", "xa@x.org.test");
+    for (const auto& [typed, to] : {std::pair("xa@x.org", "xa@x.org"), {"xb", "xb@x.org"}}) {
+        TMsgEditor& editor = Compose({});
+        Type(editor, typed);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to);
+    }
+}
+
+TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {
+    const struct {
+        const char *header, *to;
+    } cases[] = {
+        {"From: F via Dev <dev@lists.x>\r\nReply-To: F <f@x>, dev@lists.x\r\n", "F <f@x>"},
+        {"From: F <f@x>\r\nReply-To: dev@lists.x\r\n", "F <f@x>"},
+        {"From: F via Dev <DEV@lists.x>\r\nReply-To: dev@lists.x\r\n", ""},
+    };
+    for (const auto& [header, to] : cases) {
+        std::string said;
+        if (!*to) AnswerNext("b1", &said);
+        const MessageId letter = Receive(std::string(header) +
+                                         "List-Post: <https://lists.x/post>, <mailto:dev@lists.x>\r\n"
+                                         "To: dev@lists.x\r\nSubject: Plans\r\n\r\nText\r\n");
+        editors->Respond(Response::ReplyToSender, {letter}, {});
+        ASSERT_TRUE(Soon([&] { return !Open().empty() && (*to || !said.empty()); }));
+        EXPECT_EQ(Open().back()->GetDraft().Get("To"), to);
+        EXPECT_EQ(said.empty(), *to != 0);
+        Open().back()->close();
+        WaitForClose();
+    }
+}
+
+TEST_F(MessageEditor, BothFormsOfADomainAreOneAddress) {
+    account->Set(AccountProperty::FromAddress, "ann@müller.test");
+    TMsgEditor& editor = Respond(
+        Response::ReplyToAll,
+        {Receive("From: john@xn--mller-kva.test\r\nTo: ann@xn--mller-kva.test, carl@x.org\r\n\r\nText\r\n")});
+    EXPECT_EQ(editor.GetDraft().Get("To"), "john@müller.test");
+    EXPECT_EQ(editor.GetDraft().Get("CC"), "carl@x.org");
+    Run(editor, "SaveMessage"_id);
+    Settle(editor);
+    EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("<ann@xn--mller-kva.test>\r\n"),
+                                                   HasSubstr("To: john@xn--mller-kva.test\r\n")));
+}
+
+TEST_F(MessageEditor, SendsAPatchAsItWasPasted) {
+    TMsgEditor& editor =
+        Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}, .templateText = ""});
+    editor.Focus({});
+    editor.Body().InsertText("-old  \r\n+new\r\n \r\n+\t\r\n-- \r\n2.39 \r\n");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw,
+                HasSubstr("\r\n\r\n-old =20\r\n+new\r\n=20\r\n+=09\r\n--=20\r\n2.39=20\r\n"));
+}
+
 TEST_F(MessageEditor, ATemplateThatRunsAgainKeepsTheHeaderThatTheUserHasChanged) {
     account->Set(AccountProperty::NewMessageTemplate,
                  "%TO='boss@x.org'%CC='team@x.org'%SUBJECT='Report'Dear %TOADDR,");

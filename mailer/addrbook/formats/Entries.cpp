@@ -6,8 +6,10 @@
 
 #include "addrbook/formats/Dates.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Unicode.h"
 #include "message/charsets/Charset.h"
+#include "message/rfc822/AddressList.h"
 #include "message/rfc822/Tokens.h"
 
 namespace mailer::addrbook {
@@ -222,10 +224,19 @@ int TAddressItem::AddAddress(std::string_view address) {
     return static_cast<int>(addresses_.size()) - 1;
 }
 
+int TAddressItem::AddAddresses(std::string_view value) {
+    std::vector<std::string> addresses = SplitAddressList(value);
+    std::erase_if(addresses, [](const std::string& each) { return each.find('@') == each.npos; });
+    if (addresses.size() < 2) return AddAddress(value);
+    const int first = static_cast<int>(addresses_.size());
+    for (const std::string& address : addresses) AddAddress(address);
+    return first;
+}
+
 void TAddressItem::SetDefaultAddress(std::string_view address) {
-    const std::string key = MatchKey(address);
+    const std::string key = AddressMatchKey(address);
     for (int i = 0; i < std::ssize(addresses_); ++i)
-        if (MatchKey(addresses_[i]) == key) return SetDefaultIndex(i);
+        if (AddressMatchKey(addresses_[i]) == key) return SetDefaultIndex(i);
     SetAddress(defaultIndex_, address);
 }
 
@@ -332,6 +343,8 @@ std::string MatchKey(std::string_view text) {
     const bool isAscii = std::ranges::all_of(text, [](unsigned char c) { return c < 0x80; });
     return isAscii ? ToLowerAscii(text) : FoldCase(text);
 }
+
+std::string AddressMatchKey(std::string_view address) { return MatchKey(WithAsciiDomain(Trim(address))); }
 
 std::string ComposeDisplayName(const TAddressItem& contact, int style) {
     using namespace Field;

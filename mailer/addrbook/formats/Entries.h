@@ -77,6 +77,8 @@ public:
     void SetAddress(int index, std::string_view address);
     // Returns the index of the new address, or -1 for an empty text.
     int AddAddress(std::string_view address);
+    // Adds a value from outside, which may hold several addresses. Returns the index of the first one, or -1.
+    int AddAddresses(std::string_view value);
     // Makes an existing address the default one, or else replaces the default address.
     void SetDefaultAddress(std::string_view address);
     void SetDefaultIndex(int index);
@@ -189,6 +191,8 @@ struct TBookControl {
 
 // Returns the form in which handles and addresses are compared: trimmed and case-folded, in any locale.
 std::string MatchKey(std::string_view text);
+// The same for an address, whose domain may have two forms.
+std::string AddressMatchKey(std::string_view address);
 
 // Returns the display name in a style of Field::DisplayStyle, from 1 to 5, made of the contact's name parts.
 std::string ComposeDisplayName(const TAddressItem& contact, int style);

@@ -281,6 +281,12 @@ TEST(Ldif, ReadsTheFormsOfOtherPrograms) {
     EXPECT_FALSE(ContactOf(records[1]));
 }
 
+TEST(Ldif, AValueMayHoldSeveralAddresses) {
+    const auto read = ContactOf(RecordsOf("dn: cn=Ann\ncn: Ann\nmail: a@x.org, b@x.org\n")[0]).value();
+    EXPECT_THAT(read.contact.Addresses(), testing::ElementsAre("a@x.org", "b@x.org"));
+    EXPECT_EQ(read.contact.GetDefaultAddress(), "a@x.org");
+}
+
 TEST(Csv, ReadsBackWhatItWrites) {
     TAddressItem contact;
     for (const auto& [field, text] : {std::pair(Field::FirstName, "Ольга"),

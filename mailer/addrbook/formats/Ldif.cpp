@@ -225,7 +225,7 @@ std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTempl
         isUsable |= code != Field::Modified && code != Field::TemplateOptions && code != Field::Favourite;
         if (code == Field::Email || code == Field::Addresses) {
             for (const std::string& value : values) {
-                const int index = contact.AddAddress(TextOfBytes(value));
+                const int index = contact.AddAddresses(TextOfBytes(value));
                 if (code == Field::Email) contact.SetDefaultIndex(index);
             }
         } else if (code == Field::Photo) {

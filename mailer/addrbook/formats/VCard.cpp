@@ -194,7 +194,7 @@ void ApplyEmail(TAddressItem& contact, const TvCardObject& property) {
                                              "IBMMAIL", "MCIMAIL", "POWERSHARE", "PRODIGY", "TLX", "X400"},
                                             "INTERNET");
     if (network != "INTERNET") return;
-    const int index = contact.AddAddress(property.Text());
+    const int index = contact.AddAddresses(property.Text());
     if (property.Has("PREF")) contact.SetDefaultIndex(index);
 }
 

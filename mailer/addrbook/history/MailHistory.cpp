@@ -8,6 +8,7 @@
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "core/LocalTime.h"
+#include "core/MailAddress.h"
 #include "core/StoredObjects.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
@@ -90,7 +91,7 @@ public:
     using TDCStorageAbstract::TDCStorageAbstract;
 
     Record* Find(std::string_view address) const {
-        const auto found = byAddress_.find(MatchKey(address));
+        const auto found = byAddress_.find(AddressMatchKey(address));
         return found == byAddress_.end() ? nullptr : found->second;
     }
 
@@ -107,10 +108,13 @@ private:
     }
     void ObjectsAdded(const std::vector<TStoredDC*>& objects) override {
         for (TStoredDC* object : objects)
-            byAddress_[MatchKey(object->Get(Record::kAddress))] = static_cast<Record*>(object);
+            byAddress_[AddressMatchKey(object->Get(Record::kAddress))] = static_cast<Record*>(object);
     }
     void ObjectsDeleted(const std::vector<TStoredDC*>& objects) override {
-        for (TStoredDC* object : objects) byAddress_.erase(MatchKey(object->Get(Record::kAddress)));
+        for (TStoredDC* object : objects)
+            if (const auto found = byAddress_.find(AddressMatchKey(object->Get(Record::kAddress)));
+                found != byAddress_.end() && found->second == object)
+                byAddress_.erase(found);
     }
 
     std::unordered_map<std::string, Record*> byAddress_;
@@ -166,14 +170,14 @@ Status TMailHistory::AddCollected(std::span<const TMailHistoryItem> collected) {
     std::unordered_map<std::string, Record*> freshByAddress;
     std::set<std::string> changed;
     for (const TMailHistoryItem& item : collected) {
-        const std::string address(Trim(item.address));
+        const std::string address = WithReadableDomains(Trim(item.address));
         if (!CheckHistoryAddress(address)) continue;
         if (Record* known = storage_->Find(address)) {
             known->Merge(item);
             if (known->Modified()) changed.insert(known->Get(Record::kAddress));
             continue;
         }
-        Record*& record = freshByAddress[MatchKey(address)];
+        Record*& record = freshByAddress[AddressMatchKey(address)];
         if (!record) {
             record = static_cast<Record*>(fresh.emplace_back(std::make_unique<Record>()).get());
             record->Set(Record::kAddress, address);
@@ -316,8 +320,8 @@ bool TMailHistory::ShouldTrack(std::string_view address) {
 
 void TMailHistory::SetScanning(std::string_view address, bool scanning) {
     std::unique_lock lock(scanningMutex_);
-    const bool changed =
-        scanning ? scanning_.insert(MatchKey(address)).second : scanning_.erase(MatchKey(address)) > 0;
+    const bool changed = scanning ? scanning_.insert(AddressMatchKey(address)).second
+                                  : scanning_.erase(AddressMatchKey(address)) > 0;
     lock.unlock();
     if (changed) onItemChanged.Notify(std::string(address));
 }
@@ -327,7 +331,7 @@ void TMailHistory::EndScanAddress(std::string_view address) { SetScanning(addres
 
 bool TMailHistory::IsAddressScanning(std::string_view address) const {
     const std::lock_guard lock(scanningMutex_);
-    return scanning_.contains(MatchKey(address));
+    return scanning_.contains(AddressMatchKey(address));
 }
 
 }

@@ -45,7 +45,7 @@ Status CheckHistoryAddress(std::string_view address);
 // The record of correspondents, one for each address, with its do-not-track list.
 //
 // Every function may be called from any thread. The file is opened by the first call that needs it, and a
-// change is on disk when the call returns. Addresses are compared by their MatchKey.
+// change is on disk when the call returns. Addresses are compared by their AddressMatchKey.
 class TMailHistory {
 public:
     TMailHistory(StoredFiles& files, std::filesystem::path folder);

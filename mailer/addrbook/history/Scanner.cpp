@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "addrbook/formats/Entries.h"
+#include "core/MailAddress.h"
 #include "message/charsets/Charset.h"
 #include "message/rfc822/AddressList.h"
 
@@ -16,7 +17,7 @@ void TAddrHistoryCollector::AddMessage(const AddressLists& lists, std::chrono::s
     for (const AddressListKind kind : {From, ReplyTo, To, Cc, Bcc, Sender}) {
         for (const TRFCAddressItem& entry : TRFCAddressList(lists[kind])) {
             if (entry.domain.empty() || entry.localPart.empty()) continue;
-            const std::string address = MatchKey(entry.GetAddress());
+            const std::string address = MatchKey(WithReadableDomains(entry.GetAddress()));
             TCollectedAddr& known = addresses_[address];
             if (std::exchange(known.lastMessage, messages_) == messages_) continue;
             const std::string name = entry.GetDisplayName(FindCharsetByKey(charsetKey));

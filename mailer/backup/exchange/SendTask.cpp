@@ -6,6 +6,7 @@
 #include "backup/exchange/TextNames.h"
 #include "backup/mapi/Conversion.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "message/rfc822/HeaderWriter.h"
@@ -28,8 +29,8 @@ Result<TRFCMessage> WithAllRecipients(const OutgoingMessage& outgoing) {
     if (type == "multipart/signed" || type == "multipart/encrypted" || type.ends_with("pkcs7-mime"))
         return Error(ErrorKind::Refused, GetLng(NamedText::ExCannotProtect));
 
-    std::set<std::string, LessNoCase> all(outgoing.envelope.recipients.begin(),
-                                          outgoing.envelope.recipients.end()),
+    std::set<std::string, LessAddress> all(outgoing.envelope.recipients.begin(),
+                                           outgoing.envelope.recipients.end()),
         blind = all;
     for (const AddressField field : {AddressField::To, AddressField::Cc})
         for (const TRFCAddressItem& item : message->Headers().Addresses(field)) {

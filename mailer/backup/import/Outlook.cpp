@@ -129,7 +129,7 @@ addrbook::TAddressItem ContactOf(Message& message) {
         if (const std::string value = text(id); !value.empty()) contact.SetField(field, value);
     for (const Prop id : kContactAddresses)
         if (const std::string address = text(id); address.find('@') != address.npos)
-            contact.AddAddress(address);
+            contact.AddAddresses(address);
     // The time is midnight in an unknown zone.
     if (const auto time = message.GetProps({kBirthday}).ValueOr({}).Time(kBirthday))
         contact.SetBirthday(std::chrono::floor<std::chrono::days>(*time + std::chrono::hours(12)));

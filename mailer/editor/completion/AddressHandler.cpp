@@ -2,6 +2,7 @@
 
 #include "addrbook/AddressBooks.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "editor/completion/Handlers.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Settings.h"
@@ -58,7 +59,7 @@ bool AddSuggestions(QStringList& suggestions, const QStringList& found) {
         const NameAndAddress added = partsOf(text);
         const auto known = std::ranges::find_if(suggestions, [&](const QString& each) {
             const NameAndAddress parts = partsOf(each);
-            return EqualNoCase(parts.address, added.address) &&
+            return IsSameAddress(parts.address, added.address) &&
                    (parts.name == parts.address || added.name == added.address || parts.name == added.name);
         });
         if (known == suggestions.end()) {
@@ -111,7 +112,9 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     }
 
     // Completing in the middle of an address would overwrite the rest of it.
-    if (settings.Get<"Autocomplete Enabled">() && !isDeleting_ && typed.rest.trimmed().isEmpty()) {
+    // An address that is complete may also be the start of somebody else's.
+    if (settings.Get<"Autocomplete Enabled">() && !isDeleting_ && typed.rest.trimmed().isEmpty() &&
+        !IsKnownAddress(typed.token)) {
         const Sources sources(settings.Get<"AutoComplete Source">());
         if (!(sources.history && CompleteFromHistory(edit, typed)) && sources.books)
             CompleteFromBooks(edit, typed, 1, sources.onlyOwnBook);
@@ -119,13 +122,30 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     if (settings.Get<"Address Suggestions">()) Suggest(typed.token);
 }
 
+QStringList TWAGAddrListHandler::GetKnownAddresses() {
+    QStringList addresses;
+    for (const DropDownEntry& entry : GetHistory())
+        for (const std::string& address : SplitAddressList(entry.text.toStdString()))
+            addresses.append(QString::fromStdString(address));
+    return addresses;
+}
+
+bool TWAGAddrListHandler::IsKnownAddress(const QString& token) {
+    const std::string address = token.toStdString();
+    if (!token.contains(u'@')) return false;
+    auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
+    return (books && books->FindItemByAddress(address, &owner_.Account())) ||
+           std::ranges::any_of(GetKnownAddresses(), [&](const QString& known) {
+               return IsSameAddress(ExtractAddress(known.toStdString()), address);
+           });
+}
+
 bool TWAGAddrListHandler::CompleteFromHistory(TXTRichTextEditor& edit, const AddressToken& typed) {
     if (!typed.after.isEmpty()) return false;
-    const QString prefix = typed.before + typed.token;
-    for (const DropDownEntry& entry : GetHistory())
-        if (entry.text.startsWith(prefix, Qt::CaseInsensitive)) {
-            Put(edit, {}, entry.text.left(prefix.size()), entry.text.mid(prefix.size()));
-            typed_ = prefix;
+    for (const QString& address : GetKnownAddresses())
+        if (address.startsWith(typed.token, Qt::CaseInsensitive)) {
+            Put(edit, typed, address.left(typed.token.size()), address.mid(typed.token.size()));
+            typed_ = typed.token;
             return true;
         }
     return false;
@@ -154,11 +174,8 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
     suggestions_.clear();
     QStringList known;
     if (sources.history)
-        for (const DropDownEntry& entry : GetHistory())
-            for (const std::string& address : SplitAddressList(entry.text.toStdString()))
-                if (const auto text = QString::fromStdString(address);
-                    text.contains(token, Qt::CaseInsensitive) && !isTyped(text))
-                    known.append(text);
+        for (const QString& text : GetKnownAddresses())
+            if (text.contains(token, Qt::CaseInsensitive) && !isTyped(text)) known.append(text);
     AddSuggestions(suggestions_, known);
     owner_.Grid().ShowSuggestions(suggestions_);
 

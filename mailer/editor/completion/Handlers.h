@@ -96,6 +96,10 @@ public:
     void OpenPicker(const QString& fieldName);
 
 private:
+    // Returns the single addresses of the lists in the history.
+    QStringList GetKnownAddresses();
+    // Returns whether the text is the whole address of somebody in the history or in an address book.
+    bool IsKnownAddress(const QString& token);
     bool CompleteFromHistory(TXTRichTextEditor& edit, const AddressToken& typed);
     void CompleteFromBooks(TXTRichTextEditor& edit, const AddressToken& typed, int step, bool onlyOwnBook);
     void Suggest(const QString& token);

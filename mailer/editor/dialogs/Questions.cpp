@@ -10,6 +10,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "editor/dialogs/TextNames.h"
 #include "message/rfc822/AddressList.h"
@@ -71,8 +72,8 @@ bool ConfirmIncompleteAddresses(QWidget* owner, const std::vector<std::string>& 
 }
 
 std::string CheckTypedRecipients(const std::vector<std::string>& recipients, std::string_view typed) {
-    const std::set<std::string, LessNoCase> expected(recipients.begin(), recipients.end());
-    std::set<std::string, LessNoCase> missing = expected, stray;
+    const std::set<std::string, LessAddress> expected(recipients.begin(), recipients.end());
+    std::set<std::string, LessAddress> missing = expected, stray;
     for (const TRFCAddressItem& item : TRFCAddressList(typed)) {
         missing.erase(item.GetAddress());
         if (!expected.contains(item.GetAddress())) stray.insert(item.GetAddress());

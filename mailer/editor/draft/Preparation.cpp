@@ -4,6 +4,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "message/charsets/Charset.h"
 #include "message/content/SplitMessage.h"
 #include "message/maker/MessageMaker.h"
@@ -66,14 +67,14 @@ int PriorityOf(const TMsgContent& content) {
     return number < 3 ? 1 : number > 3 ? -1 : 0;
 }
 
-std::set<std::string, LessNoCase> OwnAddresses(const Draft& draft) {
+std::set<std::string, LessAddress> OwnAddresses(const Draft& draft) {
     return {draft.account->Get(AccountProperty::FromAddress),
             draft.account->Get(AccountProperty::ReplyAddress), ExtractAddress(draft.Get("From")),
             ExtractAddress(draft.Get("Reply-to"))};
 }
 
 void AddressToAll(Draft& draft, const TMsgContent& original) {
-    std::set<std::string, LessNoCase> known = OwnAddresses(draft);
+    std::set<std::string, LessAddress> known = OwnAddresses(draft);
     const auto collect = [&](std::initializer_list<std::string_view> names) {
         TRFCAddressList list;
         for (const std::string_view name : names)
@@ -166,8 +167,11 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
     SetReferences(draft, original, true);
     TakeCharset(draft, original.GetCharset());
 
-    std::string to = whom == ReplyTo::Sender ? AddressesOf(original, "From") : "";
-    if (to.empty()) to = templates::GetReplyRecipients(original, *draft.account);
+    std::string to;
+    if (whom == ReplyTo::Sender && !AddressesOf(original, "From").empty())
+        to = templates::GetAuthor(original); // Another address could be that of the list.
+    else
+        to = templates::GetReplyRecipients(original, *draft.account);
     draft.Set("To", std::move(to), true);
     if (whom == ReplyTo::All) AddressToAll(draft, original);
 }

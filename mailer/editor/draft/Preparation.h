@@ -24,6 +24,7 @@ Draft PrepareMessage(TUser& account, const TMailFolder* folder);
 void KeepSecret(Draft& draft, const Secrecy& secrecy);
 
 enum class ReplyTo { Usual, Sender, All };
+// With ReplyTo::Sender, "To" stays empty if a mailing list hides the author.
 void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
 void PrepareForward(Draft& draft, const TMsgContent& original);
 // Returns copies of the original's attachments, each with a file name.

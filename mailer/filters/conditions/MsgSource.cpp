@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/FileNames.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
@@ -32,21 +33,28 @@ const SearchableText& TMsgSource::GetSearchable(TextKind kind) {
     return *text;
 }
 
-std::span<const SearchableText> TMsgSource::GetAddressValues(TextKind kind) {
-    std::vector<SearchableText>& values = addressValues_[kind == TextKind::Recipients];
-    if (!values.empty()) return values;
-    const std::string& whole = GetText(kind);
+static void AddAddressValues(const std::string& whole, std::vector<SearchableText>& values) {
     values.emplace_back(whole);
     const std::vector<std::string_view> lines = SplitLines(whole);
     const auto isList = [](std::string_view line) {
         return line.find(',') != line.npos && TRFCAddressList(line).size() > 1;
     };
-    if (lines.empty() || std::ranges::any_of(lines, isList)) return values;
+    if (lines.empty() || std::ranges::any_of(lines, isList)) return;
     NameAndAddress first = ExtractAddrInfo(lines.front());
     if (first.name != whole || first.address != whole) {
         values.emplace_back(std::move(first.address));
         values.emplace_back(std::move(first.name));
     }
+}
+
+std::span<const SearchableText> TMsgSource::GetAddressValues(TextKind kind) {
+    std::vector<SearchableText>& values = addressValues_[kind == TextKind::Recipients];
+    if (!values.empty()) return values;
+    const std::string& whole = GetText(kind);
+    AddAddressValues(whole, values);
+    // A condition may name a domain in either of its forms.
+    if (const std::string readable = WithReadableDomains(whole); readable != whole)
+        AddAddressValues(readable, values);
     return values;
 }
 

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <array>
 
+#include "core/Ascii.h"
+
 namespace mailer {
 
 namespace {
@@ -50,8 +52,8 @@ bool MayAnswerAutomatically(const TRFCMessage& message) {
     return !author.domain.empty() && !IsProgram(author.localPart);
 }
 
-std::set<std::string, LessNoCase> SendersOf(const HeaderFields& fields) {
-    std::set<std::string, LessNoCase> senders;
+std::set<std::string, LessAddress> SendersOf(const HeaderFields& fields) {
+    std::set<std::string, LessAddress> senders;
     for (const std::string_view name : {"From", "Reply-To", "Sender", "Return-Path"})
         for (const TRFCAddressItem& item : TRFCAddressList(fields.Value(name)))
             senders.insert(item.GetAddress());
@@ -75,7 +77,7 @@ std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message) {
     if (request.recipients.empty()) return std::nullopt;
     const std::string sender = ExtractAddress(fields.Value("Return-Path"));
     request.needsConsent = request.recipients.size() > 1 || !MayAnswerAutomatically(message) ||
-                           !EqualNoCase(sender, request.recipients[0].GetAddress());
+                           !IsSameAddress(sender, request.recipients[0].GetAddress());
     return request;
 }
 

@@ -4,7 +4,7 @@
 #include <set>
 #include <string>
 
-#include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/Message.h"
 
@@ -16,7 +16,7 @@ namespace mailer {
 bool MayAnswerAutomatically(const TRFCMessage& message);
 
 // Returns the addresses that an answer to the message could go to.
-std::set<std::string, LessNoCase> SendersOf(const HeaderFields& fields);
+std::set<std::string, LessAddress> SendersOf(const HeaderFields& fields);
 
 // A request for a reading confirmation (Disposition-Notification-To, RFC 8098).
 struct ReadingRequest {

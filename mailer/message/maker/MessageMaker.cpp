@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <array>
 
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "message/maker/TextNames.h"
@@ -166,7 +167,7 @@ std::string TMessageMaker::MakeHeader() {
 void TMessageMaker::WriteFixedFields(TMsgHeaderMaker& header) {
     const auto addAddresses = [&](std::string_view name) { header.AddAddresses(name, GetHeader(name)); };
     const auto addText = [&](std::string_view name) { header.AddText(name, GetHeader(name)); };
-    header.AddRaw("Return-path", ExtractAddress(GetHeader("Return-path")));
+    header.AddRaw("Return-path", WithAsciiDomain(ExtractAddress(GetHeader("Return-path"))));
     header.AddRaw("Date", FormatRFCDate(help_.clock.NowSeconds()));
     for (const char* name : {"From", "Sender", "Reply-to"}) addAddresses(name);
     addText("Organization");

@@ -1,6 +1,7 @@
 #include "message/maker/ReadingConfirmation.h"
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Product.h"
 #include "core/Texts.h"
 #include "message/maker/AutomaticMail.h"
@@ -22,12 +23,13 @@ std::string DispositionField(const ReadingConfirmation& confirmation) {
 std::string ReportFields(const HeaderFields& original, const ReadingConfirmation& confirmation,
                          const std::string& reader) {
     HeaderWriter fields;
+    const std::string address = WithAsciiDomain(reader);
     const std::string version(kProductVersion);
     fields.Raw("Reporting-UA",
-               reader.substr(reader.find('@') + 1) + "; " + std::string(kProductName) + " " + version);
+               address.substr(address.find('@') + 1) + "; " + std::string(kProductName) + " " + version);
     if (const std::string recipient = original.Value("Original-Recipient"); !recipient.empty())
         fields.Raw("Original-Recipient", recipient);
-    fields.Raw("Final-Recipient", "rfc822;" + reader);
+    fields.Raw("Final-Recipient", "rfc822;" + address);
     if (const std::string id = original.MessageId(); !id.empty()) fields.Raw("Original-Message-ID", id);
     fields.Raw("Disposition", DispositionField(confirmation));
     return fields.Take();

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
 #include "message/rfc822/LocalFiles.h"
@@ -123,6 +124,8 @@ std::string WithoutControls(std::string text) {
     return WithoutTurns(std::move(text));
 }
 
+std::string WithoutGaps(std::string text) { return WithSingleSpaces(WithoutControls(std::move(text))); }
+
 // Balanced parentheses need no escapes.
 std::string CommentOf(const std::string& text) {
     int depth = 0;
@@ -143,8 +146,9 @@ TRFCAddressItem DecodeAddress(const TRFCAddressItem& item, const Charset* unlabe
         return WithoutControls(IsValidUtf8(raw) ? raw
                                                 : (unlabelled ? *unlabelled : DefaultCharset()).Decode(raw));
     };
-    TRFCAddressItem address{
-        .route = decode(item.route), .localPart = decode(item.localPart), .domain = decode(item.domain)};
+    TRFCAddressItem address{.route = decode(item.route),
+                            .localPart = decode(item.localPart),
+                            .domain = WithReadableDomains('@' + decode(item.domain)).substr(1)};
     if (IsEncodedName(item)) {
         address.localPart =
             QuotePhraseIfNeeded(WithoutControls(DecodeHeaderText(item.localPart, unlabelled)));
@@ -183,8 +187,8 @@ std::string TRFCAddressItem::GetFullAddress() const {
 std::string TRFCAddressItem::GetFullText(const Charset* unlabelled) const {
     const TRFCAddressItem address = DecodeAddress(*this, unlabelled);
     TRFCAddressItem decoded = address;
-    if (!name.empty()) decoded.name = QuotePhraseIfNeeded(WithoutControls(GetDisplayName(unlabelled)));
-    if (!comment.empty()) decoded.comment = CommentOf(WithoutControls(GetCommentText(unlabelled)));
+    if (!name.empty()) decoded.name = QuotePhraseIfNeeded(WithoutGaps(GetDisplayName(unlabelled)));
+    if (!comment.empty()) decoded.comment = CommentOf(WithoutGaps(GetCommentText(unlabelled)));
     for (const std::string& text : {decoded.GetFullAddress(), address.GetFullAddress()})
         if (address.IsWrittenAs(text)) return text;
     return '"' + QuoteSpecials(AddressAsWritten(address)) + '"';

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/BodyScan.h"
 #include "message/rfc822/HeaderFields.h"
@@ -128,9 +129,12 @@ std::string HeaderWriter::FormatEntry(const TRFCAddressItem& item) const {
 
 void HeaderWriter::Addresses(std::string_view name, const TRFCAddressList& list) {
     std::string value;
-    for (const TRFCAddressItem& item : list)
+    for (TRFCAddressItem item : list) {
+        // A server without SMTPUTF8 refuses other letters, and programs can't read them.
+        item.domain = WithAsciiDomain('@' + item.domain).substr(1);
         if (const std::string entry = FormatEntry(item); !entry.empty())
             value += (value.empty() ? "" : ", ") + entry;
+    }
     if (!value.empty()) Raw(name, value);
 }
 

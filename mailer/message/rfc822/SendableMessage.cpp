@@ -3,6 +3,7 @@
 #include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/NameTable.h"
 #include "core/Texts.h"
 #include "core/platform/File.h"
@@ -232,7 +233,7 @@ private:
                 return Error(ErrorKind::NotFound, FormatText(NamedText::RecipientListEmpty, name));
         }
         for (const TRFCAddressItem& item : expanded)
-            if (!item.localPart.empty() && known_.insert(item.GetAddress()).second) {
+            if (!item.localPart.empty() && known_.insert(WithAsciiDomain(item.GetAddress())).second) {
                 envelope_.recipients.push_back(item.GetAddress());
                 envelope_.names[item.GetAddress()] = item.GetDisplayName(&charset_);
             }

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "msglist/list/TextNames.h"
 #include "store/config/ConfigDB.h"
@@ -359,9 +360,9 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column, bool 
         case ColumnKind::MessageId:
             return OneLine(message.Get(MessageField::MessageId));
         case ColumnKind::FromAddress:
-            return OneLine(message.Get(MessageField::SenderAddress));
+            return OneLine(WithReadableDomains(message.Get(MessageField::SenderAddress)));
         case ColumnKind::ToAddress:
-            return OneLine(message.Get(MessageField::RecipientAddresses));
+            return OneLine(WithReadableDomains(message.Get(MessageField::RecipientAddresses)));
         case ColumnKind::Tags:
             return OneLine(message.Get(MessageField::Tags));
         default:

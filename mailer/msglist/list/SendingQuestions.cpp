@@ -7,6 +7,7 @@
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/rfc822/AddressList.h"
@@ -54,7 +55,7 @@ void AddRecipients(const TMailMessage& message, NameList& list) {
     const bool isOurs = !message.Get(MessageField::IsOurs).empty();
     for (const TRFCAddressItem& item : TRFCAddressList(GetIndexedRecipients(message))) {
         const std::string address = item.GetAddress();
-        if (std::ranges::any_of(served, [&](const auto& other) { return EqualNoCase(other, address); }))
+        if (std::ranges::any_of(served, [&](const auto& other) { return IsSameAddress(other, address); }))
             continue;
         list.Add(isOurs && IsLocalRecipient(item) ? item.GetDisplayName() : address);
     }
@@ -96,7 +97,7 @@ public:
     std::uint32_t Find(const TMailMessage& message) const {
         const std::string_view sender = message.Get(MessageField::SenderAddress);
         for (const auto& [address, outbox] : outboxes_)
-            if (!sender.empty() && EqualNoCase(address, sender)) return outbox;
+            if (!sender.empty() && IsSameAddress(address, sender)) return outbox;
         return 0;
     }
 

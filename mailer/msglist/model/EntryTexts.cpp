@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Unicode.h"
 #include "msglist/model/ListColumns.h"
 #include "store/msgbase/MessageBase.h"
@@ -28,6 +29,10 @@ void AppendFolded(std::string& texts, std::string_view text, std::size_t limit =
     texts += text.substr(0, limit);
     std::transform(texts.begin() + start, texts.end(), texts.begin() + start,
                    [](char c) { return ToLowerAscii(c); });
+}
+
+void AppendAddresses(std::string& texts, std::string_view addresses) {
+    AppendFolded(texts, WithReadableDomains(addresses));
 }
 
 void AppendDecoded(std::string& texts, std::string_view raw, std::uint32_t charset, bool isNames = false) {
@@ -64,12 +69,12 @@ void EntryTexts::Append(Field field, const StoredTexts& stored) {
             return AppendDecoded(texts_, stored.Get(MessageField::RawSenderName), stored.GetCharsetKey(),
                                  true);
         case SenderAddress:
-            return AppendFolded(texts_, stored.Get(MessageField::SenderAddress));
+            return AppendAddresses(texts_, stored.Get(MessageField::SenderAddress));
         case RecipientNames:
             return AppendDecoded(texts_, stored.Get(MessageField::RawRecipientNames), stored.GetCharsetKey(),
                                  true);
         case RecipientAddresses:
-            return AppendFolded(texts_, stored.Get(MessageField::RecipientAddresses));
+            return AppendAddresses(texts_, stored.Get(MessageField::RecipientAddresses));
         case Subject:
             return AppendDecoded(texts_, stored.Get(MessageField::RawSubject), stored.GetCharsetKey());
         case Memo:
@@ -77,7 +82,7 @@ void EntryTexts::Append(Field field, const StoredTexts& stored) {
                 AppendFolded(texts_, UnpackText(memo), kMaxMemo);
             return;
         case ReplyToAddress:
-            return AppendFolded(texts_, stored.Get(MessageField::ReplyToAddress));
+            return AppendAddresses(texts_, stored.Get(MessageField::ReplyToAddress));
         case AttachmentNames:
             return AppendFolded(texts_, stored.Get(MessageField::AttachmentNames));
         default:

@@ -8,6 +8,7 @@
 
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "core/platform/TimeLimit.h"
 #include "message/rfc822/Message.h"
@@ -43,8 +44,8 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
     if (note) note->ExecuteAndWait();
 }
 
-std::set<std::string, LessNoCase> SplitAddresses(std::string_view joined) {
-    std::set<std::string, LessNoCase> addresses;
+std::set<std::string, LessAddress> SplitAddresses(std::string_view joined) {
+    std::set<std::string, LessAddress> addresses;
     for (const std::string_view address : Split(joined, ',')) addresses.emplace(Trim(address));
     return addresses;
 }

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/content/AccountSendingHelp.h"
@@ -128,7 +129,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     message.served = GetServedRecipients(stored.Get(MessageField::ServerId));
     std::erase_if(message.envelope.recipients, [&](const std::string& address) {
         return std::ranges::any_of(message.served,
-                                   [&](const std::string& other) { return EqualNoCase(other, address); });
+                                   [&](const std::string& other) { return IsSameAddress(other, address); });
     });
     if (stored.record.Is(kSplitWanted))
         if (auto split = SplitIfLarge(account, message); !split)

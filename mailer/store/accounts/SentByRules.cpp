@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "crypto/Hash.h"
 #include "store/accounts/Account.h"
 #include "store/accounts/ReceivedList.h"
@@ -98,7 +99,7 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
     std::vector<Decision> decisions;
     std::map<std::string, std::string> lines; // by note
     for (const std::string& text : addresses) {
-        const std::string address = Digest(ToLowerAscii(Trim(text)), kAddressDigits);
+        const std::string address = Digest(AddressKey(Trim(text)), kAddressDigits);
         const std::string note = NoteOf(kind, address) + message_;
         const bool wasSent = !isRequested && HasSent(note, today);
         decisions.push_back(wasSent ? Decision::SentBefore

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 
@@ -28,10 +29,12 @@ GuessedAccount GuessAccount(const AccountList& accounts, std::string_view sender
     const TRFCAddressList from(senders), to(recipients);
     const auto names = [](const TRFCAddressList& list, const TUser& account) {
         return std::ranges::any_of(list, [&](const TRFCAddressItem& item) {
-            const std::string address = FoldCase(item.GetAddress());
+            const std::string address = FoldCase(WithAsciiDomain(item.GetAddress()));
+            const auto isThat = [&](const Property<std::string>& own) {
+                return address == FoldCase(WithAsciiDomain(Trim(account.Get(own))));
+            };
             return !address.empty() &&
-                   (address == FoldCase(Trim(account.Get(AccountProperty::FromAddress))) ||
-                    address == FoldCase(Trim(account.Get(AccountProperty::ReplyAddress))));
+                   (isThat(AccountProperty::FromAddress) || isThat(AccountProperty::ReplyAddress));
         });
     };
     const std::vector<Ref<TUser>> all = accounts.All();

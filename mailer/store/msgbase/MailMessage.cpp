@@ -3,6 +3,7 @@
 #include <cstdio>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Unicode.h"
 #include "store/msgbase/MessageTexts.h"
 
@@ -11,7 +12,7 @@ namespace mailer {
 namespace {
 
 std::string NamesOr(const std::string& names, std::string_view addresses) {
-    return std::string(names.empty() ? addresses : WithoutNeedlessQuotes(names));
+    return WithReadableDomains(names.empty() ? addresses : WithoutNeedlessQuotes(names));
 }
 
 }

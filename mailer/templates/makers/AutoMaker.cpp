@@ -5,6 +5,7 @@
 
 #include "addrbook/Export.h"
 #include "core/Log.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "message/content/ContentServices.h"
@@ -55,7 +56,7 @@ std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_vie
         for (std::size_t k = 0; k < fields.Count(); ++k) {
             if (!EqualNoCase(fields.Name(k), field)) continue;
             for (const TRFCAddressItem& item : TRFCAddressList(UnfoldHeader(fields.RawValue(k)))) {
-                const std::string address = ToLowerAscii(item.GetAddress());
+                const std::string address = AddressKey(item.GetAddress());
                 if (addresses.size() < kMaxAddresses && !item.domain.empty() &&
                     std::ranges::count(addresses, address) == 0)
                     addresses.push_back(address);
@@ -66,7 +67,7 @@ std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_vie
 }
 
 std::string AddressOf(const TUser& account) {
-    return ToLowerAscii(Trim(account.Get(AccountProperty::FromAddress)));
+    return AddressKey(Trim(account.Get(AccountProperty::FromAddress)));
 }
 
 // Returns an error if the field has one of the addresses.
@@ -75,7 +76,7 @@ Status CheckForAddress(TMessageMakerSource& source, std::string_view field, std:
     if (!content) return content.error();
     const std::vector<std::string> found = AddressesIn((*content)->message, field);
     for (const TRFCAddressItem& item : TRFCAddressList(addresses))
-        if (std::ranges::count(found, ToLowerAscii(item.GetAddress())) > 0)
+        if (std::ranges::count(found, AddressKey(item.GetAddress())) > 0)
             return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
     return {};
 }
@@ -173,7 +174,7 @@ bool TMsgAutoMaker::WouldAnswerAutomaticMail(const TMessageMakerTpl& maker) cons
     const Result<Ref<TMsgContent>> original = source_->GetContent();
     if (!original || MayAnswerAutomatically((*original)->message)) return false;
     if (GetAutomatic() == Automatic::Replied) return true;
-    const std::set<std::string, LessNoCase> senders = SendersOf((*original)->Headers());
+    const std::set<std::string, LessAddress> senders = SendersOf((*original)->Headers());
     for (const std::string_view name : {"To", "Cc", "Bcc"})
         for (const TRFCAddressItem& item : TRFCAddressList(maker.GetHeader(name)))
             if (senders.contains(item.GetAddress())) return true;

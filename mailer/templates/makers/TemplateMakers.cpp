@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/DataFiles.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
@@ -39,6 +40,28 @@ Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account) {
     return card;
 }
 
+bool IsListAddress(const TMsgContent& original, std::string_view address) {
+    const std::string posting = original.GetHeaderText("List-Post");
+    for (std::string_view rest = posting; !rest.empty();) {
+        CutToken(rest, '<');
+        const auto link = ParseURL(Trim(CutToken(rest, '>')));
+        if (const auto* mailTo = dynamic_cast<const TURLMailTo*>(link.get()))
+            for (const TRFCAddressItem& item : TRFCAddressList(mailTo->to))
+                if (IsSameAddress(item.GetAddress(), address)) return true;
+    }
+    return false;
+}
+
+std::string GetAuthor(const TMsgContent& original) {
+    std::vector<std::string> authors;
+    for (const AddressField field : {AddressField::From, AddressField::ReplyTo}) {
+        for (const TRFCAddressItem& item : TRFCAddressList(CleanAddressList(original.GetAddressText(field))))
+            if (!IsListAddress(original, item.GetAddress())) authors.push_back(item.GetFullText());
+        if (!authors.empty()) break;
+    }
+    return Join(authors, ", ");
+}
+
 std::string GetReplyRecipients(const TMsgContent& original, const TUser& account) {
     const std::string replyTo = CleanAddressList(original.GetAddressText(AddressField::ReplyTo));
     const std::string from = CleanAddressList(original.GetAddressText(AddressField::From));
@@ -52,10 +75,9 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
         // Mailing lists put their own address there. It must not be remembered as that of the sender.
         for (const AddressField field : {AddressField::To, AddressField::Cc})
             for (const TRFCAddressItem& item : TRFCAddressList(original.GetAddressText(field)))
-                if (EqualNoCase(item.GetAddress(), address)) return replyTo;
+                if (IsSameAddress(item.GetAddress(), address)) return replyTo;
         // The list may also have been a blind copy's recipient.
-        if (FindNoCase(original.GetHeaderText("List-Post"), "mailto:" + address) != std::string::npos)
-            return replyTo;
+        if (IsListAddress(original, address)) return replyTo;
         return CleanAddressList(FormatSenderAddress(TRFCAddressList(from)[0].GetDisplayName(), address));
     }
     if (!from.empty()) return from;

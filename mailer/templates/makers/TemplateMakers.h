@@ -105,4 +105,11 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
 // Returns the account that the message belongs to or, in a common folder, seems to be meant for. Any thread.
 GuessedAccount FindAccountOf(const AccountList& accounts, const TMsgContent& original);
 
+// Returns whether the message came through a mailing list that has this address.
+bool IsListAddress(const TMsgContent& original, std::string_view address);
+
+// Returns who wrote the message. Some mailing lists put their own address into From and the author's into
+// Reply-To, and some hide it: then the text is empty.
+std::string GetAuthor(const TMsgContent& original);
+
 }

@@ -1,6 +1,7 @@
 #include <QWidget>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "msglist/selector/FolderSelector.h"
 #include "store/actions/FolderJobs.h"
 #include "tools/ui/TextNames.h"
@@ -54,8 +55,8 @@ void FindReplyOrRepliedMessage(Services& services, QWidget& owner, MessageId id)
     const TMailMessage& message = **found;
     const TUser& account = handle->Account();
     const std::string ownId(message.Get(MessageField::MessageId));
-    if (EqualNoCase(Trim(message.Get(MessageField::SenderAddress)),
-                    Trim(account.Get(AccountProperty::FromAddress)))) {
+    if (IsSameAddress(Trim(message.Get(MessageField::SenderAddress)),
+                      Trim(account.Get(AccountProperty::FromAddress)))) {
         const FolderTree& tree = services.store.Folders(account);
         std::string answered = LastIdOf(message.Get(MessageField::InReplyTo));
         if (answered.empty()) answered = LastIdOf(message.Get(MessageField::References));

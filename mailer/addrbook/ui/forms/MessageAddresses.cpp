@@ -4,6 +4,7 @@
 
 #include "addrbook/formats/Entries.h"
 #include "addrbook/ui/forms/Forms.h"
+#include "core/MailAddress.h"
 #include "message/charsets/Charset.h"
 #include "store/folders/MailStore.h"
 
@@ -15,8 +16,8 @@ struct AddressSet {
     void Add(std::string_view rawList, const Charset* charset) {
         for (const TRFCAddressItem& item : TRFCAddressList(rawList)) {
             if (item.domain.empty()) continue;
-            const auto [at, isNew] = positions.emplace(MatchKey(item.GetAddress()), entries.size());
-            if (isNew) entries.push_back({.address = item.GetAddress()});
+            const auto [at, isNew] = positions.emplace(AddressMatchKey(item.GetAddress()), entries.size());
+            if (isNew) entries.push_back({.address = WithReadableDomains(item.GetAddress())});
             if (std::string& name = entries[at->second].name; name.empty())
                 name = item.GetDisplayName(charset);
         }

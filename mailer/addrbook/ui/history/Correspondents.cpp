@@ -81,7 +81,7 @@ void CorrespondentList::Load() {
 }
 
 std::uint64_t CorrespondentList::KeyOf(std::string_view address) {
-    return std::hash<std::string>()(MatchKey(address)) | 1;
+    return std::hash<std::string>()(AddressMatchKey(address)) | 1;
 }
 
 const std::unordered_map<std::uint64_t, TMailHistoryItem>& CorrespondentList::Items() {

@@ -263,7 +263,7 @@ void HistoryFeature::LinkVirtualFolder(bool showsExisting) {
     TMailFolder* folder = list_.GetVirtualFolder(*record);
     for (TMailFolder* common : services_.store.Folders(services_.store.Root()).All())
         if (!folder && common->IsVirtual() &&
-            MatchKey(common->Get(kCorrespondent)) == MatchKey(record->address))
+            AddressMatchKey(common->Get(kCorrespondent)) == AddressMatchKey(record->address))
             folder = common;
     const bool isNew = !folder;
     if (isNew) {
