@@ -450,11 +450,62 @@ TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
         QTest::keyClick(text.windowHandle(), key);
     question.activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(&question));
-    ASSERT_TRUE(
-        QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(question.windowHandle()); }, 10'000));
-    for (const Qt::Key key : {Qt::Key_Backspace, Qt::Key_Space})
-        QTest::keyClick(question.windowHandle(), key);
+    const auto type = [&](std::initializer_list<Qt::Key> keys) {
+        ASSERT_TRUE(QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(question.windowHandle()); },
+                                    10'000));
+        for (const Qt::Key key : keys) QTest::keyClick(question.windowHandle(), key);
+    };
+    type({Qt::Key_Backspace, Qt::Key_Space});
     EXPECT_EQ(clicks, 0);
+    // Tab may have been part of the text. Only a space that follows it at once presses the button.
+    type({Qt::Key_Tab, Qt::Key_A});
+    type({Qt::Key_Space});
+    EXPECT_EQ(clicks, 0);
+    type({Qt::Key_Tab, Qt::Key_Space});
+    EXPECT_EQ(clicks, 1);
+}
+
+// Otherwise a message would be sent without its last word.
+TEST_F(Controls, EveryCommandFindsTheWordThatAnInputMethodIsComposing) {
+    TypingGuard::Install();
+    struct Window : QWidget {
+        void closeEvent(QCloseEvent*) override { run(); }
+        std::function<void()> run;
+    } window;
+    auto* layout = new QVBoxLayout(&window);
+    auto* line = new QLineEdit;
+    auto* text = new QPlainTextEdit;
+    auto* button = new QPushButton;
+    for (QWidget* each : std::initializer_list<QWidget*>{line, text, button}) layout->addWidget(each);
+    button->setFocusPolicy(Qt::NoFocus);
+    QString seen;
+    window.run = [&] { seen = line->text() + text->toPlainText(); };
+    QObject::connect(button, &QPushButton::clicked, window.run);
+    QShortcut shortcut(QKeySequence(Qt::CTRL | Qt::Key_Return), &window);
+    QObject::connect(&shortcut, &QShortcut::activated, window.run);
+
+    const std::function<void()> commands[] = {
+        [&] { QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, button->geometry().center()); },
+        [&] { QTest::keyClick(window.windowHandle(), Qt::Key_Return, Qt::ControlModifier); },
+        [&] { window.close(); }};
+    for (QWidget* field : std::initializer_list<QWidget*>{line, text})
+        for (const auto& command : commands) {
+            window.show();
+            window.activateWindow();
+            ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+            line->clear();
+            text->clear();
+            field->setFocus();
+            QInputMethodEvent composing(QString::fromUtf8("語"), {});
+            QCoreApplication::sendEvent(field, &composing);
+            command();
+            EXPECT_EQ(seen.toStdString(), "語") << field->metaObject()->className();
+            seen.clear();
+            QInputMethodEvent repeated; // as some input methods send when they are reset
+            repeated.setCommitString(QString::fromUtf8("語"));
+            QCoreApplication::sendEvent(field, &repeated);
+            EXPECT_EQ((line->text() + text->toPlainText()).toStdString(), "語");
+        }
 }
 
 TEST_F(Controls, ALetterAnswersAQuestionThatTheTitleBarHasOpened) {

@@ -26,6 +26,8 @@ constexpr milliseconds kPause(1000), kPauseAfterEscape(500);
 constexpr milliseconds kSameKey(40);
 // A window that comes up within this time after a key can surprise the user, who may only be thinking.
 constexpr milliseconds kTypingTime(3000);
+// An input method may repeat a text that was committed within this time.
+constexpr milliseconds kRepeatTime(2000);
 // A longer time between two keys is a pause, and says nothing about how fast the user types.
 constexpr milliseconds kSlowestRhythm(1500);
 
@@ -110,6 +112,23 @@ bool TypingGuard::IsTypingElsewhere(const QWindow* window) {
            theGuard->IsTypingWithin(kTypingTime);
 }
 
+void TypingGuard::CommitComposition() {
+    if (!theGuard || theGuard->composition_.isEmpty()) return;
+    const QString text = theGuard->composition_;
+    theGuard->committed_.clear();
+    QInputMethod* method = QGuiApplication::inputMethod();
+    method->commit();
+    // Under Wayland, some versions of Qt leave the text as it is.
+    if (!std::exchange(theGuard->composition_, {}).isEmpty() && theGuard->composer_) {
+        QInputMethodEvent event;
+        event.setCommitString(text);
+        QCoreApplication::sendEvent(theGuard->composer_, &event);
+    }
+    method->reset();
+    theGuard->committed_ = text;
+    theGuard->sinceCommit_.start();
+}
+
 void TypingGuard::KeepKeysFrom(QWindow& window) {
     if (!theGuard) return;
     const bool passesOn = IsTypingElsewhere(&window);
@@ -123,13 +142,17 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         case QEvent::TouchBegin:
         case QEvent::TabletPress:
             if (!event->spontaneous() || !watched->isWindowType()) return false;
-            if (isComposing_) QGuiApplication::inputMethod()->commit();
+            CommitComposition();
             isComposing_ = false;
             sinceTyping_.invalidate();
             std::erase_if(newcomers_,
                           [&](const Newcomer& each) { return !each.refusesText || each.window == watched; });
             return false;
+        case QEvent::Shortcut:
+            CommitComposition();
+            return false;
         case QEvent::Close: // The desktop keeps the click into the title bar, and Alt+F4, to itself.
+            CommitComposition();
             if (event->spontaneous()) sinceTyping_.invalidate();
             return false;
         case QEvent::Show:
@@ -154,13 +177,20 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         }
         case QEvent::InputMethod: {
             // Dead keys and input methods send the text to the control itself.
-            const auto* control = qobject_cast<const QWidget*>(watched);
+            auto* control = qobject_cast<QWidget*>(watched);
             QWindow* window = control ? control->window()->windowHandle() : nullptr;
             const auto& input = static_cast<const QInputMethodEvent&>(*event);
-            if (!window || (!HasText(input) && !isComposing_)) return false;
+            // Some input methods, such as Hangul, answer a reset by sending the text once more.
+            if (!committed_.isEmpty() && input.preeditString().isEmpty() &&
+                input.commitString() == committed_ && !sinceCommit_.hasExpired(kRepeatTime.count()))
+                return true;
+            if (HasText(input)) committed_.clear();
+            const bool isForNobody = !window || (!HasText(input) && !isComposing_);
             // What was begun for the old text is finished there, however long the user takes to choose.
-            if (!Refuses(*window, input) && (!isComposing_ || window == typedIn_)) {
-                NoteTyping(*window, input);
+            if (isForNobody || (!Refuses(*window, input) && (!isComposing_ || window == typedIn_))) {
+                composition_ = input.preeditString();
+                composer_ = control;
+                if (!isForNobody) NoteTyping(*window, input);
                 return false;
             }
             const bool isTaken = PassOn(*window, input);
@@ -214,9 +244,12 @@ bool TypingGuard::Refuses(const QWindow& window, const QEvent& event) {
     if (newcomer->refusesText && event.isInputEvent() && !IsText(QApplication::focusWidget())) {
         const auto& key = static_cast<const QKeyEvent&>(event);
         newcomer->passesOn = false;
-        // Arrows and Backspace belong to a text as well, but Tab and the space bar press a button.
+        // Arrows and Backspace belong to a text as well, but Tab and the space bar press a button. A letter
+        // shows that the Tab was part of a text, too.
+        const bool writes = WritesSomething(key);
         if (key.key() == Qt::Key_Tab || key.key() == Qt::Key_Backtab) newcomer->takesSpace = true;
-        return WritesSomething(key) && !(newcomer->takesSpace && key.key() == Qt::Key_Space);
+        if (writes && key.key() != Qt::Key_Space) newcomer->takesSpace = false;
+        return writes && !newcomer->takesSpace;
     }
     std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == &window; });
     return false;

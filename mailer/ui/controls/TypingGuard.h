@@ -3,10 +3,12 @@
 #include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
+#include <QString>
 #include <chrono>
 #include <vector>
 
 class QKeyEvent;
+class QWidget;
 class QWindow;
 
 namespace mailer {
@@ -24,6 +26,10 @@ public:
 
     // Whether the user is typing in another window, so that this one must not take the focus by itself.
     static bool IsTypingElsewhere(const QWindow* window);
+
+    // Puts what an input method is still composing into its text. This happens by itself before each command
+    // that the user gives with the mouse, a shortcut or by closing a window.
+    static void CommitComposition();
 
     // Treats a window that comes back by itself like a new one, also if the user has just typed in it. Until
     // the user goes to one of its fields, text is refused however late it comes.
@@ -66,6 +72,10 @@ private:
     std::vector<Newcomer> newcomers_;
     Handling handling_ = Handling::Other;
     bool isComposing_ = false; // Whether an input method's unfinished text is in the old window.
+    QString composition_;      // What an input method is composing in this control.
+    QPointer<QWidget> composer_;
+    QString committed_; // by CommitComposition, until more is composed
+    QElapsedTimer sinceCommit_;
 };
 
 }

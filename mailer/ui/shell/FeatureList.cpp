@@ -3,6 +3,7 @@
 #include <typeinfo>
 
 #include "core/Log.h"
+#include "ui/controls/TypingGuard.h"
 
 namespace mailer {
 
@@ -39,6 +40,7 @@ std::vector<FeaturePage> FeatureList::SettingsPages(FeaturePage::Dialog dialog) 
 }
 
 bool FeatureList::PrepareExit(bool mayAsk) {
+    TypingGuard::CommitComposition(); // A signal or the end of the session is no command in a window.
     for (auto each = features_.rbegin(); each != features_.rend(); ++each)
         if (!(*each)->PrepareExit(mayAsk) && mayAsk) return false;
     return true;
