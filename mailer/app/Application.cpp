@@ -15,6 +15,7 @@
 #include <QMessageBox>
 #include <QPointer>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QScreen>
 #include <QSessionManager>
 
@@ -955,6 +956,8 @@ void Application::ShowNotices() {
 }
 
 void Application::End(int code) {
+    if (isEnding_) return; // A second signal would cut off what the first one is saving.
+    const QScopedValueRollback ending(isEnding_, true);
     endCode_ = code;
     if (exit_) exit_->Force();
     if (window_) window_->StorePlace();

@@ -175,6 +175,7 @@ private:
     std::vector<std::string> switchFailures_; // Of this start; written to standard error, but not yet shown.
     bool showingNotices_ = false;
     std::optional<int> endCode_;  // Set by End.
+    bool isEnding_ = false;       // End is running.
     bool isWantedByUser_ = false; // A plain start followed while this one asked for the master password.
     bool startedToExit_ = false;  // The pending exit comes from this start's command line.
     bool saveFailed_ = false;

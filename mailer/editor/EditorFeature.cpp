@@ -164,7 +164,7 @@ bool EditorFeature::AskBeforeExit() {
 
 bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk) {
     for (TMsgEditor* editor : editors) {
-        const Status saved = editor->Storing().SaveEditorForRestart();
+        const Status saved = editor->Storing().SaveEditorForRestart(mayAsk);
         if (saved) continue;
         const std::string text =
             FormatText(NamedText::EdNotSavedAtExit, editor->GetDraft().Get("Subject"), saved.error().text);

@@ -1,6 +1,7 @@
 #include "editor/EditorStoring.h"
 
-#include <QEventLoop>
+#include <QCoreApplication>
+#include <QDeadlineTimer>
 #include <QScopedValueRollback>
 #include <algorithm>
 
@@ -16,7 +17,6 @@
 #include "editor/dialogs/Questions.h"
 #include "editor/draft/Delay.h"
 #include "editor/draft/Originals.h"
-#include "editor/draft/UnsavedMessage.h"
 #include "message/content/Attachment.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Confirmations.h"
@@ -45,6 +45,15 @@ Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer pres
     question.icon = PromptIcon::Question;
     question.preset = preset;
     return ShowConfirmation(owner, question);
+}
+
+// Unlike an event loop, this is not ended by a signal that ends the program.
+void ServeEventsUntil(const std::function<bool()>& isDone, std::chrono::seconds limit) {
+    const QDeadlineTimer end(limit);
+    QTimer wakeUp;
+    wakeUp.start(limit);
+    while (!isDone() && !end.hasExpired())
+        QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
 }
 
 // Shows the first incomplete address if the user does not want to send to it.
@@ -159,7 +168,8 @@ void EditorStoring::AutoSave() {
     if (!IsModified()) return;
     // A server may be slow or out of reach. In a local Outbox, each version of a large message would take its
     // space again until the folder is compacted.
-    if (HasServerOutbox() || HasLargeAttachments(editor_.GetDraft())) return StartLocalCopy([](bool) {});
+    if (HasServerOutbox() || HasLargeAttachments(editor_.GetDraft()))
+        return StartLocalCopy(UnsavedPlace::Account, [](bool) {});
     // The end of a store restarts the timer.
     if (session_->IsBusy()) return;
     if (isAsking_) return saveTimer_.start();
@@ -466,13 +476,8 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     const QScopedValueRollback waiting(isWaiting_, true);
     waiting_.reset();
     closeWanted_ = false;
-    QEventLoop loop;
-    connect(this, &EditorStoring::StateChanged, &loop, [&] {
-        if (session_->GetState() != State::Storing) loop.quit();
-    });
     const auto wait = [&](std::chrono::seconds time) {
-        QTimer::singleShot(time, &loop, &QEventLoop::quit);
-        loop.exec(QEventLoop::ExcludeUserInputEvents);
+        ServeEventsUntil([&] { return session_->GetState() != State::Storing; }, time);
     };
     wait(std::min(limit, kLongestProtecting));
     if (session_->GetState() == State::Storing && limit > kLongestProtecting) {
@@ -483,8 +488,8 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     return session_->GetState() == State::Failed ? Status(session_->GetError()) : Status();
 }
 
-Status EditorStoring::SaveEditorForRestart() {
-    const bool isKept = KeepInLocalFile();
+Status EditorStoring::SaveEditorForRestart(bool mayAsk) {
+    const bool isKept = HasServerOutbox() && KeepInLocalFile(UnsavedPlace::Account);
     const std::chrono::seconds limit = isKept ? kLongestServerWait : kLongestWait;
     Status saved = WaitForStore(limit);
     if (!session_->IsBusy()) {
@@ -492,7 +497,8 @@ Status EditorStoring::SaveEditorForRestart() {
         saved = StoreMessage(Purpose::Restart);
         if (saved) saved = WaitForStore(limit);
     }
-    return isKept ? Status() : saved;
+    if (isKept || saved) return {};
+    return !mayAsk && KeepInLocalFile(UnsavedPlace::AnyDisk) ? Status() : saved;
 }
 
 bool EditorStoring::HasServerOutbox() const {
@@ -501,24 +507,16 @@ bool EditorStoring::HasServerOutbox() const {
 }
 
 // Returns whether the message is safe in the file.
-bool EditorStoring::KeepInLocalFile() {
-    if (editor_.IsFinished() || !IsModified() || !HasServerOutbox()) return false;
-    struct Outcome {
-        std::optional<bool> isSafe;
-        QEventLoop loop;
-    };
-    const auto outcome = std::make_shared<Outcome>();
-    StartLocalCopy([outcome](bool isSafe) {
-        outcome->isSafe = isSafe;
-        outcome->loop.quit();
-    });
+bool EditorStoring::KeepInLocalFile(UnsavedPlace place) {
+    if (editor_.IsFinished() || !IsModified()) return false;
+    const auto isSafe = std::make_shared<std::optional<bool>>();
+    StartLocalCopy(place, [isSafe](bool safe) { *isSafe = safe; });
     const QScopedValueRollback waiting(isWaiting_, true);
-    QTimer::singleShot(kLongestWait, &outcome->loop, &QEventLoop::quit);
-    if (!outcome->isSafe) outcome->loop.exec(QEventLoop::ExcludeUserInputEvents);
-    return outcome->isSafe.value_or(false);
+    ServeEventsUntil([&] { return isSafe->has_value(); }, kLongestWait);
+    return isSafe->value_or(false);
 }
 
-void EditorStoring::StartLocalCopy(std::function<void(bool)> done) {
+void EditorStoring::StartLocalCopy(UnsavedPlace place, std::function<void(bool)> done) {
     Services& services = editor_.GetServices();
     isUnsavedFileNewer_ = storing_ && Differs(*storing_);
     const DraftSession::Copy& copy = session_->StoredCopy();
@@ -528,9 +526,9 @@ void EditorStoring::StartLocalCopy(std::function<void(bool)> done) {
         services.executor,
         [isObsolete, &services, &help = editor_.Context().drafts.maker,
          request = AssemblyRequest{editor_.GetDraft(), editor_.Body().GetContent()},
-         version = LinkTo(services.store, {copy.folder, copy.number}),
-         event = copy.event](std::stop_token stop) {
-            auto file = KeepUnsaved(services.files, request, help, version, event, stop);
+         version = LinkTo(services.store, {copy.folder, copy.number}), event = copy.event,
+         place](std::stop_token stop) {
+            auto file = KeepUnsaved(services.files, request, help, version, event, place, stop);
             // The next start would open a message that has been sent. Another copy may take the name at once.
             std::error_code ignored;
             if (file && *isObsolete) std::filesystem::remove(std::exchange(*file, {}), ignored);

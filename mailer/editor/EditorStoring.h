@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "editor/draft/DraftSession.h"
+#include "editor/draft/UnsavedMessage.h"
 #include "ui/controls/CommandTable.h"
 
 namespace mailer::editor {
@@ -46,8 +47,9 @@ public:
     CloseAction AskAboutClosing();
     // Stores a modified message as a draft and waits for a limited time, serving events. Shows no error. If
     // the Outbox is on a server, the message is first kept in a local file, which the next start opens unless
-    // the server has taken the draft.
-    Status SaveEditorForRestart();
+    // the server has taken the draft. If nothing else works, and the user cannot be asked, such a file is
+    // made on any disk.
+    Status SaveEditorForRestart(bool mayAsk = false);
     // The editor shows the message of this local file, which remains until the message is stored or dropped.
     void SetUnsavedFile(std::filesystem::path file) { unsavedFile_ = std::move(file); }
     void RemoveUnsavedFile();
@@ -80,9 +82,9 @@ private:
     void Edited();
     void AutoSave();
     bool HasServerOutbox() const;
-    bool KeepInLocalFile();
+    bool KeepInLocalFile(UnsavedPlace place);
     // Copies the message to a new local file, and then calls `done` with whether it is safe there.
-    void StartLocalCopy(std::function<void(bool)> done);
+    void StartLocalCopy(UnsavedPlace place, std::function<void(bool)> done);
     Status WaitForStore(std::chrono::seconds limit);
     void Request(Purpose purpose);
     Status StoreMessage(Purpose purpose, bool recipientsConfirmed = false);

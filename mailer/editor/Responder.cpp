@@ -28,6 +28,7 @@
 #include "message/maker/AutomaticMail.h"
 #include "net/transfer/SendFailures.h"
 #include "net/transfer/SendNotes.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/outbox/SecondDelivery.h"
@@ -462,6 +463,8 @@ void Responder::OpenUnsaved() {
         for (const std::filesystem::path& file : FindUnsaved(*account)) {
             if (!account->IsAvailable() || !UnlockAccount(*account, ActiveOwner())) break;
             const Result<UnsavedMessage> message = ReadUnsaved(services_.files, file);
+            const bool isElsewhere = file.parent_path() != account->GetFile(kUnsavedMessages).parent_path();
+            if (!message && isElsewhere && message.error().kind == ErrorKind::WrongKey) continue;
             TMsgEditor* editor = message ? OpenStored(*account, *message->content, message->extra) : nullptr;
             if (!message) ShowError(ActiveOwner(), message.error());
             if (!editor) continue;
@@ -477,6 +480,7 @@ void Responder::OpenUnsaved() {
             }
             // It counts as modified, because it is stored nowhere else.
             editor->Storing().SetUnsavedFile(file);
+            if (isElsewhere) editor->ShowNotice(Lng(NamedText::EdKeptElsewhere, file.parent_path().string()));
             editor->Activate();
         }
 }

@@ -53,6 +53,7 @@ public:
     explicit Program(const std::filesystem::path& home, std::string_view password = kPassword) {
         qputenv("XDG_DATA_HOME", (home / "data").c_str());
         qputenv("XDG_CONFIG_HOME", (home / "config").c_str());
+        qputenv("XDG_STATE_HOME", (home / "state").c_str());
         if (password.empty()) count_ = 1;
         // An earlier run may have ended the application, and no window would stay open any more.
         QMetaObject::invokeMethod(qApp, &QCoreApplication::quit, Qt::QueuedConnection);

@@ -36,6 +36,7 @@
 #include "message/charsets/Charset.h"
 #include "message/content/ContentLoader.h"
 #include "net/ui/MailService.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/InputHistory.h"
@@ -103,13 +104,13 @@ std::string NoticeIn(const TMsgEditor& editor) {
     return notice->isHidden() ? std::string() : notice->text().toStdString();
 }
 
-// No file can grow while this exists.
+// No file can grow beyond this size while this exists.
 class FullDisk {
 public:
-    FullDisk() : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
+    explicit FullDisk(rlim_t largest = 0) : handler_(std::signal(SIGXFSZ, SIG_IGN)) {
         ::getrlimit(RLIMIT_FSIZE, &before_);
-        const rlimit none{0, before_.rlim_max};
-        ::setrlimit(RLIMIT_FSIZE, &none);
+        const rlimit limit{largest, before_.rlim_max};
+        ::setrlimit(RLIMIT_FSIZE, &limit);
     }
     ~FullDisk() {
         ::setrlimit(RLIMIT_FSIZE, &before_);
@@ -458,6 +459,46 @@ TEST_F(MessageEditor, ATerminationSignalSavesEverythingAsADraft) {
     ASSERT_THAT(again.GetDraft().attachments, SizeIs(2));
     EXPECT_EQ(again.GetDraft().attachments[1].part->fileName, "a(2).txt");
     EXPECT_FALSE(again.Storing().IsModified());
+}
+
+// As when the terminal is closed in which the program was started.
+TEST_F(MessageEditor, FurtherSignalsDoNotCutOffTheSavingOfDrafts) {
+    for (int i = 0; i < 3; ++i) Type(Compose(), "unsaved words");
+    QTimer terminal;
+    terminal.callOnTimeout([] { std::raise(SIGHUP); });
+    terminal.start(0);
+    QCoreApplication::exec();
+    terminal.stop();
+    Restart();
+    EXPECT_THAT(Outbox(), SizeIs(3));
+}
+
+TEST_F(MessageEditor, ATextForWhichTheDiskHasNoSpaceIsOpenAtTheNextStart) {
+    TMsgEditor& large = Compose({.fields = {{"Subject", "Large"}}, .body = std::string(200'000, 'x')});
+    Run(large, "Draft"_id);
+    WaitForClose();
+    Type(Compose(), "unsaved words");
+    // Neither the Outbox nor the account's directory takes the message.
+    const std::string file = account->GetFile(kUnsavedMessages).string() + "1.new";
+    std::filesystem::create_directories(file + "/obstacle");
+    {
+        const FullDisk full(100'000);
+        QTimer::singleShot(0, [] { std::raise(SIGTERM); });
+        QCoreApplication::exec();
+    }
+    std::filesystem::remove_all(file);
+
+    Restart();
+    program->Run().Begin();
+    ASSERT_THAT(Open(), SizeIs(1));
+    TMsgEditor& again = *Open()[0];
+    EXPECT_THAT(again.Body().GetText().toStdString(), HasSubstr("unsaved words"));
+    EXPECT_THAT(NoticeIn(again), HasSubstr((home / "state").string()));
+    EXPECT_TRUE(again.Storing().IsModified());
+    Run(again, "SaveMessage"_id);
+    Settle(again);
+    EXPECT_THAT(FindUnsaved(*account), IsEmpty());
+    EXPECT_EQ(NoticeIn(again), "");
 }
 
 TEST_F(MessageEditor, AMessageBeingWrittenOutlivesItsAccount) {

@@ -68,6 +68,20 @@ std::string NameOf(int handle) {
     return path.native().ends_with(" (deleted)") ? path.parent_path().string() : path.string();
 }
 
+// Returns the system's temporary folder, or another one if that is full. Not even a message that is being
+// written could be saved otherwise.
+fs::path ChooseTemporaryFolder() {
+    constexpr std::uintmax_t kEnough = 16 << 20;
+    std::error_code failure;
+    fs::path usual = fs::temp_directory_path(failure);
+    if (usual.empty()) usual = "/tmp";
+    const char* session = std::getenv("XDG_RUNTIME_DIR");
+    for (const fs::path& folder : {usual, fs::path("/var/tmp"), fs::path(session ? session : "/dev/shm")})
+        if (const fs::space_info space = fs::space(folder, failure); !failure && space.available >= kEnough)
+            return folder;
+    return usual;
+}
+
 // Builds the error for the system call on an open file that just failed.
 Error FileError(TextId what, int handle) {
     const int reason = errno;
@@ -100,9 +114,7 @@ Result<std::unique_ptr<File>> File::Open(const fs::path& path, OpenMode mode) {
 }
 
 Result<std::unique_ptr<File>> File::Temporary() {
-    std::error_code ignored;
-    fs::path folder = fs::temp_directory_path(ignored);
-    if (folder.empty()) folder = "/tmp";
+    const fs::path folder = ChooseTemporaryFolder();
     int handle = OpenHandle(folder, O_TMPFILE | O_RDWR);
     if (handle < 0) { // not every file system has nameless files
         std::string name = (folder / "velora-XXXXXX").string();

@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/SpareFolders.h"
+#include "crypto/Hash.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/SplitMessage.h"
 #include "store/accounts/AccountFiles.h"
@@ -22,10 +24,19 @@ std::string Field(std::string_view name, std::string_view value) {
     return std::string(name).append(": ").append(value).append("\r\n");
 }
 
+// Names the account by its place in the data folder, which may be mounted elsewhere the next time. A number
+// follows.
+std::string SpareName(const TUser& account, const fs::path& dataFolder) {
+    const std::string place = PathMacros(dataFolder).Compact(account.GetHomeDir());
+    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, place)).substr(0, 16) + "." +
+           account.GetFile(kUnsavedMessages).filename().string();
+}
+
 }
 
 Result<fs::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const MakerHelp& help,
-                             const std::string& storedVersion, std::int32_t event, std::stop_token stop) {
+                             const std::string& storedVersion, std::int32_t event, UnsavedPlace place,
+                             std::stop_token stop) {
     request.isDraft = true;
     request.protection = {};
     const Result<AssembledMessage> message = AssembleMessage(request, help, std::move(stop));
@@ -35,19 +46,29 @@ Result<fs::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const 
                                (request.draft.options.split ? Field(kSplitField, "1") : "") +
                                (storedVersion.empty() ? "" : Field(kVersionField, storedVersion)) +
                                (event ? Field(kEventField, std::to_string(event)) : "");
-    FileInput text(message->file);
-    return templates::WriteUnsavedFile(files, *request.draft.account, fields, text);
+    const auto write = [&](const fs::path& base) {
+        FileInput text(message->file);
+        return templates::WriteUnsavedFile(files, base, fields, text);
+    };
+    const TUser& account = *request.draft.account;
+    Result<fs::path> kept = write(account.GetFile(kUnsavedMessages));
+    if (kept || place == UnsavedPlace::Account) return kept;
+    for (const fs::path& folder : SpareFolders(MissingFolder::Make))
+        if (Result<fs::path> spare = write(folder / SpareName(account, account.Context().dataFolder)))
+            return spare;
+    return kept;
 }
 
 std::vector<fs::path> FindUnsaved(const TUser& account) {
-    const fs::path base = account.GetFile(kUnsavedMessages);
-    std::vector<fs::path> found;
-    std::error_code failure;
-    for (fs::directory_iterator entry(base.parent_path(), failure), end; !failure && entry != end;
-         entry.increment(failure)) {
-        const std::string name = entry->path().filename().string(), start = base.filename().string();
-        if (name.starts_with(start) && ParseInteger<int>(name.substr(start.size())))
-            found.push_back(entry->path());
+    std::vector<fs::path> bases{account.GetFile(kUnsavedMessages)}, found;
+    for (const fs::path& folder : SpareFolders(MissingFolder::Skip))
+        bases.push_back(folder / SpareName(account, account.Context().dataFolder));
+    for (const fs::path& base : bases) {
+        const std::string start = base.filename().string();
+        for (const fs::directory_entry& entry : ListDirectory(base.parent_path()))
+            if (const std::string name = entry.path().filename().string();
+                name.starts_with(start) && ParseInteger<int>(name.substr(start.size())))
+                found.push_back(entry.path());
     }
     std::ranges::sort(found);
     return found;

@@ -8,7 +8,7 @@
 #include "message/content/MsgContent.h"
 
 // A message that was being written when the program ended. Its Outbox is on a server that may not answer in
-// time, so it is first kept in an enciphered file of the account, which the next start opens in an editor.
+// time, or on a full disk, so it is kept in an enciphered file, which the next start opens in an editor.
 namespace mailer::editor {
 
 struct UnsavedMessage {
@@ -18,11 +18,15 @@ struct UnsavedMessage {
     std::int32_t event = 0;    // of that version
 };
 
+// Where the file may be: only in the account's directory, or on any disk with enough space.
+enum class UnsavedPlace { Account, AnyDisk };
+
 // Returns the path of the new file. `storedVersion` and `event` are those of UnsavedMessage. Any thread.
 Result<std::filesystem::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const MakerHelp& help,
                                           const std::string& storedVersion, std::int32_t event,
-                                          std::stop_token stop);
+                                          UnsavedPlace place, std::stop_token stop);
 
+// Those outside of the account's directory may belong to another data folder, and then have another key.
 std::vector<std::filesystem::path> FindUnsaved(const TUser& account);
 Result<UnsavedMessage> ReadUnsaved(StoredFiles& files, const std::filesystem::path& path);
 

@@ -14,6 +14,7 @@
 #include "message/maker/AutomaticMail.h"
 #include "message/maker/MessageCopy.h"
 #include "message/maker/Redirector.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/accounts/TextNames.h"
 #include "store/actions/MailActions.h"
 #include "templates/HeaderValues.h"
@@ -281,7 +282,8 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
         if (error.kind == ErrorKind::Cancelled && help_.store && folder->IsOutbox() &&
             folder->IsServerFolder()) {
             FileInput text(message.file);
-            const auto kept = WriteUnsavedFile(help_.store->Context().files, folder->Account(), "", text);
+            const auto kept = WriteUnsavedFile(help_.store->Context().files,
+                                               folder->Account().GetFile(kUnsavedMessages), "", text);
             if (!kept) LogError("AutoMaker", kept.error().text);
         }
         return error;

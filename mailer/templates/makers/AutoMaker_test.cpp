@@ -62,7 +62,7 @@ TEST_F(AutoMaker, MessagesThatAreKeptAtTheSameMomentHaveFilesOfTheirOwn) {
     for (int i = 0; i < 16; ++i)
         kept.push_back(std::async(std::launch::async, [&] {
             StringInput text(kLetter);
-            return bool(WriteUnsavedFile(test.files, *ann, "", text));
+            return bool(WriteUnsavedFile(test.files, ann->GetFile(kUnsavedMessages), "", text));
         }));
     for (auto& each : kept) EXPECT_TRUE(each.get());
     EXPECT_TRUE(std::filesystem::exists(ann->GetFile(kUnsavedMessages).string() + "16"));

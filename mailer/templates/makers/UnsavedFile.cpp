@@ -2,8 +2,6 @@
 
 #include <mutex>
 
-#include "store/accounts/AccountFiles.h"
-
 namespace mailer::templates {
 
 namespace {
@@ -24,12 +22,11 @@ Status Write(StoredFiles& files, const fs::path& path, const std::string& fields
 
 }
 
-Result<fs::path> WriteUnsavedFile(StoredFiles& files, const TUser& account, const std::string& fields,
+Result<fs::path> WriteUnsavedFile(StoredFiles& files, const fs::path& base, const std::string& fields,
                                   InputStream& message) {
     // At the exit, editors and automatic mail are kept at the same moment, and each needs a name of its own.
     static std::mutex naming;
     const std::lock_guard lock(naming);
-    const fs::path base = account.GetFile(kUnsavedMessages);
     fs::path path;
     std::error_code ignored;
     for (int number = 1; path.empty() || fs::exists(path, ignored); ++number)
