@@ -6,6 +6,7 @@
 #include <QDir>
 #include <QEvent>
 #include <QFileInfo>
+#include <QFormLayout>
 #include <QFrame>
 #include <QLabel>
 #include <QLineEdit>
@@ -111,6 +112,7 @@ private:
     void BuildFrame();
     void ConnectControls();
     void Show(PageNumber page);
+    void DescribePage(QWidget& first);
     void Next();
     PageNumber Neighbour(int step) const;
     void FillConnectionPage();
@@ -331,8 +333,25 @@ void TAccountWizard::Show(PageNumber page) {
     next_->setText(Lng(page == kFinishPage ? Text::Finish : Text::Next));
     book_->setCurrentIndex(page);
     auto* focus = findChild<QWidget*>(QLatin1String(kHeads[page].focus));
+    DescribePage(*focus);
     focus->setFocus();
     if (auto* edit = qobject_cast<QLineEdit*>(focus)) edit->selectAll();
+}
+
+// A screen reader reads only the control that gets the focus, so that one describes the whole page.
+void TAccountWizard::DescribePage(QWidget& first) {
+    QStringList texts{title_->text(), hint_->text()};
+    const std::function<void(QLayoutItem*)> add = [&](QLayoutItem* item) {
+        const auto* label = item ? qobject_cast<QLabel*>(item->widget()) : nullptr;
+        if (label && label->isVisibleTo(book_->currentWidget()) && !label->buddy()) texts << label->text();
+        QLayout* line = item ? item->layout() : nullptr;
+        for (int i = 0; line && i < line->count(); ++i) add(line->itemAt(i));
+    };
+    const auto& rows = static_cast<const QFormLayout&>(*book_->currentWidget()->layout());
+    for (int row = 0; row < rows.rowCount(); ++row)
+        for (const auto part : {QFormLayout::LabelRole, QFormLayout::FieldRole}) add(rows.itemAt(row, part));
+    texts.removeAll(QString());
+    first.setAccessibleDescription(texts.join(u'\n'));
 }
 
 void TAccountWizard::Next() {

@@ -310,10 +310,18 @@ QString TMsgListColumns::MessageText(const ListRows::Row& row, int column, bool 
     const Loaded& loaded = Load(entry);
     const TMailMessage& message = *loaded.message;
     switch (column) {
-        case ColumnKind::Status:
-            return Lng(entry.IsUnread() ? Text::UnreadLowerCase : Text::Read) +
-                   (entry.Is(MessageFlag::Damaged) ? QStringLiteral(", ") + Lng(NamedText::ListDamaged)
-                                                   : QString());
+        case ColumnKind::Status: {
+            QStringList states{Lng(entry.IsUnread() ? Text::UnreadLowerCase : Text::Read)};
+            for (const auto& [isShown, state] :
+                 {std::pair<bool, TextId>{entry.Is(MessageFlag::Damaged), NamedText::ListDamaged},
+                  {entry.Is(MessageFlag::Replied), NamedText::ListReplied},
+                  {entry.Is(MessageFlag::Forwarded), NamedText::ListForwarded},
+                  {entry.Is(MessageFlag::Signed), NamedText::ListSigned},
+                  {entry.priority > 0, NamedText::ListHighPriority},
+                  {entry.priority < 0, NamedText::ListLowPriority}})
+                if (isShown) states << Lng(state);
+            return states.join(QStringLiteral(", "));
+        }
         case ColumnKind::From:
             return OneLine(message.SenderName());
         case ColumnKind::To:

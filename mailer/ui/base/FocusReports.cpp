@@ -2,15 +2,19 @@
 
 #include <QAccessible>
 #include <QApplication>
+#include <QMenu>
+#include <QMenuBar>
 
 namespace mailer {
 
 void ReportFocusToScreenReaders() {
     const auto report = [] {
-        QAccessibleInterface* control =
-            QAccessible::isActive() && QApplication::focusWidget()
-                ? QAccessible::queryAccessibleInterface(QApplication::focusWidget())
-                : nullptr;
+        QWidget* focused = QApplication::focusWidget();
+        // Menus report their entries, and a later report of the menu would hide the first one.
+        const bool isMenu = qobject_cast<QMenu*>(focused) || qobject_cast<QMenuBar*>(focused);
+        QAccessibleInterface* control = QAccessible::isActive() && focused && !isMenu
+                                            ? QAccessible::queryAccessibleInterface(focused)
+                                            : nullptr;
         if (!control) return;
         QAccessibleInterface* item = control->focusChild();
         // The field of a combo box has no name of its own.

@@ -293,6 +293,9 @@ TEST_F(Customising, TheNavigatorFindsRunsAndOpensCommands) {
     QTest::keyClick(&input, Qt::Key_Return);
     EXPECT_THAT(fired_, ElementsAre("Down"_id));
 
+    commands_->FindProperty("ActionMenuNavigator"_id)->Fire(); // What is typed next is another search.
+    EXPECT_EQ(input.selectedText(), "down");
+
     hand.Click("Bt_Navigate");
     auto* opened = qobject_cast<QMenu*>(QApplication::activePopupWidget());
     ASSERT_TRUE(opened && opened->activeAction());

@@ -311,6 +311,7 @@ void ShowMenuNavigator(TGUIController& controller, QWidget& window) {
     form->show();
     form->raise();
     form->activateWindow();
+    form->findChild<QLineEdit*>(QStringLiteral("Ed_search"))->selectAll(); // What is typed replaces it.
 }
 
 }

@@ -106,6 +106,14 @@ public:
         state.multiSelectable = state.extSelectable = View().Nodes().IsMultiSelect();
         return state;
     }
+    QString text(QAccessible::Text kind) const override {
+        const QString text = QAccessibleWidget::text(kind);
+        if (kind != QAccessible::Description || View().GetFocused()) return text;
+        const QString state = rowCount() == 0
+                                  ? View().EmptyText()
+                                  : QString::fromStdString(GetLng(NamedText::TreeNothingSelected));
+        return text.isEmpty() || state.isEmpty() ? text + state : text + ", " + state;
+    }
     int childCount() const override { return (rowCount() + 1) * columnCount(); }
     QAccessibleInterface* child(int index) const override {
         const int columns = columnCount();
@@ -125,7 +133,8 @@ public:
         return Cell(hit.row, static_cast<int>(column - columns.begin()));
     }
     QAccessibleInterface* focusChild() const override {
-        return View().hasFocus() ? Cell(View().Nodes().NodeToRow(View().GetFocused()), 0) : nullptr;
+        const int row = View().hasFocus() ? View().Nodes().NodeToRow(View().GetFocused()) : -1;
+        return row < 0 ? nullptr : Cell(row, 0);
     }
     void* interface_cast(QAccessible::InterfaceType type) override {
         if (type == QAccessible::TableInterface) return static_cast<QAccessibleTableInterface*>(this);

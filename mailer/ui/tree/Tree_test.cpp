@@ -482,6 +482,17 @@ TEST_F(TreeView, TakesFilesAndRowsThatAreDropped) {
     EXPECT_EQ(drops[1].node, view.Nodes().RowToNode(1));
 }
 
+TEST_F(TreeView, ScreenReadersReadAListWithoutASelectedRow) {
+    view.SetEmptyState({}, "No messages");
+    QAccessibleInterface* tree = QAccessible::queryAccessibleInterface(&view);
+    EXPECT_FALSE(tree->focusChild()) << "not even a column's caption";
+    EXPECT_EQ(tree->text(QAccessible::Description), "No messages");
+    Add({"one"});
+    view.Nodes().SetFocused(kNoNode);
+    EXPECT_FALSE(tree->focusChild());
+    EXPECT_EQ(tree->text(QAccessible::Description), "Nothing is selected");
+}
+
 TEST_F(TreeView, ScreenReadersFindCells) {
     Add({"parent", "other"});
     words.push_back("child");

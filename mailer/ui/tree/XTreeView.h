@@ -103,6 +103,7 @@ public:
     // Sets what the view shows while it has no rows. Use different texts for "nothing here" and "nothing
     // matches", and none while loading.
     void SetEmptyState(const QIcon& glyph, const QString& text);
+    const QString& EmptyText() const { return emptyText_; }
 
     // These select a node and scroll it into view.
     void SelectNode(TreeNode node, bool center = false);
