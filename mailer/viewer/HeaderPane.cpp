@@ -42,7 +42,7 @@ namespace {
 
 // Limits for hostile headers. The source window shows the rest.
 constexpr std::size_t kMaxRowsOfName = 8, kMaxFirstValue = 32 * 1024, kMaxFurtherValue = 2048, kMaxSites = 20;
-constexpr int kLeastFieldWidth = 200; // beside the date
+constexpr int kLeastFieldChars = 30; // beside other controls
 constexpr int kButtonIcon = 22, kMinPhoto = 48, kMaxPhoto = 96, kMaxFittedPhoto = 200;
 
 // Dates look as in the message lists, but are always complete.
@@ -193,6 +193,8 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
       attachments_(MakeButton("bAttach", Glyph("bAttach"), Lng(Text::Attachments))),
       security_(MakeButton("bSecurity", {}, Lng(NamedText::ViewerSecurity))),
       photo_(MakeButton("xImage", {}, Lng(NamedText::ViewerEditSender))),
+      line_(new QHBoxLayout),
+      nextLine_(new QHBoxLayout),
       date_(MakeLiteralLabel({})),
       size_(new QLabel),
       securityLine_(MakeLiteralLabel({})),
@@ -226,18 +228,20 @@ HeaderPane::HeaderPane(TMsgViewFrame& frame)
     column->setContentsMargins({});
     column->setSpacing(0);
     column->addWidget(securityLine_);
-    auto* line = new QHBoxLayout;
-    column->addLayout(line);
-    line->setSpacing(0);
-    line->addWidget(grid_, 1);
-    line->addStretch();
+    column->addLayout(line_);
+    column->addLayout(nextLine_);
+    nextLine_->setContentsMargins(8, 0, 8, 6);
+    nextLine_->addStretch();
+    line_->setSpacing(0);
+    line_->addWidget(grid_, 1);
+    line_->addStretch();
     for (QWidget* control :
          std::initializer_list<QWidget*>{pictures_, attachments_, security_, size_, photo_}) {
-        line->addWidget(control, 0, Qt::AlignVCenter);
+        line_->addWidget(control, 0, Qt::AlignVCenter);
         control->hide();
     }
-    line->addWidget(date_, 0, Qt::AlignTop);
-    line->addSpacing(6);
+    line_->addWidget(date_, 0, Qt::AlignTop);
+    line_->addSpacing(6);
     setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Maximum);
 
     connect(pictureMenu_, &QMenu::aboutToShow, this, &HeaderPane::FillPictureMenu);
@@ -320,13 +324,19 @@ void HeaderPane::ShowDate() {
                         : QString());
     date_->setFont(grid_->font());
     ColorDate();
-    FitDate();
+    FitControls();
 }
 
-// In a narrow pane, the header fields need the whole width.
-void HeaderPane::FitDate() {
-    const bool fits = width() - date_->sizeHint().width() >= kLeastFieldWidth;
-    date_->setVisible(fits && !date_->text().isEmpty());
+// In a narrow pane, or with a large font, the header fields need the whole width.
+void HeaderPane::FitControls() {
+    const int spare = width() - kLeastFieldChars * grid_->fontMetrics().averageCharWidth();
+    const int dateWidth = date_->text().isEmpty() ? 0 : date_->sizeHint().width();
+    date_->setVisible(dateWidth > 0 && dateWidth <= spare);
+    const int room = spare - (date_->isHidden() ? 0 : dateWidth);
+    QHBoxLayout* const place = pictures_->sizeHint().width() <= room ? line_ : nextLine_;
+    if (place->indexOf(pictures_) >= 0) return;
+    (place == line_ ? nextLine_ : line_)->removeWidget(pictures_);
+    place->insertWidget(place == line_ ? place->indexOf(attachments_) : 0, pictures_, 0, Qt::AlignVCenter);
 }
 
 void HeaderPane::ColorDate() {
@@ -454,6 +464,7 @@ void HeaderPane::RefreshPictureButton() {
     pictures_->setText(count == 1 ? Lng(NamedText::ViewerBlockedOne)
                                   : Lng(NamedText::ViewerBlockedMany, CountText(count)));
     pictures_->setVisible(count > 0);
+    FitControls();
     UpdateVisible();
 }
 
@@ -485,7 +496,7 @@ void HeaderPane::changeEvent(QEvent* event) {
 
 void HeaderPane::resizeEvent(QResizeEvent* event) {
     QWidget::resizeEvent(event);
-    FitDate();
+    FitControls();
 }
 
 void HeaderPane::paintEvent(QPaintEvent*) {

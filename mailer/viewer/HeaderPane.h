@@ -9,6 +9,7 @@
 #include "viewer/PlaceSettings.h"
 #include "viewer/ViewerEnvironment.h"
 
+class QHBoxLayout;
 class QLabel;
 class QMenu;
 class QToolButton;
@@ -48,7 +49,7 @@ private:
     void UpdateVisible();
     void FillHeaderGrid();
     void ShowDate();
-    void FitDate();
+    void FitControls();
     void ColorDate();
     void FindSenderPicture();
     void ShowSenderPicture(const QImage& picture);
@@ -61,6 +62,7 @@ private:
     ViewerEnvironment& environment_;
     TXTHeaderViewerItems* const grid_;
     QToolButton *const pictures_, *const attachments_, *const security_, *const photo_;
+    QHBoxLayout *const line_, *const nextLine_; // The second one holds what has no space in the first.
     QLabel *const date_, *const size_, *const securityLine_;
     QMenu *const pictureMenu_, *const securityMenu_;
     int revision_ = 0; // of the message, so that a late sender picture is dropped

@@ -1,12 +1,13 @@
 #include "msglist/ticker/TickerPlacement.h"
 
 #include <QApplication>
+#include <QMainWindow>
+#include <QMenuBar>
 #include <QMouseEvent>
 #include <QScreen>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
-#include <vector>
 
 #include "msglist/ticker/TickerFilter.h"
 #include "store/config/Settings.h"
@@ -15,6 +16,7 @@
 namespace mailer::msglist {
 namespace {
 
+constexpr int kGapMargin = 6; // beside a control
 constexpr int kEdgeWidth = 10, kDragDistanceSquared = 16;
 // "Normal Width" is stored as a percentage of the screen's width, up to this one.
 constexpr int kMaxNormalPercent = 50;
@@ -81,25 +83,60 @@ void TickerPlacement::Restore(QSize box) {
     } else {
         const int width = std::min(size.width(), area.width() / 2);
         // In the corner it hides no button of a dialog.
-        window_.setGeometry(area.right() + 1 - width, area.bottom() + 1 - box.height(), width, box.height());
+        firstPlace_ = {area.right() + 1 - width, area.bottom() + 1 - box.height(), width, box.height()};
+        window_.setGeometry(firstPlace_);
         isOnFirstPlace_ = true;
         qApp->installEventFilter(this);
     }
 }
 
-// Moves up from the corner until no control is hidden. Large views must do without a corner of theirs.
+// If the main window covers the corner, the toolbars are the place where nothing is read. Without space
+// there, the ticker moves up from the corner until no control is hidden.
 void TickerPlacement::AvoidControls() {
     if (!isOnFirstPlace_ || !window_.isVisible() || !mainWindow_.isVisible()) return;
+    QRect place(firstPlace_.topLeft(), QSize(firstPlace_.width(), window_.height()));
+    place.moveBottom(firstPlace_.bottom());
+    if (!place.intersects(mainWindow_.frameGeometry())) return window_.setGeometry(place);
+
     std::vector<QRect> controls;
-    for (const QWidget* widget : mainWindow_.findChildren<QWidget*>())
-        if (widget->isVisible() && widget->window() == &mainWindow_ && IsControl(*widget))
-            controls.push_back({widget->mapToGlobal(QPoint()), widget->size()});
+    for (const QWidget* widget : mainWindow_.findChildren<QWidget*>()) {
+        if (!widget->isVisible() || widget->window() != &mainWindow_) continue;
+        const QPoint corner = widget->mapToGlobal(QPoint());
+        if (IsControl(*widget)) controls.push_back({corner, widget->size()});
+        if (const auto* menu = qobject_cast<const QMenuBar*>(widget))
+            for (QAction* entry : menu->actions())
+                controls.push_back(menu->actionGeometry(entry).translated(corner));
+    }
+    if (const QRect gap = FindGapInToolBars(controls); gap.width() >= window_.minimumWidth()) {
+        place.setWidth(std::min(place.width(), gap.width()));
+        place.moveBottomRight(gap.bottomRight());
+        return window_.setGeometry(place);
+    }
     const auto isLower = [](const QRect& a, const QRect& b) { return a.top() > b.top(); };
     std::ranges::sort(controls, isLower);
-    QRect place = window_.geometry();
     for (const QRect& control : controls)
         if (place.intersects(control)) place.moveBottom(control.top() - 1);
-    if (place.top() > mainWindow_.geometry().center().y()) window_.move(place.topLeft());
+    if (place.top() > mainWindow_.geometry().center().y()) window_.setGeometry(place);
+}
+
+// Returns the widest part without controls directly above the panes, as high as the ticker.
+QRect TickerPlacement::FindGapInToolBars(std::vector<QRect> controls) const {
+    const auto* main = qobject_cast<const QMainWindow*>(&mainWindow_);
+    if (!main || !main->centralWidget()) return {};
+    const QPoint panes = main->centralWidget()->mapToGlobal(QPoint());
+    const QRect bars(main->x(), panes.y() - window_.height(), main->width(), window_.height());
+    if (bars.top() < main->mapToGlobal(QPoint()).y()) return {};
+    const QRect row = bars & main->screen()->availableGeometry();
+    std::erase_if(controls, [&](const QRect& control) { return !control.intersects(row); });
+    controls.push_back({row.right() + 1, row.top(), 1, 1});
+    std::ranges::sort(controls, {}, &QRect::left);
+    QRect widest;
+    for (int from = row.left(); const QRect& control : controls) {
+        const QRect gap(from, row.top(), control.left() - from, row.height());
+        if (gap.width() > widest.width()) widest = gap;
+        from = std::max(from, control.right() + 1);
+    }
+    return widest.adjusted(kGapMargin, 0, -kGapMargin, 0);
 }
 
 void TickerPlacement::Store() {

@@ -3,6 +3,7 @@
 #include <QObject>
 #include <QRect>
 #include <QTimer>
+#include <vector>
 
 class QMouseEvent;
 class QWidget;
@@ -17,7 +18,7 @@ namespace mailer::msglist {
 // Lets the user move and resize the ticker with the mouse, and keeps its place in the settings.
 class TickerPlacement final : public QObject {
 public:
-    // Until the user moves it, the ticker keeps clear of the buttons and fields of `mainWindow`.
+    // Until the user moves it, the ticker keeps clear of what is read and clicked in `mainWindow`.
     TickerPlacement(QWidget& window, Settings& settings, QWidget& mainWindow);
 
     // Gives the window the height of a box. The first call also restores its place.
@@ -29,6 +30,7 @@ protected:
 private:
     void Restore(QSize box);
     void AvoidControls();
+    QRect FindGapInToolBars(std::vector<QRect> controls) const;
     void MakeWay(const QWindow* active);
     void Store();
     Qt::Edges EdgeAt(int x) const;
@@ -39,6 +41,7 @@ private:
     Settings& settings_;
     QWidget& mainWindow_;
     bool isPlaced_ = false, isOnFirstPlace_ = false;
+    QRect firstPlace_;    // in the corner of the screen
     QTimer layoutTimer_;  // collects the changes of the main window's layout
     int normalWidth_ = 0; // before it was stretched along an edge; 0 while it is not
 
