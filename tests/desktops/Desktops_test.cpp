@@ -93,14 +93,19 @@ TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {
     notepad->close();
 }
 
-TEST_F(Desktop, TheTickerLeavesTheKeyboardAlone) {
+TEST_F(Desktop, TheTickerLeavesTheKeyboardAloneAndHidesNothing) {
     services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(msglist::TickerMode::Always));
+    const QWidget* ticker = nullptr;
     ASSERT_TRUE(Soon([&] {
         for (const QWidget* widget : QApplication::allWidgets())
-            if (widget->objectName() == u"MessageTicker" && widget->isVisible()) return true;
-        return false;
+            if (widget->objectName() == u"MessageTicker" && widget->isVisible()) ticker = widget;
+        return ticker != nullptr;
     }));
     EXPECT_TRUE(Comes(program_.Window()));
+    const QWidget& panes = *program_.Window().centralWidget();
+    EXPECT_TRUE(!ticker->isWindow() || Soon([&] {
+        return !ticker->geometry().intersects({panes.mapToGlobal(QPoint()), panes.size()});
+    }));
 }
 
 }
