@@ -164,7 +164,7 @@ const std::string* FindUsableKey(const CertificateStore& store, std::string_view
     if (keys.empty()) return nullptr;
     for (const std::string* key : keys) {
         const auto reference = tokens::KeyReference::Read(*key);
-        if (keys.size() == 1 || !reference || tokens::IsPresent(reference->token, use)) return key;
+        if (keys.size() == 1 || !reference || tokens::IsUsable(reference->token, use)) return key;
     }
     return keys.front();
 }

@@ -36,7 +36,8 @@ CertificateFacts FactsOf(std::string_view certificate);
 std::vector<const std::string*> FindKeys(const CertificateStore& store, std::string_view certificate);
 // Returns the first of them, or null.
 const std::string* FindKey(const CertificateStore& store, std::string_view certificate);
-// Returns the first of them that can be used without plugging in a token. If there is none, this is FindKey.
+// Returns the first of them that can be used now: not one on a token that is absent or locked. If there is
+// none, this is FindKey.
 const std::string* FindUsableKey(const CertificateStore& store, std::string_view certificate,
                                  tokens::TokenUse& use);
 

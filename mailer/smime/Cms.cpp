@@ -213,7 +213,7 @@ std::vector<OwnKey> FindKeysFor(CMS_ContentInfo* cms, const CertificateStore& ow
     // The drivers are loaded only if the answer matters.
     if (found.size() > 1 && std::ranges::count(found, OnlyHere, &OwnKey::place) == 0)
         for (OwnKey& each : found)
-            if (each.place == OnToken && !tokens::IsPresent(tokens::KeyReference::Read(each.der)->token, use))
+            if (each.place == OnToken && !tokens::IsUsable(tokens::KeyReference::Read(each.der)->token, use))
                 each.place = OnAbsentToken;
     std::vector<OwnKey> sorted;
     for (const OwnKey::Place place : {OnlyHere, OnToken, CopyOfToken, OnAbsentToken})

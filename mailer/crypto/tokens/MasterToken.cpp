@@ -98,6 +98,7 @@ Status MasterToken::Create(std::string_view password, const Token& token, TokenU
     const std::shared_ptr<void> wiped(nullptr, [&](void*) { Wipe(*key); });
     const Result<std::vector<TokenKey>> keys = ListKeys(token, use);
     if (!keys) return keys.error();
+    bool isHidden = false;
     for (const TokenKey& each : *keys) {
         const std::string wrapped = WrapFor(each.certificate, *key);
         if (wrapped.empty()) continue;
@@ -105,11 +106,22 @@ Status MasterToken::Create(std::string_view password, const Token& token, TokenU
         Result<std::string> opened = Unwrap(wrapped, {each}, use);
         const bool isSame = opened && crypto::SameSecret(*opened, *key);
         if (opened) Wipe(*opened);
-        if (isSame) return PlainFiles().Replace(file_, wrapped, platform::Previous::Drop);
+        if (isSame) {
+            // The next start looks for the certificate before it asks for a PIN.
+            const Result<Token> found = FindToken(
+                token.serial, [wanted = each.certificate](const std::string& der) { return der == wanted; },
+                use);
+            if (found && found->label == token.label)
+                return PlainFiles().Replace(file_, wrapped, platform::Previous::Drop);
+            if (!found && found.error().kind == ErrorKind::Cancelled) return found.error();
+            isHidden = true;
+        }
         if (!opened && opened.error().kind == ErrorKind::Cancelled) return opened.error();
         use.ForgetFailure();
     }
-    return Error(ErrorKind::NotFound, FormatText(NamedText::TokenCannotOpen, OnOneLine(token.label)));
+    return Error(ErrorKind::NotFound,
+                 FormatText(isHidden ? NamedText::TokenNotDistinct : NamedText::TokenCannotOpen,
+                            OnOneLine(token.label)));
 }
 
 Status MasterToken::Remove() const {

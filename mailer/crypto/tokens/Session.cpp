@@ -1,6 +1,8 @@
 #include "crypto/tokens/Session.h"
 
 #include <algorithm>
+#include <condition_variable>
+#include <mutex>
 
 #include "core/Ascii.h"
 #include "core/OneLine.h"
@@ -39,8 +41,43 @@ struct Attempt {
     std::shared_ptr<SlotLogin> login; // if the caller was not logged in before
     CK_RV result = CKR_OK;
     CK_FLAGS flags = 0;
-    int questions = 0; // those that had ended before
 };
+
+// The questions about all tokens. Only one is open at a time, because the next one would take the rest of a
+// PIN that is being typed, and a token would count that as a mistake.
+struct Questions {
+    std::mutex mutex; // guards what follows
+    std::condition_variable_any ended;
+    bool isOpen = false;
+    int count = 0; // those that have ended
+};
+// It is never destroyed, because a thread may still wait there when the process ends.
+Questions& AllQuestions() {
+    static Questions& questions = *new Questions;
+    return questions;
+}
+
+int CountQuestions() {
+    Questions& all = AllQuestions();
+    const std::lock_guard lock(all.mutex);
+    return all.count;
+}
+
+// Begins a question, which ends when the result is released. After a PIN, do that after the login, so that
+// other threads find the user logged in. Waits for a question that is open. Returns null if one has ended
+// since `count` was read, because its answer may be enough.
+std::shared_ptr<void> BeginQuestion(int count, const std::stop_token& stop) {
+    Questions& all = AllQuestions();
+    std::unique_lock lock(all.mutex);
+    if (!all.ended.wait(lock, stop, [&] { return !all.isOpen; }) || all.count != count) return nullptr;
+    all.isOpen = true;
+    return {&all, [](Questions* questions) {
+                const std::lock_guard again(questions->mutex);
+                questions->isOpen = false;
+                ++questions->count;
+                questions->ended.notify_all();
+            }};
+}
 
 Error ErrorOf(CK_RV result, const Token& token) {
     if (result == CKR_PIN_LOCKED) return Error(FormatText(NamedText::TokenPinLocked, OnOneLine(token.label)));
@@ -120,33 +157,41 @@ Status Work::Allow(TokenUse& use) {
     if (!AreDriversLeftAlone()) return {};
     const std::string reason = GetLng(NamedText::TokenLeftAlone);
     if (!use.mayAsk_ || !Prompts()) return Error(reason);
-    if (!Prompts()->AskToTryAgain(reason, use.stop_)) return Cancelled();
-    UseDriversAgain();
-    return {};
+    // Several accounts may need their tokens at once. One answer is enough for all.
+    if (const auto question = BeginQuestion(CountQuestions(), use.stop_);
+        question && Prompts()->AskToTryAgain(reason, use.stop_))
+        UseDriversAgain();
+    if (!AreDriversLeftAlone()) return {};
+    use.mayAsk_ = false; // The next key would ask the same.
+    return Cancelled();
 }
 
-Status Work::AskToPlugIn(const Token& token, TokenUse& use) {
+Status Work::AskToPlugIn(const Token& token, TokenUse& use, int questions) {
     if (!use.mayAsk_ || !Prompts())
         return Error(TextOfAbsent(token, NamedText::TokenAbsent, NamedText::TokenAbsentUnnamed));
     std::string text = TextOfAbsent(token, NamedText::TokenPlugIn, NamedText::TokenPlugInUnnamed);
     if (!use.purpose_.empty()) text += "\n\n" + use.purpose_;
+    const auto question = BeginQuestion(questions, use.stop_);
+    if (!question) return use.stop_.stop_requested() ? Cancelled() : Status();
     return Prompts()->AskToPlugIn(text, token, use.stop_) ? Status() : Cancelled();
 }
 
-bool IsPresent(const Token& token, TokenUse& use) {
+bool IsUsable(const Token& token, TokenUse& use) {
     if (AreDriversLeftAlone()) return false;
-    return Work::Call(use, [token = token]() mutable { return FindSlot(token) != nullptr; }).value_or(false);
+    return Work::Call(use, [token = token]() mutable { return FindSlot(token) && !token.isLocked; })
+        .value_or(false);
 }
 
 Result<Token> FindToken(const std::string& serial, const IsWanted& isWanted, TokenUse& use) {
     if (const Status allowed = Work::Allow(use); !allowed) return allowed.error();
     for (;;) {
+        const int questions = CountQuestions();
         const std::optional<Holder> holder =
             Work::Call(use, [serial, isWanted] { return FindHolder(serial, isWanted); });
         if (!holder) return Cancelled();
         if (holder->token) return *holder->token;
         if (holder->isPluggedIn) return Error(ErrorKind::NotFound, {});
-        const Status asked = Work::AskToPlugIn({.serial = serial, .label = {}}, use);
+        const Status asked = Work::AskToPlugIn({.serial = serial, .label = {}}, use, questions);
         if (!asked) return asked.error();
     }
 }
@@ -162,11 +207,11 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         if (use.stop_.stop_requested()) return Cancelled();
         std::vector<const Slot*> used;
         for (const std::shared_ptr<SlotLogin>& login : use.logins_) used.push_back(login->GetSlot());
+        const int questions = CountQuestions();
         const std::optional<Attempt> attempt = Call(use, [=, stop = use.stop_] {
             Attempt made{.token = token, .slot = {}, .login = {}};
             made.slot = FindSlot(made.token);
             if (!made.slot) return made;
-            made.questions = made.slot->CountQuestions();
             const bool wasUser = std::ranges::count(used, made.slot.get()) > 0;
             bool isUser = wasUser;
             made.result = made.slot->Run(operation, pin.get(), writes, stop, isUser, made.flags);
@@ -177,7 +222,7 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         token = attempt->token;
         if (!IsRefusedPin(attempt->result)) question.reset();
         if (!attempt->slot) {
-            if (const Status asked = AskToPlugIn(token, use); !asked) return asked;
+            if (const Status asked = AskToPlugIn(token, use, questions); !asked) return asked;
             losses = 0;
             continue;
         }
@@ -194,7 +239,7 @@ Status Work::Run(const Token& wanted, TokenUse& use, const Operation& operation,
         pin.reset();
         if (IsLoss(result) && losses++ == 0) continue;
         if (result != kNeedsPin && !IsRefusedPin(result)) return ErrorOf(result, token);
-        if (use.mayAsk_ && !question) question = attempt->slot->BeginQuestion(attempt->questions, use.stop_);
+        if (use.mayAsk_ && !question) question = BeginQuestion(questions, use.stop_);
         if (use.mayAsk_ && !question) continue; // The user may be logged in now.
         const Status asked = AskPin(token, use, attempt->flags, IsRefusedPin(result), pin);
         if (!asked) return asked;

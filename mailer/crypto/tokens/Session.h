@@ -61,7 +61,8 @@ public:
     static std::optional<std::invoke_result_t<F&>> Call(TokenUse& use, F call);
     // Asks whether tokens may be used after they were left alone.
     static Status Allow(TokenUse& use);
-    static Status AskToPlugIn(const Token& token, TokenUse& use);
+    // `questions` is how many had ended when the token was looked for. Returns success to look again.
+    static Status AskToPlugIn(const Token& token, TokenUse& use, int questions);
 
 private:
     static Status AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasRefused,

@@ -67,7 +67,8 @@ std::vector<Place> FindPlaces() {
                               id,
                               {.serial = TextOf(info.serialNumber),
                                .label = TextOf(info.label),
-                               .isReadOnly = (info.flags & CKF_WRITE_PROTECTED) != 0}});
+                               .isReadOnly = (info.flags & CKF_WRITE_PROTECTED) != 0,
+                               .isLocked = (info.flags & CKF_USER_PIN_LOCKED) != 0}});
         }
     }
     return places;
@@ -157,7 +158,7 @@ std::shared_ptr<Slot> FindSlot(Token& token) {
 
 namespace {
 
-// Whether a certificate on the token is wanted. Certificates can be read without a PIN.
+// Whether a wanted certificate can be read from the token without its PIN.
 bool HasCertificate(const Place& place, const IsWanted& isWanted) {
     CK_SESSION_HANDLE handle = CK_INVALID_HANDLE;
     if (place.driver->C_OpenSession(place.id, CKF_SERIAL_SESSION, nullptr, nullptr, &handle) != CKR_OK)
@@ -167,8 +168,10 @@ bool HasCertificate(const Place& place, const IsWanted& isWanted) {
     std::vector<CK_OBJECT_HANDLE> found;
     session.Find({Attribute(CKA_CLASS, kCertificate)}, found);
     const bool has = std::ranges::any_of(found, [&](CK_OBJECT_HANDLE each) {
-        std::string der;
-        return session.Read(each, CKA_VALUE, der) == CKR_OK && isWanted(der);
+        std::string der, isPrivate; // The user may be logged in now, but not at the next start.
+        return !(session.Read(each, CKA_PRIVATE, isPrivate) == CKR_OK &&
+                 isPrivate == std::string(1, CK_TRUE)) &&
+               session.Read(each, CKA_VALUE, der) == CKR_OK && isWanted(der);
     });
     place.driver->C_CloseSession(handle);
     return has;
@@ -281,23 +284,6 @@ void Slot::LogOut() {
     if (login_ == CK_INVALID_HANDLE) return;
     driver_.C_Logout(login_);
     Close();
-}
-
-int Slot::CountQuestions() {
-    const std::lock_guard lock(questionMutex_);
-    return questions_;
-}
-
-std::shared_ptr<void> Slot::BeginQuestion(int count, const std::stop_token& stop) {
-    std::unique_lock lock(questionMutex_);
-    if (!answered_.wait(lock, stop, [&] { return !isAsking_; }) || questions_ != count) return nullptr;
-    isAsking_ = true;
-    return {this, [this](void*) { // Slots are never destroyed.
-                const std::lock_guard again(questionMutex_);
-                isAsking_ = false;
-                ++questions_;
-                answered_.notify_all();
-            }};
 }
 
 }

@@ -1,6 +1,5 @@
 #pragma once
 
-#include <condition_variable>
 #include <mutex>
 
 #include "crypto/tokens/Session.h"
@@ -22,13 +21,6 @@ public:
     void Release();
     void LogOut();
 
-    // Returns how many questions about this token have ended.
-    int CountQuestions();
-    // Begins a question, which ends when the result is released. Do that after the login with its answer, so
-    // that other threads find the user logged in. Returns null if another question has ended since `count`
-    // was read; waits for one that is open.
-    std::shared_ptr<void> BeginQuestion(int count, const std::stop_token& stop);
-
 private:
     CK_RV LogIn(const Pin* pin);
     void Close();
@@ -39,11 +31,6 @@ private:
     CK_SESSION_HANDLE login_ = CK_INVALID_HANDLE;
     int users_ = 0;
     platform::SystemTime loggedInUntil_{};
-
-    std::mutex questionMutex_; // guards what follows
-    std::condition_variable_any answered_;
-    bool isAsking_ = false;
-    int questions_ = 0;
 };
 
 // Keeps the user logged in to a slot for one TokenUse.

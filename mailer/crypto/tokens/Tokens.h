@@ -21,6 +21,7 @@ struct Token {
     std::string serial; // Identifies the token, but a card with several PINs appears as several tokens.
     std::string label;  // May be left empty to find a token by its serial number alone.
     bool isReadOnly = false;
+    bool isLocked = false; // by too many wrong PINs
 };
 
 struct PinQuestion {
@@ -123,8 +124,9 @@ Result<std::vector<Token>> ListTokens(const std::stop_token& stop = {});
 const Token* FindIn(const std::vector<Token>& tokens, const Token& wanted);
 // Returns false while tokens are left alone.
 bool IsPresent(const Token& token, const std::stop_token& stop = {});
-// The same for one piece of work, which the user may stop if the driver does not answer.
-bool IsPresent(const Token& token, TokenUse& use);
+// Returns whether the token is plugged in and its PIN is not locked. The user may stop `use` if the driver
+// does not answer.
+bool IsUsable(const Token& token, TokenUse& use);
 
 // Returns whether a certificate, in DER form, is wanted. It must own everything that it uses.
 using IsWanted = std::function<bool(const std::string& certificate)>;

@@ -34,14 +34,14 @@ struct TokenTest : testing::Test {
     }
 
     // Puts a new key on the token and returns its reference.
-    std::string AddKey(const PKey& key, bool asksAlways = false) {
+    std::string AddKey(const PKey& key, bool asksAlways = false, bool isHidden = false) {
         const Owned<X509> certificate(X509_new(), X509_free);
         X509_set_pubkey(certificate.get(), key.get());
         X509_gmtime_adj(X509_getm_notBefore(certificate.get()), 0);
         X509_gmtime_adj(X509_getm_notAfter(certificate.get()), 1000);
         X509_sign(certificate.get(), key.get(), EVP_sha256());
         token->Add(Encode<X509>(certificate.get(), i2d_X509), Encode<EVP_PKEY>(key.get(), i2d_PrivateKey),
-                   asksAlways);
+                   asksAlways, isHidden);
         std::string reference;
         {
             TestPrompts prompts({"1234"});
@@ -264,6 +264,27 @@ TEST_F(TokenTest, OneQuestionIsEnoughForSeveralThreads) {
     }
 }
 
+// A question that opens while the user types a PIN would take the rest of it, for the wrong token.
+TEST_F(TokenTest, OneQuestionIsOpenAtATime) {
+    const Token tokens[] = {token->AddTwin(), token->Get()};
+    std::atomic<int> open = 0;
+    for (int round = 0; round < 5; ++round) {
+        TestPrompts prompts({"1234", "1234"});
+        prompts.whileAsking = [&] {
+            EXPECT_EQ(++open, 1);
+            (void)ListTokens(); // Meanwhile the other thread finds that it needs a PIN.
+            --open;
+        };
+        std::vector<std::jthread> threads;
+        for (const Token& each : tokens)
+            threads.emplace_back([&] {
+                TokenUse use{std::stop_token()};
+                EXPECT_EQ(ReadSecret(each, "POP3 Ann", use).error().kind, ErrorKind::NotFound);
+            });
+    }
+    EXPECT_EQ(faults->logins, 10);
+}
+
 TEST_F(TokenTest, AReaderTakesThePinItself) {
     const std::string reference = AddRsa();
     faults->flags = CKF_PROTECTED_AUTHENTICATION_PATH;
@@ -312,6 +333,7 @@ TEST_F(TokenTest, TokensAreLeftAloneAfterACrashUntilTheUserTriesThem) {
         EXPECT_THAT(prompts.pleas, SizeIs(0));
         EXPECT_EQ(Sign(reference, use), "");
         EXPECT_EQ(use.Failure()->kind, ErrorKind::Cancelled);
+        EXPECT_EQ(Sign(reference, use), "");
         EXPECT_THAT(prompts.pleas, testing::ElementsAre(GetLng(NamedText::TokenLeftAlone)));
         EXPECT_FALSE(IsPresent(token->Get()));
     }
@@ -358,6 +380,18 @@ TEST_F(TokenTest, ACardWithSeveralPinsIsAskedForTheRightOne) {
     ASSERT_THAT(prompts.questions, SizeIs(2));
     for (const PinQuestion& question : prompts.questions)
         EXPECT_THAT(question.text, HasSubstr('"' + second.label + '"'));
+
+    // The next start could not find this one without a PIN.
+    token->Use(first);
+    AddKey({EVP_RSA_gen(2048), EVP_PKEY_free}, false, true);
+    {
+        TestPrompts answers({"1234", "1234"});
+        TokenUse use{std::stop_token()};
+        EXPECT_EQ(master.Create("correct horse", first, use).error().text,
+                  FormatText(NamedText::TokenNotDistinct, first.label));
+        EXPECT_TRUE(master.Open(second.serial, use)) << "the previous one still opens it";
+    }
+    InstallPrompts(&prompts);
 
     // Another label may mean either of them.
     TokenUse use{std::stop_token()};

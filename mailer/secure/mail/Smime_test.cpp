@@ -428,6 +428,12 @@ TEST_F(Smime, OneOfSeveralOwnKeysIsEnough) {
     opens({}, 0, 0);
     EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
     EXPECT_THAT(answers.pleas, IsEmpty());
+
+    // Nor does one that is locked.
+    token.Faults().isUnplugged = false;
+    token.Lock();
+    EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
+    opens({}, 0, 0);
 }
 
 TEST_F(Smime, ProtectsForms) {

@@ -10,6 +10,7 @@ namespace mailer {
 namespace {
 
 std::function<std::optional<std::chrono::milliseconds>()> answerLimit;
+bool isUserAway = false; // The last question was not answered.
 
 }
 
@@ -19,12 +20,15 @@ void SetAnswerLimit(std::function<std::optional<std::chrono::milliseconds>()> li
 
 void CancelIfUnanswered(QDialog& dialog) {
     const auto limit = answerLimit ? answerLimit() : std::nullopt;
+    if (!limit) isUserAway = false;
     if (!limit) return;
-    QTimer::singleShot(*limit, &dialog, [&dialog] {
+    constexpr std::chrono::milliseconds kNextLimit{10'000}; // The next account may ask the same.
+    QTimer::singleShot(isUserAway ? std::min(*limit, kNextLimit) : *limit, &dialog, [&dialog] {
         const bool isAnswering = std::ranges::any_of(
             dialog.findChildren<QLineEdit*>(), [](const QLineEdit* field) { return field->isModified(); });
         // The user may have come to the window meanwhile.
-        isAnswering || !answerLimit || !answerLimit() ? CancelIfUnanswered(dialog) : dialog.reject();
+        isUserAway = !isAnswering && answerLimit && answerLimit();
+        isUserAway ? dialog.reject() : CancelIfUnanswered(dialog);
     });
 }
 

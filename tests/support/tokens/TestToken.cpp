@@ -127,7 +127,10 @@ tokens::Token TestToken::AddTwin() {
     return tokens.at(0);
 }
 
-void TestToken::Add(const std::string& certificate, const std::string& keyDer, bool asksAlways) {
+void TestToken::Lock() { faults_->flags = CKF_USER_PIN_LOCKED; }
+
+void TestToken::Add(const std::string& certificate, const std::string& keyDer, bool asksAlways,
+                    bool isHidden) {
     const std::string id = "key" + std::to_string(++count_);
     const auto key = crypto::Decode(keyDer, d2i_AutoPrivateKey, EVP_PKEY_free);
     const CK_BBOOL always = asksAlways;
@@ -138,8 +141,8 @@ void TestToken::Add(const std::string& certificate, const std::string& keyDer, b
 
     const LoggedIn user(SlotOf(token_.label), CKU_USER, kPin);
     user.Create({Attribute(CKA_CLASS, certificateClass), Attribute(CKA_CERTIFICATE_TYPE, x509),
-                 Attribute(CKA_TOKEN, kTrue), Attribute(CKA_PRIVATE, kFalse), Attribute(CKA_ID, id),
-                 Attribute(CKA_SUBJECT, subject), Attribute(CKA_VALUE, certificate)});
+                 Attribute(CKA_TOKEN, kTrue), Attribute(CKA_PRIVATE, isHidden ? kTrue : kFalse),
+                 Attribute(CKA_ID, id), Attribute(CKA_SUBJECT, subject), Attribute(CKA_VALUE, certificate)});
     std::vector<CK_ATTRIBUTE> attributes = {Attribute(CKA_CLASS, keyClass),
                                             Attribute(CKA_TOKEN, kTrue),
                                             Attribute(CKA_PRIVATE, kTrue),

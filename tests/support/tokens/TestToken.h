@@ -21,12 +21,15 @@ public:
     const tokens::Token& Get() const { return token_; }
     DriverFaults& Faults() const { return *faults_; }
 
-    // Puts a certificate and its private key on the token, both in DER form.
-    void Add(const std::string& certificate, const std::string& key, bool asksAlways = false);
+    // Puts a certificate and its private key on the token, both in DER form. A hidden certificate can be read
+    // only with the PIN.
+    void Add(const std::string& certificate, const std::string& key, bool asksAlways = false,
+             bool isHidden = false);
     // Adds another token with the same serial number and PIN, and returns the one that is listed first. The
     // other one is used from now on.
     tokens::Token AddTwin();
     void Use(const tokens::Token& token) { token_ = token; }
+    void Lock();
 
 private:
     static void Initialize(const std::string& label);
