@@ -88,7 +88,7 @@ public:
     std::uint32_t id = TStoredDC::kNotStored;
 
 private:
-    std::string Name() const { return name_->text().trimmed().toStdString(); }
+    std::string Name() const { return WholeOnOneLine(name_->text().trimmed().toStdString()); }
 
     const TCardFileLink* FindExisting() const {
         for (const TCardFileLink* link : services_.config.All<TCardFileLink>())
