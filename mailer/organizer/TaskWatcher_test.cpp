@@ -5,9 +5,12 @@
 #include <unicode/timezone.h>
 
 #include <condition_variable>
+#include <list>
 #include <semaphore>
+#include <thread>
 
 #include "core/Log.h"
+#include "organizer/ActionTurns.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
 
@@ -59,6 +62,38 @@ TEST(TimeAction, KeepsAnyValueInItsText) {
     NoteAction action;
     action.SetPropertiesText("junk; number :1;;other:\"x;\";NUMBER:-2.9;confirmnotify:On;Text:\"\\");
     EXPECT_EQ(action.GetPropertiesText(), "Text:;Number:-2;ConfirmNotify:1");
+}
+
+TEST(ActionTurns, EachActionRunsOnceAfterTheOthers) {
+    ActionTurns turns;
+    std::mutex mutex; // Guards ran.
+    Strings ran;
+    std::stop_source stop;
+    std::shared_ptr<void> first = turns.Wait({}, {});
+    std::list<std::jthread> threads;
+    const auto start = [&](const char* name, std::stop_token stopped = {}) {
+        threads.emplace_back([&, name, stopped] {
+            TDataContainer settings;
+            settings.Set(NoteAction::kText, name);
+            const std::shared_ptr<void> turn = turns.Wait(settings, stopped);
+            const std::lock_guard lock(mutex);
+            ran.push_back(turn ? name : std::string("not ") + name);
+        });
+    };
+    const auto hasRun = [&](std::size_t count) {
+        const std::lock_guard lock(mutex);
+        return ran.size() == count;
+    };
+    start("a");
+    start("a");
+    ASSERT_TRUE(WaitUntil([&] { return hasRun(1); })); // The other one is waiting.
+    start("stopped", stop.get_token());
+    stop.request_stop();
+    ASSERT_TRUE(WaitUntil([&] { return hasRun(2); }));
+    start("b");
+    first.reset();
+    threads.clear();
+    EXPECT_THAT(ran, testing::UnorderedElementsAre("not a", "not stopped", "a", "b"));
 }
 
 struct Watcher : testing::Test {

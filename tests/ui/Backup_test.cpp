@@ -422,6 +422,21 @@ TEST_F(BackupWindows, NoOpenWindowHoldsUpAnAutomaticBackup) {
     EXPECT_TRUE(fs::exists(home / "auto.kvk"));
 }
 
+TEST_F(BackupWindows, AutomaticBackupsOfTheSameTimeAreAllMade) {
+    std::vector<std::future<Status>> runs;
+    for (const char* name : {"one.kvk", "two.kvk", "three.kvk"}) {
+        TDataContainer options = AutoBackupSettings::Load(services).options;
+        options.Set(ActionProperty::File, (home / name).string());
+        runs.push_back(std::async(std::launch::async,
+                                  [this, options] { return Feature().RunAutomaticBackup(options, {}); }));
+    }
+    for (auto& run : runs) {
+        ASSERT_TRUE(Soon([&] { return run.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
+        EXPECT_TRUE(run.get());
+    }
+    for (const char* name : {"one.kvk", "two.kvk", "three.kvk"}) EXPECT_TRUE(fs::exists(home / name)) << name;
+}
+
 TEST_F(BackupWindows, NothingIsExportedBeforeTheUserConfirmsThePartnersAccounts) {
     SyncSession partner = *SyncSession::Start(home / "shared", home.Path());
     services.settings.Set<"Last backup path">(home.Path().string());

@@ -292,8 +292,8 @@ Status BackupFeature::StartAutomaticBackup(const TDataContainer& options, std::f
 }
 
 Status BackupFeature::RunAutomaticBackup(const TDataContainer& stored, std::stop_token stop) {
-    if (runsAutomatically_.exchange(true)) return {};
-    const std::shared_ptr<void> ending(nullptr, [this](void*) { runsAutomatically_ = false; });
+    const std::shared_ptr<void> turn = automaticTurns_.Wait(stored, stop);
+    if (!turn) return {};
     const auto help = services_.mainQueue.Call(
         [this] { return services_.interfaces.Find<templates::TemplateHelp>(); }, stop);
     TDataContainer options;

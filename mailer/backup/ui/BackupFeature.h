@@ -8,6 +8,7 @@
 #include "backup/SyncSession.h"
 #include "core/AccountEvents.h"
 #include "core/platform/ThreadGroup.h"
+#include "organizer/ActionTurns.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/Feature.h"
 #include "ui/shell/Services.h"
@@ -65,7 +66,7 @@ private:
     QPointer<TBackupCentre> centre_, automatic_;
     QPointer<QDialog> query_;
     bool hasRestoredAtStart_ = false; // The archive that a switch of this start names.
-    std::atomic<bool> runsAutomatically_ = false;
+    organizer::ActionTurns automaticTurns_;
     std::list<SyncSession> closingSessions_;
     QTimer closingTimer_;
     platform::ThreadGroup imports_;

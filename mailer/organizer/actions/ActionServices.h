@@ -1,6 +1,5 @@
 #pragma once
 
-#include <atomic>
 #include <filesystem>
 #include <functional>
 #include <memory>
@@ -11,6 +10,7 @@
 
 #include "core/platform/RequestQueue.h"
 #include "core/platform/ThreadGroup.h"
+#include "organizer/ActionTurns.h"
 #include "organizer/EventList.h"
 #include "store/folders/MailStore.h"
 #include "store/tracking/MessageTracker.h"
@@ -47,7 +47,7 @@ struct ActionServices {
     ActionHost& host;
 
     platform::ThreadGroup programs = {}; // They wait for the programs that no action waits for.
-    std::atomic<bool> isSendingFiles = false;
+    ActionTurns fileTurns = {};          // Lets one action at a time handle watched files.
     std::mutex resending = {}; // Lets one action at a time send postponed mail. Guards the next member.
     std::set<std::string> reportedLinks = {};
     std::mutex reporting = {}; // Guards the next member.

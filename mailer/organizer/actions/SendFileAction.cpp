@@ -90,9 +90,8 @@ std::string TSendFileAction::GetDisplayText() const { return GetEither(F::Search
 
 Status TSendFileAction::Execute(ActionRun& run) {
     const std::string stored = GetEither(F::SearchDirW, F::SearchDir);
-    if (stored.empty() || services_.isSendingFiles.exchange(true)) return {};
-    const std::shared_ptr<std::atomic<bool>> guard(&services_.isSendingFiles,
-                                                   [](auto* flag) { *flag = false; });
+    const std::shared_ptr<void> turn = stored.empty() ? nullptr : services_.fileTurns.Wait(*this, run.stop);
+    if (!turn) return {};
     const fs::path& dataFolder = services_.store.Context().dataFolder;
     return HandleFiles(dataFolder / PathMacros(dataFolder).Expand(stored), run);
 }
