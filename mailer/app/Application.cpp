@@ -206,13 +206,13 @@ Result<std::string> ReadPassword(int descriptor) {
     return password;
 }
 
-// Returns whether the start only gets or sends mail, and then exits by itself.
+// Returns whether the start gets or sends mail, and exits by itself after it without other work.
 bool OnlyTransfersMail(const StartOptions& options) {
     std::vector<std::string> others{"/EXIT"};
     std::ranges::copy_if(options.lines, std::back_inserter(others), [](const std::string& line) {
         return !StartsWithNoCase(line, "/CHECK") && !StartsWithNoCase(line, "/SEND");
     });
-    return options.exitWhenIdle && OnlyExits(others);
+    return options.exitWhenIdle && others.size() <= options.lines.size() && OnlyExits(others);
 }
 
 // The desktop's own file dialog runs a loop that QCoreApplication::exit does not leave.
@@ -602,8 +602,6 @@ Result<Application::Key> Application::GetMasterKey() {
         return key;
     }
     WatchSignals();
-    if (!token_->Exists() && OnlyTransfersMail(options_))
-        return Error(ErrorKind::NotFound, FormatText(NamedText::NoMailToTransfer, dataFolder_.string()));
     QTimer unanswered; // A start that exits by itself may have nobody at the screen.
     unanswered.callOnTimeout([this] {
         const auto* field = qobject_cast<const QLineEdit*>(QApplication::focusWidget());
@@ -698,6 +696,9 @@ bool Application::PreparePart() {
 
 Status Application::Unlock() {
     if (const Status checked = token_->CheckNotLost(); !checked) return checked;
+    // The disk with the data folder may be missing. Making a key would start a new one in its mount point.
+    if (!token_->Exists() && OnlyTransfersMail(options_))
+        return Error(ErrorKind::NotFound, FormatText(NamedText::NoMailToTransfer, dataFolder_.string()));
     const auto key = GetMasterKey();
     if (!key) return key.error();
     files_ = std::make_unique<crypto::EncipheredFiles>(*key);

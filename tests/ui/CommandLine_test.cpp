@@ -124,10 +124,12 @@ TEST(CommandLine, ExitNeedsNeitherAPasswordNorAnAccount) {
     EXPECT_TRUE(WaitUntil([&] { return exists(home / "data/velora/MAIL/crash.new"); }));
     EXPECT_EQ(RunIn(home, ProgramPath(), {"/EXIT"}).code, 0);
     EXPECT_TRUE(asking.waitForFinished(kPatience));
-    const Outcome check = RunIn(home, ProgramPath(), {"/CHECKALL"});
-    EXPECT_EQ(check.code, 1);
-    EXPECT_THAT(check.output, HasSubstr("There is no mail to get"));
-    EXPECT_FALSE(exists(home / "data/velora/MAIL/master.key"));
+    for (const QStringList& check : {QStringList{"/CHECKALL"}, {"/PASSWORD_FD:0", "/SENDALL"}}) {
+        const Outcome run = RunIn(home, ProgramPath(), check);
+        EXPECT_EQ(run.code, 1);
+        EXPECT_THAT(run.output, HasSubstr("There is no mail to get"));
+        EXPECT_FALSE(exists(home / "data/velora/MAIL/master.key"));
+    }
 
     for (const char* last : {"/EXIT", "/TERMINATE", "/CHECKALL"}) {
         const Outcome run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/REMOVE_ALL_PLUGINS", last});
