@@ -54,7 +54,9 @@ public:
                 Fail(name, checked.error().text);
                 continue;
             }
-            action->messages.push_back({.raw = std::move(*file), .withoutLocalFiles = true});
+            const std::chrono::sys_seconds received = FindArrivalTime(**file);
+            action->messages.push_back(
+                {.raw = std::move(*file), .received = received, .withoutLocalFiles = true});
             batch += name;
         }
         if (batch.isEmpty()) return Finish();

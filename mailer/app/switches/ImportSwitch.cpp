@@ -100,7 +100,8 @@ struct Import {
                 Note(path.string() + ": " + checked.error().text);
                 continue;
             }
-            action->messages.push_back({.raw = std::move(*file), .flags = flags});
+            const std::chrono::sys_seconds received = FindArrivalTime(**file);
+            action->messages.push_back({.raw = std::move(*file), .flags = flags, .received = received});
             opened.push_back({path, version});
         }
         if (opened.empty()) return {};

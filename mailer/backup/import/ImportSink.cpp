@@ -6,15 +6,22 @@
 #include "core/Ascii.h"
 #include "core/CountText.h"
 #include "core/FileNames.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
+#include "message/rfc822/MessageFile.h"
 #include "store/actions/StandardActions.h"
 
 namespace mailer::backup {
 namespace {
 
 constexpr std::size_t kSmallestMessage = 5, kLargestInMemory = 4 << 20;
-constexpr std::size_t kBatchCount = 2000, kBatchSize = 16 << 20;
+struct BatchLimits {
+    std::size_t count, size;
+};
+constexpr BatchLimits kLocalBatch{2000, 16 << 20};
+// Uploading takes long, and the user sees its progress only after each batch.
+constexpr BatchLimits kServerBatch{25, 1 << 20};
 constexpr std::string_view kKeptDirectory = "Not imported";
 constexpr std::size_t kLargestHeader = 64 << 10; // The field is near the beginning.
 
@@ -61,6 +68,7 @@ Status ImportSink::Fatal(Status status) {
 }
 
 Status ImportSink::Advance(std::uint64_t position, std::uint64_t maximum) {
+    progress_ = {position, maximum};
     if (onProgress) onProgress(position, maximum);
     return stop_.stop_requested() ? Fatal(Error(ErrorKind::Cancelled, GetLng(NamedText::ImportCancelled)))
                                   : Status();
@@ -94,7 +102,8 @@ Status ImportSink::FlushMessage(NewMessage values) {
     if (!text) return text.error();
     const std::uint64_t size = (*text)->Size().ValueOr(0);
     if (size < kSmallestMessage) return {};
-    if (isStored && isStored(**text)) {
+    if (values.received == std::chrono::sys_seconds()) values.received = FindArrivalTime(**text);
+    if (isStored ? isStored(**text) : WasPresent(*text, values.received)) {
         Skip();
         return {};
     }
@@ -106,9 +115,23 @@ Status ImportSink::FlushMessage(NewMessage values) {
     batch_.push_back(std::move(values));
     positions_.push_back(++position_);
     // A message in a temporary file also takes one of the few open files.
-    batchSize_ +=
-        dynamic_cast<const MemoryFile*>(text->get()) ? size : std::max<std::uint64_t>(size, kBatchSize / 100);
-    return batch_.size() >= kBatchCount || batchSize_ >= kBatchSize ? StoreBatch() : Status();
+    batchSize_ += dynamic_cast<const MemoryFile*>(text->get())
+                      ? size
+                      : std::max<std::uint64_t>(size, kLocalBatch.size / 100);
+    const BatchLimits& limits = folder_->IsServerFolder() ? kServerBatch : kLocalBatch;
+    return batch_.size() >= limits.count || batchSize_ >= limits.size ? StoreBatch() : Status();
+}
+
+bool ImportSink::WasPresent(const std::shared_ptr<const ByteFile>& text, std::chrono::sys_seconds received) {
+    FolderBase base = folder_->OpenBase();
+    auto known = report_.present.find(folder_->FolderNumber());
+    if (known == report_.present.end()) {
+        auto present = PresentMessages::Of(base.base, {.onServer = folder_->IsServerFolder()});
+        if (!present) LogError("Import", present.error().text);
+        known =
+            report_.present.emplace(folder_->FolderNumber(), present ? *present : PresentMessages()).first;
+    }
+    return known->second.Has(base.base, text, received).ValueOr(false);
 }
 
 Status ImportSink::FlushMozillaMessage(NewMessage values) {
@@ -177,6 +200,7 @@ Status ImportSink::StoreBatch() {
                           .text = FormatText(NamedText::ImportLogLine, positions[index], source_,
                                              folder_->DisplayName())});
     }
+    if (onProgress) onProgress(progress_.first, progress_.second);
     if (const Status noted = onStored ? onStored(texts) : Status(); !noted) return Fatal(noted);
     if (stop_.stop_requested()) return Advance(0, 0);
     // If the folder takes nothing, as on a full disk, the rest of the source is not copied into single files.

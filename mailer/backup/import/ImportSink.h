@@ -1,11 +1,13 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <string>
 #include <vector>
 
 #include "store/actions/ActionRegistry.h"
 #include "store/folders/FolderHandle.h"
+#include "store/msgbase/PresentMessages.h"
 
 namespace mailer::backup {
 
@@ -23,6 +25,8 @@ struct ImportReport {
     std::size_t failed = 0;
     std::vector<std::string> problems; // They name the mailbox and the position.
     std::filesystem::path keptIn; // the directory with the texts of failed messages; empty if there are none
+    // What each folder had before the import. It is not imported again; copies within the import are.
+    std::map<std::uint32_t, PresentMessages> present;
 
     void AddProblem(std::string text);
     // Returns the numbers and the first problems, for the user.
@@ -41,7 +45,8 @@ public:
     Status Write(std::string_view bytes);
     // Returns that message so far, and starts it again.
     Result<std::shared_ptr<const ByteFile>> TakeText();
-    // Ends the message. `values` holds its flags and dates. A text of fewer than five bytes is dropped.
+    // Ends the message. `values` holds its flags and dates. Without a time of receipt, the message's header
+    // decides. A text of fewer than five bytes is dropped.
     Status FlushMessage(NewMessage values);
     // The same for programs that keep a message's flags in its X-Mozilla-Status header. `values` holds the
     // flags of messages without one.
@@ -59,15 +64,16 @@ public:
     Status Advance(std::uint64_t position, std::uint64_t maximum);
     std::function<void(std::uint64_t position, std::uint64_t maximum)> onProgress;
 
-    // For a source that is kept and read again. `isStored` names the messages to skip, and `onStored`
-    // receives those of each batch that are on disk. If they are set, no copy is kept of a message that
-    // fails.
+    // For a source that is kept and read again. `isStored` names the messages to skip, instead of those that
+    // the folder had before the import. `onStored` receives those of each batch that are on disk. If they are
+    // set, no copy is kept of a message that fails.
     std::function<bool(const ByteFile& text)> isStored;
     std::function<Status(const std::vector<std::shared_ptr<const ByteFile>>& texts)> onStored;
 
     const StoreContext& Context() const { return folder_->Account().Context(); }
 
 private:
+    bool WasPresent(const std::shared_ptr<const ByteFile>& text, std::chrono::sys_seconds received);
     Status StoreBatch();
     void NoteFailure(std::size_t position, const std::shared_ptr<const ByteFile>& text,
                      const std::string& reason);
@@ -85,6 +91,7 @@ private:
     std::shared_ptr<ByteFile> spilled_; // the beginning of a large message
     std::uint64_t spilledSize_ = 0;
     std::size_t position_ = 0; // of the last message that has ended, from 1
+    std::pair<std::uint64_t, std::uint64_t> progress_{0, 0};
 
     std::vector<NewMessage> batch_;
     std::vector<std::size_t> positions_;

@@ -122,6 +122,60 @@ TEST_F(Import, AMailboxKeepsWhatWasReadAnsweredAndFlagged) {
     EXPECT_TRUE(RecordOf(2).Unread());
 }
 
+TEST_F(Import, OldMailKeepsTheTimeOfItsArrival) {
+    const std::string moved = "From - Mon Dec 28 23:00:00 2026\n",
+                      date = "Date: Tue, 3 Mar 2020 09:00:00 +0000\n", odd = "Received: from a by b\n",
+                      received =
+                          "Received: from a by b\n with SMTP; Tue, 3 Mar 2020 10:15:20 +0100 (CET)\n"
+                          "Received: from c by a; Tue, 3 Mar 2020 01:00:00 +0000\n";
+    const sys_seconds arrival = sys_days(2020y / 3 / 3) + 9h + 15min + 20s,
+                      sent = sys_days(2020y / 3 / 3) + 9h;
+    const struct {
+        std::string text;
+        sys_seconds expected;
+    } kCases[] = {{moved + date + received, arrival},
+                  {moved + odd + date, sent},
+                  {moved + "A: 1\n", FromLocal(2026y / 12 / 28, 23h)},
+                  {"From <>\n" + date, sent},
+                  {kFrom + date, FromLocal(2020y / 3 / 3, 10h + 15min + 20s)}};
+    std::string mailbox;
+    for (const auto& each : kCases) mailbox += each.text + "\ntext\n\n";
+    const fs::path file = Put("box", mailbox);
+    Run([&](ImportSink& sink) { return ImportUnixMailbox(file, false, sink); });
+    for (std::uint32_t i = 0; i < std::size(kCases); ++i)
+        EXPECT_EQ(TimeOf(RecordOf(i + 1).received), kCases[i].expected) << kCases[i].text;
+}
+
+TEST_F(Import, OnlyWhatTheFolderHadBeforeIsSkipped) {
+    const auto message = [](int number, const std::string& text) {
+        return "From - Mon Dec 28 23:00:00 2026\nMessage-ID: <" + std::to_string(number) +
+               "@x.org>\nSubject: Plans\n\n" + text + "\n\n";
+    };
+    const std::string twins = message(1, "one") + message(1, "one");
+    const fs::path first = Put("first", twins + message(2, "two")),
+                   again = Put("again", twins + message(2, "two, but longer") + message(3, "three"));
+    const auto import = [&](const fs::path& file) {
+        Run([&](ImportSink& sink) { return ImportUnixMailbox(file, false, sink); });
+    };
+    import(first);
+    import(first); // Two mailboxes of one import.
+    EXPECT_EQ(Texts().size(), 6u);
+    EXPECT_EQ(report.skipped, 0u);
+    report = {};
+    import(again);
+    EXPECT_EQ(Texts().size(), 8u);
+    EXPECT_EQ(report.skipped, 2u);
+
+    // A copy without its text must not keep the message out.
+    NewMessage notice =
+        NewMessage::FromBytes("Message-ID: <4@x.org>\r\nDate: Tue, 3 Mar 2020 09:00:00 +0000\r\n\r\n");
+    notice.summarySize = 1000;
+    ASSERT_TRUE(Folder("In").Handle()->OpenBase()->AddMessage(notice));
+    report = {};
+    import(Put("large", kFrom + "Message-ID: <4@x.org>\nDate: Tue, 3 Mar 2020 09:00:00 +0000\n\ntext\n"));
+    EXPECT_EQ(report.stored.size(), 1u);
+}
+
 TEST_F(Import, AFolderThatTakesNothingIsNotASuccess) {
     const Ref<FolderHandle> folder = Folder("Gone").Handle();
     ASSERT_TRUE(Folders().Remove(Folder("Gone")));
@@ -138,7 +192,7 @@ TEST_F(Import, FindsAThunderbirdProfileInItsSnapPlace) {
     Put(mail + "Inbox", kFrom + "A: 1\n\n" + kFrom + "X-Mozilla-Status: 0009\n\n");
     Put(mail + "Inbox.sbd/Old", "");
     Put(mail + "Inbox.sbd/Old.MSF", "");
-    Put(mail + "Files/cur/1:2,FS", "A: 1\n\n");
+    Put(mail + "Files/cur/1:2,FS", "Date: Tue, 3 Mar 2020 10:15:20 +0000\n\n");
     Put(mail + "Files/new/2", kFrom + "X-Mozilla-Status: 0001\n\n");
     Put(mail + "msgFilterRules.dat", "version=9");
     fs::create_directory_symlink("..", source / (mail + "Inbox.sbd/Old.sbd"));
@@ -146,7 +200,10 @@ TEST_F(Import, FindsAThunderbirdProfileInItsSnapPlace) {
                 ElementsAre("\\Mozilla Thunderbird\\Local Folders\\Files=2",
                             "\\Mozilla Thunderbird\\Local Folders\\Inbox=1",
                             "\\Mozilla Thunderbird\\Local Folders\\Inbox\\Old=0"));
-    EXPECT_EQ(Folder("Mozilla Thunderbird\\Local Folders\\Files").GetCounts().unread, 0);
+    TMailFolder& files = Folder("Mozilla Thunderbird\\Local Folders\\Files");
+    EXPECT_EQ(files.GetCounts().unread, 0);
+    EXPECT_EQ(TimeOf(files.Handle()->OpenBase()->GetRecord(1)->received),
+              sys_days(2020y / 3 / 3) + 10h + 15min + 20s);
 }
 
 TEST_F(Import, EudoraAttachesOnlyFilesOfItsAttachmentDirectory) {

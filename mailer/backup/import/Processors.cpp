@@ -12,6 +12,7 @@
 #include "core/Ascii.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "message/rfc822/MessageFile.h"
 
 namespace mailer::backup {
 namespace {
@@ -76,9 +77,10 @@ Status ReadMaildir(const fs::path& mailbox, ImportSink& sink) {
                 if (letters.find(letter) != letters.npos) message.flags |= flag;
             std::error_code failure;
             const auto written = fs::last_write_time(files[i], failure);
-            if (!failure)
-                message.received =
-                    std::chrono::floor<std::chrono::seconds>(std::chrono::file_clock::to_sys(written));
+            message.received = FindArrivalTime(
+                *message.raw,
+                failure ? std::chrono::sys_seconds()
+                        : std::chrono::floor<std::chrono::seconds>(std::chrono::file_clock::to_sys(written)));
             return sink.FlushMozillaMessage(std::move(message));
         };
         Status done = sink.Advance(i, files.size());

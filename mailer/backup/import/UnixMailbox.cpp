@@ -8,6 +8,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "core/Texts.h"
+#include "message/rfc822/MessageFile.h"
 #include "message/rfc822/Tokens.h"
 
 namespace mailer::backup {
@@ -20,6 +21,8 @@ constexpr std::string_view kMonths[] = {"January",   "February", "March",    "Ap
                                         "September", "October",  "November", "December"};
 constexpr std::string_view kWeekdays[] = {"Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"};
 constexpr std::string_view kEudoraSeparator = "From ???@??? ";
+// Mozilla's programs write when they stored the message there, not when it was received.
+constexpr std::string_view kMozillaSeparator = "From - ";
 constexpr char kPegasusSeparator = 26;
 constexpr std::size_t kPegasusHeaderSize = 128, kLongestSeparator = 998;
 
@@ -81,8 +84,9 @@ public:
         if (text && isEudora_) text = RebuildConvertedAttachments(*text, options_.attachments);
         if (!text) return sink_.Fail(text.error().text);
         if (!isOpen_) return {};
-        return sink_.FlushMozillaMessage(
-            {.raw = *text, .flags = options_.flags | statusFlags_, .received = date_});
+        return sink_.FlushMozillaMessage({.raw = *text,
+                                          .flags = options_.flags | statusFlags_,
+                                          .received = isMozilla_ ? FindArrivalTime(**text, date_) : date_});
     }
 
 private:
@@ -94,6 +98,7 @@ private:
         isInHeader_ = options_.kind == MailboxKind::Unix;
         statusFlags_ = 0;
         date_ = GetUMboxDateEx(separator, sink_.Context().clock.NowSeconds()).time.value_or(sys_seconds());
+        isMozilla_ = separator.starts_with(kMozillaSeparator);
         return done;
     }
 
@@ -115,7 +120,7 @@ private:
     std::uint32_t statusFlags_ = 0;
     bool isInHeader_ = false;
     bool isOpen_; // A separator has been seen.
-    bool wasEmpty_ = true, hadEnded_ = true, hasStrayText_ = false, isEudora_ = false;
+    bool wasEmpty_ = true, hadEnded_ = true, hasStrayText_ = false, isEudora_ = false, isMozilla_ = false;
     bool holdsEmptyLine_ = false; // It is only written if the message goes on after it.
     sys_seconds date_{};
 };
@@ -198,7 +203,7 @@ Status ReadMailbox(std::shared_ptr<const ByteFile> file, const MailboxOptions& o
         if (!more) next.clear();
         if (auto taken = splitter.Take(line, line.size() < TTextReader::kMaxLine, next); !taken) return taken;
         if (reader.Position() < reported) continue;
-        reported = reader.Position() + 256 * 1024;
+        reported = reader.Position() + std::min<std::uint64_t>(256 * 1024, size / 100);
         if (auto going = sink.Advance(reader.Position(), size); !going) return going;
     }
     return reader.GetStatus() ? splitter.EndMessage() : sink.Fail(reader.GetStatus().error().text);

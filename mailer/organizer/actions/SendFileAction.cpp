@@ -243,7 +243,8 @@ Status TSendFileAction::ImportFile(const FoundFile& file, HandledFiles& handled,
         return ImportMailbox(file, folder, handled, run);
     if (const Status checked = CheckMessageFile(**opened); !checked)
         return Error(ErrorKind::Invalid, file.path.string() + ": " + checked.error().text);
-    store->messages.emplace_back().raw = std::move(*opened);
+    const std::chrono::sys_seconds received = FindArrivalTime(**opened);
+    store->messages.push_back({.raw = std::move(*opened), .received = received});
     const ActionResult& result = store->ExecuteAndWait(run.stop);
     if (result.AllDone()) return {};
     return Error(result.stopped ? ErrorKind::Cancelled : ErrorKind::Other,

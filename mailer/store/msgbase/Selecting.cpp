@@ -1,21 +1,25 @@
 #include "store/msgbase/Selecting.h"
 
 #include <algorithm>
+#include <functional>
 #include <unordered_map>
 #include <utility>
 
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "message/rfc822/HeaderDate.h"
 #include "message/rfc822/HeaderFields.h"
+#include "store/msgbase/BaseParts.h"
 #include "store/msgbase/DataRecord.h"
+#include "store/msgbase/MessageTexts.h"
+#include "store/msgbase/PresentMessages.h"
 
 namespace mailer {
 
 namespace {
 
 // Size and checksum of what follows the header, which changes on the way.
-Result<std::string> TextMark(TUnixMsgBase& base, MessageNumber number) {
-    const auto body = base.FindBody(number);
+Result<std::string> TextMark(const Result<StoredBody>& body) {
     if (!body) return body.error();
     const auto start = body->file->ReadExactly(
         body->offset, static_cast<std::size_t>(std::min<std::uint64_t>(body->size, HeaderBlock::kMaxSize)));
@@ -33,6 +37,28 @@ Result<std::string> TextMark(TUnixMsgBase& base, MessageNumber number) {
     const auto crc = BodyCrc(*body->file, body->offset + header.Size(), size);
     if (!crc) return crc.error();
     return std::to_string(size) + ":" + std::to_string(*crc);
+}
+
+// What the headers of equal messages have in common.
+struct HeaderMark {
+    bool hasId;
+    std::string key, subject;
+};
+
+// `text` returns a field of the index.
+template <class Text>
+HeaderMark MarkOf(std::uint32_t date, const DuplicateRules& rules, const Text& text) {
+    const std::string_view id = rules.ignoreMessageId || rules.ignoreRecipients
+                                    ? std::string_view()
+                                    : Trim(text(MessageField::MessageId));
+    std::string key(id);
+    key += '\1' + std::string(text(MessageField::SenderAddress)) + '\1' + std::to_string(date);
+    if (!rules.ignoreRecipients) key += '\1' + std::string(text(MessageField::RecipientAddresses));
+    return {!id.empty(), UpperCase(key), '\1' + UpperCase(text(MessageField::RawSubject))};
+}
+
+HeaderMark MarkOf(const MessageRow& row, const DuplicateRules& rules) {
+    return MarkOf(row.Record().date, rules, [&](MessageField field) { return row.Text(field); });
 }
 
 // Older versions did not always store when a message was received.
@@ -110,19 +136,11 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
     std::vector<Candidate> candidates;
     std::unordered_map<std::string, int> counts;
     const auto walked = base.ForEach({}, [&](const MessageRow& row) {
-        const std::string_view id = rules.ignoreMessageId || rules.ignoreRecipients
-                                        ? std::string_view()
-                                        : Trim(row.Text(MessageField::MessageId));
-        std::string key(id);
-        key += '\1' + std::string(row.Text(MessageField::SenderAddress)) + '\1' +
-               std::to_string(row.Record().date);
-        if (!rules.ignoreRecipients) key += '\1' + std::string(row.Text(MessageField::RecipientAddresses));
-        const std::string subject = '\1' + UpperCase(row.Text(MessageField::RawSubject));
-        key = UpperCase(key);
-        if (id.empty()) key += subject;
+        auto [hasId, key, subject] = MarkOf(row, rules);
+        if (!hasId) key += subject;
         ++counts[key];
         const MessageRecord& record = row.Record();
-        candidates.push_back({record.number, record.flags, !id.empty(), std::move(key), subject,
+        candidates.push_back({record.number, record.flags, hasId, std::move(key), std::move(subject),
                               std::string(rules.onServer ? row.Text(MessageField::ServerId) : ""),
                               record.Is(MessageFlag::Memo | MessageFlag::Flagged) || record.colour != 0 ||
                                   !row.Text(MessageField::Tags).empty(),
@@ -141,7 +159,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         if (updater && updater->CheckStop()) return std::vector<MessageNumber>();
         if (updater) updater->Notify(Progress::Advance, 1);
         std::string withSubject = candidate.key + candidate.subject;
-        if (const auto mark = TextMark(base, candidate.number)) {
+        if (const auto mark = TextMark(base.FindBody(candidate.number))) {
             candidate.key = withSubject + '\2' + *mark;
             keysBySubject.emplace(std::move(withSubject), candidate.key);
         } else if (candidate.hasId) {
@@ -178,6 +196,38 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
             duplicates.push_back(duplicate->number);
     }
     return duplicates;
+}
+
+Result<PresentMessages> PresentMessages::Of(TUnixMsgBase& base, const DuplicateRules& rules) {
+    PresentMessages present;
+    present.rules_ = rules;
+    const auto walked = base.ForEach({}, [&](const MessageRow& row) {
+        const HeaderMark mark = MarkOf(row, rules);
+        present.numbers_.emplace(std::hash<std::string>()(mark.key + mark.subject), row.Record().number);
+        return true;
+    });
+    if (!walked) return walked.error();
+    return present;
+}
+
+Result<bool> PresentMessages::Has(TUnixMsgBase& base, const std::shared_ptr<const ByteFile>& message,
+                                  std::chrono::sys_seconds received) const {
+    if (numbers_.empty()) return false;
+    const auto size = message->Size();
+    if (!size) return size.error();
+    const auto filed = FileMessage(message, 0, *size);
+    if (!filed) return filed.error();
+    const std::uint32_t date = filed->record.date != 0 ? filed->record.date : ToStoredSeconds(received);
+    const HeaderMark mark =
+        MarkOf(date, rules_, [&](MessageField field) { return FieldIn(filed->fields, field); });
+    const auto [first, last] = numbers_.equal_range(std::hash<std::string>()(mark.key + mark.subject));
+    if (first == last) return false;
+    const auto text = TextMark(StoredBody{message, 0, *size});
+    if (!text) return text.error();
+    return std::any_of(first, last, [&](const auto& entry) {
+        const auto there = TextMark(base.FindBody(entry.second));
+        return there ? *there == *text : rules_.onServer && mark.hasId;
+    });
 }
 
 }
