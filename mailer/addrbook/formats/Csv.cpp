@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <functional>
 
+#include "addrbook/formats/CsvTable.h"
 #include "addrbook/formats/Dates.h"
 #include "addrbook/formats/VCard.h"
 #include "core/Ascii.h"
@@ -99,6 +100,30 @@ constexpr auto kTitles = MakeNameTable<int>({
     {"websitevalue", Field::HomePage},
     {"birthday", Field::Birthday},
     {"notes", Field::Notes},
+    {"note", Field::Notes},
+    {"formattedname", Field::DisplayName},
+    {"additionalnames", Field::MiddleName},
+    {"honorificprefixes", Field::NamePrefix},
+    {"honorificsuffixes", Field::NameSuffix},
+    {"suffix", Field::NameSuffix},
+    {"officelocation", Field::Office},
+    {"homepage", Field::HomePage},
+    {"homecountryregion", Field::HomeCountry},
+    {"businesscountryregion", Field::WorkCountry},
+    {"homeaddressstreet", Field::HomeStreet},
+    {"homeaddresscity", Field::HomeCity},
+    {"homeaddressstate", Field::HomeState},
+    {"homeaddressregion", Field::HomeState},
+    {"homeaddresszipcode", Field::HomeZip},
+    {"homeaddresspostalcode", Field::HomeZip},
+    {"homeaddresscountry", Field::HomeCountry},
+    {"businessaddressstreet", Field::WorkStreet},
+    {"businessaddresscity", Field::WorkCity},
+    {"businessaddressstate", Field::WorkState},
+    {"businessaddressregion", Field::WorkState},
+    {"businessaddresszipcode", Field::WorkZip},
+    {"businessaddresspostalcode", Field::WorkZip},
+    {"businessaddresscountry", Field::WorkCountry},
 });
 
 // The columns that are written, in the order that other programs use.
@@ -171,46 +196,13 @@ void AddAddresses(TAddressItem& contact, std::string_view cell) {
 
 // Puts a second telephone number into a field that is still free.
 void AddPhone(TAddressItem& contact, std::string_view number) {
-    for (int phone : {Field::Mobile, Field::WorkPhone})
+    for (int phone : {Field::Mobile, Field::WorkPhone, Field::HomePhone})
         if (contact.GetField(phone).empty()) return contact.SetField(phone, number);
 }
 
 char SeparatorOf(std::string_view text) {
     const std::string_view line = text.substr(0, text.find_first_of("\r\n"));
     return std::ranges::max({',', ';', '\t'}, {}, [&](char c) { return std::ranges::count(line, c); });
-}
-
-std::string LettersOf(std::string_view title) {
-    std::string letters;
-    std::ranges::copy_if(title, std::back_inserter(letters), IsAsciiLetter);
-    return letters;
-}
-
-// Some programs write a birthday as three columns. They become one, in the place of the day.
-void JoinBirthdays(std::vector<CsvRow>& rows) {
-    if (rows.empty()) return;
-    const auto find = [&](std::string_view letters) {
-        return static_cast<std::size_t>(
-            std::ranges::find_if(rows[0],
-                                 [&](const auto& title) { return EqualNoCase(LettersOf(title), letters); }) -
-            rows[0].begin());
-    };
-    const std::size_t year = find("BirthYear"), month = find("BirthMonth"), day = find("BirthDay");
-    if (std::max({year, month, day}) >= rows[0].size()) return;
-    for (CsvRow& row : rows) {
-        row.resize(std::max(row.size(), rows[0].size()));
-        const auto y = ParseInteger<unsigned>(Trim(row[year])), m = ParseInteger<unsigned>(Trim(row[month])),
-                   d = ParseInteger<unsigned>(Trim(row[day]));
-        const auto pad = [](unsigned number) { return (number < 10 ? "0" : "") + std::to_string(number); };
-        if (&row == &rows[0])
-            row[day] = "Birthday";
-        else if (m && d) // Without the year, as in a vCard.
-            row[day] = (y ? std::to_string(*y) : "-") + "-" + pad(*m) + "-" + pad(*d);
-        else
-            row[day].clear();
-        row.erase(row.begin() + static_cast<std::ptrdiff_t>(std::max(year, month)));
-        row.erase(row.begin() + static_cast<std::ptrdiff_t>(std::min(year, month)));
-    }
 }
 
 }
@@ -238,7 +230,7 @@ std::vector<CsvRow> ParseCsv(std::string bytes) {
             row.back() += c;
         }
     }
-    JoinBirthdays(rows);
+    SimplifyCsvTable(rows);
     return rows;
 }
 
@@ -265,7 +257,7 @@ TAddressItem ContactOfCsvRow(const CsvRow& row, const std::vector<std::optional<
             contact.SetBirthday(date);
         else if (contact.GetField(*fields[i]).empty())
             contact.SetField(*fields[i], cell);
-        else if (fields[i] == Field::HomePhone)
+        else if (fields[i] == Field::HomePhone || fields[i] == Field::WorkPhone || fields[i] == Field::Mobile)
             furtherPhones.push_back(cell);
     }
     // The other fields may have columns of their own, so they are free only now.

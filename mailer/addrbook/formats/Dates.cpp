@@ -74,4 +74,12 @@ std::optional<year_month_day> ParseBirthday(std::string_view text) {
     return DateOf(n[2], n[1], n[0]);
 }
 
+std::string JoinBirthday(std::string_view year, std::string_view month, std::string_view day) {
+    const auto y = ParseInteger<unsigned>(Trim(year)), m = ParseInteger<unsigned>(Trim(month)),
+               d = ParseInteger<unsigned>(Trim(day));
+    if (!m || !d) return {};
+    const auto pad = [](unsigned number) { return (number < 10 ? "0" : "") + std::to_string(number); };
+    return (y ? std::to_string(*y) : "-") + "-" + pad(*m) + "-" + pad(*d);
+}
+
 }

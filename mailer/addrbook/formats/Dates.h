@@ -25,4 +25,8 @@ std::string FormatCompactDate(std::chrono::year_month_day date);
 // text holds a complete, valid date.
 std::optional<std::chrono::year_month_day> ParseBirthday(std::string_view text);
 
+// Returns a birthday that is stored as three numbers in the form that ParseBirthday reads, or "--05-03" if
+// the year is missing. Returns an empty text unless month and day are there.
+std::string JoinBirthday(std::string_view year, std::string_view month, std::string_view day);
+
 }

@@ -287,6 +287,32 @@ TEST(Ldif, AValueMayHoldSeveralAddresses) {
     EXPECT_EQ(read.contact.GetDefaultAddress(), "a@x.org");
 }
 
+TEST(Ldif, ReadsAllFieldsOfThunderbird) {
+    const std::vector<TLDAPItem> records = RecordsOf(
+        "dn: cn=Ann Smith,mail=ann@x.org\nobjectclass: top\nobjectclass: person\n"
+        "objectclass: mozillaAbPersonAlpha\ngivenName: Ann\nsn: Smith\ncn: Ann Smith\n"
+        "mozillaNickname: annie\nmail: ann@x.org\nmozillaSecondEmail: ann@home.test\nmodifytimestamp: 0\n"
+        "mozillaHomeStreet: Lane 1\nmozillaHomeStreet2: Backyard\nmozillaHomeLocalityName: Graz\n"
+        "mozillaHomeState: Styria\nmozillaHomePostalCode: 8010\nmozillaHomeCountryName: Austria\n"
+        "street: Road 2\nmozillaWorkStreet2: Floor 3\nl: Linz\nmozillaWorkUrl: https://work.test\n"
+        "mozillaHomeUrl: https://home.test\nbirthyear: 1980\nbirthmonth: 3\nbirthday: 5\n\n");
+    const TAddressItem ann = ContactOf(records.at(0)).value().contact;
+    EXPECT_THAT(ann.Addresses(), testing::ElementsAre("ann@x.org", "ann@home.test"));
+    EXPECT_EQ(ann.GetDefaultAddress(), "ann@x.org");
+    for (const auto& [field, text] : {std::pair(Field::Handle, "annie"),
+                                      {Field::HomeStreet, "Lane 1\r\nBackyard"},
+                                      {Field::HomeCity, "Graz"},
+                                      {Field::HomeState, "Styria"},
+                                      {Field::HomeZip, "8010"},
+                                      {Field::HomeCountry, "Austria"},
+                                      {Field::WorkStreet, "Road 2\r\nFloor 3"},
+                                      {Field::WorkCity, "Linz"},
+                                      {Field::WorkPage, "https://work.test"},
+                                      {Field::HomePage, "https://home.test"},
+                                      {Field::Birthday, "19800305"}})
+        EXPECT_EQ(ann.GetField(field), text);
+}
+
 TEST(Csv, ReadsBackWhatItWrites) {
     TAddressItem contact;
     for (const auto& [field, text] : {std::pair(Field::FirstName, "Ольга"),
@@ -333,6 +359,64 @@ TEST(Csv, FillsTheFieldsOfOtherPrograms) {
     EXPECT_EQ(contact.GetField(Field::Mobile), "3");
     EXPECT_EQ(contact.GetField(Field::HomeCity), "Győr");
     EXPECT_EQ(fields.back(), std::nullopt);
+}
+
+TEST(Csv, ReadsTheTablesOfGoogleOutlookAndKde) {
+    using namespace Field;
+    const struct {
+        const char* table;
+        std::vector<std::pair<int, std::string>> expected; // of the first contact
+    } kCases[] = {
+        {"First Name,Last Name,Birthday,E-mail 1 - Label,E-mail 1 - Value,Phone 1 - Label,Phone 1 - Value,"
+         "Phone 2 - Label,Phone 2 - Value,Address 1 - Label,Address 1 - Formatted,Address 1 - Street,"
+         "Address 1 - City,Address 1 - Region,Address 2 - Label,Address 2 - Street,Address 2 - Country,"
+         "Website 1 - Label,Website 1 - Value\n"
+         "Ann,Smith,1980-03-05,* Home,ann@x.org,Mobile,1 ::: 2,Work Fax,3,Work,\"Road 2, Linz\",Road 2,Linz,,"
+         "Home,Lane 1,Austria,Work,https://work.test\n",
+         {{Birthday, "19800305"},
+          {Mobile, "1"},
+          {WorkPhone, "2"},
+          {HomePhone, ""},
+          {WorkFax, "3"},
+          {WorkStreet, "Road 2"},
+          {WorkCity, "Linz"},
+          {WorkCountry, ""},
+          {HomeStreet, "Lane 1"},
+          {HomeCountry, "Austria"},
+          {WorkPage, "https://work.test"}}},
+        {"First Name,Last Name,Business Street,Business Street 2,Business Country/Region,Home Street,"
+         "Home Country/Region,Business Phone,Business Phone 2,Mobile Phone,Birthday,E-mail Address\n"
+         "Ann,Smith,Road 2,Floor 3,Austria,Lane 1,Italy,1,2,3,3/5/1980,ann@x.org\n"
+         "Bob,Smith,,,,,,,,,0/0/00,bob@x.org\nCy,Smith,,,,,,,,,12/31/1990,cy@x.org\n",
+         {{Birthday, "19800305"},
+          {WorkStreet, "Road 2\r\nFloor 3"},
+          {WorkCountry, "Austria"},
+          {HomeCountry, "Italy"},
+          {WorkPhone, "1"},
+          {Mobile, "3"}}},
+        {"Formatted Name,Family Name,Given Name,Nick Name,Birthday,Home Address Street,Home Address City,"
+         "Home Address Zip Code,Home Address Country,Business Address Street,Business Address State,"
+         "Email Address,Note\nAnn Smith,Smith,Ann,annie,1980-03-05,Lane 1,Graz,8010,Austria,Road 2,Styria,"
+         "ann@x.org,met in Rome\n",
+         {{Handle, "annie"},
+          {Birthday, "19800305"},
+          {HomeStreet, "Lane 1"},
+          {HomeCity, "Graz"},
+          {HomeZip, "8010"},
+          {HomeCountry, "Austria"},
+          {WorkStreet, "Road 2"},
+          {WorkState, "Styria"},
+          {Notes, "met in Rome"}}}};
+    for (const auto& each : kCases) {
+        const std::vector<CsvRow> rows = ParseCsv(each.table);
+        std::vector<std::optional<int>> fields;
+        for (const std::string& title : rows[0]) fields.push_back(FieldOfCsvTitle(title));
+        const TAddressItem ann = ContactOfCsvRow(rows.at(1), fields);
+        EXPECT_EQ(ann.GetNameAndAddress(), "Ann Smith <ann@x.org>");
+        for (const auto& [field, text] : each.expected) EXPECT_EQ(ann.GetField(field), text) << field;
+        for (std::size_t i = 2; i < rows.size(); ++i)
+            EXPECT_EQ(ContactOfCsvRow(rows[i], fields).GetField(Birthday), i == 2 ? "" : "19901231");
+    }
 }
 
 TEST(Csv, JoinsABirthdayThatHasThreeColumns) {

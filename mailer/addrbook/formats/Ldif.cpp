@@ -99,7 +99,21 @@ constexpr auto kOtherAttributes = MakeNameTable<int>({
     {"userSMIMECertificate", Field::Certificate},
     {"userCertificate", Field::Certificate},
     {"cACertificate", Field::Certificate},
+    {"mozillaNickname", Field::Handle},
+    {"mozillaSecondEmail", Field::Addresses},
+    {"mozillaHomeStreet", Field::HomeStreet},
+    {"mozillaHomeLocalityName", Field::HomeCity},
+    {"mozillaHomeState", Field::HomeState},
+    {"mozillaHomePostalCode", Field::HomeZip},
+    {"mozillaHomeCountryName", Field::HomeCountry},
+    {"mozillaHomeUrl", Field::HomePage},
+    {"mozillaWorkUrl", Field::WorkPage},
+    {"workURL", Field::WorkPage},
 });
+
+// The second lines of streets.
+constexpr TAttrTableEntry kSecondLines[] = {{"mozillaHomeStreet2", Field::HomeStreet},
+                                            {"mozillaWorkStreet2", Field::WorkStreet}};
 
 constexpr TAttrTableEntry kGroupAttributes[] = {
     {"xjoxNewTemplate", GroupField::NewTemplate},
@@ -237,6 +251,16 @@ std::optional<DirectoryContact> ContactOf(const TLDAPItem& entry, bool keepTempl
             contact.SetField(code == kFallbackName ? Field::DisplayName : *code,
                              isForeign && name.ends_with("postaladdress") ? TextOfPostalAddress(text) : text);
         }
+    }
+    for (const auto& [name, code] : kSecondLines)
+        if (const std::string line = entry.GetValue(name); !line.empty())
+            contact.SetField(code, Join(std::array{contact.GetField(code), line},
+                                        contact.GetField(code).empty() ? "" : "\r\n"));
+    if (const std::string day = JoinBirthday(entry.GetValue("birthyear"), entry.GetValue("birthmonth"),
+                                             entry.GetValue("birthday"));
+        !day.empty()) {
+        const auto date = ParseBirthday(day);
+        contact.SetField(Field::Birthday, date ? FormatCompactDate(*date) : day);
     }
     contact.SetFlag(ContactFlag::NoNameSplitting | (keepTemplatesOn ? 0u : ContactFlag::OwnTemplates), false);
     contact.SetFullName(contact.DisplayName());
