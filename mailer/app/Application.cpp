@@ -38,6 +38,7 @@
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/Product.h"
 #include "core/platform/Memory.h"
 #include "core/platform/Thread.h"
@@ -416,6 +417,7 @@ void Application::AddSteps() {
                     prompts_.reset();
                     mainThread_.reset();
                 }});
+    steps_.Add({"Other computer", [this] { return AskAboutOtherComputer(); }, {}});
     steps_.Add({"Prepared parts", {}, [this] {
                     definitions_.reset();
                     preparedParts_ = 0;
@@ -555,6 +557,21 @@ Status Application::OpenDisplay() {
         MainQueue().Post([this, lines = std::move(lines)] { TakeLines(lines); });
     });
     if (!listens) LogError("SingleInstance", listens.error().text);
+    return {};
+}
+
+Status Application::AskAboutOtherComputer() {
+    const std::string computer = instance_->OtherComputer();
+    if (computer.empty()) return {};
+    const std::string question =
+        FormatText(NamedText::OpenOnOtherComputer, dataFolder_.string(), OnOneLine(computer));
+    if (options_.exitWhenIdle) return Error(ErrorKind::Busy, question); // Nobody may be at the screen.
+    if (ShowConfirmation(nullptr, {.text = question,
+                                   .buttons = Buttons::OkCancel,
+                                   .icon = PromptIcon::Warning,
+                                   .preset = Answer::Cancel}) != Answer::Ok)
+        return Error(ErrorKind::Cancelled, "in use on another computer");
+    instance_->TakeOver();
     return {};
 }
 

@@ -92,6 +92,7 @@ private:
     Status FindDataFolder();
     Status AcquireInstanceLock();
     Status OpenDisplay();
+    Status AskAboutOtherComputer();
     Status Unlock();
     Status LoadSettings();
     Status LoadConfiguration();

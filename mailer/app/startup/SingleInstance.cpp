@@ -7,12 +7,14 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <climits>
 #include <fstream>
 #include <thread>
 
 #include "app/startup/TextNames.h"
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
+#include "core/KeywordHash.h"
 #include "core/Texts.h"
 #include "core/startup/LocalSocket.h"
 
@@ -48,12 +50,26 @@ bool ReceiveLines(int socket, std::vector<std::string>& lines) {
     return in.Ok();
 }
 
+// Many computers have the same name, such as "localhost", so a checksum of the machine's id follows.
+std::string ThisComputer() {
+    char name[HOST_NAME_MAX + 1] = {};
+    ::gethostname(name, HOST_NAME_MAX);
+    std::string id;
+    std::getline(std::ifstream("/etc/machine-id"), id);
+    return std::string(name) + " " + std::to_string(BufCrc32(id));
+}
+
 }
 
 SingleInstance::SingleInstance(const fs::path& dataFolder)
     : lockFile_(dataFolder / "instance.lock"), socketFile_(SocketFileOf(dataFolder)) {}
 
-SingleInstance::~SingleInstance() { Close(); }
+SingleInstance::~SingleInstance() {
+    Close();
+    if (!lock_ || computer_ != ThisComputer()) return;
+    computer_.clear();
+    WriteLockFile();
+}
 
 Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::string>& lines,
                                                       std::chrono::milliseconds patience) {
@@ -63,6 +79,11 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
         auto lock = platform::FileLock::Take(lockFile_);
         if (lock) {
             lock_.emplace(std::move(*lock));
+            std::ifstream file(lockFile_);
+            std::getline(file, computer_); // the socket
+            computer_.clear();
+            std::getline(file, computer_);
+            if (OtherComputer().empty()) TakeOver();
             return Outcome::First;
         }
         if (lock.error().kind != ErrorKind::Busy) return lock.error();
@@ -72,6 +93,19 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
                          FormatText(NamedText::InstanceDoesNotAnswer, lockFile_.parent_path().string()));
         std::this_thread::sleep_for(std::chrono::milliseconds(50));
     }
+}
+
+std::string SingleInstance::OtherComputer() const {
+    return computer_ == ThisComputer() ? "" : computer_.substr(0, computer_.rfind(' '));
+}
+
+void SingleInstance::TakeOver() {
+    computer_ = ThisComputer();
+    WriteLockFile();
+}
+
+void SingleInstance::WriteLockFile() const {
+    std::ofstream(lockFile_) << socketFile_.string() << '\n' << computer_ << '\n';
 }
 
 bool SingleInstance::HandOver(const std::vector<std::string>& lines) {
@@ -112,7 +146,7 @@ Status SingleInstance::Listen(std::function<void(std::vector<std::string>)> rece
         Close();
         return platform::SystemError("Cannot listen on " + socketFile_.string(), reason);
     }
-    std::ofstream(lockFile_) << socketFile_.string();
+    WriteLockFile();
     receiver_ = std::move(receiver);
     thread_ = platform::Thread("command line", [this](std::stop_token stop) { Serve(stop); });
     return {};

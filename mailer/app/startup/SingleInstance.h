@@ -37,6 +37,13 @@ public:
     Result<Outcome> Enter(const std::vector<std::string>& lines,
                           std::chrono::milliseconds patience = std::chrono::seconds(30));
 
+    // A network disk may not share locks between computers, so the lock file names the one that uses the
+    // folder. Once this instance is the first, returns the name of another computer that has not closed the
+    // folder, or an empty text.
+    std::string OtherComputer() const;
+    // Call this if the user wants to open the folder nevertheless.
+    void TakeOver();
+
     // Listens for other instances until Close(). Each one's parameters arrive in one call, on a thread owned
     // by this object.
     Status Listen(std::function<void(std::vector<std::string>)> receiver);
@@ -46,8 +53,10 @@ public:
 private:
     bool HandOver(const std::vector<std::string>& lines);
     void Serve(std::stop_token stop);
+    void WriteLockFile() const;
 
     std::filesystem::path lockFile_, socketFile_;
+    std::string computer_;                          // The second line of the lock file.
     std::optional<platform::PrivateFolder> folder_; // if there is no usual one for the socket
     std::optional<platform::FileLock> lock_;
     std::function<void(std::vector<std::string>)> receiver_;

@@ -143,6 +143,36 @@ TEST(SingleInstance, TheSecondHandsOverAndALaterOneIsFirst) {
     EXPECT_EQ(*last.Enter(lines), SingleInstance::Outcome::First);
 }
 
+TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
+    const TestFolder folder;
+    const auto write = [&](const char* text) { std::ofstream(folder / "instance.lock") << text; };
+    const auto read = [&] { return *PlainFiles().Read(folder / "instance.lock"); };
+    std::string whileOpen;
+    {
+        SingleInstance first(folder.Path());
+        ASSERT_TRUE(first.Enter({}));
+        ASSERT_TRUE(first.Listen({}));
+        EXPECT_EQ(first.OtherComputer(), "");
+        whileOpen = read();
+    }
+    EXPECT_LT(read().size(), whileOpen.size());
+    write(whileOpen.c_str()); // It was killed here.
+    {
+        SingleInstance next(folder.Path());
+        ASSERT_TRUE(next.Enter({}));
+        EXPECT_EQ(next.OtherComputer(), "");
+    }
+    write("/run/socket\nlaptop 12\n");
+    for (const bool agrees : {false, true}) {
+        SingleInstance here(folder.Path());
+        ASSERT_TRUE(here.Enter({}));
+        ASSERT_TRUE(here.Listen({}));
+        EXPECT_EQ(here.OtherComputer(), "laptop");
+        if (agrees) here.TakeOver();
+    }
+    EXPECT_EQ(read().find("laptop"), std::string::npos);
+}
+
 TEST(SingleInstance, IsReachedAlthoughTheUsualFolderBelongsToSomebodyElse) {
     const TestFolder folder;
     std::ofstream(folder / "velora") << "not a private folder";
