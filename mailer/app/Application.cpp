@@ -716,6 +716,8 @@ Status Application::Unlock() {
     // The disk with the data folder may be missing. Making a key would start a new one in its mount point.
     if (!token_->Exists() && OnlyTransfersMail(options_))
         return Error(ErrorKind::NotFound, FormatText(NamedText::NoMailToTransfer, dataFolder_.string()));
+    if (!token_->Exists() && options_.passwordDescriptor && !GetSettings().Get<"Version">().empty())
+        return Error(ErrorKind::NotFound, FormatText(NamedText::EmptyFolderForScript, dataFolder_.string()));
     const auto key = GetMasterKey();
     if (!key) return key.error();
     files_ = std::make_unique<crypto::EncipheredFiles>(*key);

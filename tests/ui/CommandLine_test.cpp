@@ -135,6 +135,11 @@ TEST(CommandLine, ExitNeedsNeitherAPasswordNorAnAccount) {
         const Outcome run = RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/REMOVE_ALL_PLUGINS", last});
         EXPECT_EQ(run.code, 0) << last << run.output;
     }
+
+    // The disk with the mail is missing.
+    remove_all(home / "data/velora/MAIL");
+    EXPECT_EQ(RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/ADDU=Home", "/EXIT"}).code, 1);
+    EXPECT_FALSE(exists(home / "data/velora/MAIL/master.key"));
 }
 
 TEST(CommandLine, ManyStartsAreEachCarriedOutOnceInTheirOwnFolder) {
