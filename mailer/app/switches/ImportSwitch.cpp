@@ -61,13 +61,15 @@ struct Import {
         backup::ImportReport report;
         std::vector<std::string> notDeleted;
         for (const fs::path& file : files) {
-            const std::size_t stored = report.stored.size();
+            // What the folder had before is as safe as what has been stored now.
+            const auto countThere = [&] { return report.stored.size() + report.skipped; };
+            const std::size_t before = countThere();
             const std::string version = organizer::VersionOf(file);
             const auto read = [&](backup::ImportSink& sink) {
                 return backup::ImportUnixMailbox(file, marksMailboxesRead, sink);
             };
             if (!backup::ImportSink(actions, folder, file.filename().string(), report, stop).Run(read)) break;
-            const bool isWhole = report.stored.size() > stored && report.problems.empty();
+            const bool isWhole = countThere() > before && report.problems.empty();
             if (const Status deleted = deletesFiles && isWhole ? DeleteImported(file, version) : Status();
                 !deleted)
                 notDeleted.push_back(deleted.error().text);
