@@ -1,4 +1,9 @@
+#include <fstream>
+#include <future>
+#include <set>
+
 #include "ImapFixture.h"
+#include "backup/import/UnixMailbox.h"
 #include "imap/folders/ImapFolder.h"
 #include "net/transfer/MailTransfer.h"
 #include "store/outbox/SecondDelivery.h"
@@ -201,6 +206,37 @@ TEST_P(Imap, FilingGoesOnAfterAnUploadThatWasNotConfirmed) {
     link->Garble("no such word");
     EXPECT_TRUE(file());
     EXPECT_EQ(OnServer("Box"), "a: b:");
+}
+
+TEST_P(Imap, ARepeatedImportUploadsNothingTwice) {
+    TMailFolder& folder = Mailbox("Old");
+    constexpr std::size_t kCount = 60;
+    const std::filesystem::path file = test.context.dataFolder / "box";
+    std::ofstream mailbox(file);
+    for (std::size_t i = 0; i < kCount; ++i)
+        mailbox << "From - Mon Dec 28 23:00:00 2026\nFrom: ann@x.org\nMessage-ID: <" << i
+                << "@x.org>\nDate: Tue, 3 Mar 2020 10:15:20 +0000\nSubject: " << i << "\n\ntext\n\n";
+    mailbox.close();
+    for (const std::size_t expected : {kCount, std::size_t(0)}) {
+        backup::ImportReport report;
+        std::set<std::size_t> counts; // that the user sees
+        auto imported = std::async(std::launch::async, [&] {
+            backup::ImportSink sink(engine->actions, folder.Handle(), "box", report);
+            sink.onProgress = [&](auto, auto) { counts.insert(report.stored.size()); };
+            return sink.Run(
+                [&](backup::ImportSink&) { return backup::ImportUnixMailbox(file, false, sink); });
+        });
+        ASSERT_TRUE(Eventually([&] { return imported.wait_for(0s) == std::future_status::ready; }));
+        EXPECT_TRUE(imported.get());
+        EXPECT_EQ(report.stored.size(), expected);
+        EXPECT_EQ(report.skipped, kCount - expected);
+        EXPECT_GE(counts.size(), expected == 0 ? 1u : 3u);
+        ASSERT_TRUE(engine->Sync(folder));
+        EXPECT_EQ(Find(folder).size(), kCount);
+    }
+    const auto record = folder.Handle()->OpenBase()->GetRecord(Find(folder).front());
+    EXPECT_EQ(TimeOf(record->received),
+              std::chrono::sys_days(std::chrono::year(2020) / 3 / 3) + 10h + 15min + 20s);
 }
 
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {

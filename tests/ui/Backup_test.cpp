@@ -17,6 +17,7 @@
 #include "crypto/MasterKey.h"
 #include "filters/run/SortingOffices.h"
 #include "organizer/EventList.h"
+#include "organizer/TimeUtil.h"
 #include "organizer/ui/OrganizerContext.h"
 #include "organizer/ui/Scheduler.h"
 #include "store/accounts/AccountFiles.h"
@@ -423,18 +424,19 @@ TEST_F(BackupWindows, NoOpenWindowHoldsUpAnAutomaticBackup) {
 }
 
 TEST_F(BackupWindows, AutomaticBackupsOfTheSameTimeAreAllMade) {
-    std::vector<std::future<Status>> runs;
-    for (const char* name : {"one.kvk", "two.kvk", "three.kvk"}) {
-        TDataContainer options = AutoBackupSettings::Load(services).options;
-        options.Set(ActionProperty::File, (home / name).string());
-        runs.push_back(std::async(std::launch::async,
-                                  [this, options] { return Feature().RunAutomaticBackup(options, {}); }));
+    const char* const names[] = {"one.kvk", "two.kvk", "three.kvk"};
+    for (const char* name : names) {
+        TBackupAction action;
+        action.AssignProperties(AutoBackupSettings::Load(services).options);
+        action.Set(ActionProperty::File, (home / name).string());
+        organizer::TTimeTemplate event;
+        event.SetStart(organizer::ToEventTime(services.clock.NowSeconds()));
+        event.AddAction(action);
+        ASSERT_TRUE(services.interfaces.Get<organizer::Scheduler>().Events().StoreEvent(event));
     }
-    for (auto& run : runs) {
-        ASSERT_TRUE(Soon([&] { return run.wait_for(std::chrono::seconds(0)) == std::future_status::ready; }));
-        EXPECT_TRUE(run.get());
-    }
-    for (const char* name : {"one.kvk", "two.kvk", "three.kvk"}) EXPECT_TRUE(fs::exists(home / name)) << name;
+    for (const char* name : names)
+        EXPECT_TRUE(Soon([&] { return bool(Archive::Open(home / name, ArchiveKind::Backup)); })) << name;
+    EXPECT_TRUE(Soon([] { return !FindWindow("BackupCentre"); }));
 }
 
 TEST_F(BackupWindows, NothingIsExportedBeforeTheUserConfirmsThePartnersAccounts) {
