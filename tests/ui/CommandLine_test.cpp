@@ -66,7 +66,8 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
                 {"/PASSWORD_FD:0", "/IMPORTU=Work;F=Trash;X;IN=all;DEL",
                  "/EXPORTU=Work;F=Trash;UNREAD;O=again", "/EXIT"});
     EXPECT_EQ(run.code, 0) << run.output;
-    EXPECT_TRUE(!exists(home / "all") && exists(home / "again/00000003.eml"));
+    // The third message is in the Trash already, as a read one.
+    EXPECT_TRUE(!exists(home / "all") && exists(home / "again/00000002.eml"));
 
     // Another program is still delivering mail to this mailbox.
     std::ofstream box(home / "box");
