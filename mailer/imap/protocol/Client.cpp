@@ -236,28 +236,23 @@ Result<Reply> Client::SendLogin(const net::Login& login) {
     const Method method = options_.method;
     if (method == Method::TokenCramMd5 || method == Method::Rpa || method == Method::MutualCramGost)
         return refuse(NamedText::ImapBadAuthMechanism);
-    const std::string name = method == Method::CramMd5 ? "CRAM-MD5"
-                             : method == Method::Ntlm  ? "NTLM"
-                                                       : "LOGIN";
+    using net::FindMechanism, net::LoginProtocol;
+    const net::LoginMechanism* mechanism =
+        method == Method::Password ? nullptr : FindMechanism(LoginProtocol::Imap, method);
+    const std::string name(mechanism ? mechanism->name : "LOGIN");
     LogLine(LogLevel::Information, FormatText(NamedText::LogImapAuthenticating, login.user, name));
-    std::optional<net::SaslMethod> mechanism;
-    if (name != "LOGIN") {
-        if (!Has("AUTH=" + name)) return refuse(NamedText::ImapNoCompatibleAuth);
-        mechanism = net::SaslMethodOf(name);
-    } else if (Has("LOGINDISABLED")) {
-        if (connection_.IsEncrypted() && Has("AUTH=PLAIN"))
-            mechanism = net::SaslMethod::Plain;
-        else if (connection_.IsEncrypted() && Has("AUTH=LOGIN"))
-            mechanism = net::SaslMethod::Login;
-        else
-            return refuse(NamedText::ImapLoginDisabled);
+    if (mechanism && !Has("AUTH=" + name)) return refuse(NamedText::ImapNoCompatibleAuth);
+    if (!mechanism && Has("LOGINDISABLED")) {
+        for (const std::string_view other : {"PLAIN", "LOGIN"})
+            if (!mechanism && connection_.IsEncrypted() && Has("AUTH=" + std::string(other)))
+                mechanism = FindMechanism(LoginProtocol::Imap, other);
+        if (!mechanism) return refuse(NamedText::ImapLoginDisabled);
     }
     if (!mechanism) return Execute(TImapRfcCommand("LOGIN").String(login.user).String(login.password));
 
     Carrier carrier(*this);
-    const auto exchange = net::BeginSasl(*mechanism, login, options_.ntlmLevel);
-    const auto reply =
-        net::RunSasl("AUTHENTICATE " + std::string(net::NameOf(*mechanism)), *exchange, carrier);
+    const auto exchange = mechanism->begin(login, options_.ntlmLevel);
+    const auto reply = net::RunSasl("AUTHENTICATE " + std::string(mechanism->name), *exchange, carrier);
     if (!reply) return reply.error();
     return carrier.last;
 }

@@ -82,9 +82,7 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
 
 mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     Client::Options options = MakeOptions(worker.number, stop);
-    const bool hidesPassword =
-        options.method == net::LoginMethod::CramMd5 || options.method == net::LoginMethod::Ntlm;
-    if (options.security == net::Security::Plain && !hidesPassword && !account_->Get(PlainLoginAllowed))
+    if (RevealsPassword(net::LoginProtocol::Imap))
         return Error(ErrorKind::Invalid, GetLng(NamedText::NetPlainLoginRefused));
     // The password that one server has accepted must not go to another.
     if (IsOutdated()) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapSessionEnded));

@@ -107,27 +107,29 @@ struct Script final : SaslCarrier {
 TEST(Sasl, AnswersChallengesAndShowsNoSecret) {
     using enum SaslCarrier::Outcome;
     const struct {
-        SaslMethod method;
+        const char* mechanism;
         std::deque<SaslCarrier::Reply> replies;
         const char* sent;
         bool accepted;
     } cases[] = {
-        {SaslMethod::Plain, {{Continue, ""}, {Yes, ""}}, "AUTH|AHRpbQB0YW5zdGFhZnRhbnN0YWFm|", true},
-        {SaslMethod::Login,
+        {"PLAIN", {{Continue, ""}, {Yes, ""}}, "AUTH|AHRpbQB0YW5zdGFhZnRhbnN0YWFm|", true},
+        {"LOGIN",
          {{Continue, "VXNlcm5hbWU6"}, {Continue, "Password:"}, {Yes, ""}},
          "AUTH|dGlt|dGFuc3RhYWZ0YW5zdGFhZg==|",
          true},
-        {SaslMethod::CramMd5,
+        {"CRAM-MD5",
          {{Continue, "PDE4OTYuNjk3MTcwOTUyQHBvc3RvZmZpY2UucmVzdG9uLm1jaS5uZXQ+"}, {Yes, ""}},
          "AUTH|dGltIGI5MTNhNjAyYzdlZGE3YTQ5NWI0ZTZlNzMzNGQzODkw|",
          true},
-        {SaslMethod::CramMd5, {{Continue, "no base64"}, {No, "cancelled"}}, "AUTH|*|", false},
-        {SaslMethod::Ntlm, {{No, "never heard of it"}}, "AUTH|", false},
+        {"CRAM-MD5", {{Continue, "no base64"}, {No, "cancelled"}}, "AUTH|*|", false},
+        {"NTLM", {{No, "never heard of it"}}, "AUTH|", false},
     };
     for (const auto& c : cases) {
         Script script;
         script.replies = c.replies;
-        const auto reply = RunSasl("AUTH", *BeginSasl(c.method, {"tim", "tanstaaftanstaaf"}), script);
+        const auto exchange = FindMechanism(LoginProtocol::Smtp, c.mechanism)
+                                  ->begin({"tim", "tanstaaftanstaaf"}, kNtlmVersion2Level);
+        const auto reply = RunSasl("AUTH", *exchange, script);
         ASSERT_TRUE(reply);
         EXPECT_EQ(reply->outcome == Yes, c.accepted);
         EXPECT_EQ(script.sent, c.sent);
@@ -135,7 +137,9 @@ TEST(Sasl, AnswersChallengesAndShowsNoSecret) {
     }
     Script endless;
     endless.replies.assign(100, {Continue, ""});
-    ASSERT_TRUE(RunSasl("AUTH", *BeginSasl(SaslMethod::Login, {"a", "b"}), endless));
+    ASSERT_TRUE(RunSasl("AUTH",
+                        *FindMechanism(LoginProtocol::Smtp, "login")->begin({"a", "b"}, kNtlmVersion2Level),
+                        endless));
     EXPECT_GT(endless.replies.size(), 50u) << "a server can't keep a login going for ever";
 }
 

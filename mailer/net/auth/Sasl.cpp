@@ -1,6 +1,8 @@
 #include "net/auth/Sasl.h"
 
-#include "core/NameTable.h"
+#include <algorithm>
+
+#include "core/Ascii.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/auth/Rpa.h"
@@ -9,15 +11,6 @@
 namespace mailer::net {
 
 namespace {
-
-constexpr auto kMethods = MakeNameTable<SaslMethod>({
-    {"LOGIN", SaslMethod::Login},
-    {"PLAIN", SaslMethod::Plain},
-    {"MSN", SaslMethod::Msn},
-    {"NTLM", SaslMethod::Ntlm},
-    {"CRAM-MD5", SaslMethod::CramMd5},
-    {"RPA", SaslMethod::Rpa},
-});
 
 // More than any honest login takes.
 constexpr int kMaxChallenges = 10;
@@ -111,26 +104,47 @@ private:
     int step_ = 0;
 };
 
+template <class Exchange>
+std::unique_ptr<SaslExchange> Begin(const Login& login, int ntlmLevel) {
+    if constexpr (std::is_same_v<Exchange, NtlmExchange>)
+        return std::make_unique<Exchange>(login, ntlmLevel);
+    else
+        return std::make_unique<Exchange>(login);
 }
 
-std::optional<SaslMethod> SaslMethodOf(std::string_view name) { return kMethods.Find(name); }
-std::string_view NameOf(SaslMethod method) { return kMethods.NameOf(method); }
+constexpr unsigned kSmtp = unsigned(LoginProtocol::Smtp), kPop3 = unsigned(LoginProtocol::Pop3),
+                   kImap = unsigned(LoginProtocol::Imap);
 
-std::unique_ptr<SaslExchange> BeginSasl(SaslMethod method, const Login& login, int ntlmLevel) {
-    switch (method) {
-        case SaslMethod::Login:
-            return std::make_unique<LoginExchange>(login);
-        case SaslMethod::Plain:
-            return std::make_unique<PlainExchange>(login);
-        case SaslMethod::CramMd5:
-            return std::make_unique<CramMd5Exchange>(login);
-        case SaslMethod::Rpa:
-            return std::make_unique<RpaExchange>(login);
-        case SaslMethod::Msn:
-        case SaslMethod::Ntlm:
-            break;
-    }
-    return std::make_unique<NtlmExchange>(login, ntlmLevel);
+// NTLM's answers are too weak to protect a password.
+constexpr LoginMechanism kMechanisms[] = {
+    {"CRAM-MD5", LoginMethod::CramMd5, true, kSmtp | kPop3 | kImap, Begin<CramMd5Exchange>,
+     NamedText::LogSmtpAuthCramMd5, NamedText::LogAuthenticatedCramMd5},
+    {"CRAM-MD5", LoginMethod::TokenCramMd5, true, kPop3, Begin<CramMd5Exchange>, TextId(),
+     NamedText::LogAuthenticatedToken},
+    {"APOP", LoginMethod::Apop, true, kPop3, nullptr, TextId(), NamedText::LogAuthenticatedApop},
+    {"RPA", LoginMethod::Rpa, true, kPop3, Begin<RpaExchange>, TextId(), NamedText::LogAuthenticatedRpa},
+    {"NTLM", LoginMethod::Ntlm, false, kSmtp | kPop3 | kImap, Begin<NtlmExchange>, TextId(),
+     NamedText::LogAuthenticatedNtlm},
+    {"MSN", LoginMethod::Ntlm, false, kSmtp | kPop3, Begin<NtlmExchange>, TextId(),
+     NamedText::LogAuthenticatedNtlm},
+    {"PLAIN", LoginMethod::Password, false, kSmtp | kImap, Begin<PlainExchange>, NamedText::LogSmtpAuthPlain},
+    {"LOGIN", LoginMethod::Password, false, kSmtp | kImap, Begin<LoginExchange>, NamedText::LogSmtpAuthLogin},
+};
+
+}
+
+std::span<const LoginMechanism> LoginMechanisms() { return kMechanisms; }
+
+const LoginMechanism* FindMechanism(LoginProtocol protocol, std::string_view name) {
+    const auto found = std::ranges::find_if(
+        kMechanisms, [&](const auto& each) { return each.IsFor(protocol) && EqualNoCase(each.name, name); });
+    return found == std::end(kMechanisms) ? nullptr : found;
+}
+
+const LoginMechanism* FindMechanism(LoginProtocol protocol, LoginMethod method) {
+    const auto found = std::ranges::find_if(
+        kMechanisms, [&](const auto& each) { return each.IsFor(protocol) && each.method == method; });
+    return found == std::end(kMechanisms) ? nullptr : found;
 }
 
 Result<SaslCarrier::Reply> RunSasl(std::string_view command, SaslExchange& exchange, SaslCarrier& carrier) {

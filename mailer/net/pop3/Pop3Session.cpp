@@ -286,23 +286,13 @@ Status TPopSession::LogIn() {
 }
 
 Result<TPopSession::Reply> TPopSession::TryLogin(const Login& login) {
-    switch (options_.method) {
-        case LoginMethod::Apop:
-            return LogInApop(login);
-        case LoginMethod::CramMd5:
-            return LogInSasl(SaslMethod::CramMd5, login);
-        case LoginMethod::Ntlm: {
-            const auto method = ChooseNtlm();
-            return method ? LogInSasl(*method, login) : method.error();
-        }
-        case LoginMethod::Rpa:
-            return LogInSasl(SaslMethod::Rpa, login);
-        case LoginMethod::Password:
-        case LoginMethod::TokenCramMd5: // see LogInWithToken
-        case LoginMethod::MutualCramGost:
-            break;
+    if (options_.method == LoginMethod::Apop) return LogInApop(login);
+    if (options_.method == LoginMethod::Ntlm) {
+        const auto mechanism = ChooseNtlm();
+        return mechanism ? LogInSasl(**mechanism, login) : mechanism.error();
     }
-    return LogInPlain(login);
+    const LoginMechanism* mechanism = FindMechanism(LoginProtocol::Pop3, options_.method);
+    return mechanism ? LogInSasl(*mechanism, login) : LogInPlain(login);
 }
 
 Result<TPopSession::Reply> TPopSession::LogInApop(const Login& login) {
@@ -314,7 +304,9 @@ Result<TPopSession::Reply> TPopSession::LogInApop(const Login& login) {
     if (const Status sent = Send(command + digest, command + std::string(ProtocolLog::kSecret)); !sent)
         return sent.error();
     auto reply = ReadReply();
-    if (reply && reply->positive) LogLine(LogLevel::Information, GetLng(NamedText::LogAuthenticatedApop));
+    if (reply && reply->positive)
+        LogLine(LogLevel::Information,
+                GetLng(FindMechanism(LoginProtocol::Pop3, LoginMethod::Apop)->accepted));
     return reply;
 }
 
@@ -339,7 +331,7 @@ Status TPopSession::LogInWithToken() {
     }
     const Login login{options_.login.user, *password};
     Wipe(*password);
-    const auto reply = LogInSasl(SaslMethod::CramMd5, login);
+    const auto reply = LogInSasl(*FindMechanism(LoginProtocol::Pop3, LoginMethod::TokenCramMd5), login);
     if (!reply) return reply.error();
     if (reply->positive) return {};
     const Error answer = ServerError(reply->text);
@@ -381,34 +373,31 @@ Result<std::string> TPopSession::ListMechanisms() {
     return names;
 }
 
-Result<SaslMethod> TPopSession::ChooseNtlm() {
+Result<const LoginMechanism*> TPopSession::ChooseNtlm() {
     const Result<std::string> names = ListMechanisms();
     if (!names) return names.error();
     const auto words = Split(*names, ' ');
-    for (const SaslMethod method : {SaslMethod::Ntlm, SaslMethod::Msn})
-        if (std::find(words.begin(), words.end(), NameOf(method)) != words.end()) return method;
+    for (const LoginMechanism& mechanism : LoginMechanisms())
+        if (mechanism.method == LoginMethod::Ntlm && mechanism.IsFor(LoginProtocol::Pop3) &&
+            std::ranges::count(words, mechanism.name))
+            return &mechanism;
     return Error(ErrorKind::Refused, GetLng(NamedText::LogNoNtlm));
 }
 
-Result<TPopSession::Reply> TPopSession::LogInSasl(SaslMethod method, const Login& login) {
+Result<TPopSession::Reply> TPopSession::LogInSasl(const LoginMechanism& mechanism, const Login& login) {
     Carrier carrier(*this);
-    const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
-    const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
+    const auto exchange = mechanism.begin(login, options_.ntlmLevel);
+    const auto reply = RunSasl("AUTH " + std::string(mechanism.name), *exchange, carrier);
     if (!reply) return reply.error();
     const bool accepted = reply->outcome == SaslCarrier::Outcome::Yes;
-    if (!accepted && method == SaslMethod::Rpa) { // RPA is never tried twice.
+    if (!accepted && mechanism.method == LoginMethod::Rpa) { // RPA is never tried twice.
         LogLine(LogLevel::Warning, carrier.cancelled ? reply->text : ServerError(reply->text).text);
         return Error(ErrorKind::Refused,
                      GetLng(carrier.commands == 1 ? NamedText::LogNoRpa : NamedText::LogRpaFailed));
     }
-    if (carrier.cancelled && (method == SaslMethod::Ntlm || method == SaslMethod::Msn))
+    if (carrier.cancelled && mechanism.method == LoginMethod::Ntlm)
         LogLine(LogLevel::Error, GetLng(NamedText::LogNtlmFailed));
-    if (accepted)
-        LogLine(LogLevel::Information,
-                GetLng(options_.method == LoginMethod::TokenCramMd5 ? NamedText::LogAuthenticatedToken
-                       : method == SaslMethod::CramMd5              ? NamedText::LogAuthenticatedCramMd5
-                       : method == SaslMethod::Rpa                  ? NamedText::LogAuthenticatedRpa
-                                                                    : NamedText::LogAuthenticatedNtlm));
+    if (accepted) LogLine(LogLevel::Information, GetLng(mechanism.accepted));
     return Reply{accepted, reply->text};
 }
 

@@ -127,11 +127,11 @@ private:
     Result<Reply> TryLogin(const Login& login);
     Result<Reply> LogInApop(const Login& login);
     Result<Reply> LogInPlain(const Login& login);
-    Result<Reply> LogInSasl(SaslMethod method, const Login& login);
+    Result<Reply> LogInSasl(const LoginMechanism& mechanism, const Login& login);
     Status LogInBiometric();
     Status LogInWithToken();
     Result<std::string> ListMechanisms();
-    Result<SaslMethod> ChooseNtlm();
+    Result<const LoginMechanism*> ChooseNtlm();
 
     using OnHeader = std::function<void(TPopMsgRecord&)>;
     Status FetchHeaders(TPopMsgList& list, std::span<const std::size_t> indexes, int lines,

@@ -15,10 +15,6 @@ namespace mailer::net {
 
 namespace {
 
-// The strongest first. Nothing else that a server may offer is tried.
-constexpr SaslMethod kMethods[] = {SaslMethod::CramMd5, SaslMethod::Ntlm, SaslMethod::Msn, SaslMethod::Plain,
-                                   SaslMethod::Login};
-
 constexpr std::size_t kMaxReplyLines = 1000;
 constexpr std::size_t kBlock = 64 * 1024;
 
@@ -44,17 +40,6 @@ bool IsAscii(std::string_view text) {
 // The error is of kind Busy if the server asks the client to try again later.
 Error Refusal(int code, const std::string& reply, TextId sentence = Text::ServerReportsErrorTheResponse) {
     return {code >= 400 && code < 500 ? ErrorKind::Busy : ErrorKind::Refused, FormatText(sentence, reply)};
-}
-
-// Returns whether the password stays secret on a connection that is not encrypted. NTLM's answers are too
-// weak for that.
-bool ProtectsPassword(SaslMethod method) { return method == SaslMethod::CramMd5; }
-
-std::optional<TextId> AuthenticatingText(SaslMethod method) {
-    if (method == SaslMethod::Login) return NamedText::LogSmtpAuthLogin;
-    if (method == SaslMethod::Plain) return NamedText::LogSmtpAuthPlain;
-    if (method == SaslMethod::CramMd5) return NamedText::LogSmtpAuthCramMd5;
-    return std::nullopt;
 }
 
 // A command's argument, and not the end of one.
@@ -250,14 +235,16 @@ void TSmtpSession::ReadExtensions(const std::vector<std::string>& lines) {
                 extensions_.biometrics |=
                     std::ranges::count(Split(ToUpperAscii(rest), ' '), BioLogin::kMechanism) > 0;
                 for (const std::string_view word : Split(rest, ' '))
-                    if (const auto method = SaslMethodOf(word)) extensions_.methods.push_back(*method);
+                    if (const LoginMechanism* mechanism = FindMechanism(LoginProtocol::Smtp, word))
+                        extensions_.mechanisms.push_back(mechanism);
                 break;
         }
     }
 }
 
 Status TSmtpSession::LogInWithToken() {
-    if (!std::ranges::count(extensions_.methods, SaslMethod::CramMd5))
+    const LoginMechanism* mechanism = FindMechanism(LoginProtocol::Smtp, LoginMethod::CramMd5);
+    if (!std::ranges::count(extensions_.mechanisms, mechanism))
         return Error(ErrorKind::Refused, GetLng(NamedText::LogSmtpNoMethod));
     LogLine(LogLevel::Information, GetLng(NamedText::LogSmtpAuthToken));
     Result<std::string> password = options_.readTokenPassword();
@@ -268,8 +255,8 @@ Status TSmtpSession::LogInWithToken() {
     const Login login{options_.login.user, *password};
     Wipe(*password);
     Carrier carrier(*this);
-    const auto exchange = BeginSasl(SaslMethod::CramMd5, login, options_.ntlmLevel);
-    const auto reply = RunSasl("AUTH " + std::string(NameOf(SaslMethod::CramMd5)), *exchange, carrier);
+    const auto exchange = mechanism->begin(login, options_.ntlmLevel);
+    const auto reply = RunSasl("AUTH " + std::string(mechanism->name), *exchange, carrier);
     if (!reply) return reply.error();
     if (reply->outcome == SaslCarrier::Outcome::Yes) return {};
     return Error(ErrorKind::WrongKey, GetLng(NamedText::NetLoginRefused) + " " +
@@ -322,17 +309,16 @@ Result<bool> TSmtpSession::TryMethods(const Login& login) {
     std::string refusal;
     std::optional<Error> busy;
     bool lacksConsent = false;
-    for (const SaslMethod method : kMethods) {
-        const auto& offered = extensions_.methods;
-        if (std::find(offered.begin(), offered.end(), method) == offered.end()) continue;
-        if (options_.onlySecureMethods && !ProtectsPassword(method)) continue;
-        if (!options_.allowsPlainLogin && !connection_.IsEncrypted() && !ProtectsPassword(method)) {
+    for (const LoginMechanism& mechanism : LoginMechanisms()) {
+        if (!std::ranges::count(extensions_.mechanisms, &mechanism)) continue;
+        if (options_.onlySecureMethods && !mechanism.protectsPassword) continue;
+        if (!options_.allowsPlainLogin && !connection_.IsEncrypted() && !mechanism.protectsPassword) {
             lacksConsent = true;
             continue;
         }
-        if (const auto text = AuthenticatingText(method)) LogLine(LogLevel::Information, GetLng(*text));
-        const auto exchange = BeginSasl(method, login, options_.ntlmLevel);
-        const auto reply = RunSasl("AUTH " + std::string(NameOf(method)), *exchange, carrier);
+        if (mechanism.trying != TextId()) LogLine(LogLevel::Information, GetLng(mechanism.trying));
+        const auto exchange = mechanism.begin(login, options_.ntlmLevel);
+        const auto reply = RunSasl("AUTH " + std::string(mechanism.name), *exchange, carrier);
         if (!reply) return reply.error();
         if (reply->outcome == SaslCarrier::Outcome::Yes) {
             if (options_.prompt) options_.prompt->OnLoginAccepted(login);

@@ -98,7 +98,7 @@ private:
     struct Extensions {
         bool size = false, pipelining = false, dsn = false, eightBitMime = false, utf8 = false;
         bool biometrics = false;
-        std::vector<SaslMethod> methods;
+        std::vector<const LoginMechanism*> mechanisms;
     };
     class Carrier;
     using Group = std::vector<SmtpReport::Recipient*>;

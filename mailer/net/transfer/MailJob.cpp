@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/transfer/TextNames.h"
+#include "store/accounts/NtlmTrust.h"
 #include "store/outbox/Outgoing.h"
 
 namespace mailer {
@@ -29,6 +30,16 @@ net::Security MailJob::SecurityOf(std::int32_t stored) {
     const auto security = static_cast<net::Security>(stored);
     const bool known = security == net::Security::StartTls || security == net::Security::Tls;
     return known ? security : net::Security::Plain;
+}
+
+bool MailJob::RevealsPassword(net::LoginProtocol protocol) const {
+    if (SecurityOf(account_->Get(AccountProperty::ReceiveConnection)) != net::Security::Plain ||
+        account_->Get(AccountProperty::PlainLoginAllowed))
+        return false;
+    const auto method = net::LoginMethod(account_->Get(AccountProperty::AuthMethod));
+    const net::LoginMechanism* mechanism = net::FindMechanism(protocol, method);
+    const bool isTrusted = method == net::LoginMethod::Ntlm && account_->Get(AccountProperty::NtlmTrusted);
+    return !mechanism || (!mechanism->protectsPassword && !isTrusted);
 }
 
 net::Login MailJob::MailboxLogin() const {

@@ -15,6 +15,7 @@
 #include "message/rfc822/AddressList.h"
 #include "net/Connection.h"
 #include "net/auth/Login.h"
+#include "net/auth/Sasl.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/jobs/ProgressMeter.h"
 #include "net/options/CachedLogins.h"
@@ -138,6 +139,9 @@ protected:
                                      std::stop_token stop);
     // Converts the stored number. Unknown values mean no encryption.
     static net::Security SecurityOf(std::int32_t stored);
+    // Returns whether the login for receiving mail would show the password to the network without the user's
+    // consent.
+    bool RevealsPassword(net::LoginProtocol protocol) const;
     // Returns the login for the mailbox, without a password if the user must be asked for it.
     net::Login MailboxLogin() const;
 

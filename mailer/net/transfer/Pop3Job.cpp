@@ -402,12 +402,7 @@ void Pop3Job::Run(std::stop_token stop) {
     const auto refuse = [&](TextId reason) { LogAndFail(Error(ErrorKind::Refused, GetLng(reason))); };
     if (account_->Get(AccountProperty::ReceiveBioLogin) && !net::LoadBioApi())
         return refuse(NamedText::LogNoBiometrics);
-    const auto method = net::LoginMethod(account_->Get(AccountProperty::AuthMethod));
-    const bool showsPassword =
-        method < net::LoginMethod::Apop || method > net::LoginMethod::Rpa; // unknown ones too
-    if (SecurityOf(account_->Get(AccountProperty::ReceiveConnection)) == net::Security::Plain &&
-        showsPassword && !account_->Get(AccountProperty::PlainLoginAllowed))
-        return refuse(NamedText::NetPlainLoginRefused);
+    if (RevealsPassword(net::LoginProtocol::Pop3)) return refuse(NamedText::NetPlainLoginRefused);
     net::TPopSession session(Options(stop));
     const ::mailer::Status opened = session.Open();
     if (!task_.loginOnly) NoteLogin(opened, stop);

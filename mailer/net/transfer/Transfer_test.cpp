@@ -9,6 +9,7 @@
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
+#include "store/accounts/NtlmTrust.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
 #include "store/actions/StandardActions.h"
@@ -647,12 +648,27 @@ TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
     TestContext test;
     Office office(test);
     office.account->Set(AccountProperty::PlainLoginAllowed, false);
-    EXPECT_TRUE(office.checkers.CheckMail(*office.account, true)); // there is no server that it could reach
-    test.mainQueue.Drain();
-    ASSERT_EQ(office.centre.Jobs().size(), 1u);
-    const auto job = office.centre.Jobs().front();
-    office.Finish();
-    EXPECT_EQ(job->GetStatus().error, GetLng(NamedText::NetPlainLoginRefused));
+    const struct {
+        net::LoginMethod method;
+        bool isEarlierAccount, isRefused;
+    } cases[] = {
+        {net::LoginMethod::Password, true, true},
+        {net::LoginMethod::CramMd5, false, false},
+        {net::LoginMethod::Ntlm, false, true},
+        {net::LoginMethod::Ntlm, true, false},
+    };
+    for (const auto& c : cases) {
+        office.account->Set(AccountProperty::AuthMethod, int(c.method));
+        office.account->Set(AccountProperty::NtlmTrusted, c.isEarlierAccount);
+        EXPECT_TRUE(
+            office.checkers.CheckMail(*office.account, true)); // there is no server that it could reach
+        test.mainQueue.Drain();
+        ASSERT_FALSE(office.centre.Jobs().empty());
+        const auto job = office.centre.Jobs().back();
+        office.Finish();
+        EXPECT_EQ(job->GetStatus().error == GetLng(NamedText::NetPlainLoginRefused), c.isRefused)
+            << int(c.method);
+    }
 }
 
 TEST(Pop3Job, FollowsTheConnectionSettings) {

@@ -12,6 +12,7 @@
 #include "core/Unicode.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/MoveFolder.h"
+#include "store/accounts/NtlmTrust.h"
 #include "store/accounts/OldSettings.h"
 #include "store/accounts/ServerLists.h"
 #include "store/accounts/TextNames.h"
@@ -302,6 +303,7 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
         // A confirmation tells a stranger that the address is in use, so sending it unasked is the user's
         // choice.
         account->Set(AccountProperty::AskBeforeReadingConfirmation, true);
+        account->Set(AccountProperty::NtlmTrusted, false);
         account->ConvertOldForms();
         account->ResetTemplates(true);
     }
