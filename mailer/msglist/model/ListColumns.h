@@ -9,7 +9,7 @@ namespace mailer::msglist {
 
 // A sort key is one of these, negated for the reverse of the column's natural order.
 namespace ColumnKind {
-enum : int {
+enum Kind : int {
     Status = 1,
     From = 2,
     To = 3,
@@ -32,13 +32,15 @@ enum : int {
     ToAddress = 20,
     Modified = 21,
     Tags = 22,
+    Count // of these numbers, with 0
 };
 }
 
 enum class SortedBy { Nothing, Text, Number, Date };
 
-// Everything that the program knows about a column before it has a message. A new column needs an entry here,
-// its cells in TMsgListColumns::MessageText, and its order in ListRows::SortText or ListRows::Ordinal.
+// Everything that the program knows about a column before it has a message. To add a column, add its
+// kind before ColumnKind::Count, an entry here, its cells in TMsgListColumns::MessageText, and its order: a
+// text in SortTextOf, a number in ListRows::Ordinal, or a date in ListRows::DateIndex.
 struct ColumnInfo {
     int kind;
     TextId caption;
@@ -77,10 +79,10 @@ static_assert([] {
     int kind = 0;
     for (const ColumnInfo& info : kListColumns)
         if (info.kind != ++kind) return false;
-    return kind == ColumnKind::Tags;
+    return kind + 1 == ColumnKind::Count;
 }());
 
-constexpr bool IsColumn(int kind) { return kind >= ColumnKind::Status && kind <= ColumnKind::Tags; }
+constexpr bool IsColumn(int kind) { return kind >= ColumnKind::Status && kind < ColumnKind::Count; }
 // Returns null for a number that is no column.
 constexpr const ColumnInfo* FindColumnInfo(int kind) {
     return IsColumn(kind) ? &kListColumns[kind - 1] : nullptr;

@@ -177,7 +177,7 @@ private:
     platform::LargeVector<std::int32_t> branchOf_; // an index; 0 for none. Empty in a plain list.
     platform::LargeVector<std::uint64_t> ids_;     // the hashes of the Message-IDs; for threads only
     platform::LargeVector<std::uint64_t> subjects_; // see Keys; for threads by reference and subject only
-    std::array<Ranks, ColumnKind::Tags> ranks_;     // by column and row; 0 is unknown
+    std::array<Ranks, ColumnKind::Count> ranks_;    // by column and row; 0 is unknown
 
     std::deque<Branch> branches_{1}; // The first is the root's.
     std::vector<std::int32_t> freeBranches_;

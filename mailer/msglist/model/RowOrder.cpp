@@ -62,7 +62,7 @@ std::int64_t ListRows::Ordinal(int column, RowId id) const {
     }
     const ListEntry& entry = *EntryOf(id);
     const Branch* branch = BranchOf(id);
-    switch (column) {
+    switch (ColumnKind::Kind(column)) {
         case ColumnKind::Status:
             return std::int64_t{!entry.IsUnread()} << 36 | (std::int64_t{entry.priority} - INT32_MIN) << 3 |
                    !entry.Is(MessageFlag::Signed) << 2 | entry.Is(MessageFlag::Replied) << 1 |
@@ -84,12 +84,29 @@ std::int64_t ListRows::Ordinal(int column, RowId id) const {
             return branch ? branch->unread : entry.IsUnread();
         case ColumnKind::Priority:
             return entry.priority;
-        default: {
+        case ColumnKind::ColourGroup: {
             const auto [position, isNew] = colourPositions_.try_emplace(entry.colour);
             if (isNew && shape_.colourPosition) position->second = shape_.colourPosition(entry.colour);
             return position->second;
         }
+        // These are texts and dates, or no list sorts by them.
+        case ColumnKind::From:
+        case ColumnKind::To:
+        case ColumnKind::Subject:
+        case ColumnKind::Created:
+        case ColumnKind::Received:
+        case ColumnKind::Folder:
+        case ColumnKind::Memo:
+        case ColumnKind::MessageId:
+        case ColumnKind::Blank:
+        case ColumnKind::FromAddress:
+        case ColumnKind::ToAddress:
+        case ColumnKind::Modified:
+        case ColumnKind::Tags:
+        case ColumnKind::Count:
+            break;
     }
+    return 0;
 }
 
 int ListRows::CompareBy(int column, RowId a, RowId b) const {
