@@ -280,6 +280,10 @@ TEST_F(AddressWindows, SwitchesDeleteOnlyWhatWasImported) {
     EXPECT_TRUE(
         services_.features.RunSwitch("/LDIFIMPORTin='" + (home_ / "*.ldif").string() + "'; G=team;DEL"));
     EXPECT_TRUE(!fs::exists(good) && fs::exists(bad));
+    for (const std::string typo : {"G=Taem", "BOOK=Taem"}) {
+        EXPECT_TRUE(services_.features.RunSwitch("/LDIFEXPORT;OUT=" + out + ";" + typo));
+        EXPECT_FALSE(fs::exists(out)) << typo;
+    }
     EXPECT_TRUE(services_.features.RunSwitch("/LDIFEXPORT;G=Team;OUT=" + out));
     EXPECT_THAT(*PlainFiles().Read(out), HasSubstr("mail: ann@x.org"));
 }

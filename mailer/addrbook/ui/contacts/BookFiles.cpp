@@ -232,9 +232,12 @@ void RunLdifJob(BookContext& context, const TLdifImpExData& job, bool imports) {
     const auto fail = [&](const Error& error) { line ? line->Fail(error) : TellUser(error.text); };
     QWidget* owner = &context.services.window.Widget();
     BookPtr book = context.books.FindBook(job.book);
+    // Another book would get the contacts, or be exported in its place.
+    if (!book && !Trim(job.book).empty()) return fail(Error(FormatText(AbNoSuchBook, job.book)));
     if (!book) book = context.CurrentBook();
     const Group group = job.book.empty() ? context.books.FindGroup(job.group)
                                          : Group{book, book->Contents()->FindGroupByName(job.group)};
+    if (!group && !Trim(job.group).empty()) return fail(Error(FormatText(AbNoSuchGroup, job.group)));
     if (group) book = group.book;
     if (!imports) {
         const std::string path = job.output.empty() && !job.inputs.empty() ? job.inputs[0] : job.output;
