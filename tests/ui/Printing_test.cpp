@@ -187,6 +187,12 @@ TEST_F(Printing, TheCommandPrintsTheShownMessageOrItsSelection) {
     List().Fire("MessageAction"_id, "MsgPrint"_id);
     EXPECT_THAT(Printed(), HasSubstr("Own Re: Plans\nthe body"));
 
+    // It keeps its place among others.
+    AcceptPrintDialog();
+    Get<MessagePrinter>().Print({Store(Message("Earlier", "one")), message, Store(Message("Later", "two"))},
+                                frame.window());
+    EXPECT_THAT(Printed(), ::testing::ContainsRegex("Earlier(.|\n)*Own Re: Plans(.|\n)*Later"));
+
     frame.ActiveViewer()->SelectAll();
     AcceptPrintDialog("printSelection");
     List().Fire("MessageAction"_id, "MsgPrint"_id);

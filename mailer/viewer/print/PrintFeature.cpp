@@ -169,26 +169,32 @@ TPrintMsgData TMsgPrinter::JobForFrame(TMsgViewFrame& frame) {
     return job;
 }
 
-// The message that the owner's window shows comes first, with the part that is on display.
+// The message that the owner's window shows is printed with the part that is on display. A preview has only
+// this one, or else the first.
 std::vector<TPrintMsgData> TMsgPrinter::JobsFor(std::vector<MessageId> messages, const QWidget* owner,
                                                 Mode mode) {
-    std::vector<TPrintMsgData> jobs;
+    TMsgViewFrame* shown = nullptr;
     for (TMsgViewFrame* frame : viewers_.frames)
-        if (jobs.empty() && owner && frame->window() == owner->window() &&
-            std::erase(messages, frame->ShownMessage()) > 0)
-            jobs.push_back(JobForFrame(*frame));
-    const bool includeHeaders = !jobs.empty() && jobs.front().includeHeaders;
+        if (!shown && owner && frame->window() == owner->window() &&
+            std::ranges::count(messages, frame->ShownMessage()) > 0)
+            shown = frame;
+    if (mode == Mode::Preview && !messages.empty())
+        messages = {shown ? shown->ShownMessage() : messages.front()};
 
+    std::vector<TPrintMsgData> jobs;
     std::map<std::uint32_t, TPrintMsgData> byFolder;
     for (const MessageId message : messages) {
-        if (mode == Mode::Preview && !jobs.empty()) break;
+        if (shown && message == shown->ShownMessage()) {
+            jobs.push_back(JobForFrame(*shown));
+            continue;
+        }
         if (!byFolder.contains(message.folder)) byFolder[message.folder] = JobFor(message.folder);
         TPrintMsgData& job = jobs.emplace_back(byFolder[message.folder]);
         const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
         SetStoredMessage(
             job, folder, message.number,
             TMsgContentLoader(job.options.content, viewers_.HelpFor(folder ? &folder->Account() : nullptr)));
-        job.includeHeaders = includeHeaders;
+        job.includeHeaders = shown && shown->Layout().showsHeaderBlock;
     }
     return jobs;
 }
