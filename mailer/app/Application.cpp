@@ -178,6 +178,17 @@ std::unique_ptr<QApplication> MakeWindowSystem(int& argc, char** argv) {
     return made;
 }
 
+// Writes into the error log why JPEG pictures could not be read. Only their decoder reports the details.
+void ReportJpegErrors() {
+    static QtMessageHandler next = nullptr;
+    next = qInstallMessageHandler([](QtMsgType type, const QMessageLogContext& context, const QString& text) {
+        if (context.category && context.category == std::string_view("qt.gui.imageio.jpeg"))
+            LogError("JPEG", text.toStdString());
+        else if (next)
+            next(type, context, text);
+    });
+}
+
 // Ends the process if stopping the threads takes too long, because a plug-in or a driver hangs in one of
 // them. A process that never ends would keep the program from being started again. The folder with the opened
 // attachments is removed, as at every other exit, because they are not enciphered.
@@ -519,6 +530,7 @@ Status Application::OpenDisplay() {
     if (!qApp) {
         AvoidFrozenSessionBus();
         windows_ = MakeWindowSystem(argc_, argv_);
+        if (options_.reportJpegErrors) ReportJpegErrors();
     }
     // On Wayland those of the GTK theme have no owner, and disappear behind the window that they block.
     const QByteArray desktop = qgetenv("XDG_CURRENT_DESKTOP").toUpper();

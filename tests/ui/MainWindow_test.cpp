@@ -4,7 +4,9 @@
 #include <QMenuBar>
 #include <QMessageBox>
 #include <QProcess>
+#include <QScrollBar>
 #include <QTabBar>
+#include <QTextBrowser>
 #include <QTimer>
 #include <QToolBar>
 #include <QToolButton>
@@ -127,8 +129,14 @@ TEST(MainWindow, TheGuideStaysAWindowWhenABoxOverItAsksForHelp) {
     Program program(home);
     ASSERT_TRUE(program.Started());
     program.Window().Commands().FindProperty("ActionHelpTopics"_id)->Fire();
-    auto* guide = FindWindow("UserGuide");
+    auto* guide = qobject_cast<QTextBrowser*>(FindWindow("UserGuide"));
     ASSERT_TRUE(guide);
+    for (const char* link :
+         {"#languages", "#the-master-password", "#writing"}) { // from its table of contents
+        const int before = guide->verticalScrollBar()->value();
+        emit guide->anchorClicked(QUrl(link));
+        EXPECT_NE(guide->verticalScrollBar()->value(), before) << link;
+    }
     WhenOpen([&](QWidget& box) {
         QTest::keyClick(&box, Qt::Key_F1);
         EXPECT_EQ(guide->parentWidget(), nullptr);

@@ -39,9 +39,12 @@ void SetHintLanguage(const Services& services) {
         hints->Pages().Files().SetLanguage(LanguageCode(CurrentLanguage()));
 }
 
-void ScrollToHeading(QTextBrowser& guide, const QString& heading) {
+// Returns the name by which a link in the guide refers to a heading.
+QString AnchorOf(const QString& heading) { return heading.toLower().replace(' ', '-'); }
+
+void ScrollToHeading(QTextBrowser& guide, const QString& anchor) {
     for (QTextBlock block = guide.document()->begin(); block.isValid(); block = block.next())
-        if (block.blockFormat().headingLevel() > 0 && block.text() == heading)
+        if (block.blockFormat().headingLevel() > 0 && AnchorOf(block.text()) == anchor)
             guide.verticalScrollBar()->setValue(
                 int(guide.document()->documentLayout()->blockBoundingRect(block).top()));
 }
@@ -182,6 +185,9 @@ QWidget* MakeGuide() {
     guide->document()->setDocumentMargin(16);
     guide->setMarkdown(QString::fromUtf8(kGuide));
     guide->resize(760, 680);
+    guide->setOpenLinks(false);
+    QObject::connect(guide, &QTextBrowser::anchorClicked, guide,
+                     [guide](const QUrl& link) { ScrollToHeading(*guide, link.fragment()); });
     QObject::connect(new QShortcut(Qt::Key_Escape, guide), &QShortcut::activated, guide, &QWidget::close);
     return guide;
 }
@@ -237,7 +243,7 @@ void HelpFeature::ShowGuide(TProperty&) {
     // A window that is no child of the modal dialog would get no input.
     if (dialog) guide->setParent(dialog, Qt::Window);
     Present(*guide);
-    if (asking) ScrollToHeading(static_cast<QTextBrowser&>(*guide), TopicOf(*asking));
+    if (asking) ScrollToHeading(static_cast<QTextBrowser&>(*guide), AnchorOf(TopicOf(*asking)));
 }
 
 void HelpFeature::ShowTip(TProperty&) {

@@ -81,6 +81,7 @@ StartOptions ReadStartOptions(const std::vector<std::string>& parameters) {
         options.pop3ForceTop |= is(text, "/POP3FORCETOP");
         options.removeAllPlugins |= is(text, "/REMOVE_ALL_PLUGINS");
         options.noTokenWatch |= is(text, "/NOIKEYPOLL");
+        options.reportJpegErrors |= is(text, "/REPORT_JPEG_ERRORS");
         const bool isPassword = is(text, "/PASSWORD_FD:");
         if (isPassword) options.passwordDescriptor = Number(text.substr(13));
         // The running program has no use for these.

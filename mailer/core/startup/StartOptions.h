@@ -24,6 +24,7 @@ struct StartOptions {
     bool pop3ForceTop = false;          // "/POP3FORCETOP"
     bool removeAllPlugins = false;      // "/REMOVE_ALL_PLUGINS"
     bool noTokenWatch = false;          // "/NOIKEYPOLL"
+    bool reportJpegErrors = false;      // "/REPORT_JPEG_ERRORS"
     // "/PASSWORD_FD:n": the master password is the first line read from this descriptor, which keeps it out
     // of process listings.
     std::optional<int> passwordDescriptor;
