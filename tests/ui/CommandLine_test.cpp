@@ -89,11 +89,13 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     EXPECT_EQ(RunIn(home, ProgramPath(), {"/PASSWORD_FD:0", "/LDIFIMPORTIN=typo.ldif", "/EXIT"}).code, 1);
 
     // Nothing leaves from another account than the one that was named. None is the default one.
-    run = RunIn(home, ProgramPath(),
-                {"/PASSWORD_FD:0", "/MAILU=Wrok;TO=x@y.test", "/MAILF=Typo;TO=x@y.test", "/MAILTO=x@y.test",
-                 "/EXPORTU=Home;F=Outbox;O=sent", "/EXPORTU=Work;F=Outbox;O=sent", "/EXIT"});
+    run = RunIn(
+        home, ProgramPath(),
+        {"/PASSWORD_FD:0", "/MAILU=Wrok;TO=x@y.test", "/MAILF=Typo;TO=x@y.test", "/MAILF=Inbox;TO=x@y.test",
+         "/MAILTO=x@y.test", "/EXPORTU=Home;F=Outbox;O=sent", "/EXPORTU=Work;F=Outbox;O=sent", "/EXIT"});
     EXPECT_EQ(run.code, 1);
-    for (const char* error : {"Account \"Wrok\"", "Folder \"Typo\"", "configured as default"})
+    for (const char* error :
+         {"Account \"Wrok\"", "Folder \"Typo\"", "have a folder \"Inbox\"", "configured as default"})
         EXPECT_THAT(run.output, HasSubstr(error));
     EXPECT_FALSE(exists(home / "sent/00000001.eml") || exists(home / "sent/00000002.eml"));
 }

@@ -1,3 +1,5 @@
+#include <set>
+
 #include "app/switches/Switches.h"
 #include "app/switches/TextNames.h"
 #include "core/Ascii.h"
@@ -55,13 +57,29 @@ Status SetText(TCmdLineMailMaker& maker, const SwitchItems& items, const TMailFo
     return {};
 }
 
+// Every account has folders such as the Inbox. Without an account, such a name stands for the default
+// account's folder.
+Status ChooseFolder(MailStore& store, const SwitchItems& items, SwitchTarget& target) {
+    if (target.account || !target.folder || target.folder->Account().IsRoot()) return {};
+    const std::string path = items.Get({"FOLDER", "F"});
+    std::set<TMailFolder*> found;
+    for (const Ref<TUser>& account : store.Accounts().All())
+        if (TMailFolder* folder = store.Folders(*account).FindFolder(path)) found.insert(folder);
+    if (found.size() < 2) return {};
+    const Ref<TUser> account = FindDefaultAccount(store.Accounts());
+    target.folder = account ? store.Folders(*account).FindFolder(path) : nullptr;
+    return target.folder ? Status()
+                         : Error(ErrorKind::Invalid, FormatText(NamedText::SwitchFolderNotClear, path));
+}
+
 }
 
 Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& items) {
-    const SwitchTarget target = FindTarget(services.store, items);
+    SwitchTarget target = FindTarget(services.store, items);
     // A mistyped name must not make the message leave from another account.
     if (const auto missing = DescribeMissingTarget(items, target); !missing.empty())
         return Error(ErrorKind::NotFound, Join(missing, "\n\n"));
+    if (const Status chosen = ChooseFolder(services.store, items, target); !chosen) return chosen;
     Ref<TUser> account = target.account;
     if (!account && target.folder) account = Ref(&target.folder->Account());
     if (!account || account->IsRoot()) account = FindDefaultAccount(services.store.Accounts());
