@@ -293,7 +293,7 @@ void TMsgEditor::ChangeDraft(const std::function<void(Draft&)>& change) {
 }
 
 void TMsgEditor::SetAccount(TUser& account) {
-    if (std::exchange(mustAskForAccount_, false)) ShowNotice({});
+    if (std::exchange(draft_.needsAccount, false)) ShowNotice({});
     if (&account == &Account()) return;
     const Ref<TUser> earlier(&Account());
     const auto earlierCard = templates::MakeOwnCard(GetServices().files, Account()).ValueOr({});
@@ -315,7 +315,7 @@ void TMsgEditor::SetAccount(TUser& account) {
 }
 
 bool TMsgEditor::ConfirmAccount() {
-    if (!mustAskForAccount_) return true;
+    if (!draft_.needsAccount) return true;
     Activate();
     const Ref<TUser> chosen = SelectUser(this, GetServices().store, &Account(), false);
     if (chosen && !isFinished_) SetAccount(*chosen);

@@ -70,7 +70,7 @@ public:
     void SetAccount(TUser& account);
     // The user must confirm the account before the message is sent, because it is not the one from which the
     // message was to be sent.
-    void AskForAccount() { mustAskForAccount_ = true; }
+    void AskForAccount() { draft_.needsAccount = true; }
     void ChangeEditorType(EditorKind kind);
     std::unique_ptr<TEditCtl> CreateControl(EditorKind kind) { return CreateEditControl(kind, *this); }
     // Removes the attachments that the text shows as pictures. They come back if the text becomes plain.
@@ -151,7 +151,7 @@ private:
     std::uint64_t earlierRevisions_ = 0;
     std::uint32_t profile_ = 0;
     QString quotePrefix_;
-    bool isFinished_ = false, mustAskForAccount_ = false;
+    bool isFinished_ = false;
     EventWatcher settingsWatcher_, pathWatcher_;
 };
 

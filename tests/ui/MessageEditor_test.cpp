@@ -523,9 +523,11 @@ TEST_F(MessageEditor, AMessageBeingWrittenOutlivesItsAccount) {
     EXPECT_THAT(Outbox(), IsEmpty()) << "It must not leave before the user has chosen another account.";
     ASSERT_TRUE(editor.Storing().SaveEditorForRestart());
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("precious"));
+    editor.Finish();
+    WaitForClose();
     third->Set(AccountProperty::FromAddress, "ann@third.test");
     AnswerSelection("Third");
-    Run(editor, "Store"_id);
+    Run(Respond(Response::Edit, {OnlyOutgoing().id}), "Store"_id);
     WaitForClose();
     const std::vector<Stored> sent = MessagesIn(services->store.Folders(*third).Outbox());
     ASSERT_THAT(sent, SizeIs(1));

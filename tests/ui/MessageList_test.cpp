@@ -865,6 +865,27 @@ TEST_F(MessageList, WhatMayHaveArrivedIsReleasedOnlyAfterYes) {
     EXPECT_TRUE(Soon([&] { return GetOutgoingState(Read(1)->record) == OutgoingState::Queued; }));
 }
 
+TEST_F(MessageList, ADraftWhoseAccountIsGoneIsNotReleased) {
+    inbox = services->store.Folders(*account).Outbox();
+    services->selection.SelectFolder(inbox);
+    NewMessage draft = NewMessage::FromBytes("From: ann@x.org\r\nTo: bob@x.org\r\nSubject: plans\r\n\r\n.");
+    draft.isOurs = true;
+    draft.flags = MessageFlag::Parked;
+    editor::Draft options;
+    options.needsAccount = true;
+    draft.extra = EncodeExtra(options);
+    Add({draft});
+    frame->SelectMessage(Id(1));
+    std::string error;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) error += label->text().toStdString();
+        WindowHand(box).Click("b1");
+    });
+    frame->Fire("MessageRelease"_id);
+    EXPECT_THAT(error, HasSubstr("\"plans\""));
+    EXPECT_EQ(GetOutgoingState(Read(1)->record), OutgoingState::Draft);
+}
+
 TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {
     NewMessage header = NewMessage::FromBytes("Subject: on the server\r\n\r\n");
     header.summarySize = 5000;

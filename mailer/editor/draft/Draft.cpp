@@ -18,7 +18,15 @@ namespace mailer::editor {
 namespace {
 
 constexpr std::string_view kExtraPrefix = "editor: ";
-enum ExtraBit : unsigned { Sign = 1, Encrypt = 2, Pgp = 4, Smime = 8, Secret = 16, Resent = 32 };
+enum ExtraBit : unsigned {
+    Sign = 1,
+    Encrypt = 2,
+    Pgp = 4,
+    Smime = 8,
+    Secret = 16,
+    Resent = 32,
+    NeedsAccount = 64
+};
 constexpr int kPgpMimeShift = 8;
 
 // Splits a file name before its ending.
@@ -156,6 +164,7 @@ std::string EncodeExtra(const Draft& draft) {
     const DraftOptions& options = draft.options;
     const unsigned bits = options.sign * Sign | options.encrypt * Encrypt | options.usePgp * Pgp |
                           options.useSmime * Smime | draft.quotesSecret * Secret | draft.isResent * Resent |
+                          draft.needsAccount * NeedsAccount |
                           static_cast<unsigned>(options.pgpMime) << kPgpMimeShift;
     return std::string(kExtraPrefix) + std::to_string(bits);
 }
@@ -171,6 +180,7 @@ bool DecodeExtra(std::string_view extra, Draft& draft) {
     draft.options.pgpMime = static_cast<PgpMime>((*bits >> kPgpMimeShift) % 3);
     draft.quotesSecret = *bits & Secret;
     draft.isResent = *bits & Resent;
+    draft.needsAccount = *bits & NeedsAccount;
     return true;
 }
 

@@ -63,6 +63,8 @@ struct Draft {
     std::vector<std::string> furtherLinks = {}; // the same for the others, if several messages are forwarded
     bool quotesSecret = false;                  // The original was encrypted.
     bool isResent = false;                      // It keeps another author's From.
+    // The account only keeps the message, and the user must choose the one that sends it.
+    bool needsAccount = false;
 
     // Field names are compared without regard to case.
     std::string Get(std::string_view name) const;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <optional>
 #include <string>
 #include <unordered_set>
 
@@ -10,6 +11,7 @@
 #include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/Texts.h"
+#include "editor/draft/Draft.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/LocalFiles.h"
 #include "msglist/list/TextNames.h"
@@ -120,13 +122,20 @@ bool AskWhetherToSend(QWidget& owner, const std::string& text, const std::string
 void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& messages,
                       std::function<void()> send) {
     const auto doubtful = std::make_shared<Outgoing>();
+    const auto withoutAccount = std::make_shared<std::optional<std::string>>(); // the subject
     VisitMessages(
         services, owner, messages,
-        [doubtful](MessageId id, const TMailMessage& message) {
-            if (message.record.Is(MessageFlag::Parked) && MayHaveArrived(message.record))
-                doubtful->Add(id, message);
+        [doubtful, withoutAccount](MessageId id, const TMailMessage& message) {
+            if (!message.record.Is(MessageFlag::Parked)) return;
+            if (MayHaveArrived(message.record)) doubtful->Add(id, message);
+            editor::Draft draft;
+            if (editor::DecodeExtra(message.Get(MessageField::Extra), draft) && draft.needsAccount)
+                *withoutAccount = message.Subject();
         },
-        [&owner, doubtful, send = std::move(send)](bool isComplete) {
+        [&owner, doubtful, withoutAccount, send = std::move(send)](bool isComplete) {
+            if (*withoutAccount)
+                return ShowError(
+                    &owner, Error(FormatText(NamedText::ListDraftNeedsAccount, OnOneLine(**withoutAccount))));
             const std::size_t count = doubtful->messages.size();
             const auto asks = [&] {
                 return AskWhetherToSend(

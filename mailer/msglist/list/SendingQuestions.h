@@ -19,7 +19,8 @@ namespace mailer::msglist {
 
 using MessageIds = std::vector<MessageId>;
 
-// For drafts that are released: asks if some of them may have arrived already.
+// For drafts that are released: asks if some of them may have arrived already. If the user must choose the
+// account of one first, an error says so.
 void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& messages,
                       std::function<void()> send);
 
