@@ -12,6 +12,7 @@
 #include "backup/RestoreThread.h"
 #include "backup/WorkFolder.h"
 #include "net/transfer/MailTransfer.h"
+#include "store/accounts/SentByRules.h"
 #include "store/actions/StandardActions.h"
 #include "support/TestContext.h"
 #include "support/TestRules.h"
@@ -633,6 +634,20 @@ TEST_F(TwoComputers, WhatARuleHasSentIsNotSentAgain) {
     b.emplace(*servers);
     b->Restore({.archives = {after}});
     expect(*b, kShared);
+}
+
+TEST_F(TwoComputers, NotesOfCommonFoldersTravel) {
+    const auto mayForward = [](Computer& computer, const char* message) {
+        SentByRules rules(computer.Store().Root(), message);
+        return *rules.Note(SentByRules::Kind::Forward, {"f@x.org"}, false) ==
+               std::vector{SentByRules::Decision::Send};
+    };
+    EXPECT_TRUE(mayForward(*a, "1"));
+    b->Restore({.archives = {a->BackUp(disk / "x", {})}});
+    EXPECT_FALSE(mayForward(*b, "1"));
+    EXPECT_TRUE(mayForward(*a, "2"));
+    Synchronise(kMail, a->AllAccounts());
+    EXPECT_FALSE(mayForward(*b, "2"));
 }
 
 TEST_F(TwoComputers, MailInACommonFolderLeavesTheServer) {

@@ -11,6 +11,8 @@
 #include "store/accounts/CopiesAhead.h"
 #include "store/accounts/MoveFolder.h"
 #include "store/accounts/OldSettings.h"
+#include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "support/TestContext.h"
 
@@ -446,6 +448,23 @@ TEST(Accounts, SendThroughTheChosenOneOfSeveralServers) {
     SetSmtpServers(ann, servers);
     ApplyChosenSmtpServer(ann);
     EXPECT_EQ(ann.Get(SmtpPort), 587);
+}
+
+TEST(Accounts, ARestoreWithoutTheUserNameForgetsNoLongIds) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    TUser& ann = **accounts.Add("Ann");
+    ann.SetUserName("ann");
+    ASSERT_TRUE(NoteServer(ann, [] { return false; }));
+    ASSERT_TRUE(ann.Retrieved().Add({LineOf({.day = 1, .uidl = "0123456789abcdef", .copies = 0})}));
+    const TDataContainer before = ann.GetSettings();
+    for (const char* user : {"", "bob"}) {
+        ann.Set(UserName, "");
+        if (*user) ann.SetUserName(user);
+        ASSERT_TRUE(NoteReplacedSettings(ann, before));
+        EXPECT_EQ(HasReceivedMail(ann), !*user) << user;
+    }
 }
 
 }

@@ -118,7 +118,9 @@ Status NoteReplacedSettings(TUser& account, const TDataContainer& before) {
     std::string serverBefore = before.Get(kServerOfLists), userBefore = before.Get(kUserOfLists);
     if (serverBefore.empty()) serverBefore = GetServerKey(account, before);
     if (userBefore.empty()) userBefore = GetUserKey(account, before);
-    const bool mayBeSame = server == serverBefore || MayBeSameUser(user, userBefore);
+    // Without the master password of its computer, an archive does not tell the user name.
+    const bool isUserKnown = !OpenUserName(account, account.GetSettings()).empty();
+    const bool mayBeSame = server == serverBefore || !isUserKnown || MayBeSameUser(user, userBefore);
     account.Set(kServerOfLists, mayBeSame ? serverBefore : server);
     account.Set(kUserOfLists, mayBeSame ? userBefore : user);
     return server == serverBefore ? Status() : ForgetIds(account, mayBeSame);
