@@ -1358,6 +1358,13 @@ TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
             ASSERT_TRUE(old.Base(place)->AddMessage(message));
         }
     }
+    // Of these, only the notices of an earlier version are here.
+    archived[1].received += lineOf("20450", "filed elsewhere") + "\r\n";
+    for (const char* uidl : {"filed elsewhere", "never fetched"}) {
+        NewMessage notice = NewMessage::FromBytes("From: \"Velora (v1.0)\" <ann@x.org>\r\n\r\nText");
+        notice.serverId = uidl;
+        ASSERT_TRUE(old.Base("Inbox")->AddMessage(notice));
+    }
     ASSERT_TRUE(ann.Retrieved().Add(present));
     std::vector<Ref<FolderHandle>> folders;
     for (const TMailFolder* folder : old.store.Folders(ann).All())

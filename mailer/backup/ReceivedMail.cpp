@@ -6,6 +6,7 @@
 #include <set>
 #include <unordered_map>
 
+#include "core/Product.h"
 #include "net/pop3/MessageList.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
@@ -76,6 +77,14 @@ MailHere FindMailHere(const TUser& account, const std::vector<Ref<FolderHandle>>
     return here;
 }
 
+// Earlier versions gave the notice of a large message the same id as the message, which may never have been
+// fetched. A notice comes from the program itself and has no Message-ID.
+bool IsOldNotice(const MessageRow& row) {
+    return row.Text(MessageField::MessageId).empty() &&
+           row.Text(MessageField::RawSenderName).starts_with(std::string(kProductName) + " (v") &&
+           !row.Text(MessageField::ServerId).ends_with(kNoticeSuffix);
+}
+
 }
 
 void ForEachReceived(const TUser& account, FolderHandle& folder,
@@ -83,10 +92,11 @@ void ForEachReceived(const TUser& account, FolderHandle& folder,
     (void)folder.OpenBase()->ForEach({}, [&](const MessageRow& row) {
         const std::string_view id = row.Text(MessageField::ServerId);
         const MessageRecord& record = row.Record();
-        if (!id.empty() && !record.Is(MessageFlag::Damaged) &&
-            OwnsServerId(folder.FolderNumber(), record.number) &&
-            IsFromThisServer(account, id, TimeOf(record.received)))
-            visit(id);
+        if (id.empty() || record.Is(MessageFlag::Damaged) ||
+            !OwnsServerId(folder.FolderNumber(), record.number) ||
+            !IsFromThisServer(account, id, TimeOf(record.received)))
+            return true;
+        IsOldNotice(row) ? visit(std::string(id).append(kNoticeSuffix)) : visit(id);
         return true;
     });
 }
