@@ -375,7 +375,7 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     if (!wish.quickReply) {
         feature_.Present(editor);
         if (wish.response == Response::ReplyToSender && editor.GetDraft().Get("To").empty())
-            ShowMessage(&editor, Lng(NamedText::EdAuthorHidden), PromptIcon::Information);
+            editor.ShowNotice(Lng(NamedText::EdAuthorHidden));
         return;
     }
     // The sender may have stolen the ciphertext, so a template must not send back its text or files unseen.

@@ -1445,15 +1445,13 @@ TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {
         {"From: F via Dev <DEV@lists.x>\r\nReply-To: dev@lists.x\r\n", ""},
     };
     for (const auto& [header, to] : cases) {
-        std::string said;
-        if (!*to) AnswerNext("b1", &said);
         const MessageId letter = Receive(std::string(header) +
                                          "List-Post: <https://lists.x/post>, <mailto:dev@lists.x>\r\n"
                                          "To: dev@lists.x\r\nSubject: Plans\r\n\r\nText\r\n");
         editors->Respond(Response::ReplyToSender, {letter}, {});
-        ASSERT_TRUE(Soon([&] { return !Open().empty() && (*to || !said.empty()); }));
+        ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
         EXPECT_EQ(Open().back()->GetDraft().Get("To"), to);
-        EXPECT_EQ(said.empty(), *to != 0);
+        EXPECT_EQ(NoticeIn(*Open().back()).empty(), *to != 0);
         Open().back()->close();
         WaitForClose();
     }
@@ -1469,7 +1467,8 @@ TEST_F(MessageEditor, BothFormsOfADomainAreOneAddress) {
     Run(editor, "SaveMessage"_id);
     Settle(editor);
     EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("<ann@xn--mller-kva.test>\r\n"),
-                                                   HasSubstr("To: john@xn--mller-kva.test\r\n")));
+                                                   HasSubstr("To: john@xn--mller-kva.test\r\n"),
+                                                   testing::ContainsRegex("Message-ID: <.*@xn--mller-kva")));
 }
 
 TEST_F(MessageEditor, SendsAPatchAsItWasPasted) {

@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/ByteReader.h"
 #include "core/LocalTime.h"
+#include "core/MailAddress.h"
 #include "core/Product.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
@@ -22,7 +23,7 @@ constexpr std::string_view kNoDomain = "localhost.localdomain";
 // The first source that there is, from its "@" on.
 std::string DomainOf(const TUser& account) {
     for (const auto* source : {&ReplyAddress, &FromAddress, &SmtpHost, &MailServer}) {
-        const std::string text = account.Get(*source);
+        const std::string text = WithAsciiDomain(Trim(account.Get(*source)));
         std::string domain;
         for (const char c : Trim(std::string_view(text).substr(text.find('@') + 1)))
             domain += IsAsciiLetter(c) || IsDigit(c) || c == '.' || c == '-' ? c : '_';
