@@ -4,6 +4,7 @@
 #include <unordered_set>
 
 #include "core/Ascii.h"
+#include "core/SearchFolding.h"
 
 namespace mailer::addrbook {
 
@@ -30,9 +31,10 @@ Pointer FindIn(const std::vector<Pointer>& list, EntryId id) {
 
 StoredContact::StoredContact(TAddressItem contact) : TAddressItem(std::move(contact)) {
     for (int code : {Field::DisplayName, Field::Handle, Field::FirstName, Field::LastName})
-        searchText.append("\n").append(MatchKey(Text(code)));
+        searchText.append("\n").append(FoldForSearch(Trim(Text(code))));
     namesSize = searchText.size();
-    for (const std::string& address : Addresses()) searchText.append("\n").append(MatchKey(address));
+    for (const std::string& address : Addresses())
+        searchText.append("\n").append(FoldForSearch(Trim(address)));
 }
 
 std::vector<BookContents::Key> BookContents::KeysOf(const TAddressItem& contact) {

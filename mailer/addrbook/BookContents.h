@@ -15,7 +15,7 @@ namespace mailer::addrbook {
 struct StoredContact : TAddressItem {
     explicit StoredContact(TAddressItem contact);
 
-    // The MatchKey of display name, handle, first and last name and every address, each after a line feed.
+    // The folded display name, handle, first and last name and every address, each after a line feed.
     std::string searchText;
     std::size_t namesSize = 0; // of the part before the addresses
 };

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/SearchFolding.h"
 
 namespace mailer::addrbook {
 
@@ -76,9 +77,9 @@ bool Compare(Test test, std::string_view value, std::string_view key) {
 }
 
 bool Holds(const ContactCondition& condition, const TAddressItem& contact) {
-    const std::string key = MatchKey(condition.text);
+    const std::string key = FoldForSearch(Trim(condition.text));
     for (int code : InfoOf(condition.place).fields) {
-        const std::string text = MatchKey(contact.GetField(code));
+        const std::string text = FoldForSearch(Trim(contact.GetField(code)));
         for (std::string_view line : SplitLines(text))
             if (!line.empty() && Compare(condition.test, line, key)) return !IsNegative(condition.test);
     }

@@ -5,6 +5,7 @@
 #include "addrbook/TextNames.h"
 #include "core/Ascii.h"
 #include "core/NameList.h"
+#include "core/SearchFolding.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
@@ -203,7 +204,7 @@ Contact AddressBooks::FindNickname(const TUser* account, std::string_view nickna
 }
 
 std::vector<Contact> AddressBooks::ResolveName(std::string_view text) {
-    const std::string key = MatchKey(text);
+    const std::string key = FoldForSearch(Trim(text));
     return ContactsWhere(SearchOrder(nullptr),
                          [&](const StoredContact& c) { return c.searchText.find(key) != key.npos; });
 }
@@ -242,7 +243,7 @@ std::optional<std::string> AddressBooks::FindRecipientCharset(const TUser* accou
 
 void AddressBooks::SearchContacts(const TUser* account, std::string_view text, Scope scope,
                                   const std::function<bool(const std::string&)>& found) {
-    const std::string key = MatchKey(text);
+    const std::string key = FoldForSearch(Trim(text));
     if (key.empty()) return;
     for (const BookPtr& book : SearchOrder(account, scope)) {
         const auto contents = book->Contents();
@@ -251,12 +252,12 @@ void AddressBooks::SearchContacts(const TUser* account, std::string_view text, S
             const bool byName =
                 HasWordStartingWith(std::string_view(contact->searchText).substr(0, contact->namesSize), key);
             for (int i : AddressOrder(*contact))
-                if ((byName || HasWordStartingWith(MatchKey(contact->GetAddress(i)), key)) &&
+                if ((byName || HasWordStartingWith(FoldForSearch(contact->GetAddress(i)), key)) &&
                     !found(contact->GetQuotedNameAndAddress(i)))
                     return;
         }
         for (const GroupPtr& group : contents->Groups())
-            if (HasWordStartingWith(MatchKey(group->Handle() + "\n" + group->DisplayName()), key) &&
+            if (HasWordStartingWith(FoldForSearch(group->Handle() + "\n" + group->DisplayName()), key) &&
                 !found(group->GetNameAndAddress()))
                 return;
     }
@@ -268,7 +269,7 @@ std::optional<AddressBooks::Completion> AddressBooks::CompleteFromBooks(const TU
     const std::string key = FoldCase(token);
     // The name as it is stored: without the quote and the address that may have been typed around it.
     const std::string_view typed = std::string_view(key).substr(key.starts_with('"'));
-    const std::string start = "\n" + std::string(Trim(typed.substr(0, typed.find_first_of("\"<\\"))));
+    const std::string start = "\n" + FoldForSearch(Trim(typed.substr(0, typed.find_first_of("\"<\\"))));
     if (start.size() == 1) return std::nullopt;
 
     // Forwards, the search ends at the wanted match. Backwards, or to wrap around, it needs the last one.

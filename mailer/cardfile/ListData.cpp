@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "core/Ascii.h"
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "message/charsets/TransferCoders.h"
@@ -136,9 +137,9 @@ std::vector<std::size_t> TListData::FilterRows(std::string_view text) const {
     std::vector<std::size_t> all(RowCount());
     std::iota(all.begin(), all.end(), 0);
     std::vector<std::size_t> found = all;
-    std::erase_if(found, [&, wanted = FoldCase(text)](std::size_t row) {
+    std::erase_if(found, [&, wanted = FoldForSearch(text)](std::size_t row) {
         return std::ranges::none_of(fields, [&](const ListField& field) {
-            return FoldCase(field.values[row]).find(wanted) != wanted.npos;
+            return FoldForSearch(field.values[row]).find(wanted) != wanted.npos;
         });
     });
     return found.empty() ? all : found;

@@ -9,6 +9,7 @@
 #include "core/NameList.h"
 #include "core/NameTable.h"
 #include "core/Pcre.h"
+#include "core/SearchFolding.h"
 #include "core/StringContainer.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
@@ -194,6 +195,21 @@ TEST(Unicode, NeverLosesTextAndNeverGivesInvalidText) {
     EXPECT_EQ(FoldCase("@AZ[`az{ Ä" + gap + "ПРИВЕТ ABCDEFGHIZ"), "@az[`az{ ä" + gap + "привет abcdefghiz");
     EXPECT_LT(CompareText("Mail 9", "mail 10"), 0);
     EXPECT_EQ(SortKey("a") < SortKey("B"), true);
+}
+
+TEST(Unicode, SearchesTakeSpellingsOfOneWordAsEqual) {
+    const std::string gap(61, '-');
+    for (const auto& [text, typed] :
+         {std::pair("A\u0308rger Ä" + gap + "U\u0308BUNG ABC", "ÄRGER ä" + gap + "übung abc"),
+          {"İstanbul I\u0307stanbul", "istanbul istanbul"},
+          {"IŞIK", "ışık"},
+          {"e\u0301", "É"},
+          {"\u1112\u1161\u11AB", "한"},
+          {"\xFF"
+           "A\u0308",
+           "\xFFä"}})
+        EXPECT_EQ(FoldForSearch(text), FoldForSearch(typed)) << text;
+    EXPECT_NE(FoldForSearch("Ärger"), FoldForSearch("Arger"));
 }
 
 TEST(Pcre, FindsGroupsAndGivesUpOnRunawayPatterns) {

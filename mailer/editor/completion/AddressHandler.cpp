@@ -3,6 +3,7 @@
 #include "addrbook/AddressBooks.h"
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
+#include "core/SearchFolding.h"
 #include "editor/completion/Handlers.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Settings.h"
@@ -173,9 +174,11 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
     const auto isTyped = [token](const QString& text) { return !text.compare(token, Qt::CaseInsensitive); };
     suggestions_.clear();
     QStringList known;
+    const std::string searched = FoldForSearch(token.toStdString());
     if (sources.history)
         for (const QString& text : GetKnownAddresses())
-            if (text.contains(token, Qt::CaseInsensitive) && !isTyped(text)) known.append(text);
+            if (FoldForSearch(text.toStdString()).find(searched) != std::string::npos && !isTyped(text))
+                known.append(text);
     AddSuggestions(suggestions_, known);
     owner_.Grid().ShowSuggestions(suggestions_);
 

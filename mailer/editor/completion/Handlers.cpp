@@ -2,6 +2,7 @@
 
 #include <QKeyEvent>
 
+#include "core/SearchFolding.h"
 #include "message/maker/MessageMaker.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/HeaderOptions.h"
@@ -83,6 +84,7 @@ void TWAGBaseHandler::TextChanged(TXTRichTextEditor& edit) {
     bool completes =
         options.inlineCompletion && !isDeleting_ && length > 0 && edit.Selection().start == length;
     QStringList matches;
+    const std::string searched = FoldForSearch(typed.toStdString());
     for (const DropDownEntry& entry : GetHistory()) {
         if (completes && entry.text.startsWith(typed, Qt::CaseInsensitive)) {
             edit.ReplaceText(entry.text);
@@ -90,7 +92,8 @@ void TWAGBaseHandler::TextChanged(TXTRichTextEditor& edit) {
             typed_ = typed;
             completes = false;
         }
-        if (length > 0 && entry.text.contains(typed, Qt::CaseInsensitive)) matches.append(entry.text);
+        if (length > 0 && FoldForSearch(entry.text.toStdString()).find(searched) != std::string::npos)
+            matches.append(entry.text);
     }
     if (options.suggestions) owner_.Grid().ShowSuggestions(matches);
 }

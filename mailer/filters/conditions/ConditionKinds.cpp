@@ -4,6 +4,7 @@
 
 #include "core/LocalTime.h"
 #include "core/NameList.h"
+#include "core/SearchFolding.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "filters/conditions/TextNames.h"
@@ -284,7 +285,7 @@ constexpr ConditionKind kKinds[] = {
     {.type = Type::Tags, .caption = Text::TagsColumn, .fields = kTagFields,
      .layout = R"(match:d:"FltMsgTagsMatch",tags:te)", .editors = 95, .flags = NotOnServer,
      .match = [](Values v, TMsgSource& s) { return s.TestTags(v.list, v.numbers[0]); },
-     .prepare = [](ConditionValues& v) { v.list = SplitTagNames(FoldCase(v.texts[1])); }},
+     .prepare = [](ConditionValues& v) { v.list = SplitTagNames(FoldForSearch(v.texts[1])); }},
 
     {.type = Type::AddressBook, .caption = Text::AddressBook, .fields = kBookFields,
      .layout = R"(match:d:"FltMsgContainsDoesNotContain",addr:af)", .editors = 95, .flags = NotOnServer,

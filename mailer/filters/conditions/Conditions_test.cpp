@@ -250,6 +250,8 @@ TEST(SearchText, NeverExcludesWhatTheConditionAccepts) {
         {"0`4`13`a/0Ab", "NOT (BODY a BODY b)", true},
         {"0`4`0`a b", "BODY a BODY b", false}, // A server may not find a phrase in two lines.
         {"0`4`1`a b", "", false},
+        {"0`4`0`H&M", "OR BODY \"H&M\" BODY \"H&amp;M\"", true},
+        {"0`4`0`Öl", "OR BODY {3}\r\nÖl BODY \"&Ouml;l\"", true},
         {"0`2`0`a\r\n1`2`0`b\r\n0`2`0`c", "OR SUBJECT a (SUBJECT b SUBJECT c)", true},
         {"2`2`0`a\r\n{2\r\n0`16`0`0\r\n0`16`1`4\r\n}", "NOT SUBJECT a NOT (SEEN UNANSWERED)", true},
         {"0`2`0`a\r\n0`2`2`b", "SUBJECT a", false},
@@ -298,6 +300,27 @@ TEST(WebSearch, WritesImapCriteria) {
     EXPECT_EQ(TAdvSearchParam("21:a", false, true).GetImapSearch().text,
               R"(NOT (OR TO "a" OR CC "a" BCC "a"))");
     EXPECT_EQ(TAdvSearchParam("32:a.c", false, true).GetImapSearch(), ImapCriteria{.exact = false});
+    EXPECT_EQ(TAdvSearchParam("01:<", false, true).GetImapSearch().text, R"(NOT (OR BODY "<" BODY "&lt;"))");
+    EXPECT_NE(TAdvWebLikeParams(SearchField::All, "a", true).GetImapSearch().text.find(R"(TEXT "a")"),
+              std::string::npos);
+}
+
+TEST(WebSearch, TakesTheServersWordOnlyForAMissingText) {
+    const std::tuple<const char*, bool, bool> kCases[] = {
+        {"urgent", false, true},   {"cat", false, false},    {"cat", true, true},
+        {"-urgent", true, false},  {"-cat", false, false},   {"-cat", true, true},
+        {"90:x.org", false, true}, {"90:cat", false, false}, {"90:cat", true, true},
+        {"91:x.org", true, false}, {"91:cat", true, true},   {"71:cat", false, true},
+    };
+    for (const auto& [query, forMissingText, expected] : kCases) {
+        Message message;
+        message.body.clear();
+        const bool matches =
+            IsDigit(query[0])
+                ? TAdvSearchParam(query, false, true).Matches(message, forMissingText)
+                : TAdvWebLikeParams(SearchField::All, query, true).Matches(message, forMissingText);
+        EXPECT_EQ(matches, expected) << query << forMissingText;
+    }
 }
 
 TEST(WebSearch, TestsAdvancedLines) {

@@ -5,8 +5,8 @@
 
 #include "core/FileNames.h"
 #include "core/MailAddress.h"
+#include "core/SearchFolding.h"
 #include "core/Texts.h"
-#include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Tags.h"
 
@@ -18,7 +18,7 @@ std::string SourceContext::GetColourGroupCaption(std::int32_t key) const {
 }
 
 const std::string& SearchableText::Folded() const {
-    if (!folded_) folded_ = FoldCase(text_);
+    if (!folded_) folded_ = FoldForSearch(text_);
     return *folded_;
 }
 
@@ -124,8 +124,9 @@ std::optional<Error> TMsgSource::TakeUnanswered(bool matched) {
 }
 
 bool TMsgSource::MatchAttachmentName(std::string_view masks) {
-    return std::ranges::any_of(SplitLines(GetText(TextKind::AttachmentNames)),
-                               [&](std::string_view name) { return MatchFileMasks(Trim(name), masks); });
+    const std::string folded = FoldForSearch(masks);
+    return std::ranges::any_of(SplitLines(GetSearchable(TextKind::AttachmentNames).Folded()),
+                               [&](std::string_view name) { return MatchFileMasks(Trim(name), folded); });
 }
 
 bool TMsgSource::TestTags(std::span<const std::string> foldedTags, bool all) {

@@ -4,7 +4,8 @@
 #include <cstring>
 
 #include "core/Log.h"
-#include "core/Unicode.h"
+#include "core/SearchFolding.h"
+#include "html/parser/Entities.h"
 
 namespace mailer::filters {
 
@@ -66,19 +67,32 @@ std::string JoinSpaces(std::string_view text) {
     return joined;
 }
 
+// Returns the search term for one word. HTML may have its characters as references, and a server searches
+// the source.
+static SearchTerm TermOfWord(std::span<const std::string> keys, std::string_view word,
+                             std::string (*argument)(std::string_view)) {
+    const SearchTerm term = SearchTerm::InAnyOf(keys, argument(word));
+    std::vector<std::string> ofText;
+    for (const std::string& key : keys)
+        if (key == "BODY" || key == "TEXT") ofText.push_back(key);
+    const std::string encoded = html::EncodeEntities(word);
+    if (ofText.empty() || encoded == word) return term;
+    return term.Or(SearchTerm::InAnyOf(ofText, argument(encoded)));
+}
+
 SearchTerm TermOfText(std::span<const std::string> keys, std::string_view text,
                       std::string (*argument)(std::string_view)) {
     const std::string joined = JoinSpaces(text);
-    if (joined.find(' ') == joined.npos) return SearchTerm::InAnyOf(keys, argument(text));
+    if (joined.find(' ') == joined.npos) return TermOfWord(keys, text, argument);
     // A server may not find a phrase that continues on the next line, so it looks for the words.
     SearchTerm all = SearchTerm::Unknown();
     for (const std::string_view word : Split(joined, ' '))
-        if (!word.empty()) all = all.And(SearchTerm::InAnyOf(keys, argument(word)));
+        if (!word.empty()) all = all.And(TermOfWord(keys, word, argument));
     return all;
 }
 
 SearchedText::SearchedText(std::string_view text, bool ignoreCase)
-    : text_(JoinSpaces(ignoreCase ? FoldCase(text) : text)), ignoreCase_(ignoreCase) {}
+    : text_(JoinSpaces(ignoreCase ? FoldForSearch(text) : text)), ignoreCase_(ignoreCase) {}
 
 bool SearchedText::OccursIn(const SearchableText& value) const {
     const std::string_view text = ignoreCase_ ? value.Folded() : value.Text();
@@ -106,7 +120,7 @@ std::vector<std::string_view> Pattern::Find(std::string_view text) const {
 }
 
 TextMatcher::TextMatcher(TextMode mode, std::string text, std::span<const std::string> extraLines)
-    : mode_(mode), text_(std::move(text)), folded_(FoldCase(text_)), searched_(text_) {
+    : mode_(mode), text_(std::move(text)), folded_(FoldForSearch(text_)), searched_(text_) {
     using enum TextMode;
     const auto compile = [&](std::string_view pattern) {
         patterns_.push_back(std::make_unique<Pattern>(pattern, true));

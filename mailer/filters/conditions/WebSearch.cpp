@@ -3,9 +3,10 @@
 #include <algorithm>
 #include <charconv>
 
-#include "core/Unicode.h"
+#include "core/SearchFolding.h"
 #include "filters/conditions/Condition.h"
 #include "filters/conditions/TextMatcher.h"
+#include "html/parser/Entities.h"
 
 namespace mailer::filters {
 
@@ -93,8 +94,10 @@ bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source) const {
     });
 }
 
-bool TAdvWebLikeParams::Matches(TMsgSource& source) const {
-    const auto holds = [&](const Term& term) { return Occurs(term, source) != term.isNegative; };
+bool TAdvWebLikeParams::Matches(TMsgSource& source, std::optional<bool> forMissingText) const {
+    const auto holds = [&](const Term& term) {
+        return Occurs(term, source) ? !term.isNegative : forMissingText.value_or(term.isNegative);
+    };
     return std::ranges::any_of(alternatives_,
                                [&](const Alternative& terms) { return std::ranges::all_of(terms, holds); });
 }
@@ -117,7 +120,10 @@ unsigned TAdvWebLikeParams::GetSearchNeeds() const {
 
 ImapCriteria TAdvWebLikeParams::GetImapSearch() const {
     std::vector<std::string> keys;
-    if (fields_ & SearchField::Body) keys.push_back("BODY");
+    if (fields_ & (SearchField::Header | SearchField::Everything))
+        keys.push_back("TEXT");
+    else if (fields_ & SearchField::Body)
+        keys.push_back("BODY");
     if (fields_ & SearchField::Senders) keys.push_back("FROM");
     if (fields_ & SearchField::Recipients) keys.insert(keys.end(), {"TO", "CC", "BCC"});
     if (fields_ & SearchField::Subject) keys.push_back("SUBJECT");
@@ -152,8 +158,9 @@ TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ig
     if (mode_ == MatchesPattern || mode_ == DoesNotMatch) {
         pattern_ = std::make_shared<Pattern>(text_, ignoreCase);
     } else if (wholeWords && !text_.empty()) {
+        isPatternFolded_ = ignoreCase;
         std::string pattern = "(\\W|^)";
-        for (const char c : JoinSpaces(text_)) {
+        for (const char c : JoinSpaces(ignoreCase ? FoldForSearch(text_) : text_)) {
             if (c == ' ') pattern += "\\s";
             if (std::string_view("$()*+.?[]\\^{}|").find(c) != std::string_view::npos) pattern += '\\';
             pattern += c == ' ' ? '+' : c;
@@ -164,10 +171,11 @@ TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ig
 }
 
 bool TAdvSearchParam::Test(const SearchableText& text) const {
-    return pattern_ ? !pattern_->Find(text.WithLineFeeds()).empty() : searched_.OccursIn(text);
+    if (!pattern_) return searched_.OccursIn(text);
+    return !pattern_->Find(isPatternFolded_ ? text.Folded() : text.WithLineFeeds()).empty();
 }
 
-bool TAdvSearchParam::Matches(TMsgSource& source) const {
+bool TAdvSearchParam::Matches(TMsgSource& source, std::optional<bool> forMissingText) const {
     if (mode_ < Contains || mode_ > DoesNotMatch) return false;
     const bool isNegative = mode_ == DoesNotContain || mode_ == DoesNotMatch;
     if (field_ == AttachmentNames && mode_ >= MatchesPattern)
@@ -179,8 +187,10 @@ bool TAdvSearchParam::Matches(TMsgSource& source) const {
     static constexpr Kind kAll[] = {Kind::Senders, Kind::Recipients, Kind::Subject, Kind::Header,
                                     Kind::Memo,    Kind::Comments,   Kind::Body,    Kind::Entire};
     const auto kinds = field_ >= Body && field_ <= Tags ? std::span<const Kind>(&kOfField[field_], 1) : kAll;
-    return std::ranges::any_of(kinds, [&](Kind kind) { return Test(source.GetSearchable(kind)); }) !=
-           isNegative;
+    if (std::ranges::any_of(kinds, [&](Kind kind) { return Test(source.GetSearchable(kind)); }))
+        return !isNegative;
+    const bool needsText = field_ == Body || field_ == Header || kinds.size() > 1;
+    return needsText ? forMissingText.value_or(isNegative) : isNegative;
 }
 
 unsigned TAdvSearchParam::GetSearchNeeds() const {
@@ -211,15 +221,20 @@ ImapCriteria TAdvSearchParam::GetImapSearch() const {
     if (text_.empty() || !hasKey || (mode_ != Contains && !(mode_ == DoesNotContain && isExact)))
         return {.exact = false};
 
-    if (const std::string joined = JoinSpaces(text_); joined.find(' ') != joined.npos) {
-        if (mode_ != Contains) return {.exact = false};
+    const std::string joined = JoinSpaces(text_);
+    const bool hasSpaces = joined.find(' ') != joined.npos, searchesText = field_ == Body || field_ > Tags;
+    if (hasSpaces || (searchesText && html::EncodeEntities(text_) != text_)) {
+        if (hasSpaces && mode_ != Contains) return {.exact = false};
         const std::vector<std::string> keys = field_ == Body      ? std::vector<std::string>{"BODY"}
                                               : field_ == Senders ? std::vector<std::string>{"FROM"}
                                               : field_ == Subject ? std::vector<std::string>{"SUBJECT"}
                                               : field_ == Recipients
                                                   ? std::vector<std::string>{"TO", "CC", "BCC"}
                                                   : std::vector<std::string>{"BODY", "TEXT"};
-        return TermOfText(keys, text_, ImapStringArg).GetCriteria();
+        const SearchTerm term = TermOfText(keys, text_, ImapStringArg);
+        ImapCriteria criteria = (mode_ == Contains ? term : term.Not()).GetCriteria();
+        criteria.exact &= isExact;
+        return criteria;
     }
     const std::string value = ImapStringArg(text_);
     ImapCriteria criteria{.exact = isExact};

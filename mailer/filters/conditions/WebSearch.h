@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -36,11 +37,12 @@ public:
     // Reads the stored form: the SearchField bits in hexadecimal, a colon and the query.
     static TAdvWebLikeParams FromStored(std::string_view stored, bool ignoreCase);
 
-    // An empty query matches nothing.
-    bool Matches(TMsgSource& source) const;
+    // An empty query matches nothing. If the source lacks the message's header or body, a server may know
+    // whether their part of the query holds. `forMissingText` is its answer; without one, they are empty.
+    bool Matches(TMsgSource& source, std::optional<bool> forMissingText = {}) const;
     // ConditionFlag bits.
     unsigned GetSearchNeeds() const;
-    // Covers body, senders, recipients and subject only: a server cannot search memos and tags.
+    // Covers the header and the body only: a server cannot search memos, tags and the names of files.
     ImapCriteria GetImapSearch() const;
 
     unsigned Fields() const { return fields_; }
@@ -74,7 +76,8 @@ class TAdvSearchParam {
 public:
     TAdvSearchParam(std::string_view line, bool wholeWords, bool ignoreCase);
 
-    bool Matches(TMsgSource& source) const;
+    // `forMissingText` is explained at TAdvWebLikeParams::Matches.
+    bool Matches(TMsgSource& source, std::optional<bool> forMissingText = {}) const;
     // ConditionFlag bits.
     unsigned GetSearchNeeds() const;
     ImapCriteria GetImapSearch() const;
@@ -91,6 +94,7 @@ private:
     std::string text_;
     SearchedText searched_;
     std::shared_ptr<const Pattern> pattern_;
+    bool isPatternFolded_ = false; // It is for SearchableText::Folded.
 };
 
 }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "core/SearchFolding.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
@@ -317,7 +318,7 @@ TFilterAction ReadAction(ActionType type, std::string_view text, const RuleTextC
 
 bool ActionTextContains(const TFilterAction& action, std::string_view text, const RuleTextContext& context) {
     const std::string line = UnescapeValue(GetActionText(action, SendMode::ByAccount, context));
-    return FoldCase(line).find(FoldCase(text)) != std::string::npos;
+    return FoldForSearch(line).find(FoldForSearch(text)) != std::string::npos;
 }
 
 TimeRange ParseTimeRange(std::string_view text) {

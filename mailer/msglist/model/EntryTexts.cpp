@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "msglist/model/ListColumns.h"
 #include "store/msgbase/MessageBase.h"
@@ -12,33 +13,12 @@
 namespace mailer::msglist {
 namespace {
 
-constexpr std::size_t kMaxField = 4000, kMaxMemo = 32000;
+constexpr std::size_t kMaxMemo = 32000;
 
 bool IsPlainAscii(std::string_view text) {
     bool plain = true;
     for (const char c : text) plain &= c >= ' ' && c <= '~';
     return plain;
-}
-
-void AppendFolded(std::string& texts, std::string_view text, std::size_t limit = kMaxField) {
-    if (!IsPlainAscii(text)) {
-        texts += CutUtf8(FoldCase(text), limit);
-        return;
-    }
-    const std::size_t start = texts.size();
-    texts += text.substr(0, limit);
-    std::transform(texts.begin() + start, texts.end(), texts.begin() + start,
-                   [](char c) { return ToLowerAscii(c); });
-}
-
-void AppendAddresses(std::string& texts, std::string_view addresses) {
-    AppendFolded(texts, WithReadableDomains(addresses));
-}
-
-void AppendDecoded(std::string& texts, std::string_view raw, std::uint32_t charset, bool isNames = false) {
-    std::string decoded;
-    if (!IsPlainAscii(raw) || raw.find("=?") != raw.npos) raw = decoded = DecodeStored(raw, charset);
-    AppendFolded(texts, isNames ? WithoutNeedlessQuotes(Trim(raw)) : Trim(raw));
 }
 
 std::uint64_t HashOfId(std::string_view id) {
@@ -63,28 +43,43 @@ std::uint32_t StoredTexts::GetCharsetKey() const {
     return row_ ? row_->GetCharsetKey() : message_->GetCharsetKey();
 }
 
+void EntryTexts::AppendFolded(std::string_view text, std::size_t limit) {
+    if (!IsPlainAscii(text)) {
+        texts_ += CutUtf8(use_ == Use::Sorting ? FoldCase(text) : FoldForSearch(text), limit);
+        return;
+    }
+    const std::size_t start = texts_.size();
+    texts_ += text.substr(0, limit);
+    std::transform(texts_.begin() + start, texts_.end(), texts_.begin() + start,
+                   [](char c) { return ToLowerAscii(c); });
+}
+
+void EntryTexts::AppendDecoded(std::string_view raw, std::uint32_t charset, bool isNames) {
+    std::string decoded;
+    if (!IsPlainAscii(raw) || raw.find("=?") != raw.npos) raw = decoded = DecodeStored(raw, charset);
+    AppendFolded(isNames ? WithoutNeedlessQuotes(Trim(raw)) : Trim(raw));
+}
+
 void EntryTexts::Append(Field field, const StoredTexts& stored) {
     switch (field) {
         case SenderName:
-            return AppendDecoded(texts_, stored.Get(MessageField::RawSenderName), stored.GetCharsetKey(),
-                                 true);
+            return AppendDecoded(stored.Get(MessageField::RawSenderName), stored.GetCharsetKey(), true);
         case SenderAddress:
-            return AppendAddresses(texts_, stored.Get(MessageField::SenderAddress));
+            return AppendFolded(WithReadableDomains(stored.Get(MessageField::SenderAddress)));
         case RecipientNames:
-            return AppendDecoded(texts_, stored.Get(MessageField::RawRecipientNames), stored.GetCharsetKey(),
-                                 true);
+            return AppendDecoded(stored.Get(MessageField::RawRecipientNames), stored.GetCharsetKey(), true);
         case RecipientAddresses:
-            return AppendAddresses(texts_, stored.Get(MessageField::RecipientAddresses));
+            return AppendFolded(WithReadableDomains(stored.Get(MessageField::RecipientAddresses)));
         case Subject:
-            return AppendDecoded(texts_, stored.Get(MessageField::RawSubject), stored.GetCharsetKey());
+            return AppendDecoded(stored.Get(MessageField::RawSubject), stored.GetCharsetKey());
         case Memo:
             if (const auto memo = stored.Get(MessageField::Memo); !memo.empty())
-                AppendFolded(texts_, UnpackText(memo), kMaxMemo);
+                AppendFolded(UnpackText(memo), kMaxMemo);
             return;
         case ReplyToAddress:
-            return AppendAddresses(texts_, stored.Get(MessageField::ReplyToAddress));
+            return AppendFolded(WithReadableDomains(stored.Get(MessageField::ReplyToAddress)));
         case AttachmentNames:
-            return AppendFolded(texts_, stored.Get(MessageField::AttachmentNames));
+            return AppendFolded(stored.Get(MessageField::AttachmentNames));
         default:
             texts_ += BareMessageId(stored.Get(MessageField::MessageId)).substr(0, kMaxField);
     }
@@ -118,7 +113,7 @@ ThreadKeys::ThreadKeys(const StoredTexts& stored) : id_(HashOfId(stored.Get(Mess
 }
 
 std::string_view SortTextOf(int column, const StoredTexts& stored) {
-    thread_local EntryTexts texts;
+    thread_local EntryTexts texts(EntryTexts::Use::Sorting);
     const auto read = [&](EntryTexts::Field first, EntryTexts::Field last) -> const EntryTexts& {
         texts.Read(stored, first, last);
         return texts;

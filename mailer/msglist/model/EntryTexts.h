@@ -32,7 +32,7 @@ private:
 // The texts by which a list sorts, groups, filters and searches a message.
 class EntryTexts {
 public:
-    // All are decoded and case-folded, except MessageId, which is exact and has no brackets.
+    // All are decoded and folded, except MessageId, which is exact and has no brackets.
     enum Field {
         SenderName,
         SenderAddress,
@@ -46,7 +46,11 @@ public:
         kFieldCount
     };
 
-    EntryTexts() = default;
+    // How texts are folded: by FoldForSearch, or by FoldCase, which keeps letters apart that sort
+    // differently.
+    enum class Use { Searching, Sorting };
+
+    explicit EntryTexts(Use use = Use::Searching) : use_(use) {}
     explicit EntryTexts(const StoredTexts& stored) { Read(stored, SenderName, MessageId); }
     // Reads the fields from `first` to `last`; the others become empty.
     void Read(const StoredTexts& stored, Field first, Field last);
@@ -68,7 +72,12 @@ public:
 
 private:
     void Append(Field field, const StoredTexts& stored);
+    void AppendFolded(std::string_view text, std::size_t limit = kMaxField);
+    void AppendDecoded(std::string_view raw, std::uint32_t charset, bool isNames = false);
 
+    static constexpr std::size_t kMaxField = 4000;
+
+    Use use_ = Use::Searching;
     std::string texts_ = std::string(kFieldCount, '\n');
     std::array<std::size_t, kFieldCount> ends_{0, 1, 2, 3, 4, 5, 6, 7, 8};
     std::size_t prefixSize_ = 0;

@@ -5,8 +5,8 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/SearchFolding.h"
 #include "core/Texts.h"
-#include "core/Unicode.h"
 #include "core/platform/SmallFile.h"
 #include "message/rfc822/MessageFile.h"
 #include "msglist/model/TextNames.h"
@@ -160,7 +160,7 @@ private:
 class TAddrHistoryMLHolder final : public TSMLHolder {
 public:
     TAddrHistoryMLHolder(TMLHolders& registry, const HolderSource& source)
-        : TSMLHolder(registry), folders_(source.folders), address_(FoldCase(Trim(source.text))) {}
+        : TSMLHolder(registry), folders_(source.folders), address_(FoldForSearch(Trim(source.text))) {}
 
     ListKind GetListKind(bool) const override { return ListKind::AddressHistory; }
 

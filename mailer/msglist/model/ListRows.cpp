@@ -161,7 +161,7 @@ void ListRows::Thread() {
                           static_cast<std::uint8_t>(keys.Parents().size())};
         parents[slice].insert(parents[slice].end(), keys.Parents().begin(), keys.Parents().end());
         if (!usesSubject) return;
-        thread_local EntryTexts texts;
+        thread_local EntryTexts texts(EntryTexts::Use::Sorting);
         texts.Read(stored, EntryTexts::Subject, EntryTexts::Subject);
         subjects_[row] = HashOf(texts.ThreadSubject());
         isReply[row] = texts.HasReplyPrefix();

@@ -4,7 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/IniFile.h"
-#include "core/Unicode.h"
+#include "core/SearchFolding.h"
 #include "filters/conditions/TextMatcher.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "msglist/model/ListColumns.h"
@@ -99,7 +99,7 @@ TBasicMsgFilter StateCondition(MessageState state, bool isSet) {
 
 void TXTMLFilter::SetText(std::string_view text) {
     text_ = text;
-    folded_ = FoldCase(text);
+    folded_ = FoldForSearch(text);
 }
 
 TXTMLFilter TXTMLFilter::OfGroup(int group) {

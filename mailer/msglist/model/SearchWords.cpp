@@ -3,11 +3,11 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
-#include "core/Unicode.h"
+#include "core/SearchFolding.h"
 
 namespace mailer::msglist {
 
-SearchWords::SearchWords(std::string_view typed) : folded_(FoldCase(Trim(typed))) {
+SearchWords::SearchWords(std::string_view typed) : folded_(FoldForSearch(Trim(typed))) {
     while (!(typed = Trim(typed)).empty()) {
         const bool isExcluded = typed.starts_with('-');
         if (isExcluded) typed.remove_prefix(1);
@@ -15,7 +15,7 @@ SearchWords::SearchWords(std::string_view typed) : folded_(FoldCase(Trim(typed))
         if (isPhrase) typed.remove_prefix(1);
         const std::string_view text = typed.substr(0, typed.find_first_of(isPhrase ? "\"" : " \t\r\n\""));
         typed.remove_prefix(std::min(typed.size(), text.size() + isPhrase));
-        if (!text.empty()) words_.push_back({std::string(text), FoldCase(text), isExcluded});
+        if (!text.empty()) words_.push_back({std::string(text), FoldForSearch(text), isExcluded});
     }
 }
 

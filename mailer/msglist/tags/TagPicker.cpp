@@ -8,6 +8,7 @@
 #include <QPushButton>
 
 #include "core/Ascii.h"
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "html/parser/Entities.h"
 #include "html/view/ViewerCss.h"
@@ -173,11 +174,11 @@ void TMsgTagger::UpdateButtons() {
 }
 
 void TMsgTagger::ShowTags() {
-    const std::string filter = isTyped_ ? FoldCase(tag_->text().trimmed().toStdString()) : std::string();
+    const std::string filter = isTyped_ ? FoldForSearch(tag_->text().trimmed().toStdString()) : std::string();
     std::string page = "<html><body style=\"line-height:180%\">";
     std::size_t place = 0;
     for (const std::string& name : services_.tags.Names()) {
-        if (FoldCase(name).find(filter) == std::string::npos) continue;
+        if (FoldForSearch(name).find(filter) == std::string::npos) continue;
         const TagColors colors = services_.tags.GetTagColors(services_.tags.GetTagNumber(name), place++);
         const QString shown = QString::fromStdString(name);
         page +=

@@ -8,6 +8,7 @@
 #include <QTimer>
 #include <QTreeWidget>
 
+#include "core/SearchFolding.h"
 #include "store/folders/MailStore.h"
 #include "templates/ui/SearchField.h"
 #include "templates/ui/TextNames.h"
@@ -83,7 +84,7 @@ const TQTemplate* TQTSelector::GetChoice() const {
 }
 
 bool TQTSelector::Find(const QString& text, int direction) {
-    const std::string wanted = FoldCase(text.toStdString());
+    const std::string wanted = FoldForSearch(text.toStdString());
     const int count = list_->topLevelItemCount(),
               start = std::max(list_->currentIndex().row(), 0) + direction;
     for (int i = 0; i < count; ++i) {

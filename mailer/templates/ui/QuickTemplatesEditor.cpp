@@ -14,6 +14,7 @@
 #include <QVBoxLayout>
 #include <algorithm>
 
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
@@ -355,7 +356,7 @@ void TQTemplatesEditor::ToggleFlag(TreeNode node, int column) {
 }
 
 void TQTemplatesEditor::Search(bool backwards, bool skipsFocused) {
-    const std::string wanted = FoldCase(search_->text().toStdString());
+    const std::string wanted = FoldForSearch(search_->text().toStdString());
     if (wanted.empty()) return ShowSearchResult(*search_, true);
     const auto matches = [&](TreeNode node) {
         const Values* values = draft_.Find(TemplateOf(tree_->Nodes().GetData(node)));

@@ -3,6 +3,7 @@
 #include <QLineEdit>
 #include <string_view>
 
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "ui/base/Colors.h"
 
@@ -11,7 +12,7 @@ namespace mailer::templates {
 
 // `wanted` must have passed through FoldCase.
 inline bool HasText(std::string_view text, std::string_view wanted) {
-    return FoldCase(text).find(wanted) != std::string::npos;
+    return FoldForSearch(text).find(wanted) != std::string::npos;
 }
 
 // Tints the field red while its text is not found.

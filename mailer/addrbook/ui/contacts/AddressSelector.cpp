@@ -12,6 +12,7 @@
 #include "addrbook/ui/contacts/SearchWindow.h"
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 #include "store/accounts/Account.h"
@@ -174,11 +175,11 @@ void TAddressSelector::Sort() {
 }
 
 void TAddressSelector::Filter() {
-    const std::string key = MatchKey(search_->text().toStdString());
+    const std::string key = FoldForSearch(Trim(search_->text().toStdString()));
     std::vector<NodeData> shown;
     for (std::uint64_t number = 0; const Row& row : rows_) {
         ++number;
-        if (row.group ? MatchKey(row.Cell(kName) + "\n" + row.group->Handle()).find(key) != key.npos
+        if (row.group ? FoldForSearch(row.Cell(kName) + "\n" + row.group->Handle()).find(key) != key.npos
                       : row.contact.item->searchText.find(key) != key.npos)
             shown.emplace_back(number);
     }

@@ -11,6 +11,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "addrbook/ui/forms/BookContext.h"
 #include "addrbook/ui/forms/Forms.h"
+#include "core/SearchFolding.h"
 #include "core/Unicode.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/OutsideText.h"
@@ -218,7 +219,7 @@ void TAddressBookGrid::SetEntries(std::vector<Contact> contacts) {
 }
 
 void TAddressBookGrid::Filter(const QString& text) {
-    filter_ = MatchKey(text.toStdString());
+    filter_ = FoldForSearch(Trim(text.toStdString()));
     ShowRows();
 }
 

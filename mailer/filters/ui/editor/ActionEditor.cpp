@@ -14,7 +14,7 @@
 #include <QStackedWidget>
 #include <QTimer>
 
-#include "core/Unicode.h"
+#include "core/SearchFolding.h"
 #include "filters/conditions/Escapes.h"
 #include "filters/ui/editor/RuleColumns.h"
 #include "filters/ui/editor/RuleCreator.h"
@@ -345,14 +345,14 @@ void TActionEditor::Record(const std::string& uid, std::function<bool()> toggle)
 }
 
 bool TActionEditor::FindRule(const QString& text, bool backwards, bool skipsFocused) {
-    const std::string wanted = FoldCase(text.toStdString());
+    const std::string wanted = FoldForSearch(text.toStdString());
     const TXTVNodes& nodes = tree_->Nodes();
     const TreeNode found = nodes.SearchRows(tree_->GetFocused(), backwards, skipsFocused, [&](TreeNode node) {
         const RulePlace place = PlaceOf(nodes.GetData(node));
         const TMessageFilter* rule = place.index ? ShownRuleAt(place) : nullptr;
         if (!rule) return false;
         const std::string own = rule->name + '\n' + rule->tag + '\n' + SlashUnescape(rule->GetFilterText());
-        return FoldCase(own).find(wanted) != std::string::npos ||
+        return FoldForSearch(own).find(wanted) != std::string::npos ||
                std::ranges::any_of(rule->actions, [&](const TFilterAction& action) {
                    return ActionTextContains(action, wanted, offices_.TextContext());
                });
