@@ -135,18 +135,21 @@ private:
                                                    : MessageFlag::NoBody | MessageFlag::HeaderOnly);
         };
         const auto accept = [&](const MessageRecord& record) {
-            return isOwn(record.number) && query_.TestAttributes(record) &&
-                   (!hits.candidates || (hits.excludesTexts && !lacksText(record)) ||
-                    std::ranges::binary_search(*hits.candidates, record.number));
+            return isOwn(record.number) && query_.TestAttributes(record);
         };
         const StoppableReads stoppable(stop);
         int tested = 0;
         return folder->OpenBase()->ForEach({.accept = accept}, [&](const MessageRow& row) {
             source.SetRow(folder, row);
-            // A server also searches the source of HTML parts, so what is stored here is tested here.
+            // A server also searches the source of HTML parts, and may know other rules of spelling, so what
+            // is stored here is tested here.
             const bool isTextHere = !lacksText(row.Record());
-            const bool isDecided = hits.isExact && !(needsText && isTextHere);
-            const bool matches = isDecided || query_.TestText(source);
+            const bool isCandidate =
+                !hits.candidates || std::ranges::binary_search(*hits.candidates, row.Record().number);
+            const bool isDecidedByServer = !isTextHere && (hits.isExact || !isCandidate);
+            const bool matches =
+                (hits.isExact && isCandidate && !needsText) ||
+                query_.TestText(source, isDecidedByServer ? std::optional(isCandidate) : std::nullopt);
             if (auto why = source.TakeUnanswered(matches)) {
                 const std::lock_guard lock(mutex_);
                 unanswered_ = std::move(why);
@@ -156,8 +159,8 @@ private:
                 found_.push_back(std::move(entry));
             }
             // This includes hits, because a missing text "does not contain" anything.
-            if (source.HasReadFailed() || (!hits.isExact && !isTextHere)) ++withoutText_;
-            if (hits.isExact && !isTextHere) ++onlyByServer_;
+            if (!isDecidedByServer && (source.HasReadFailed() || !isTextHere)) ++withoutText_;
+            if (isDecidedByServer && isCandidate) ++onlyByServer_;
             if (++tested % 16 == 0) {
                 if (row.Position() > position_) position_ = row.Position();
                 ReportIfDue();

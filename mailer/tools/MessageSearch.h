@@ -10,11 +10,10 @@ namespace mailer::tools {
 
 // Lets the server of a folder search first, on a worker thread.
 struct ServerHits {
-    std::optional<std::vector<MessageNumber>> candidates; // nothing stands for all messages
+    // The messages whose text on the server can match; nothing stands for all messages. What is stored here,
+    // such as memos and the texts that have been fetched, is always tested here.
+    std::optional<std::vector<MessageNumber>> candidates;
     bool isExact = false;
-    // Whether the server left out messages because of a text. It also finds that in the source of HTML parts,
-    // so what is stored here must be tested even if it is no candidate.
-    bool excludesTexts = false;
     bool searchesSource = false; // Then only a complete message can be tested here.
 };
 // Gets a line for the user about what the server is doing.

@@ -149,10 +149,10 @@ bool MessageQuery::TestAttributes(const MessageRecord& record) const {
            (!p.testsColour || record.colour == p.colour);
 }
 
-bool MessageQuery::TestText(TMsgSource& source) const {
-    if (webQuery_) return webQuery_->Matches(source);
-    if (condition_) return condition_->Match(source);
-    const auto matches = [&](const TAdvSearchParam& line) { return line.Matches(source); };
+bool MessageQuery::TestText(TMsgSource& source, std::optional<bool> forMissingText) const {
+    if (webQuery_) return webQuery_->Matches(source, forMissingText);
+    if (condition_) return forMissingText ? *forMissingText : condition_->Match(source);
+    const auto matches = [&](const TAdvSearchParam& line) { return line.Matches(source, forMissingText); };
     return needsAll_ ? std::ranges::all_of(lines_, matches) : std::ranges::any_of(lines_, matches);
 }
 

@@ -35,7 +35,8 @@ public:
     explicit MessageQuery(const TFindMsgParams& params);
 
     bool TestAttributes(const MessageRecord& record) const;
-    bool TestText(filters::TMsgSource& source) const;
+    // `forMissingText` is explained at TAdvWebLikeParams::Matches.
+    bool TestText(filters::TMsgSource& source, std::optional<bool> forMissingText = {}) const;
     bool DecodesSecureParts() const { return params_.inEncrypted; }
     // Such a query must find what a rule or a virtual folder with the same condition finds.
     bool HasCondition() const { return condition_.has_value(); }

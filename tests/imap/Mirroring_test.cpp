@@ -604,6 +604,24 @@ TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
     engine.reset();
 }
 
+TEST_P(Imap, ASearchStopsWhileTheLineHangs) {
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto place = engine->service->Locate(*Inbox().Handle());
+    link->HoldWhenServerSends("* SEARCH");
+    std::stop_source stop;
+    auto search = std::async(std::launch::async, [&] {
+        return PrepareFolderSearch(
+            *place.account, place.mirror, {.text = "BODY a"}, filters::ConditionFlag::Content,
+            [](std::string) {}, stop.get_token());
+    });
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    stop.request_stop();
+    EXPECT_TRUE(Eventually([&] { return search.wait_for(0s) == std::future_status::ready; }));
+    EXPECT_FALSE(search.get());
+    link->Release();
+}
+
 TEST_P(Imap, TheServerSearchesForTextThatIsNotAscii) {
     Other(R"(
 add('INBOX', 'a')

@@ -104,6 +104,26 @@ struct ImapWindows : ::testing::Test {
         return cells;
     }
 
+    // Searches all folders in the Message Finder and returns the number of hits.
+    std::size_t Search(const char* text) {
+        QWidget* finder = FindWindow<QWidget>("MessageFinder");
+        if (!finder) {
+            services->selection.SelectFolder(&Tree().Root());
+            services->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
+            finder = FindWindow<QWidget>("MessageFinder");
+        }
+        auto& form = *static_cast<tools::SearchForm*>(finder->findChild<QSplitter*>("tsSearch"));
+        const auto& model = static_cast<msglist::TMessageListFrame*>(
+                                finder->findChild<QWidget*>("LFrame")->layout()->itemAt(1)->widget())
+                                ->Model();
+        finder->findChild<QTabWidget*>("Book")->setCurrentIndex(0);
+        form.SetSearchText(text);
+        form.FocusText();
+        QTest::keyClick(&form, Qt::Key_Return);
+        EXPECT_TRUE(Soon([&] { return model.Holder() && model.Holder()->IsFilled(); }));
+        return model.Holder()->GetEntries().size();
+    }
+
     std::optional<ImapServer> server;
     TestFolder home;
     Program program{home};
@@ -242,22 +262,10 @@ TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
     server->Python(
         "imap.append('Work/Old', None, None, b'Content-Type: text/plain; charset=utf-8\\r\\n' + "
         "text('tea', 'Gr\\u00fcner \"Tee\"')); add('Work/Old', 'other')");
-    services->selection.SelectFolder(&Tree().Root());
-    services->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
-    QWidget* finder = FindWindow<QWidget>("MessageFinder");
-    ASSERT_TRUE(finder);
-    auto& form = *static_cast<tools::SearchForm*>(finder->findChild<QSplitter*>("tsSearch"));
-    auto& frame = *static_cast<msglist::TMessageListFrame*>(
-        finder->findChild<QWidget*>("LFrame")->layout()->itemAt(1)->widget());
-    const auto search = [&](const char* text) {
-        finder->findChild<QTabWidget*>("Book")->setCurrentIndex(0);
-        form.SetSearchText(text);
-        form.FocusText();
-        QTest::keyClick(&form, Qt::Key_Return);
-        EXPECT_TRUE(Soon([&] { return frame.Model().Holder() && frame.Model().Holder()->IsFilled(); }));
-        return frame.Model().Holder()->GetEntries().size();
+    const auto search = [&](const char* text) { return Search(text); };
+    const auto problems = [&] {
+        return FindWindow<QWidget>("MessageFinder")->findChild<QLabel*>("lProblems")->text().toStdString();
     };
-    const auto problems = [&] { return finder->findChild<QLabel*>("lProblems")->text().toStdString(); };
     const std::pair<const char*, std::size_t> cases[] = {
         {"&\r\n00:grüner", 1},  {"&\r\n00:\"tee\"", 1}, {"&\r\n01:hello", 1}, {"|\r\n30:other\r\n00:tee", 2},
         {"@\r\n1ff:grüner", 1}, {"&\r\n00:ell", 3},     {"&\r\n02:^Hel+o", 3}};
@@ -289,6 +297,30 @@ TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
     ASSERT_TRUE(Soon([&] { return isCleared; }));
     EXPECT_EQ(search("&\r\n00:hello"), 2u);
     EXPECT_THAT(problems(), HasSubstr("Old was searched without its server"));
+}
+
+TEST_F(ImapWindows, TheFinderTestsWhatTheServerLeavesOut) {
+    // More messages than a search fetches to test them here.
+    server->Python(R"(
+def put(*lines): ok(imap.append('Work/Old', None, None, '\r\n'.join(lines).encode()))
+put('Subject: plan', 'Content-Type: multipart/mixed; boundary=b', '', '--b', '', 'tea', '--b',
+    'Content-Disposition: attachment; filename="Pla\u0308ne.pdf"', '', 'x', '--b--')
+put('List-Id: <chess.x.org>', 'Content-Type: text/html', '', 'H&amp;M &Ouml;l')
+for i in range(101): put('', 'tea'))");
+    TMailFolder& folder = *Tree().FindByPath("Work\\Old");
+    services->selection.SelectFolder(&folder);
+    auto base = folder.Handle()->OpenBase();
+    ASSERT_TRUE(Soon([&] { return base->Count().ValueOr(0) == 103; }));
+    ASSERT_TRUE(base->Change(std::vector<MessageNumber>{1}, {.memo = "for Zoe"}));
+    for (const auto& [text, hits] : {std::pair("@\r\n1ff:zoe", 1u),
+                                     {"@\r\n1ff:chess.x", 1},
+                                     {"&\r\n80:zoe", 1},
+                                     {"&\r\n81:zoe", 104},
+                                     {"&\r\n00:h&m", 1},
+                                     {"&\r\n00:öl", 1},
+                                     {"&\r\n40:pläne", 0},
+                                     {"&\r\n60:pläne", 1}})
+        EXPECT_EQ(Search(text), hits) << text;
 }
 
 TEST_F(ImapWindows, ThePropertiesCreateAFolderAndClearTheCache) {

@@ -28,8 +28,11 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         if (state.uidNext == 0) return Error(GetLng(NamedText::ImapSearchOffline));
         return plan;
     }
+    // A line that hangs may hold a cancelled task for a minute, so nobody waits for it.
     const auto run = [&](const Task& task) {
-        return account.Run(task, std::nullopt, [&] { return stop.stop_requested(); });
+        account.Add(task);
+        return task->WaitUnlessStopped(
+            [&] { return stop.stop_requested() || account.StopToken().stop_requested(); });
     };
     announce(FormatText(NamedText::ImapSearchingFolder, mirror->DisplayName()));
     if (auto listed = run(std::make_shared<Listing>(account, mirror, Listing::Reason::Maintenance,
@@ -37,16 +40,14 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
         !listed)
         return listed.error();
 
+    // If the user searches for such a word itself, the result is only less exact, or takes longer.
+    const auto uses = [&](std::string_view key) { return criteria.text.find(key) != std::string::npos; };
     if (!criteria.text.empty()) {
-        const auto search = [&](TImapThread& connection) -> Status {
-            const auto uids = connection.Search(criteria.text);
+        const auto found = std::make_shared<std::vector<MessageNumber>>();
+        const auto search = [mirror, found, text = criteria.text](TImapThread& connection) -> Status {
+            const auto uids = connection.Search(text);
             if (!uids) return uids.error();
-            // If the user searches for such a word itself, the result is only less exact, or takes longer.
-            const auto uses = [&](std::string_view key) {
-                return criteria.text.find(key) != std::string::npos;
-            };
-            plan = {mirror->NumbersOf(*uids), criteria.exact, uses("NOT ") && needs & Flag::Content,
-                    uses("TEXT ")};
+            *found = mirror->NumbersOf(*uids);
             return {};
         };
         const Status searched = run(std::make_shared<SimpleMirrorTask>(
@@ -54,6 +55,7 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
             TImapCmdTask::State::Started, search));
         // If the server refuses the criteria, the local test still finds the messages.
         if (!searched && searched.error().kind != ErrorKind::Refused) return searched.error();
+        if (searched) plan = {std::move(*found), criteria.exact, uses("TEXT ")};
     }
     if (!(needs & Flag::Content) && (plan.isExact || !(needs & Flag::HeaderBlock))) return plan;
 
@@ -64,7 +66,7 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
     if (!entries) return entries.error();
     if (plan.candidates) std::ranges::sort(*plan.candidates);
     // What a server finds may only have the text in the source of HTML, and so may what it leaves out.
-    const bool testsOthers = plan.isExact && plan.excludesTexts;
+    const bool testsOthers = plan.isExact && uses("NOT ");
     std::vector<MessageNumber> missing;
     for (const auto& entry : *entries)
         if (!(entry.flags & MessageFlag::Deleted) && Lacks({.flags = entry.flags}, content) &&

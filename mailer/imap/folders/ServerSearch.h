@@ -7,13 +7,11 @@ namespace mailer::imap {
 
 // How the messages of an IMAP folder are to be searched.
 struct SearchPlan {
-    // The only messages that can match; without a list, all of them.
+    // The messages whose text on the server can match; without a list, all of them.
     std::optional<std::vector<MessageNumber>> candidates;
     // Whether the candidates are the result, so that they need no local test. A server also searches the
     // source of HTML parts, though, so the texts that are stored here are better tested here.
     bool isExact = false;
-    // Whether the server left out messages because of a text. Then that applies to all stored texts.
-    bool excludesTexts = false;
     // Whether the server searched the whole source, so that only a complete copy can be tested here.
     bool searchesSource = false;
 };

@@ -119,8 +119,7 @@ ServerSearch ToolsFeature::MakeServerSearch() const {
             query.GetImapCriteria(std::chrono::floor<std::chrono::seconds>(clock.Now())),
             query.GetNeededParts(), announce, stop);
         if (!plan) return plan.error();
-        return ServerHits{std::move(plan->candidates), plan->isExact, plan->excludesTexts,
-                          plan->searchesSource};
+        return ServerHits{std::move(plan->candidates), plan->isExact, plan->searchesSource};
     };
 }
 
