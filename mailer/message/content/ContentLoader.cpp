@@ -9,6 +9,7 @@
 #include "core/platform/File.h"
 #include "html/text/HtmlToText.h"
 #include "message/charsets/HeaderText.h"
+#include "message/content/CalendarText.h"
 #include "message/content/InlineFiles.h"
 #include "message/content/Secrecy.h"
 #include "message/content/TextNames.h"
@@ -62,20 +63,20 @@ private:
     std::uint64_t size_ = 0;
 };
 
-// The plain text of an HTML body, made when it is first read.
-class HtmlAsText final : public BodySource {
+// The plain text of an HTML body or a calendar entry, made when it is first read.
+class PartAsText final : public BodySource {
 public:
-    explicit HtmlAsText(Ref<TAttach> html) : html_(std::move(html)) {}
+    explicit PartAsText(Ref<TAttach> part) : part_(std::move(part)) {}
 
     Result<std::unique_ptr<InputStream>> Open() const override {
-        Result<std::string> html = html_->ReadText();
-        if (!html) return html.error();
-        return BodyOfBytes(html::HtmlToPlainText(*html))->Open();
+        Result<std::string> text = part_->ReadText();
+        if (!text) return text.error();
+        return BodyOfBytes(part_->IsHtml() ? html::HtmlToPlainText(*text) : DescribeCalendar(*text))->Open();
     }
-    Size GetSize() const override { return {html_->GetSize().bytes, false}; }
+    Size GetSize() const override { return {part_->GetSize().bytes, false}; }
 
 private:
-    Ref<TAttach> html_;
+    Ref<TAttach> part_;
 };
 
 bool IsProtected(const TRFCMessagePart& part, const std::string& type) {
@@ -321,6 +322,13 @@ public:
         Ref<TAttach> html = take([](const TAttach& part) { return part.IsHtml(); });
         Ref<TAttach> text = take([](const TAttach& part) { return part.contentType == "text/plain"; });
         if (!html && !text) text = take([](const TAttach&) { return true; });
+        // An invitation that has no other text is described, and can be opened or saved as a file.
+        if (text && text->contentType == "text/calendar") {
+            text->isBodyText = false;
+            content_.Insert(0, text);
+            text = MakeText(text);
+            text->isBodyText = true;
+        }
         // Some programs cut the text into pieces around attachments. Other formats become attachments.
         std::size_t pieces = 0;
         for (const Ref<TAttach>& part : versions) {
@@ -352,9 +360,9 @@ private:
             part.contentType = "text/html";
     }
 
-    static Ref<TAttach> MakeText(const Ref<TAttach>& html) {
-        Ref<TAttach> text = html->Clone();
-        text->body = std::make_shared<HtmlAsText>(html);
+    static Ref<TAttach> MakeText(const Ref<TAttach>& part) {
+        Ref<TAttach> text = part->Clone();
+        text->body = std::make_shared<PartAsText>(part);
         text->contentType = "text/plain";
         text->charsetName = "utf-8";
         text->charset = &Utf8Charset();

@@ -17,6 +17,7 @@ namespace {
 
 using testing::ElementsAre;
 using testing::HasSubstr;
+using testing::Not;
 
 // Lines are written with "\n" and read with "\r\n".
 TRFCMessage Message(std::string_view text) {
@@ -77,6 +78,30 @@ TEST(Content, ChoosesTheVersionsOfTheText) {
     for (const auto& c : cases)
         EXPECT_EQ(Shown(*TMsgContentLoader(c.options).LoadFromMessage(Message(c.message))), c.shown)
             << c.message << int(c.options.both) << int(c.options.onlyHtml) << c.options.keepBoth;
+}
+
+TEST(Content, AnInvitationCanBeReadAndSaved) {
+    const std::string calendar =
+        "Content-Type: text/calendar; method=REQUEST\n\nBEGIN:VCALENDAR\nMETHOD:REQUEST\n"
+        "BEGIN:VTIMEZONE\nBEGIN:STANDARD\nDTSTART:16010101T000000\nEND:STANDARD\nEND:VTIMEZONE\n"
+        "BEGIN:VEVENT\nSUMMARY:Chess\\, again\nDTSTART;TZID=\"a:b\":20260131T090000\nLOCATION:Ro\n om 1\n"
+        "BEGIN:VALARM\nDESCRIPTION:Ring\nEND:VALARM\nDESCRIPTION:Bring\\nboards\nEND:VEVENT\n"
+        "BEGIN:VEVENT\nSUMMARY:Other\nEND:VEVENT\nEND:VCALENDAR\n";
+    const std::string start = "Content-Type: multipart/alternative; boundary=b\n\n--b\n";
+    for (const bool isAlone : {true, false}) {
+        const auto content = TMsgContentLoader().LoadFromMessage(
+            Message(isAlone ? calendar : start + "\nHello\n--b\n" + calendar + "--b--\n"));
+        ASSERT_EQ(content->Parts().size(), 2u);
+        EXPECT_EQ(content->Parts()[1]->fileName, "Part.ics");
+        EXPECT_THAT(Bytes(*content->Parts()[1]), testing::StartsWith("BEGIN:VCALENDAR"));
+        const std::string text = *content->GetText();
+        if (isAlone)
+            EXPECT_THAT(text, testing::AllOf(testing::StartsWith("Chess, again\r\n"), HasSubstr("2026"),
+                                             HasSubstr("Place: Room 1\r\n"), HasSubstr("Bring\r\nboards"),
+                                             Not(HasSubstr("Ring")), Not(HasSubstr("Other"))));
+        else
+            EXPECT_EQ(Trim(text), "Hello");
+    }
 }
 
 TEST(Content, ReadsItsTextInTheRightCharset) {

@@ -1,0 +1,116 @@
+#include "message/content/CalendarText.h"
+
+#include <algorithm>
+#include <optional>
+#include <vector>
+
+#include "core/Ascii.h"
+#include "core/LocalTime.h"
+#include "core/Texts.h"
+#include "message/content/TextNames.h"
+
+namespace mailer {
+
+namespace {
+
+// One line of a calendar: NAME;PARAMETER=VALUE:value.
+struct CalendarLine {
+    std::string_view name, parameters, value;
+
+    explicit CalendarLine(std::string_view line) {
+        bool isQuoted = false;
+        std::size_t colon = 0;
+        while (colon < line.size() && (isQuoted || line[colon] != ':')) isQuoted ^= line[colon++] == '"';
+        parameters = line.substr(0, colon);
+        name = CutToken(parameters, ';');
+        value = colon < line.size() ? line.substr(colon + 1) : "";
+    }
+
+    std::string_view Parameter(std::string_view wanted) const {
+        for (std::string_view each : Split(parameters, ';'))
+            if (EqualNoCase(CutToken(each, '='), wanted)) return each;
+        return {};
+    }
+};
+
+std::string Unescape(std::string_view value) {
+    std::string text;
+    for (std::size_t i = 0; i < value.size(); ++i)
+        if (value[i] != '\\' || i + 1 == value.size())
+            text += value[i];
+        else if (const char next = value[++i]; next == 'n' || next == 'N')
+            text += "\r\n";
+        else
+            text += next;
+    return text;
+}
+
+// Reads "20260131", "20260131T090000" or "20260131T090000Z". A text in another form is returned as it is.
+std::string TimeText(const CalendarLine& property, bool isEnd) {
+    using namespace std::chrono;
+    const std::string_view text = Trim(property.value);
+    const auto number = [&](std::size_t start, std::size_t size) {
+        return ParseInteger<unsigned>(text.substr(std::min(start, text.size()), size)).value_or(9999);
+    };
+    const year_month_day date(year(static_cast<int>(number(0, 4))), month(number(4, 2)), day(number(6, 2)));
+    if (!date.ok()) return std::string(text);
+    if (text.size() == 8) // The end of a whole day is the next one.
+        return FormatLocalTime(FromLocal(sys_days(date) - days(isEnd), 12h), DateStyle::Full,
+                               DateStyle::None);
+    const seconds time = hours(number(9, 2)) + minutes(number(11, 2)) + seconds(number(13, 2));
+    if (time >= 24h) return std::string(text);
+    const std::string_view zone = property.Parameter("TZID");
+    return FormatLocalTime(text.ends_with('Z') ? sys_days(date) + time : FromLocal(date, time),
+                           DateStyle::Full, DateStyle::Short) +
+           (zone.empty() ? "" : " (" + std::string(zone) + ")");
+}
+
+std::vector<std::string> UnfoldedLines(std::string_view calendar) {
+    std::vector<std::string> lines;
+    for (const std::string_view line : SplitLines(calendar))
+        if (!lines.empty() && (line.starts_with(' ') || line.starts_with('\t')))
+            lines.back() += line.substr(1);
+        else
+            lines.emplace_back(line);
+    return lines;
+}
+
+}
+
+std::string DescribeCalendar(std::string_view calendar) {
+    std::string title, times, place, answers, description;
+    bool isCancelled = false, isAnswer = false;
+    std::vector<std::string> open; // The components around the present line.
+    for (const std::string& line : UnfoldedLines(calendar)) {
+        const CalendarLine property(line);
+        const auto is = [&](std::string_view name) { return EqualNoCase(property.name, name); };
+        if (is("BEGIN")) {
+            open.push_back(ToUpperAscii(Trim(property.value)));
+        } else if (is("END")) {
+            if (open.size() == 2 && open.back() != "VTIMEZONE") break;
+            if (!open.empty()) open.pop_back();
+        } else if (open.size() == 1 && is("METHOD")) {
+            isCancelled = EqualNoCase(Trim(property.value), "CANCEL");
+            isAnswer = EqualNoCase(Trim(property.value), "REPLY");
+        } else if (open.size() == 2 && open.back() != "VTIMEZONE") {
+            if (is("SUMMARY")) title = Unescape(property.value);
+            if (is("DESCRIPTION")) description = Unescape(property.value);
+            if (is("LOCATION") && !Trim(property.value).empty())
+                place = FormatText(NamedText::CalendarPlace, Unescape(property.value)) + "\r\n";
+            if (is("DTSTART"))
+                times = FormatText(NamedText::CalendarStart, TimeText(property, false)) + "\r\n" + times;
+            if (is("DTEND") || is("DUE"))
+                times += FormatText(NamedText::CalendarEnd, TimeText(property, true)) + "\r\n";
+            if (is("STATUS")) isCancelled |= EqualNoCase(Trim(property.value), "CANCELLED");
+            if (is("ATTENDEE") && isAnswer)
+                answers.append(property.value).append(": ").append(property.Parameter("PARTSTAT")) += "\r\n";
+        }
+    }
+    std::string text = title + "\r\n\r\n";
+    if (isCancelled) text += GetLng(NamedText::CalendarCancelled) + "\r\n";
+    text += times + place + answers;
+    if (!Trim(description).empty()) text += "\r\n" + description + "\r\n";
+    return text + "\r\n" + GetLng(NamedText::CalendarAttached) + "\r\n";
+}
+
+}
