@@ -352,6 +352,12 @@ TEST(Pagination, PrintsEveryLineWholeAndOnce) {
         ASSERT_EQ(std::ranges::count_if(pages, shows), 1);
         ASSERT_GE(bounds.y, std::ranges::find_if(pages, shows)->top);
     }
+    // Whatever ends a text must not make an empty page.
+    for (const char* end :
+         {"", "<br>", "<br><br>&nbsp;<br>", "<p>&nbsp;</p>", "<div> </div><pre>\n\n</pre>"}) {
+        const Shown full(Repeat("a<br>", 4) + "a" + end);
+        EXPECT_EQ(Paginate(full.document, 0, full.document.size.height, 100).size(), 1u) << end;
+    }
     const Shown tall("<img src=200x100 height=250>");
     EXPECT_EQ(Paginate(tall.document, 0, tall.document.size.height, 100).size(), 3u);
 }
