@@ -34,7 +34,7 @@ std::string AppendAddresses(std::string_view list, std::string_view more);
 
 enum class AddressPart { Address, Name, FirstName, LastName };
 // Returns one part of the entry `index`, or of the first entry if the list is shorter. The address stands in
-// for a missing name. "Doe, John" has the first name John.
+// for a missing name. "Doe, John" has the first name John, and so does "John Doe, Jr.".
 std::string GetAddressPart(std::string_view list, AddressPart part, std::size_t index = 0);
 
 // Returns the text before the ">" of quoted lines: "=text" is that text; "F", "L" and "N" are the sender's

@@ -10,6 +10,7 @@
 #include "support/TestStore.h"
 #include "templates/EditorTemplate.h"
 #include "templates/FilterTemplate.h"
+#include "templates/HeaderValues.h"
 #include "templates/MessagePages.h"
 #include "templates/StoredTemplates.h"
 #include "templates/TextNames.h"
@@ -130,6 +131,19 @@ TEST_F(Templates, HeadersAndNames) {
         {"%FROM %ACCOUNTNAME %FOLDERNAME %FOLDERFROMADDR %FOLDERMESSAGESTOTAL(Sent)",
          "Ann Lee <ann@x.y> Ann Inbox ann@x.y 0"},
     });
+}
+
+TEST_F(Templates, NamesWithCommas) {
+    for (const auto& [name, first, last] : {std::tuple("Martin King, Jr.", "Martin", "King"),
+                                            {"King, Martin", "Martin", "King"},
+                                            {"van der Berg, Jan", "Jan", "van der Berg"},
+                                            {"King, Martin, Ph.D.", "Martin", "King"},
+                                            {"Acme Tools, Inc.", "Acme", "Tools"},
+                                            {"King,", "King", ""}}) {
+        const std::string list = '"' + std::string(name) + "\" <a@x.y>";
+        EXPECT_EQ(GetAddressPart(list, AddressPart::FirstName), first) << name;
+        EXPECT_EQ(GetAddressPart(list, AddressPart::LastName), last) << name;
+    }
 }
 
 TEST_F(Templates, TextFunctions) {

@@ -366,10 +366,14 @@ void TAddrWindow::Write(TProperty&) {
 }
 
 void TAddrWindow::MailEach(TProperty&) {
-    TMassMailer(
-        context_, this,
-        MeansGroup() ? Group{shown_.book, CurrentGroup()}.Recipients() : RecipientsOf(grid_->GetSelected()))
-        .Run();
+    constexpr std::size_t kMaxNames = 10;
+    const std::vector<Contact> contacts =
+        MeansGroup() ? ContactsOf(shown_.book, shown_.group) : grid_->GetSelected();
+    std::vector<std::string> withoutAddress;
+    for (const Contact& contact : contacts)
+        if (contact->GetDefaultAddress().empty() && withoutAddress.size() <= kMaxNames)
+            withoutAddress.push_back(withoutAddress.size() < kMaxNames ? contact->DisplayName() : "...");
+    TMassMailer(context_, this, RecipientsOf(contacts), std::move(withoutAddress)).Run();
 }
 
 void TAddrWindow::Import(TProperty& format) {

@@ -51,9 +51,11 @@ std::vector<std::string> PersonsIn(AddressBooks& books, const TUser* account,
     return persons;
 }
 
-TMassMailer::TMassMailer(BookContext& context, QWidget* owner, const std::vector<std::string>& recipients)
+TMassMailer::TMassMailer(BookContext& context, QWidget* owner, const std::vector<std::string>& recipients,
+                         std::vector<std::string> withoutAddress)
     : OkCancelDialog(owner, "MassMailer", Lng(AbMassMailing)),
       context_(context),
+      withoutAddress_(std::move(withoutAddress)),
       accounts_(Named<QComboBox>("cbUser")),
       template_(Named<QComboBox>("cbTemplate")),
       subject_(Named<QLineEdit>("eSubject")),
@@ -150,8 +152,10 @@ void TMassMailer::ShowPersons() {
     list_->clear();
     for (const std::string& person : persons_) list_->addItem(ToQt(person));
     list_->setCurrentRow(0);
-    count_->setText(persons_.size() == 1 ? Lng(AbMassOneMessage)
-                                         : Lng(AbMassMessages, CountText(std::ssize(persons_))));
+    QString text =
+        persons_.size() == 1 ? Lng(AbMassOneMessage) : Lng(AbMassMessages, CountText(std::ssize(persons_)));
+    if (!withoutAddress_.empty()) text += u'\n' + Lng(AbMassWithoutAddress, Join(withoutAddress_, ", "));
+    count_->setText(text);
     ShowPreview();
 }
 
@@ -176,6 +180,7 @@ void TMassMailer::ChooseRecipients() {
     std::string list = Join(persons_, ", ");
     if (!picker || !picker->SelectAddresses(this, Account().get(), {&list, 1})) return;
     persons_ = PersonsIn(context_.books, Account().get(), {list});
+    withoutAddress_.clear();
     ShowPersons();
 }
 

@@ -28,7 +28,9 @@ std::vector<std::string> PersonsIn(AddressBooks& books, const TUser* account,
 // them into the Outbox.
 class TMassMailer final : public OkCancelDialog {
 public:
-    TMassMailer(BookContext& context, QWidget* owner, const std::vector<std::string>& recipients);
+    // `withoutAddress` are the names of the chosen contacts that cannot get a message.
+    TMassMailer(BookContext& context, QWidget* owner, const std::vector<std::string>& recipients,
+                std::vector<std::string> withoutAddress = {});
 
 private:
     struct TemplateKey {
@@ -49,7 +51,7 @@ private:
     TQTemplate* FindTemplate(const TemplateKey& key) const;
 
     BookContext& context_;
-    std::vector<std::string> persons_;
+    std::vector<std::string> persons_, withoutAddress_;
     std::vector<TemplateKey> templates_; // those in the list
     QComboBox *const accounts_, *const template_;
     QLineEdit* const subject_;
