@@ -576,9 +576,12 @@ void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
 
 void TMsgViewFrame::ArrangeAttachments() {
     using enum PanePlacement;
-    // The text's own versions and pictures are listed, but not worth a pane of their own.
-    const bool hasFiles =
-        content_ && !Attachments().empty() && (content_->ComputeIndexFlags() & MessageFlag::Attachments);
+    // The text's own versions and pictures are listed, but not worth a pane of their own. An invitation is
+    // one of these versions, and must be opened or saved to get into a calendar.
+    const bool hasFiles = content_ && !Attachments().empty() &&
+                          (content_->ComputeIndexFlags() & MessageFlag::Attachments ||
+                           std::ranges::count(Attachments(), "text/calendar",
+                                              [](const auto& part) { return part->contentType; }));
     attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && hasFiles);
     if (attachments_->isHidden()) return;
     const PanePlacement placement = layout_.panePlacement;
