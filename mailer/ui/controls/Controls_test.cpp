@@ -498,6 +498,10 @@ TEST_F(Controls, EveryCommandFindsTheWordThatAnInputMethodIsComposing) {
             field->setFocus();
             QInputMethodEvent composing(QString::fromUtf8("語"), {});
             QCoreApplication::sendEvent(field, &composing);
+            QWidget progress(nullptr, Qt::ToolTip);
+            progress.show();
+            progress.close(); // by itself, in the middle of the word
+            EXPECT_EQ((line->text() + text->toPlainText()).toStdString(), "");
             command();
             EXPECT_EQ(seen.toStdString(), "語") << field->metaObject()->className();
             seen.clear();

@@ -152,6 +152,8 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             CommitComposition();
             return false;
         case QEvent::Close: // The desktop keeps the click into the title bar, and Alt+F4, to itself.
+            // Tool tips and progress windows close by themselves, while the user is in the middle of a word.
+            if (watched != QGuiApplication::focusWindow()) return false;
             CommitComposition();
             if (event->spontaneous()) sinceTyping_.invalidate();
             return false;
