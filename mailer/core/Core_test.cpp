@@ -171,7 +171,8 @@ TEST(MailAddress, BothFormsOfADomainAreOneUnlessItDeceives) {
     };
     for (const auto& [readable, ascii, isShown] : cases) {
         EXPECT_EQ(WithAsciiDomain(readable), ascii);
-        EXPECT_EQ(WithReadableDomains(ascii), isShown ? readable : ascii);
+        for (const char* form : {readable, ascii})
+            EXPECT_EQ(WithReadableDomains(form), isShown ? readable : ascii);
         EXPECT_TRUE(IsSameAddress(readable, ascii)) << readable;
         EXPECT_FALSE(LessAddress()(readable, ascii) || LessAddress()(ascii, readable)) << readable;
         EXPECT_EQ(AddressKey(readable), AddressKey(ascii));

@@ -76,12 +76,15 @@ bool IsDeceptive(std::string_view label) {
 }
 
 std::string ReadableDomain(std::string_view domain) {
-    if (FindNoCase(domain, "xn--") == domain.npos) return std::string(domain);
+    const bool isAscii = IsAscii(domain), isEncoded = FindNoCase(domain, "xn--") != domain.npos;
+    if (isAscii && !isEncoded) return std::string(domain);
     std::string readable = Convert(uidna_nameToUnicodeUTF8, domain);
-    return readable.empty() || !EqualNoCase(Convert(uidna_nameToASCII_UTF8, readable), domain) ||
-                   std::ranges::any_of(Split(readable, '.'), IsDeceptive)
-               ? std::string(domain)
-               : readable;
+    std::string ascii = Convert(uidna_nameToASCII_UTF8, readable);
+    if (readable.empty() || ascii.empty() || (isAscii && !EqualNoCase(ascii, domain)))
+        return std::string(domain);
+    // Mail may also be written with the other letters, which is no reason to trust them.
+    if (std::ranges::any_of(Split(readable, '.'), IsDeceptive)) return isAscii ? std::string(domain) : ascii;
+    return isEncoded ? readable : std::string(domain);
 }
 
 }
@@ -94,9 +97,10 @@ std::string WithAsciiDomain(std::string_view address) {
 }
 
 std::string WithReadableDomains(std::string_view text) {
+    // Hardly any address has such a domain.
+    if (text.find("--") == text.npos && IsAscii(text)) return std::string(text);
     std::string readable;
-    // The short search is for long lists, where hardly any address has such a domain.
-    for (std::size_t at; text.find("--") != text.npos && (at = text.find('@')) != text.npos;) {
+    for (std::size_t at; (at = text.find('@')) != text.npos;) {
         const std::size_t start = at + 1;
         std::size_t end = start;
         while (end < text.size() && (IsAsciiLetter(text[end]) || IsDigit(text[end]) || text[end] == '-' ||
