@@ -29,7 +29,7 @@ struct Message : TMsgSource {
     std::string GetSenderAddress() override { return "john@x.org"; }
     std::vector<std::string> GetRecipientAddresses() override { return {"ann@x.org", "new@x.org"}; }
     std::vector<std::string> LoadHeaderValues(std::string_view name) override {
-        if (name == "From") return {"\"Doe, John\" <john@x.org>"};
+        if (name == "From") return {sender};
         if (name == "Subject") return {subject};
         if (EqualNoCase(name, "Received")) return {"from a", "from b"};
         return {};
@@ -47,6 +47,7 @@ struct Message : TMsgSource {
 
     platform::FakeClock clock{kNow};
     SourceContext context;
+    std::string sender = "\"Doe, John\" <john@x.org>";
     std::string subject = "Große Order 1234", body = "  xyz abc\r\nthe big cat  \r\n";
     std::uint64_t size = 0;
     sys_seconds date = kNow;
@@ -333,6 +334,15 @@ TEST(WebSearch, TestsAdvancedLines) {
     for (const auto& [line, wholeWords, expected] : kCases) {
         Message message;
         EXPECT_EQ(TAdvSearchParam(line, wholeWords, true).Matches(message), expected) << line;
+    }
+}
+
+TEST(WebSearch, FindsAddressesAsTheyAreDisplayed) {
+    Message message;
+    message.sender = "john@xn--mller-kva.x";
+    for (const char* address : {"john@müller.x", "john@xn--mller-kva.x"}) {
+        EXPECT_TRUE(TAdvSearchParam(std::string("10:") + address, false, true).Matches(message));
+        EXPECT_TRUE(TAdvWebLikeParams(SearchField::Senders, address, true).Matches(message));
     }
 }
 

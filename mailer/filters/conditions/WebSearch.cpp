@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "core/MailAddress.h"
 #include "core/SearchFolding.h"
 #include "filters/conditions/Condition.h"
 #include "filters/conditions/TextMatcher.h"
@@ -52,6 +53,16 @@ ScannedTerm ScanTerm(std::string_view& query) {
     return term;
 }
 
+// Returns whether a text of the message passes the test. Addresses are also tested as they are displayed.
+template <class Test>
+bool Passes(TMsgSource& source, TextKind kind, const Test& test) {
+    const SearchableText& text = source.GetSearchable(kind);
+    if (test(text)) return true;
+    const bool hasAddresses = kind == TextKind::Senders || kind == TextKind::Recipients;
+    if (!hasAddresses || text.Text().find("--") == std::string::npos) return false;
+    return test(SearchableText(WithReadableDomains(text.Text())));
+}
+
 }
 
 TAdvWebLikeParams::TAdvWebLikeParams(unsigned fields, std::string_view query, bool ignoreCase)
@@ -88,9 +99,10 @@ TAdvWebLikeParams TAdvWebLikeParams::FromStored(std::string_view stored, bool ig
 bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source) const {
     return std::ranges::any_of(kFieldTexts, [&](const auto& field) {
         if (!(fields_ & field.first)) return false;
-        const SearchableText& text = source.GetSearchable(field.second);
-        if (term.wildcard) return !term.wildcard->Find(text.WithLineFeeds()).empty();
-        return term.searched.OccursIn(text);
+        return Passes(source, field.second, [&](const SearchableText& text) {
+            return term.wildcard ? !term.wildcard->Find(text.WithLineFeeds()).empty()
+                                 : term.searched.OccursIn(text);
+        });
     });
 }
 
@@ -187,8 +199,8 @@ bool TAdvSearchParam::Matches(TMsgSource& source, std::optional<bool> forMissing
     static constexpr Kind kAll[] = {Kind::Senders, Kind::Recipients, Kind::Subject, Kind::Header,
                                     Kind::Memo,    Kind::Comments,   Kind::Body,    Kind::Entire};
     const auto kinds = field_ >= Body && field_ <= Tags ? std::span<const Kind>(&kOfField[field_], 1) : kAll;
-    if (std::ranges::any_of(kinds, [&](Kind kind) { return Test(source.GetSearchable(kind)); }))
-        return !isNegative;
+    const auto test = [&](const SearchableText& text) { return Test(text); };
+    if (std::ranges::any_of(kinds, [&](Kind kind) { return Passes(source, kind, test); })) return !isNegative;
     const bool needsText = field_ == Body || field_ == Header || kinds.size() > 1;
     return needsText ? forMissingText.value_or(isNegative) : isNegative;
 }
