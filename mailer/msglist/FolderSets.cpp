@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "msglist/TextNames.h"
@@ -275,7 +276,7 @@ void TFavouriteFolderHandler::SetAllMembers(const std::vector<Member>& members) 
 bool TFavouriteFolderHandler::HasAddress(std::string_view address) const {
     return std::ranges::any_of(GetAllMembers(), [&](const Member& member) {
         const auto* person = std::get_if<NameAndAddress>(&member);
-        return person && FoldCase(person->address) == FoldCase(address);
+        return person && IsSameAddress(person->address, address);
     });
 }
 

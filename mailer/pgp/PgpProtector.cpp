@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "message/maker/MakerParts.h"
 #include "pgp/TextNames.h"
@@ -78,7 +79,12 @@ Result<Gpg::Order> PgpProtector::ChooseKeys(const PlainMessage& plain, bool sign
     if (plain.recipients.empty()) return Error(GetLng(Text::NoRecipientsStated));
 
     std::vector<std::string> patterns;
-    for (const secure::Recipient& recipient : plain.recipients) patterns.push_back(recipient.address);
+    for (const secure::Recipient& recipient : plain.recipients) {
+        patterns.push_back(recipient.address);
+        // A key may name the domain in its own letters, and gpg compares only texts.
+        if (std::string readable = WithReadableDomains(recipient.address); readable != recipient.address)
+            patterns.push_back(std::move(readable));
+    }
     const Result<std::vector<Key>> keys = gpg_->ListKeys(patterns, stop);
     if (!keys) return keys.error();
     for (const auto& [address, isBlind] : plain.recipients) {

@@ -158,7 +158,7 @@ Status CertificateSources::ResetSigners(const TUser& account) {
 
 Certificates CertificateSources::FindCertificatesByAddress(const std::string& address, const TUser* account) {
     Certificates found = account ? ReadOwn(*account, false).ValueOr({}).certificates : Certificates();
-    const std::string listed = "\r" + ToLowerAscii(address) + "\r";
+    const std::string listed = "\r" + AddressKey(address) + "\r";
     for (const BookPtr& book : context_.books.Books()) {
         const auto contents = book->Contents();
         if (contents->properties.IsDeletedItems()) continue;

@@ -2,6 +2,7 @@
 
 #include "addrbook/formats/Entries.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 
 namespace mailer::addrbook {
 
@@ -57,9 +58,11 @@ DoNotTrackList::DoNotTrackList(std::string_view text) {
 }
 
 bool DoNotTrackList::ShouldTrack(std::string_view address) const {
-    const std::string key = MatchKey(address);
+    // A line may have either form of a domain.
+    const std::string key = MatchKey(WithReadableDomains(address)), ascii = AddressMatchKey(address);
     for (const Rule& rule : rules_)
-        if (MatchesMask(rule.type, rule.pattern, key)) return rule.tracks;
+        if (MatchesMask(rule.type, rule.pattern, key) || MatchesMask(rule.type, rule.pattern, ascii))
+            return rule.tracks;
     return true;
 }
 

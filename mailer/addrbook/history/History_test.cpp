@@ -101,14 +101,15 @@ TEST_F(History, IsEmptiedOnlyAfterABackupCopy) {
 }
 
 TEST_F(History, TheFirstMatchingLineDecidesWhatIsTracked) {
-    ASSERT_TRUE(history_.WriteDoNotTrack("=boss@spam.org\n+friend\n\n*\n<spam.org\n > noreply"));
+    ASSERT_TRUE(
+        history_.WriteDoNotTrack("=boss@spam.org\n+friend\n\n*\n<spam.org\n > noreply\nul@xn--mller-kva.x"));
     for (MaskType type : {MaskType::Equals, MaskType::Contains})
         ASSERT_TRUE(history_.AddToDoNotTrack(type, type == MaskType::Equals ? "*a@x" : "*b"));
     EXPECT_FALSE(history_.AddToDoNotTrack(MaskType::Equals, "a\n+@"));
     EXPECT_THAT(*history_.ReadDoNotTrack(), testing::HasSubstr("\r\n**A@X\r\n"));
     for (const char* address : {"Boss@spam.org", "myfriend@spam.org", "a@x", "x.noreply@x", "spam.org@x"})
         EXPECT_TRUE(history_.ShouldTrack(address)) << address;
-    for (const char* address : {"x@SPAM.org", "noreply@x", "*a@x", "a*b@x"})
+    for (const char* address : {"x@SPAM.org", "noreply@x", "*a@x", "a*b@x", "ul@müller.x"})
         EXPECT_FALSE(history_.ShouldTrack(address)) << address;
 
     const auto file = test_.folder / "AddrDontTrack.ETX";

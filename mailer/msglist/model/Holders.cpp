@@ -5,6 +5,7 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/MailAddress.h"
 #include "core/SearchFolding.h"
 #include "core/Texts.h"
 #include "core/platform/SmallFile.h"
@@ -160,7 +161,9 @@ private:
 class TAddrHistoryMLHolder final : public TSMLHolder {
 public:
     TAddrHistoryMLHolder(TMLHolders& registry, const HolderSource& source)
-        : TSMLHolder(registry), folders_(source.folders), address_(FoldForSearch(Trim(source.text))) {}
+        : TSMLHolder(registry),
+          folders_(source.folders),
+          address_(FoldForSearch(WithReadableDomains(Trim(source.text)))) {}
 
     ListKind GetListKind(bool) const override { return ListKind::AddressHistory; }
 

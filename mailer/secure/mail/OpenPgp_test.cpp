@@ -254,6 +254,10 @@ TEST_F(OpenPgp, ChoosesKeysByExactAddressAndAsksAboutUncertifiedOnes) {
     // Ann is the second of two hidden recipients.
     EXPECT_THAT(AllText(*Load(peers.PgpEncrypted(peers.Run("peer -ae -R Jo -R ann@x.org -R Bob", kEntity)))),
                 HasSubstr("secret"));
+
+    peers.MakePeerKey("Uli", "uli@müller.test");
+    Meet("Uli", true);
+    EXPECT_TRUE(Write(mail.PgpMime(), {.encrypt = true, .to = "uli@xn--mller-kva.test"}));
 }
 
 TEST_F(OpenPgp, OneOfSeveralOwnKeysIsEnough) {

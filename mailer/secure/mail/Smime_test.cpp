@@ -316,6 +316,12 @@ TEST_F(Smime, RulesExportSignaturesAndStoreOnlyTrustedCertificates) {
     EXPECT_EQ(countAfterOffer(), 2u);
 }
 
+TEST_F(Smime, BothFormsOfADomainFindACertificate) {
+    peers.MakeCertificate("Uli", "uli@xn--mller-kva.test");
+    ASSERT_TRUE(sources.AddToAddressBook(Der("Uli"), nullptr));
+    EXPECT_EQ(sources.FindCertificatesByAddress("uli@müller.test", nullptr).size(), 1u);
+}
+
 TEST_F(Smime, KeysOnATokenSignAndDecrypt) {
     MAILER_NEEDS_SERVER("softhsm");
     TrustAuthority();

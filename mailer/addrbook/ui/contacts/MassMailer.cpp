@@ -39,7 +39,7 @@ std::vector<std::string> PersonsIn(AddressBooks& books, const TUser* account,
     std::set<std::string> known;
     const auto add = [&](const std::string& text) {
         for (const TRFCAddressItem& item : TRFCAddressList(text))
-            if (!item.domain.empty() && known.insert(FoldCase(item.GetAddress())).second)
+            if (!item.domain.empty() && known.insert(AddressMatchKey(item.GetAddress())).second)
                 persons.push_back(item.GetFullText());
     };
     for (const std::string& text : recipients)
