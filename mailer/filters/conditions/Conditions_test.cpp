@@ -343,6 +343,8 @@ TEST(WebSearch, FindsAddressesAsTheyAreDisplayed) {
     for (const char* address : {"john@müller.x", "john@xn--mller-kva.x"}) {
         EXPECT_TRUE(TAdvSearchParam(std::string("10:") + address, false, true).Matches(message));
         EXPECT_TRUE(TAdvWebLikeParams(SearchField::Senders, address, true).Matches(message));
+        EXPECT_TRUE(message.Matches(std::string("0`0`4`") + address));
+        EXPECT_FALSE(message.Matches(std::string("0`0`1`") + address)); // does not contain
     }
 }
 
