@@ -4,6 +4,7 @@
 
 #include "backup/mapi/Mapi.h"
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/options/NetworkAccess.h"
 #include "net/ui/MailService.h"
@@ -136,7 +137,7 @@ void AccountsFeature::Delete(TProperty&) {
     const std::optional<int> choice = AskWithChoices(
         owner, {.name = "DelAccCfmForm",
                 .caption = Lng(NamedText::DeleteAccountCaption),
-                .text = Lng(NamedText::AskDeleteAccount, account->GetName()) +
+                .text = Lng(NamedText::AskDeleteAccount, OnOneLine(account->GetName())) +
                         DescribeUnsentMail(services_.store, *account),
                 .icon = PromptIcon::Warning,
                 .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});

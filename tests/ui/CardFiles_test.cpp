@@ -3,6 +3,7 @@
 
 #include <QClipboard>
 #include <QComboBox>
+#include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPlainTextEdit>
@@ -227,6 +228,31 @@ TEST_F(CardFiles, ImportingKeepsBothListsAndGrantsNoTrust) {
     EXPECT_FALSE(services->config.FindById(id)->Get(LinkProperty::Trusted));
     EXPECT_EQ(Lists().LoadList(goods.key), theirs);
     EXPECT_EQ(Lists().LoadList({"goods (2)", "default"}).fields, goods.fields);
+}
+
+TEST_F(CardFiles, TheNameOfAReceivedFormCannotHideTheQuestionAboutIt) {
+    std::string name = "Party\" is ready.\u2028\u2028Do you want to open the invitation?";
+    for (int i = 0; i < 45; ++i) name += "\u2028";
+    const TCardFile card{.name = name,
+                         .rawHtml = "<input name=a>",
+                         .parameters = {{.name = "a", .defaultTemplate = "%INCLUDE=\"/etc/hostname\""}}};
+    WhenOpen("fm_OpenAttachCardfile", [](QWidget& dialog) { Press(dialog, "bOK"); });
+    const auto id = ImportCardFile(*services, nullptr, card.WritePlainMessage());
+    ASSERT_TRUE(id);
+    WhenOpen("ConfirmationDlg", [](QWidget& box) {
+        const auto& question = In<QLabel>(box, "qt_msgbox_label");
+        EXPECT_TRUE(question.text().endsWith("Do you trust this form?"));
+        EXPECT_EQ(question.visibleRegion(), question.rect());
+        const QString details = In<QLabel>(box, "lDetails").text();
+        EXPECT_FALSE(details.contains(QChar(0x2028)));
+        EXPECT_EQ(details.count(u'\n'), 1);    // a line about the form and one for its macro
+        QTest::keyClick(&box, Qt::Key_Return); // No is the preset.
+        WhenOpen("CardFileSubmiter", [](QWidget& form) {
+            EXPECT_EQ(In<QLineEdit>(form, "a").text(), "");
+            static_cast<QDialog&>(form).done(QDialog::Rejected);
+        });
+    });
+    EXPECT_FALSE(ShowCardFileSubmitter(*services, nullptr, {.link = *id}));
 }
 
 TEST_F(CardFiles, ColumnsMoveWithTheirFieldsAndMarksWithTheirRows) {

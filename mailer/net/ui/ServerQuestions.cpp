@@ -4,6 +4,7 @@
 #include <QPointer>
 
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "net/ui/LoginDialog.h"
@@ -46,8 +47,9 @@ ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles&
 std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const net::Login& known,
                                                      const std::string& refusal) {
     const std::lock_guard lock(asking_);
-    const std::string reason =
-        (refusal.empty() ? "" : refusal + "\n\n") + FormatText(NamedText::LoginReason, account.GetName());
+    constexpr std::size_t kMostRefusalBytes = 500; // The server has written most of it.
+    const std::string reason = (refusal.empty() ? "" : OnOneLine(refusal, kMostRefusalBytes) + "\n\n") +
+                               FormatText(NamedText::LoginReason, account.GetName());
     const auto storage = account.Get(AccountProperty::AskPassword) ? LoginDialog::Storage::Never
                                                                    : LoginDialog::Storage::AsChosen;
     // Copies: a job that stops waiting leaves while the window is open.

@@ -8,7 +8,7 @@ namespace mailer {
 QString LiteralCaption(QString text) {
     // In a menu item, a tab would start the shortcut column.
     for (QChar& c : text)
-        if (c.unicode() < u' ') c = u' ';
+        if (c.unicode() < u' ' || c == QChar::LineSeparator || c == QChar::ParagraphSeparator) c = u' ';
     return text.replace(u'&', QStringLiteral("&&"));
 }
 

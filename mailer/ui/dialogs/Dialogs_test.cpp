@@ -86,6 +86,9 @@ TEST(MessageBoxes, LongDetailsLeaveTheQuestionOnTheScreen) {
         std::string text, details, checkText;
     } cases[] = {{question, long_, "Always"},
                  {question, "short", ""},
+                 {question, "one\n" + std::string(900, 'x'), ""},
+                 {question, QString("Many words. ").repeated(40).toStdString(), ""},
+                 {std::string(900, 'x') + "\n" + question, "", ""},
                  {QString("Many words. ").repeated(400).toStdString() + question, long_, "Always"},
                  {long_ + "\n\n" + question, "", ""}};
     for (const auto& [text, details, checkText] : cases) {
@@ -100,8 +103,13 @@ TEST(MessageBoxes, LongDetailsLeaveTheQuestionOnTheScreen) {
                       button->mapTo(&box, QPoint()).y());
             EXPECT_TRUE(box.rect().contains(
                 button->geometry().translated(button->parentWidget()->mapTo(&box, QPoint()))));
-            const auto* above = box.findChild<QLabel*>("lDetails");
+            auto* above = box.findChild<QLabel*>("lDetails");
             EXPECT_TRUE(!above || above->visibleRegion().contains(QPoint(1, 1)));
+            for (const QLabel* each : {label, above}) {
+                if (!each) continue;
+                EXPECT_EQ(each->visibleRegion().boundingRect().width(), each->width()) << text.size();
+                EXPECT_LE(each->minimumSizeHint().width(), each->width()) << text.size();
+            }
             for (const QScrollBar* bar : box.findChildren<QScrollBar*>())
                 EXPECT_TRUE(!bar->isVisible() || bar->visibleRegion().contains(bar->rect().center()));
             QTest::keyClick(&box, Qt::Key_Escape);

@@ -95,6 +95,23 @@ protected:
     void closeEvent(QCloseEvent* event) override { QDialog::closeEvent(event); }
 };
 
+// A label breaks no word, so the end of a long address or file name would be outside the box.
+QString BreakLongWords(const QString& text, const QFontMetrics& metrics, int width) {
+    QString broken;
+    int used = 0;
+    for (const QChar c : text) {
+        const int own = metrics.horizontalAdvance(c);
+        if (c.isSpace() || (broken.endsWith(u'/') && !c.isDigit())) used = 0;
+        used += own;
+        if (used > width && !c.isLowSurrogate() && !c.isMark()) {
+            broken += QChar(0x200B);
+            used = own;
+        }
+        broken += c;
+    }
+    return broken;
+}
+
 // Shows only a part of a long text, of this size.
 QScrollArea* MakeScrollable(QLabel* text, int width, int height) {
     auto* area = new QScrollArea;
@@ -108,52 +125,65 @@ QScrollArea* MakeScrollable(QLabel* text, int width, int height) {
 
 // Puts the details above the text of a box that is complete otherwise. Whatever they contain, the text and
 // the buttons below stay on the screen.
-void ArrangeText(QMessageBox& box, const QString& details) {
+void ArrangeText(QMessageBox& box, QString details) {
     auto* label = box.findChild<QLabel*>(QStringLiteral("qt_msgbox_label"));
     auto* buttons = box.findChild<QDialogButtonBox*>();
     if (!label || !buttons) return;
     const QFontMetrics metrics = label->fontMetrics();
     const QSize space = box.screen()->availableSize();
-    const auto sizeOf = [&](const QString& text, int width) {
-        return text.isEmpty() ? QSize() : metrics.boundingRect(0, 0, width, 0, Qt::TextWordWrap, text).size();
+    const int line = metrics.lineSpacing();
+    // Qt cuts a box off that is wider than this.
+    const int widestBox = space.width() <= 1024 ? space.width() : std::min(space.width() - 480, 1000);
+    const int widest = widestBox - box.style()->pixelMetric(QStyle::PM_MessageBoxIconSize) - 5 * line;
+    box.setText(BreakLongWords(box.text(), metrics, widest - line));
+    details = BreakLongWords(details, metrics, widest - line);
+    const auto sizeOf = [&](const QString& text) {
+        return text.isEmpty() ? QSize()
+                              : metrics.boundingRect(0, 0, widest - line, 0, Qt::TextWordWrap, text).size();
     };
-    const int widest = space.width() / 2;
-    const int width =
-        std::min(std::max(sizeOf(label->text(), widest).width(), sizeOf(details, widest).width()), widest);
-    const int textHeight = sizeOf(label->text(), width).height(),
-              detailsHeight = sizeOf(details, width).height(), line = metrics.lineSpacing();
-
+    const QSize textSize = sizeOf(label->text());
     int free = space.height() - box.style()->pixelMetric(QStyle::PM_TitleBarHeight) -
                buttons->sizeHint().height() - 6 * line;
     if (box.checkBox()) free -= box.checkBox()->sizeHint().height() + line;
-    const int leastDetails = std::min(detailsHeight, 4 * line);
-    const int shownText = std::max(std::min(textHeight, free - leastDetails), line);
-    const int shownDetails = std::min(detailsHeight, std::max(free - shownText, line));
-    if (details.isEmpty() && shownText == textHeight) return;
+    if (details.isEmpty() && textSize.height() <= free) return;
 
+    const int width = std::min(std::max(textSize.width(), sizeOf(details).width()) + line, widest);
     auto* column = new QWidget;
     delete box.layout()->replaceWidget(label, column);
     auto* rows = new QVBoxLayout(column);
     rows->setContentsMargins(0, 0, 0, 0);
     rows->setSpacing(line);
+    const auto heightOf = [width](QLabel* text) {
+        text->setWordWrap(true);
+        return text->heightForWidth(width);
+    };
+    const auto add = [&](QLabel* text, int height, int shown) -> QScrollArea* {
+        if (shown < height) {
+            QScrollArea* area = MakeScrollable(text, width, shown);
+            rows->addWidget(area);
+            return area;
+        }
+        text->setFixedSize(width, height);
+        rows->addWidget(text);
+        return nullptr;
+    };
+    const int textHeight = heightOf(label);
+    int shownText = std::min(textHeight, free);
     if (!details.isEmpty()) {
-        auto* above = new QLabel(details);
+        auto* above = new QLabel(column);
         above->setObjectName("lDetails");
         above->setTextFormat(Qt::PlainText);
+        above->setText(details);
         above->setTextInteractionFlags(label->textInteractionFlags());
-        above->setWordWrap(true);
+        above->setContentsMargins(label->contentsMargins());
         above->setAlignment(Qt::AlignTop | Qt::AlignLeft);
-        above->setMinimumWidth(width);
-        if (shownDetails < detailsHeight)
-            rows->addWidget(MakeScrollable(above, width, shownDetails));
-        else
-            rows->addWidget(above);
+        const int height = heightOf(above);
+        shownText = std::max(std::min(textHeight, free - std::min(height, 4 * line)), line);
+        add(above, height, std::min(height, std::max(free - shownText, line)));
     }
-    if (shownText == textHeight) return rows->addWidget(label);
-    QScrollArea* area = MakeScrollable(label, width, shownText);
-    rows->addWidget(area);
+    QScrollArea* area = add(label, textHeight, shownText);
     // The question is at the end. A message is read from its beginning.
-    if (buttons->buttons().size() > 1)
+    if (area && buttons->buttons().size() > 1)
         QObject::connect(area->verticalScrollBar(), &QScrollBar::rangeChanged, area->verticalScrollBar(),
                          [bar = area->verticalScrollBar()](int, int last) { bar->setValue(last); });
 }

@@ -245,7 +245,8 @@ void TAddrWindow::OpenBook(TProperty&) {
 
 void TAddrWindow::CloseBook(TProperty&) {
     const BookPtr book = shown_.book;
-    if (Confirm(this, FormatText(AbAskCloseBook, book->Name(), book->FileName().string())))
+    if (Confirm(this, FormatText(AbAskCloseBook, OnOneLine(book->Name()),
+                                 OnOneLine(book->FileName().string(), kMostPathBytes))))
         Succeeded(this, context_.books.CloseBook(book));
 }
 
@@ -274,7 +275,7 @@ void TAddrWindow::DeleteGroup(TProperty&) {
         {.name = "DeleteGroupQuestion",
          .caption = windowTitle(),
          .text = Lng(shownContents_->HasSubgroups(place.group) ? AbAskDeleteGroupTree : AbAskDeleteGroup,
-                     group->DisplayName()),
+                     OnOneLine(group->DisplayName())),
          .choices = {Lng(AbKeepMembers), Lng(AbDiscardMembers, CountText(std::ssize(members)))}});
     if (!choice || (*choice == 1 && !members.empty() && !context_.Discard(this, members))) return;
     Succeeded(this, place.book->Edit([&](BookEdit& edit) {

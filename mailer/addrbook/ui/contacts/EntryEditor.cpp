@@ -19,6 +19,7 @@
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
 #include "settings/preferences/PageSection.h"
@@ -495,11 +496,11 @@ bool TAddressEditor::Save() {
     if (!CheckForm(*target)) return false;
     Contact original; // to be deleted once the new book has the contact
     if (target != book_ && Stored()) {
-        const Answer answer =
-            ShowConfirmation(this, {.text = FormatText(Text::DeleteTheOriginalEntryFrom, book_->Name()),
-                                    .buttons = Buttons::YesNoCancel,
-                                    .icon = PromptIcon::Question,
-                                    .preset = Answer::Cancel});
+        const Answer answer = ShowConfirmation(
+            this, {.text = FormatText(Text::DeleteTheOriginalEntryFrom, OnOneLine(book_->Name())),
+                   .buttons = Buttons::YesNoCancel,
+                   .icon = PromptIcon::Question,
+                   .preset = Answer::Cancel});
         if (answer == Answer::Cancel) return false;
         if (answer == Answer::Yes) original = Stored();
     }
