@@ -1503,9 +1503,15 @@ TEST_F(Backup, AnIdCountsOnlyInTheUsersOwnArchive) {
     old.prompts.answer = Answer::Yes;
     EXPECT_THAT(old.Restore({Open(file)}), Succeeded());
     EXPECT_FALSE(old.store.Accounts().FindUser("Other"));
-    old.prompts.answer = Answer::No;
-    EXPECT_THAT(old.Restore({Open(file)}), Succeeded());
-    EXPECT_TRUE(old.store.Accounts().FindUser("Other"));
+    // It is not the user's own. Then the account is missing, and created only if the user agrees.
+    for (const Answer create : {Answer::Cancel, Answer::No, Answer::Yes}) {
+        old.prompts.asking = [&] {
+            const bool isAboutAccount = old.prompts.asked.back().find("Account Other") != std::string::npos;
+            old.prompts.answer = isAboutAccount ? create : Answer::No;
+        };
+        EXPECT_EQ(old.Restore({Open(file)}).error.has_value(), create == Answer::Cancel);
+        EXPECT_EQ(bool(old.store.Accounts().FindUser("Other")), create == Answer::Yes);
+    }
     EXPECT_NE(old.store.Accounts().FindUser("Other")->GetAccountId(), old.Ann().GetAccountId());
 }
 

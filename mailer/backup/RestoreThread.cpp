@@ -197,6 +197,7 @@ Status TRestoreThread::Run() {
     Status done = request_.isSync && damage.empty() ? Status() : Confirm(Join(damage, "\n\n"));
     for (const Archive& archive : request_.archives)
         matchers_.emplace(&archive, AccountMatcher(archive, OriginOf(archive) == Origin::Own));
+    if (done) done = ConfirmNewAccounts();
     if (done) done = work_->Begin();
     if (done && !request_.isSync) done = OpenOtherSecrets();
     if (done) done = EndChecks();
@@ -206,6 +207,37 @@ Status TRestoreThread::Run() {
     if (done || done.error().kind == ErrorKind::Cancelled) return done;
     return Error(done.error().kind, done.error().text + "\n\n" + GetLng(NamedText::RestoreStopped),
                  done.error().detail);
+}
+
+Status TRestoreThread::ConfirmNewAccounts() {
+    for (const Archive& archive : request_.archives) {
+        if (OriginOf(archive) != Origin::Stranger) continue;
+        const AccountMatcher byId(archive, true);
+        for (const AccountMatcher::Account& each : byId.Accounts()) {
+            const auto isIt = [&](const auto& name) { return FoldCase(name) == FoldCase(each.name); };
+            const bool isInOwn = std::ranges::any_of(request_.archives, [&](const Archive& other) {
+                return OriginOf(other) == Origin::Own &&
+                       std::ranges::any_of(other.Information().List(Key::FirstAccount), isIt);
+            });
+            if (isInOwn || !ContainsName(request_.accounts, each.name)) continue;
+            const Status answered = OnMainThread([&]() -> Status {
+                const AccountList& present = store_.Accounts();
+                if (!byId.Find(present, each.name) || matchers_.at(&archive).Find(present, each.name))
+                    return {};
+                const Answer answer = context_.prompts.Ask(
+                    {.text = FormatText(NamedText::AskCreateAccount, OnOneLine(each.name)),
+                     .buttons = Buttons::YesNoCancel,
+                     .icon = PromptIcon::Question,
+                     .preset = Answer::Yes});
+                if (answer == Answer::No) std::erase_if(request_.accounts, isIt);
+                return answer == Answer::Yes || answer == Answer::No
+                           ? Status()
+                           : Error(ErrorKind::Cancelled, GetLng(NamedText::RestoreNothingChanged));
+            });
+            if (!answered) return answered;
+        }
+    }
+    return {};
 }
 
 Status TRestoreThread::EndChecks() const {

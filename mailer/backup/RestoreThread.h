@@ -44,6 +44,8 @@ private:
     // Asks whose the archives without proof are, if they hold more than anybody may bring, and then about the
     // damage.
     Status Confirm(const std::string& damage);
+    // Asks before accounts are created that seemed to be here, by ids that prove nothing now.
+    Status ConfirmNewAccounts();
     // Asks for the master passwords with which the secrets in archives of other data folders are sealed.
     Status OpenOtherSecrets();
     Origin OriginOf(const Archive& archive) const;

@@ -143,6 +143,10 @@ TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {
     const fs::path file = home / "mail.kvk";
     TDataContainer options = AutoBackupSettings::Load(services).options;
     options.Set(ActionProperty::File, file.string());
+    AutoBackupSettings daily = AutoBackupSettings::Load(services);
+    daily.enabled = true;
+    daily.options.Set(ActionProperty::AccountNames, "Ann\r\nBob");
+    ASSERT_TRUE(daily.Store(services));
     for (const char* name : {"Bob", "Cy"}) {
         const Ref<TUser> account = *services.store.AddAccount(name);
         ASSERT_TRUE((*services.store.MakeFolder("Inbox", *account))
@@ -174,6 +178,15 @@ TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {
     ASSERT_EQ(services.store.Accounts().All().size(), 2u);
     EXPECT_EQ(services.store.FindFolder("\\\\Bob\\Inbox")->GetCounts().total, 1);
     EXPECT_EQ(services.store.FindFolder("\\\\Anna\\Inbox")->GetCounts().total, 1);
+
+    // The automatic backup has come back, too, and takes the accounts by their present names.
+    EXPECT_EQ(AutoBackupSettings::Load(services).options.Get(ActionProperty::AccountNames), "Anna\r\nBob");
+    const auto& scheduler = *services.interfaces.Find<organizer::OrganizerContext>();
+    const auto events = scheduler.events.Events();
+    ASSERT_EQ(events.size(), 2u); // The first one sends mail again.
+    const auto actions = events.back()->GetActions(organizer::ActionTime::Start);
+    ASSERT_EQ(actions.size(), 1u);
+    EXPECT_THAT(actions.front().properties, HasSubstr("Anna"));
 }
 
 // Everything that a backup may bring and that acts, in one program.

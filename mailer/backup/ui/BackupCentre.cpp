@@ -11,6 +11,7 @@
 #include "addrbook/AddressBooks.h"
 #include "addrbook/history/MailHistory.h"
 #include "backup/ProgramData.h"
+#include "backup/TextNames.h"
 #include "backup/ui/AutoBackup.h"
 #include "backup/ui/TextNames.h"
 #include "core/DataFiles.h"

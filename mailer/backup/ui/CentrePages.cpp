@@ -280,6 +280,7 @@ ProgressPage::ProgressPage() {
     heading = AddHeading(layout, "lProgressTitle");
     message_ = AddText(layout, "lbMsg");
     step_ = AddText(layout, "lbProgress");
+    step_->setMinimumWidth(1); // A long name of an archive would widen the window beyond the screen.
     meter_ = Add<TJoxGauge>(layout, "gMeter");
     meter_->SetShowPercent(true);
     report_ = Add<QPlainTextEdit>(layout, "mReport");
