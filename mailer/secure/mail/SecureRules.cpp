@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/content/Secrecy.h"
 #include "secure/mail/TextNames.h"
@@ -19,7 +20,7 @@ void SecureRules::OfferCertificates(const TMsgContent& message, const addrbook::
         const std::vector<std::string> known = sources.FindCertificatesByAddress(address, nullptr);
         if (std::ranges::count(known, carried.front())) continue;
         if (!known.empty() &&
-            !prompts_.Confirm(FormatText(NamedText::SecAskNewCertificate, CleanName(address),
+            !prompts_.Confirm(FormatText(NamedText::SecAskNewCertificate, WholeOnOneLine(address),
                                          smime::FactsOf(carried.front()).Describe()),
                               {}))
             continue;
