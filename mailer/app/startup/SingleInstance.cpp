@@ -62,11 +62,13 @@ std::string ThisComputer() {
 }
 
 SingleInstance::SingleInstance(const fs::path& dataFolder)
-    : lockFile_(dataFolder / "instance.lock"), socketFile_(SocketFileOf(dataFolder)) {}
+    : lockFile_(dataFolder / "instance.lock"),
+      socketFile_(SocketFileOf(dataFolder)),
+      thisComputer_(ThisComputer()) {}
 
 SingleInstance::~SingleInstance() {
     Close();
-    if (!lock_ || computer_ != ThisComputer()) return;
+    if (!lock_ || computer_ != thisComputer_) return;
     computer_.clear();
     WriteLockFile();
 }
@@ -96,11 +98,11 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
 }
 
 std::string SingleInstance::OtherComputer() const {
-    return computer_ == ThisComputer() ? "" : computer_.substr(0, computer_.rfind(' '));
+    return computer_ == thisComputer_ ? "" : computer_.substr(0, computer_.rfind(' '));
 }
 
 void SingleInstance::TakeOver() {
-    computer_ = ThisComputer();
+    computer_ = thisComputer_;
     WriteLockFile();
 }
 

@@ -56,7 +56,8 @@ private:
     void WriteLockFile() const;
 
     std::filesystem::path lockFile_, socketFile_;
-    std::string computer_;                          // The second line of the lock file.
+    const std::string thisComputer_; // as it was called at the start; it may be renamed meanwhile
+    std::string computer_;           // The second line of the lock file.
     std::optional<platform::PrivateFolder> folder_; // if there is no usual one for the socket
     std::optional<platform::FileLock> lock_;
     std::function<void(std::vector<std::string>)> receiver_;
