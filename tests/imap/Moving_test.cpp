@@ -217,7 +217,7 @@ TEST_P(Imap, ARepeatedImportUploadsNothingTwice) {
         mailbox << "From - Mon Dec 28 23:00:00 2026\nFrom: ann@x.org\nMessage-ID: <" << i
                 << "@x.org>\nDate: Tue, 3 Mar 2020 10:15:20 +0000\nSubject: " << i << "\n\ntext\n\n";
     mailbox.close();
-    for (const std::size_t expected : {kCount, std::size_t(0)}) {
+    for (const std::size_t expected : {kCount, std::size_t(0), kCount}) {
         backup::ImportReport report;
         std::set<std::size_t> counts; // that the user sees
         auto imported = std::async(std::launch::async, [&] {
@@ -233,6 +233,9 @@ TEST_P(Imap, ARepeatedImportUploadsNothingTwice) {
         EXPECT_GE(counts.size(), expected == 0 ? 1u : 3u);
         ASSERT_TRUE(engine->Sync(folder));
         EXPECT_EQ(Find(folder).size(), kCount);
+        // What another program deletes there can be imported again at once.
+        if (expected == 0)
+            Other("imap.select('Old'); ok(imap.store('1:*', '+FLAGS', '(\\\\Deleted)')); ok(imap.expunge())");
     }
     const auto record = folder.Handle()->OpenBase()->GetRecord(Find(folder).front());
     EXPECT_EQ(TimeOf(record->received),

@@ -62,7 +62,7 @@ struct Import {
         std::vector<std::string> notDeleted;
         for (const fs::path& file : files) {
             // What the folder had before is as safe as what has been stored now.
-            const auto countThere = [&] { return report.stored.size() + report.skipped; };
+            const auto countThere = [&] { return report.stored.size() + report.alreadyThere; };
             const std::size_t before = countThere();
             const std::string version = organizer::VersionOf(file);
             const auto read = [&](backup::ImportSink& sink) {

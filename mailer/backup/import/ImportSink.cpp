@@ -11,6 +11,7 @@
 #include "crypto/TemporaryFile.h"
 #include "message/rfc822/MessageFile.h"
 #include "store/actions/StandardActions.h"
+#include "store/tracking/ServerMoves.h"
 
 namespace mailer::backup {
 namespace {
@@ -104,6 +105,7 @@ Status ImportSink::FlushMessage(NewMessage values) {
     if (size < kSmallestMessage) return {};
     if (values.received == std::chrono::sys_seconds()) values.received = FindArrivalTime(**text);
     if (isStored ? isStored(**text) : WasPresent(*text, values.received)) {
+        ++report_.alreadyThere;
         Skip();
         return {};
     }
@@ -123,13 +125,19 @@ Status ImportSink::FlushMessage(NewMessage values) {
 }
 
 bool ImportSink::WasPresent(const std::shared_ptr<const ByteFile>& text, std::chrono::sys_seconds received) {
+    const bool isOnServer = folder_->IsServerFolder();
     FolderBase base = folder_->OpenBase();
     auto known = report_.present.find(folder_->FolderNumber());
     if (known == report_.present.end()) {
-        auto present = PresentMessages::Of(base.base, {.onServer = folder_->IsServerFolder()});
-        if (!present) LogError("Import", present.error().text);
-        known =
-            report_.present.emplace(folder_->FolderNumber(), present ? *present : PresentMessages()).first;
+        known = report_.present.emplace(folder_->FolderNumber(), PresentMessages()).first;
+        // Another program may have deleted there what the local copy still has.
+        if (!isOnServer || ListServerMoves(folder_->Account(), stop_, folder_.get())) {
+            auto present = PresentMessages::Of(base.base, {.onServer = isOnServer});
+            if (present)
+                known->second = std::move(*present);
+            else
+                LogError("Import", present.error().text);
+        }
     }
     return known->second.Has(base.base, text, received).ValueOr(false);
 }

@@ -21,7 +21,8 @@ struct ImportReport {
     static constexpr std::size_t kMaxProblems = 1000;
 
     std::vector<TConvertMsgResult> stored;
-    std::size_t skipped = 0; // items that are not mail, and messages that are there already
+    std::size_t skipped = 0;      // items that are not mail, and messages that are there already
+    std::size_t alreadyThere = 0; // of the skipped ones: messages that a folder had before the import
     std::size_t failed = 0;
     std::vector<std::string> problems; // They name the mailbox and the position.
     std::filesystem::path keptIn; // the directory with the texts of failed messages; empty if there are none

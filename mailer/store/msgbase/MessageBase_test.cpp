@@ -20,6 +20,7 @@
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
 #include "store/msgbase/IndexFile.h"
+#include "store/msgbase/PresentMessages.h"
 #include "store/msgbase/ReadBatch.h"
 #include "store/msgbase/Selecting.h"
 #include "store/msgbase/Sending.h"
@@ -497,6 +498,23 @@ TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
     other.memo = "has paid";
     ASSERT_TRUE(base.AddMessages(std::array{noted, copy, noted, other}));
     EXPECT_THAT(*SelectDuplicates(base), ElementsAre(2, 7, 9, 10));
+}
+
+TEST_F(MessageBaseTest, OnAServerTheSizeTellsTextsApart) {
+    const NewMessage large = Mail{"a@x", std::string(5000, 'a')}.New();
+    const auto size = static_cast<std::uint32_t>(*large.raw->Size());
+    NewMessage onServer = Mail{"a@x", ""}.New();
+    onServer.summarySize = 400; // The attachments were removed.
+    onServer.serverId = "1";
+    ASSERT_TRUE(base.AddMessage(onServer));
+    const DuplicateRules rules{.onServer = true};
+    const auto isPresent = [&] { return *PresentMessages::Of(base, rules)->Has(base, large.raw, {}); };
+    EXPECT_FALSE(isPresent());
+    onServer.summarySize = size;
+    onServer.serverId = "2";
+    ASSERT_TRUE(base.AddMessage(onServer));
+    EXPECT_TRUE(isPresent());
+    EXPECT_THAT(*SelectDuplicates(base, rules), IsEmpty());
 }
 
 TEST_F(MessageBaseTest, ReadersGoOnWhileTheFilesAreReplaced) {

@@ -61,6 +61,13 @@ HeaderMark MarkOf(const MessageRow& row, const DuplicateRules& rules) {
     return MarkOf(row.Record().date, rules, [&](MessageField field) { return row.Text(field); });
 }
 
+// Where a text is not here, only its size can tell that a message has more than one with the same header,
+// such as attachments that were removed from the other. Fields may have been added to a header on the way.
+bool HasMore(std::uint64_t size, std::uint64_t otherSize) {
+    constexpr std::uint64_t kAddedFields = 512;
+    return size > otherSize + kAddedFields;
+}
+
 // Older versions did not always store when a message was received.
 std::uint32_t ReceivedOf(const MessageRecord& message) {
     return message.received != 0 ? message.received : message.date;
@@ -131,7 +138,8 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         std::string key, subject, serverId;
         bool hasNotes; // The user has written a memo, or set tags, a colour or the flag.
         std::string memo;
-        bool readable = true;
+        std::uint32_t size;
+        bool readable = true, hasText = false;
     };
     std::vector<Candidate> candidates;
     std::unordered_map<std::string, int> counts;
@@ -144,7 +152,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
                               std::string(rules.onServer ? row.Text(MessageField::ServerId) : ""),
                               record.Is(MessageFlag::Memo | MessageFlag::Flagged) || record.colour != 0 ||
                                   !row.Text(MessageField::Tags).empty(),
-                              std::string(row.Text(MessageField::Memo))});
+                              std::string(row.Text(MessageField::Memo)), record.size});
         return !updater || !updater->CheckStop();
     });
     if (!walked) return walked.error();
@@ -160,6 +168,7 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         if (updater) updater->Notify(Progress::Advance, 1);
         std::string withSubject = candidate.key + candidate.subject;
         if (const auto mark = TextMark(base.FindBody(candidate.number))) {
+            candidate.hasText = true;
             candidate.key = withSubject + '\2' + *mark;
             keysBySubject.emplace(std::move(withSubject), candidate.key);
         } else if (candidate.hasId) {
@@ -191,6 +200,9 @@ Result<std::vector<MessageNumber>> SelectDuplicates(TUnixMsgBase& base, const Du
         const Candidate* duplicate = takesPlace ? std::exchange(place->second, &candidate) : &candidate;
         const bool losesMemo = !duplicate->memo.empty() && duplicate->memo != place->second->memo;
         if (losesMemo || duplicate->flags & MessageFlag::Parked) continue;
+        if (rules.onServer && !(duplicate->hasText && place->second->hasText) &&
+            HasMore(duplicate->size, place->second->size))
+            continue;
         if (!rules.onServer ||
             (!duplicate->serverId.empty() && duplicate->serverId != place->second->serverId))
             duplicates.push_back(duplicate->number);
@@ -203,7 +215,8 @@ Result<PresentMessages> PresentMessages::Of(TUnixMsgBase& base, const DuplicateR
     present.rules_ = rules;
     const auto walked = base.ForEach({}, [&](const MessageRow& row) {
         const HeaderMark mark = MarkOf(row, rules);
-        present.numbers_.emplace(std::hash<std::string>()(mark.key + mark.subject), row.Record().number);
+        present.messages_.emplace(std::hash<std::string>()(mark.key + mark.subject),
+                                  Message{row.Record().number, row.Record().size});
         return true;
     });
     if (!walked) return walked.error();
@@ -212,7 +225,7 @@ Result<PresentMessages> PresentMessages::Of(TUnixMsgBase& base, const DuplicateR
 
 Result<bool> PresentMessages::Has(TUnixMsgBase& base, const std::shared_ptr<const ByteFile>& message,
                                   std::chrono::sys_seconds received) const {
-    if (numbers_.empty()) return false;
+    if (messages_.empty()) return false;
     const auto size = message->Size();
     if (!size) return size.error();
     const auto filed = FileMessage(message, 0, *size);
@@ -220,13 +233,13 @@ Result<bool> PresentMessages::Has(TUnixMsgBase& base, const std::shared_ptr<cons
     const std::uint32_t date = filed->record.date != 0 ? filed->record.date : ToStoredSeconds(received);
     const HeaderMark mark =
         MarkOf(date, rules_, [&](MessageField field) { return FieldIn(filed->fields, field); });
-    const auto [first, last] = numbers_.equal_range(std::hash<std::string>()(mark.key + mark.subject));
+    const auto [first, last] = messages_.equal_range(std::hash<std::string>()(mark.key + mark.subject));
     if (first == last) return false;
     const auto text = TextMark(StoredBody{message, 0, *size});
     if (!text) return text.error();
     return std::any_of(first, last, [&](const auto& entry) {
-        const auto there = TextMark(base.FindBody(entry.second));
-        return there ? *there == *text : rules_.onServer && mark.hasId;
+        const auto there = TextMark(base.FindBody(entry.second.number));
+        return there ? *there == *text : rules_.onServer && mark.hasId && !HasMore(*size, entry.second.size);
     });
 }
 
