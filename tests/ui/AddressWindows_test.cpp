@@ -75,7 +75,7 @@ TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
     TAddressEditor editor(context_, nullptr);
     editor.LoadEntry(*book_->Contents()->FindItem(id), book_);
     editor.show();
-    WindowHand(editor).Type("eMail", " ann@x.org ");
+    WindowHand(editor).Type("eMail", " ann@x.org, ann@home.test ");
 
     const fs::path lock = book_->FileName().string() + ".lock";
     fs::remove(lock);
@@ -86,7 +86,7 @@ TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {
     fs::remove(lock);
     Press(editor, "bOK");
     EXPECT_FALSE(editor.isVisible());
-    EXPECT_EQ(editor.Stored()->GetDefaultAddress(), "ann@x.org");
+    EXPECT_THAT(editor.Stored()->Addresses(), ::testing::ElementsAre("ann@x.org", "ann@home.test"));
     EXPECT_EQ(editor.Stored()->Text(Field::Birthday), "in spring");
     EXPECT_EQ(*book_->GetPhoto(id), "not a picture");
 }

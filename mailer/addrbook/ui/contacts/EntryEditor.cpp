@@ -384,10 +384,14 @@ void TAddressEditor::StoreTexts(TAddressItem& contact) const {
     for (const TextField& field : fields_) {
         const QString text = TextOf(field.control);
         if (text == field.shown) continue;
-        QStringList lines = text.trimmed().split(u'\n');
-        if (field.code == Field::Addresses)
-            for (QString& line : lines) line = line.trimmed();
-        contact.SetField(field.code, lines.join("\r\n").toStdString());
+        const QStringList lines = text.trimmed().split(u'\n');
+        if (field.code == Field::Addresses) {
+            TAddressItem typed; // Users also put several addresses on one line.
+            for (const QString& line : lines) typed.AddAddresses(line.toStdString());
+            contact.SetField(field.code, Join(typed.Addresses(), "\r\n"));
+        } else {
+            contact.SetField(field.code, lines.join("\r\n").toStdString());
+        }
     }
     contact.SetFlag(ContactFlag::NoNameSplitting, false);
 }
