@@ -132,6 +132,9 @@ private:
     mailer::Status LogIn(Client& client, bool isAwaited);
     mailer::Status Serve(Worker& worker, TImapThread& connection);
     void RunTask(Worker& worker, TImapThread& connection, const Task& task);
+    // If the user looks at the selected mailbox and its flags may be old, has them listed. Returns whether
+    // that was necessary.
+    bool RequestFlags(TImapThread& connection);
     mailer::Status Rest(Worker& worker, TImapThread& connection, bool& logsOut);
     mailer::Status Listen(Worker& worker, TImapThread& connection, SessionTiming::Duration limit);
     void NoteChanges(Worker& worker, TImapThread& connection);

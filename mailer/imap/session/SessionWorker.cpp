@@ -168,6 +168,8 @@ mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
             lock.unlock();
             logsOut = false;
             RunTask(worker, connection, task);
+            // The next task may select another mailbox.
+            if (task->GetTraits().urgency != TImapCmdTask::Urgency::Background) RequestFlags(connection);
         } else if (logsOut || (isDisconnecting_ && !HasTasks(Urgency::Needed))) {
             worker.activity = {GetLng(Text::LoggingOut), "", 1, TImapCmdTask::State::Started,
                                context_.clock.Steady()};
@@ -278,6 +280,15 @@ mailer::Status Session::Listen(Worker& worker, TImapThread& connection, SessionT
     return {};
 }
 
+bool Session::RequestFlags(TImapThread& connection) {
+    if (!connection.MayHaveOtherFlags() || connection.IsBroken()) return false;
+    const std::shared_ptr<Mailbox> selected = connection.Selected();
+    if (selected != owner_->Inbox() && std::ranges::count(owner_->Shown(), selected) == 0) return false;
+    connection.NoteFlagsListed();
+    owner_->OnFlagsUnknown(selected);
+    return true;
+}
+
 mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logsOut) {
     Client& client = connection.GetClient();
     if (auto heard = Listen(worker, connection, timing_.beforeIdle); !heard || HasWork(worker)) return heard;
@@ -286,13 +297,7 @@ mailer::Status Session::Rest(Worker& worker, TImapThread& connection, bool& logs
     const bool idles = client.Has("IDLE") && !account_->Get(ImapNoIdle);
     const std::string folder = connection.Selected() ? connection.Selected()->DisplayName() : "";
     std::vector<std::shared_ptr<Mailbox>> unwatched = owner_->Shown();
-    if (const auto selected = connection.Selected();
-        connection.MayHaveOtherFlags() &&
-        (selected == inbox || std::ranges::count(unwatched, selected) != 0)) {
-        connection.NoteFlagsListed();
-        owner_->OnFlagsUnknown(selected);
-        return {};
-    }
+    if (RequestFlags(connection)) return {};
     Lock lock(mutex_);
     std::erase_if(unwatched, [this](const auto& shown) {
         return std::ranges::count(workers_, shown, &Worker::selected) != 0;
