@@ -645,8 +645,11 @@ TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {
                 services->connections.Disconnect(*job, DisconnectKind::Abort);
         }
         ASSERT_TRUE(services->store.RemoveAccount(*work, AccountList::Files::Delete));
-        ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); })) << isStored;
-        EXPECT_TRUE(editor.isVisible() && editor.isEnabled() && editor.Storing().IsModified());
+        // That the account is gone is shown before the message comes back.
+        ASSERT_TRUE(Soon([&] {
+            return !NoticeIn(editor).empty() && editor.isVisible() && editor.isEnabled() &&
+                   editor.Storing().IsModified();
+        })) << isStored;
         Run(editor, "Draft"_id);
         WaitForClose();
         ASSERT_THAT(Outbox(), SizeIs(1 + isStored));
@@ -1167,7 +1170,7 @@ TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
     }));
     auto& pane = *static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
     QWidget& field = pane.Driver().GetControl();
-    ASSERT_TRUE(Soon([&] { return field.setFocus(), pane.IsActive(); }));
+    ASSERT_TRUE(Soon([&] { return field.clearFocus(), field.setFocus(), pane.IsActive(); }));
     QTest::keyClicks(&field, "Fine");
     ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages({{letter.number}}));
     ASSERT_TRUE(Soon([&] { return !view.ShownMessage(); }));

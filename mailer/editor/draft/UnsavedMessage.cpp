@@ -24,10 +24,11 @@ std::string Field(std::string_view name, std::string_view value) {
     return std::string(name).append(": ").append(value).append("\r\n");
 }
 
-// Names the account by its place in the data folder, which may be mounted elsewhere the next time. A number
-// follows.
+// Names the account by its place in the data folder, which may be mounted elsewhere the next time, and by its
+// id, because other data folders may have an account at the same place. A number follows.
 std::string SpareName(const TUser& account, const fs::path& dataFolder) {
-    const std::string place = PathMacros(dataFolder).Compact(account.GetHomeDir());
+    const std::string place = PathMacros(dataFolder).Compact(account.GetHomeDir()) + "\n" +
+                              std::to_string(account.Get(AccountProperty::AccountId));
     return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, place)).substr(0, 16) + "." +
            account.GetFile(kUnsavedMessages).filename().string();
 }
