@@ -8,6 +8,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "core/startup/StartOptions.h"
 #include "editor/EditorStoring.h"
 #include "editor/Responder.h"
 #include "editor/SecondaryRecipients.h"
@@ -187,7 +188,8 @@ void EditorFeature::Begin() {
     if (auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>())
         quickReplies_ = std::make_unique<QuickReplyPanes>(services_, *viewers);
     if (quickReplies_) offers_.push_back(services_.interfaces.Provide(*quickReplies_));
-    responder_->OpenUnsaved();
+    // A start that exits by itself leaves them for the user. It would ask about them, and nobody may answer.
+    if (!services_.options.exitWhenIdle) responder_->OpenUnsaved();
     responder_->ResumeConfirmations();
     commands_.AddKeys(services_.window.Widget());
     if (auto* lists = services_.interfaces.Find<ListWindows>())

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <mutex>
 #include <random>
 #include <set>
 #include <string>
@@ -29,17 +30,23 @@ public:
     // The kind of error that failing writes return.
     ErrorKind kind = ErrorKind::Other;
     // Makes space, as on a full disk after a file was shortened.
-    void GiveRoom(std::uint64_t bytes) { left_ = bytes; }
+    void GiveRoom(std::uint64_t bytes) {
+        const std::lock_guard lock(mutex_);
+        left_ = bytes;
+    }
 
     Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
                                            platform::OpenMode mode) override {
         const bool isNew = mode == platform::OpenMode::CreateNew;
-        if (mode != platform::OpenMode::Read && left_ == 0) return Gone();
-        auto file = platform::File::Open(path, mode);
-        if (!file) return file.error();
         auto state = std::make_shared<State>();
-        state->file = std::move(*file);
-        states_.push_back(state);
+        {
+            const std::lock_guard lock(mutex_);
+            if (mode != platform::OpenMode::Read && left_ == 0) return Gone();
+            auto file = platform::File::Open(path, mode);
+            if (!file) return file.error();
+            state->file = std::move(*file);
+            states_.push_back(state);
+        }
         auto guarded = std::make_unique<Guarded>(*this, state);
         auto opened = isNew ? crypto::EncipheredFile::Create(std::move(guarded), *key_)
                             : crypto::EncipheredFile::Open(std::move(guarded), *key_);
@@ -50,6 +57,7 @@ public:
     // Simulates a power cut: some of the sectors that were written since the last sync get their old content
     // back.
     void CutPower(std::mt19937& random) {
+        const std::lock_guard lock(mutex_);
         left_ = 0;
         for (const auto& state : states_) {
             std::set<std::uint64_t> settled; // sectors that stay as this write left them
@@ -83,6 +91,7 @@ private:
             return state_->file->ReadAt(offset, data, size);
         }
         Status WriteAt(std::uint64_t offset, std::string_view bytes) override {
+            const std::lock_guard lock(owner_.mutex_);
             while (!bytes.empty()) {
                 if (owner_.left_ == 0) return owner_.Gone();
                 const std::size_t part = std::min<std::size_t>(bytes.size(), kSector - offset % kSector);
@@ -99,11 +108,13 @@ private:
         }
         Result<std::uint64_t> Size() const override { return state_->file->Size(); }
         Status Resize(std::uint64_t size) override {
+            const std::lock_guard lock(owner_.mutex_);
             if (owner_.left_ == 0 && owner_.kind != ErrorKind::NoSpace) return owner_.Gone();
             state_->unsynced.clear(); // a change of size counts as synced
             return state_->file->Resize(size);
         }
         Status Sync() override {
+            const std::lock_guard lock(owner_.mutex_);
             if (owner_.left_ == 0) return owner_.Gone();
             state_->unsynced.clear();
             return {};
@@ -117,6 +128,7 @@ private:
     Error Gone() const { return Error(kind, "The end"); }
 
     std::shared_ptr<const crypto::MasterKey> key_;
+    std::mutex mutex_; // guards what follows, and the lists of unsynced sectors
     std::uint64_t left_;
     std::vector<std::shared_ptr<State>> states_;
 };
