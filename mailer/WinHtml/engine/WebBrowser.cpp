@@ -189,6 +189,7 @@ public:
 
 private:
     void Navigate();
+    void LoadAgainUnlessLoaded();
     void EndBusyRenderer();
     void OnLoaded();
     void OnNavigation(QWebEngineNavigationRequest& request);
@@ -205,6 +206,7 @@ private:
     QUrl hovered_;
     QString text_, selectedHtml_;
     std::function<void()> waitingFind_;
+    std::chrono::seconds patience_{1}; // see LoadAgainUnlessLoaded
     QTimer loadWatch_;
     std::time_t secondsBeforeLoad_ = 0;
     // These are destroyed in reverse order, as the engine requires.
@@ -231,9 +233,12 @@ TWinWebBrowser::TWinWebBrowser(std::shared_ptr<BrowserSession> session, BrowserE
     });
     // A refused click also reports a failed load, which is no error. The previous document may report late.
     QObject::connect(&page_, &P::loadingChanged, &view_, [this](const QWebEngineLoadingInfo& load) {
-        if (load.status() == QWebEngineLoadingInfo::LoadSucceededStatus && !isLoaded_ && !isNavigating_ &&
+        if (load.status() != QWebEngineLoadingInfo::LoadSucceededStatus || isLoaded_) return;
+        if (!isNavigating_ &&
             load.url().adjusted(QUrl::RemoveFragment) == DocumentServer::AddressOf(filter_.key))
             OnLoaded();
+        else
+            LoadAgainUnlessLoaded();
     });
     QObject::connect(&page_, &P::scrollPositionChanged, &view_, [this] { isStuck_ = false; });
     QObject::connect(&page_, &P::selectionChanged, &view_, [this] {
@@ -261,6 +266,7 @@ void TWinWebBrowser::Load(std::string utf8) {
     html_ = WithPolicy(utf8);
     wantedTop_ = 0;
     waitingFind_ = {};
+    patience_ = std::chrono::seconds(1);
     Navigate();
 }
 
@@ -281,6 +287,16 @@ void TWinWebBrowser::Navigate() {
         loadWatch_.start(std::chrono::seconds(1));
     }
     page_.load(DocumentServer::AddressOf(filter_.key));
+}
+
+// If documents follow each other quickly, the engine sometimes reports only an earlier one, and the last is
+// never shown. The waits get longer, so that a slow computer finishes in one of them.
+void TWinWebBrowser::LoadAgainUnlessLoaded() {
+    QTimer::singleShot(patience_, &view_, [this, key = filter_.key] {
+        if (key != filter_.key || isLoaded_) return;
+        patience_ *= 2;
+        Navigate();
+    });
 }
 
 // A document can keep the renderer busy for hours, and no later one would be shown meanwhile.
