@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/MailAddress.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/HeaderWriter.h"
 
@@ -23,8 +24,9 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     const std::string header = writer.Take();
     if (!header.empty())
         for (const TRFCAddressItem& read : TRFCAddressList(header.substr(3)))
-            if (std::ranges::none_of(
-                    list, [&](const auto& item) { return item.GetAddress() == read.GetAddress(); }))
+            if (std::ranges::none_of(list, [&](const auto& item) {
+                    return IsSameAddress(item.GetAddress(), read.GetAddress());
+                }))
                 std::abort();
     for (std::size_t at = 0; (at = header.find('\n', at)) != std::string::npos && ++at < header.size();)
         if (header[at] != ' ') std::abort();
