@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Log.h"
+#include "core/SyncOnce.h"
 #include "core/Texts.h"
 #include "imap/folders/ChangedFolders.h"
 #include "imap/folders/ContentTasks.h"
@@ -201,6 +202,25 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
         Run(user, MakeUpdateSubscriptionTask());
 }
 
+// The counters of many new folders arrive while the first ones are being synced, and then share one sync.
+void ImapService::OnStateChanged(Ref<FolderHandle> folder) {
+    std::unique_lock lock(mutex_);
+    changedStates_.push_back(std::move(folder));
+    if (changedStates_.size() > 1) return;
+    lock.unlock();
+    Post([this] {
+        std::unique_lock guard(mutex_);
+        const auto changed = std::exchange(changedStates_, {});
+        guard.unlock();
+        const Status stored = SyncOnce([&] {
+            for (const Ref<FolderHandle>& handle : changed)
+                if (const Place place = Locate(*handle)) StoreState(*place.mirror);
+            return Status();
+        });
+        if (!stored) TellUser(stored.error().text);
+    });
+}
+
 Mirror ImapService::MakeMirror(const TMailFolder& folder) {
     using namespace ImapProperty;
     const bool isFilteredValid = folder.Get(LastFilteredValidity) == folder.Get(UidValidity);
@@ -216,12 +236,7 @@ Mirror ImapService::MakeMirror(const TMailFolder& folder) {
         return service && (*service)->Fetch(*handle, numbers, false);
     });
     return std::make_shared<TImapFolderWatcher>(store_.Context().files, folder.Handle(), state,
-                                                [this, handle] {
-                                                    Post([this, handle = Ref(handle)] {
-                                                        if (const Place place = Locate(*handle))
-                                                            StoreState(*place.mirror);
-                                                    });
-                                                });
+                                                [this, handle] { OnStateChanged(Ref(handle)); });
 }
 
 void ImapService::UpdateAccount(const Ref<TUser>& user) {

@@ -84,6 +84,7 @@ private:
     std::vector<std::shared_ptr<ImapAccount::Session>> SessionsOf(const TUser& account) const;
     Mirror MakeMirror(const TMailFolder& folder);
     void StoreState(const TImapFolderWatcher& mirror);
+    void OnStateChanged(Ref<FolderHandle> folder); // Any thread.
     Status Apply(const TUser& account, const FolderTreeTask& task);
     Status Fetch(const FolderHandle& folder, std::span<const MessageNumber> numbers, bool onlyText) const;
     // Any thread. The work is dropped if the service is gone by then.
@@ -97,8 +98,9 @@ private:
     EventWatcher watcher_;
     bool isUpdateQueued_ = false;
 
-    mutable std::mutex mutex_; // Guards accounts_.
+    mutable std::mutex mutex_; // Guards accounts_ and changedStates_.
     std::map<std::uint32_t, std::shared_ptr<ImapAccount>> accounts_;
+    std::vector<Ref<FolderHandle>> changedStates_; // Folders whose state is yet to be stored.
 };
 
 }
