@@ -465,6 +465,15 @@ void Responder::OpenUnsaved() {
             const Result<UnsavedMessage> message = ReadUnsaved(services_.files, file);
             const bool isElsewhere = file.parent_path() != account->GetFile(kUnsavedMessages).parent_path();
             if (!message && isElsewhere && message.error().kind == ErrorKind::WrongKey) continue;
+            // Otherwise it could be sent twice.
+            if (message && isElsewhere &&
+                BelongsToOtherFolder(*message, services_.store.Context().dataFolder) &&
+                !AskToConfirm(ActiveOwner(),
+                              FormatText(NamedText::EdKeptForOther,
+                                         OnOneLine(message->content->GetHeaderText("Subject")),
+                                         message->dataFolder.string()),
+                              Buttons::YesNo, Answer::No))
+                continue;
             TMsgEditor* editor = message ? OpenStored(*account, *message->content, message->extra) : nullptr;
             if (!message) ShowError(ActiveOwner(), message.error());
             if (!editor) continue;

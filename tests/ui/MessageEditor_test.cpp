@@ -128,9 +128,10 @@ struct MessageEditor : testing::Test {
         account->Set(AccountProperty::FromName, "Ann Lee");
         account->Set(AccountProperty::FromAddress, "ann@mail.test");
     }
-    void Restart() {
+    void Restart() { Restart(home.Path()); }
+    void Restart(const std::filesystem::path& place) {
         account = {};
-        program.emplace(home);
+        program.emplace(place);
         ASSERT_TRUE(program->Started());
         services = &program->Run().GetServices();
         const auto accounts = services->store.Accounts().All();
@@ -487,6 +488,18 @@ TEST_F(MessageEditor, ATextForWhichTheDiskHasNoSpaceIsOpenAtTheNextStart) {
         QCoreApplication::exec();
     }
     std::filesystem::remove_all(file);
+
+    // It could be sent twice if a copy of the data folder opened it, too.
+    program.reset();
+    std::filesystem::create_directory(home / "copy");
+    std::filesystem::create_directory_symlink(home / "state", home / "copy/state");
+    std::filesystem::copy(home / "data", home / "copy/data", std::filesystem::copy_options::recursive);
+    Restart(home / "copy");
+    std::string question;
+    AnswerNext("b2", &question);
+    program->Run().Begin();
+    EXPECT_THAT(question, HasSubstr((home / "data").string()));
+    EXPECT_THAT(Open(), IsEmpty());
 
     Restart();
     program->Run().Begin();

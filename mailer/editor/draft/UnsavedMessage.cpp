@@ -7,6 +7,7 @@
 #include "crypto/Hash.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/SplitMessage.h"
+#include "message/text/Url.h"
 #include "store/accounts/AccountFiles.h"
 #include "templates/makers/UnsavedFile.h"
 
@@ -18,7 +19,8 @@ namespace fs = std::filesystem;
 
 // The file is a draft with these fields before its own.
 constexpr std::string_view kExtraField = "X-Jox-Unsaved", kSplitField = "X-Jox-Unsaved-Split",
-                           kVersionField = "X-Jox-Unsaved-Version", kEventField = "X-Jox-Unsaved-Event";
+                           kVersionField = "X-Jox-Unsaved-Version", kEventField = "X-Jox-Unsaved-Event",
+                           kDataFolderField = "X-Jox-Unsaved-Data-Folder";
 
 std::string Field(std::string_view name, std::string_view value) {
     return std::string(name).append(": ").append(value).append("\r\n");
@@ -43,20 +45,21 @@ Result<fs::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const 
     const Result<AssembledMessage> message = AssembleMessage(request, help, std::move(stop));
     if (!message) return message.error();
 
+    const TUser& account = *request.draft.account;
+    const fs::path& dataFolder = account.Context().dataFolder;
     const std::string fields = Field(kExtraField, EncodeExtra(request.draft)) +
                                (request.draft.options.split ? Field(kSplitField, "1") : "") +
                                (storedVersion.empty() ? "" : Field(kVersionField, storedVersion)) +
-                               (event ? Field(kEventField, std::to_string(event)) : "");
+                               (event ? Field(kEventField, std::to_string(event)) : "") +
+                               Field(kDataFolderField, PercentEncode(dataFolder.string()));
     const auto write = [&](const fs::path& base) {
         FileInput text(message->file);
         return templates::WriteUnsavedFile(files, base, fields, text);
     };
-    const TUser& account = *request.draft.account;
     Result<fs::path> kept = write(account.GetFile(kUnsavedMessages));
     if (kept || place == UnsavedPlace::Account) return kept;
     for (const fs::path& folder : SpareFolders(MissingFolder::Make))
-        if (Result<fs::path> spare = write(folder / SpareName(account, account.Context().dataFolder)))
-            return spare;
+        if (Result<fs::path> spare = write(folder / SpareName(account, dataFolder))) return spare;
     return kept;
 }
 
@@ -88,7 +91,15 @@ Result<UnsavedMessage> ReadUnsaved(StoredFiles& files, const fs::path& path) {
     message.extra = fields.Value(kExtraField);
     message.storedVersion = fields.Value(kVersionField);
     message.event = ParseInteger<std::int32_t>(fields.Value(kEventField)).value_or(0);
+    message.dataFolder = PercentDecode(fields.Value(kDataFolderField));
     return message;
+}
+
+bool BelongsToOtherFolder(const UnsavedMessage& message, const fs::path& dataFolder) {
+    std::error_code failure;
+    // The user may have moved the folder to a disk with more space.
+    if (fs::is_empty(message.dataFolder, failure) || failure) return false;
+    return !fs::equivalent(message.dataFolder, dataFolder, failure) && !failure;
 }
 
 }
