@@ -212,6 +212,7 @@ private:
         QColor surface = Qt::white; // the colour of the page or cell
         QColor background = {};     // of a box that does not exist in the result
         QString prefix = {};
+        bool isPreformatted = false;
         List* list = nullptr;
         Item* item = nullptr;
     };
@@ -254,6 +255,11 @@ private:
             return;
         }
         if (tag == html::Tag::Hr) return AddRule(context);
+        // Some programs mark ordinary paragraphs with "pre-wrap", too.
+        const html::WhiteSpace space = box.element->textStyle->whiteSpace;
+        const bool isPre = tag == html::Tag::Pre || context.isPreformatted || options_.isOwn;
+        context.isPreformatted =
+            space == html::WhiteSpace::Pre || (space == html::WhiteSpace::PreWrap && isPre);
         if (box.kind == FormatKind::Quote)
             context.prefix = editctl::ToQString(box.As<html::TFormatQuote>().prefix);
         const bool isQuote = tag == html::Tag::BlockQuote;
@@ -389,6 +395,8 @@ private:
         const bool isUnused = state_ != State::Closed && cursor_.atBlockStart();
         if (state_ != State::Start || !isPlain)
             isUnused ? cursor_.setBlockFormat(format) : cursor_.insertBlock(format, {});
+        else if (format.hasProperty(html::kPreformattedProperty) && cursor_.block().length() == 1)
+            cursor_.mergeBlockFormat(format);
         isLinePlain_ = isPlain;
         state_ = State::Open;
         gap_ = 0;
@@ -405,6 +413,7 @@ private:
         QTextBlockFormat format = BlockFormat(context);
         const bool getsMarker = item && !item->block.isValid();
         if (context.alignment != Qt::AlignLeft) format.setAlignment(context.alignment);
+        if (context.isPreformatted) format.setProperty(html::kPreformattedProperty, true);
         if (gap_ >= kSmallestGap && state_ != State::Start && !item)
             format.setTopMargin(std::min(gap_, kLargestGap));
         const int usualLevel = context.tableDepth == 0 ? outerLevel_ : 0;

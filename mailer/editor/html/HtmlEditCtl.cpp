@@ -14,7 +14,6 @@
 #include "editor/html/TemplateInsertion.h"
 #include "message/content/MsgContent.h"
 #include "message/text/Quoting.h"
-#include "message/text/Wrapping.h"
 #include "store/config/Settings.h"
 #include "ui/base/Clipboard.h"
 #include "ui/base/Colors.h"
@@ -25,10 +24,6 @@ namespace mailer::editor {
 namespace {
 
 constexpr std::size_t kAlternativeWidth = 80;
-
-QString Wrapped(const QString& text) {
-    return QString::fromStdString(WrapText(text.toStdString(), GetTextSettings().wrapColumn, false));
-}
 
 // The id starts with the time in units of 100 ns since 1601.
 std::string MakePictureId() {
@@ -154,18 +149,21 @@ void THTMLEditCtl::TakeContentFrom(const TEditCtl& other) {
 
 // ---- Reading
 
-QString THTMLEditCtl::GetText() const { return Wrapped(control_->Document().GetText()); }
+QString THTMLEditCtl::GetText() const {
+    return control_->Document().GetWrappedText(GetTextSettings().wrapColumn);
+}
 
 qsizetype THTMLEditCtl::GetCaretOffset() const {
-    return Wrapped(control_->Document().GetText(control_->textCursor().position())).size();
+    return control_->Document()
+        .GetWrappedText(GetTextSettings().wrapColumn, control_->textCursor().position())
+        .size();
 }
 
 TEditContent THTMLEditCtl::GetContent() const {
     if (!IsHtml()) return {{{GetText().toStdString()}}, {}};
     TEditContent content;
     if (kind_ == EditorKind::HtmlAndPlain)
-        content.parts.push_back(
-            {WrapText(control_->Document().GetText().toStdString(), kAlternativeWidth, false)});
+        content.parts.push_back({control_->Document().GetWrappedText(kAlternativeWidth).toStdString()});
     QString title = title_.isEmpty() ? host_.GetSubject() : title_;
     if (title.isEmpty()) title = QString::fromStdString(std::string(kProductName));
     RelatedParts related;

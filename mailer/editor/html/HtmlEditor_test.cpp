@@ -373,6 +373,26 @@ TEST_F(HtmlEditor, WritesTheRowsOfTablesAsLinesOfText) {
     }
 }
 
+// Otherwise a patch could not be applied.
+TEST_F(HtmlEditor, WrapsNoPreformattedLine) {
+    const std::string words = "a  b\tc " + std::string(70, 'x') + " y";
+    for (const std::string style : {"", " style='white-space: pre-wrap'"}) {
+        Load("<pre" + style + ">short\n" + words + "\n" + words + "</pre>");
+        const std::string page = Page();
+        // A saved draft is still preformatted. What is typed below it is not.
+        for (const bool isSaved : {false, true}) {
+            if (isSaved) editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, page, {.isOwn = true}); });
+            editor.moveCursor(QTextCursor::End);
+            QTest::keyClick(&editor, Qt::Key_Return);
+            Type(("z " + std::string(80, 'x')).c_str());
+            EXPECT_EQ(editor.Document().GetWrappedText(80).toStdString(),
+                      "short\r\n" + words + "\r\n" + words + "\r\nz\r\n" + std::string(80, 'x'));
+        }
+    }
+    Load("<p style='white-space: pre-wrap'>" + words + "</p>");
+    EXPECT_EQ(editor.Document().GetWrappedText(80).count("\r\n"), 1);
+}
+
 TEST_F(HtmlEditor, EnterInterruptsAQuotation) {
     const struct {
         const char *source, *before, *text;

@@ -7,10 +7,13 @@
 #include <QTextTable>
 #include <QUrl>
 #include <algorithm>
+#include <iterator>
 #include <set>
 
+#include "core/Ascii.h"
 #include "editor/html/Links.h"
 #include "html/richtext/RichTextToHtml.h"
+#include "message/text/Wrapping.h"
 #include "ui/base/Glyphs.h"
 
 namespace mailer::editor {
@@ -150,7 +153,21 @@ QVariant RichDocument::loadResource(int type, const QUrl& name) {
 
 // ---- Plain text and HTML
 
-QString RichDocument::GetText(int end) const {
+QString RichDocument::GetText(int end) const { return GetMarkedText(end, {}); }
+
+QString RichDocument::GetWrappedText(std::size_t width, int end) const {
+    const QString mark(kFrameStart); // which no text has
+    const std::string text = GetMarkedText(end, mark).toStdString();
+    std::vector<std::string> lines;
+    for (const std::string_view line : SplitTextLines(text)) {
+        std::vector<std::string> pieces{ReplaceAll(std::string(line), mark.toStdString(), "")};
+        if (pieces[0].size() == line.size()) RewrapLines(pieces, width);
+        std::ranges::move(pieces, std::back_inserter(lines));
+    }
+    return QString::fromStdString(Join(lines, "\r\n"));
+}
+
+QString RichDocument::GetMarkedText(int end, const QString& mark) const {
     QString text;
     bool isFirst = true;
     CellPlace lastCell;
@@ -170,7 +187,9 @@ QString RichDocument::GetText(int end) const {
             text += (isFirst ? QString() : "\r\n") + prefix;
         // Empty cells at the start of a row count, so that its columns stay below those of other rows.
         if (cell.table && lastPosition < cell.rowStart) text += QString(cell.column, u'\t');
-        text += ListMarker(block) + line.replace(QChar::LineSeparator, "\r\n" + prefix);
+        const QString lineEnd =
+            block.blockFormat().hasProperty(html::kPreformattedProperty) ? mark : QString();
+        text += ListMarker(block) + line.replace(QChar::LineSeparator, lineEnd + "\r\n" + prefix) + lineEnd;
         isFirst = false;
         lastCell = cell;
         lastPosition = block.position();

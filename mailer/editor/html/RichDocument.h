@@ -57,6 +57,8 @@ public:
     // Returns the text before a position, with CR LF between lines, ">" before quoted lines, markers before
     // list items and tabs between the cells of a row.
     QString GetText(int end = std::numeric_limits<int>::max()) const;
+    // The same with lines of at most `width`, but preformatted ones stay whole.
+    QString GetWrappedText(std::size_t width, int end = std::numeric_limits<int>::max()) const;
     // Returns the position before which GetText has this length.
     int PositionOfOffset(qsizetype offset) const;
 
@@ -78,6 +80,9 @@ protected:
     QVariant loadResource(int type, const QUrl& name) override;
 
 private:
+    // Puts the mark at the end of each preformatted line.
+    QString GetMarkedText(int end, const QString& mark) const;
+
     std::map<QString, Picture> pictures_;
     qint64 decodedPixels_ = 0;
 };

@@ -440,6 +440,7 @@ void RichEdit::StartParagraph(bool splitsTable) {
         QTextBlockFormat format = cursor.blockFormat();
         format.clearProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
         format.clearProperty(QTextFormat::BlockTopMargin);
+        if (cursor.atBlockEnd()) format.clearProperty(html::kPreformattedProperty);
         cursor.beginEditBlock();
         if (QuoteLevelOf(format) > 0) {
             BreakQuotation(cursor, format);

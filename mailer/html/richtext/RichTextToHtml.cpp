@@ -95,6 +95,11 @@ bool IsFillerBesideFrame(const QTextFrame::iterator& item) {
     return (--before).currentFrame() || (++after).currentFrame();
 }
 
+bool IsLongPreformatted(const QTextBlock& block) {
+    constexpr int kShortLine = 70; // shorter than any line that is broken
+    return block.length() > kShortLine && block.blockFormat().hasProperty(kPreformattedProperty);
+}
+
 // Writes the content of the page or of one table cell.
 class ContentWriter {
 public:
@@ -160,13 +165,15 @@ private:
         CloseLists();
         const bool hasRule = format.hasProperty(QTextFormat::BlockTrailingHorizontalRulerWidth);
         if (!hasRule && !IsRightToLeft(block)) Align(AlignmentOf(block));
-        if (!hasRule && (format.topMargin() > 0 || IsRightToLeft(block))) return WriteEnclosedBlock(block);
+        if (!hasRule && (format.topMargin() > 0 || IsRightToLeft(block) || IsLongPreformatted(block)))
+            return WriteEnclosedBlock(block);
         WriteRuns(block);
         if (hasRule) html_ += "<hr>";
         isParagraphOpen_ = !hasRule;
     }
 
-    // A paragraph with a gap above it or with its own direction needs an element.
+    // A paragraph with a gap above it, with its own direction or with a line to be kept whole needs an
+    // element.
     void WriteEnclosedBlock(const QTextBlock& block) {
         fonts_.Unwind();
         html_ += "<div";
@@ -175,8 +182,11 @@ private:
             if (const std::string_view alignment = AlignmentOf(block); alignment != InheritedBy(block))
                 html_.append(" align=").append(alignment);
         }
+        std::string style;
         if (const int gap = qRound(block.blockFormat().topMargin()); gap > 0)
-            html_ += " style=\"margin-top: " + std::to_string(gap) + "px;\"";
+            style += "margin-top: " + std::to_string(gap) + "px;";
+        if (IsLongPreformatted(block)) style += "white-space: pre-wrap;";
+        if (!style.empty()) html_ += " style=\"" + style + "\"";
         html_ += '>';
         WriteRuns(block);
         fonts_.Unwind();

@@ -17,6 +17,9 @@ namespace mailer::html {
 inline constexpr int kListStartProperty = QTextFormat::UserProperty + 1;
 int ListNumberOf(const QTextList& list, const QTextBlock& item);
 
+// Set for a paragraph that is a line of a preformatted text, such as a patch, which no plain text may break.
+inline constexpr int kPreformattedProperty = QTextFormat::UserProperty + 2;
+
 struct RichTextPage {
     QString title;
     std::string charset; // Named in a META element unless it is empty.
