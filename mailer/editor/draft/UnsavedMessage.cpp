@@ -26,12 +26,11 @@ std::string Field(std::string_view name, std::string_view value) {
     return std::string(name).append(": ").append(value).append("\r\n");
 }
 
-// Names the account by its place in the data folder, which may be mounted elsewhere the next time, and by its
-// id, because other data folders may have an account at the same place. A number follows.
-std::string SpareName(const TUser& account, const fs::path& dataFolder) {
-    const std::string place = PathMacros(dataFolder).Compact(account.GetHomeDir()) + "\n" +
-                              std::to_string(account.Get(AccountProperty::AccountId));
-    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, place)).substr(0, 16) + "." +
+// Names the account by its id, because the user may move its directory to a disk with more space. A number
+// follows.
+std::string SpareName(const TUser& account) {
+    const std::string id = std::to_string(account.Get(AccountProperty::AccountId));
+    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, id)).substr(0, 16) + "." +
            account.GetFile(kUnsavedMessages).filename().string();
 }
 
@@ -46,12 +45,11 @@ Result<fs::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const 
     if (!message) return message.error();
 
     const TUser& account = *request.draft.account;
-    const fs::path& dataFolder = account.Context().dataFolder;
     const std::string fields = Field(kExtraField, EncodeExtra(request.draft)) +
                                (request.draft.options.split ? Field(kSplitField, "1") : "") +
                                (storedVersion.empty() ? "" : Field(kVersionField, storedVersion)) +
                                (event ? Field(kEventField, std::to_string(event)) : "") +
-                               Field(kDataFolderField, PercentEncode(dataFolder.string()));
+                               Field(kDataFolderField, PercentEncode(account.Context().dataFolder.string()));
     const auto write = [&](const fs::path& base) {
         FileInput text(message->file);
         return templates::WriteUnsavedFile(files, base, fields, text);
@@ -59,14 +57,14 @@ Result<fs::path> KeepUnsaved(StoredFiles& files, AssemblyRequest request, const 
     Result<fs::path> kept = write(account.GetFile(kUnsavedMessages));
     if (kept || place == UnsavedPlace::Account) return kept;
     for (const fs::path& folder : SpareFolders(MissingFolder::Make))
-        if (Result<fs::path> spare = write(folder / SpareName(account, dataFolder))) return spare;
+        if (Result<fs::path> spare = write(folder / SpareName(account))) return spare;
     return kept;
 }
 
 std::vector<fs::path> FindUnsaved(const TUser& account) {
     std::vector<fs::path> bases{account.GetFile(kUnsavedMessages)}, found;
     for (const fs::path& folder : SpareFolders(MissingFolder::Skip))
-        bases.push_back(folder / SpareName(account, account.Context().dataFolder));
+        bases.push_back(folder / SpareName(account));
     for (const fs::path& base : bases) {
         const std::string start = base.filename().string();
         for (const fs::directory_entry& entry : ListDirectory(base.parent_path()))
