@@ -14,6 +14,7 @@
 
 #include "addrbook/AddressBooks.h"
 #include "core/MailAddress.h"
+#include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "message/charsets/HeaderText.h"
 #include "message/content/Secrecy.h"
@@ -54,6 +55,16 @@ std::string DateText(std::chrono::sys_seconds time, const Settings& settings) {
     return MessageDateFormat(format, InterfaceLanguage()).Format(time, time);
 }
 
+// A long name would push the address out of sight.
+std::string AddressText(std::string_view raw, const Charset* unlabelled) {
+    TRFCAddressList list(raw);
+    for (TRFCAddressItem& each : list) {
+        const std::string name = each.name.empty() ? "" : each.GetDisplayName(unlabelled);
+        if (name.size() > kMostNameBytes) each.SetDisplayName(OnOneLine(WithSingleSpaces(name)));
+    }
+    return list.ToText(unlabelled);
+}
+
 std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& item,
                                   const Settings& settings) {
     const HeaderFields fields = content.Headers();
@@ -68,8 +79,7 @@ std::vector<std::string> ValuesOf(const TMsgContent& content, const TRFCHeader& 
         if (!EqualNoCase(fields.Name(i), name)) continue;
         const std::size_t limit = values.empty() ? kMaxFirstValue : kMaxFurtherValue;
         const std::string raw = UnfoldHeader(fields.RawValue(i).substr(0, limit));
-        std::string text =
-            item.Get(TRFCHeader::kAddressList) ? TRFCAddressList(raw).ToText(content.GetCharset()) : "";
+        std::string text = item.Get(TRFCHeader::kAddressList) ? AddressText(raw, content.GetCharset()) : "";
         if (text.empty()) text = DecodeHeaderText(raw, content.GetCharset());
         if (const auto date = EqualNoCase(name, "Date") ? ParseRFCDate(raw) : std::nullopt)
             text = DateText(date->time, settings) + "  (" + text + ")";

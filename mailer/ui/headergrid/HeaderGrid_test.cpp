@@ -124,6 +124,20 @@ TEST_F(HeaderViewer, ManyRecipientsTakeOneLineUntilAskedFor) {
     EXPECT_LT(grid_->height(), collapsed * 3);
 }
 
+TEST_F(HeaderViewer, ALongNameDoesNotHideTheAddress) {
+    const QString sender = QString(100, u'W') + " <ann@example.org>";
+    grid_->AddField({.name = "From",
+                     .caption = "From:",
+                     .text = sender + "  (" + QString(900, u'x') + ")",
+                     .isAddrList = true});
+    Show();
+    const TXTRichTextEditor& value = Value("From");
+    QTextCursor end(value.document());
+    end.setPosition(int(sender.size()));
+    EXPECT_LE(value.cursorRect(end).bottom(), value.viewport()->height());
+    EXPECT_TRUE(value.parent()->findChild<QToolButton*>("more")->isVisible());
+}
+
 TEST_F(HeaderViewer, TheScrollingPartIsLimited) {
     grid_->BeginItemsUpdate();
     for (int i = 0; i < 40; ++i)

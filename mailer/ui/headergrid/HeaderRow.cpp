@@ -31,6 +31,14 @@ QString KeepInOrder(QString list) {
     return list;
 }
 
+// Returns where the address itself ends. A comment may follow it.
+int EndOfFirstAddress(const QString& list, const std::vector<TextSpan>& entries) {
+    if (entries.empty()) return 0;
+    const QStringView entry = QStringView(list).sliced(entries[0].start, entries[0].end - entries[0].start);
+    const qsizetype bracket = entry.lastIndexOf(u'>'), comment = entry.indexOf(u" (");
+    return entries[0].start + int(bracket >= 0 ? bracket + 1 : comment >= 0 ? comment : entry.size());
+}
+
 }
 
 HeaderRow::HeaderRow(TXHeaderField field, const TXTHeaderEditorColumns& columns, bool editable,
@@ -85,6 +93,7 @@ void HeaderRow::SetText(const QString& text) {
     if (!editable_) {
         const QString shown = field_.isAddrList ? KeepInOrder(stored_) : stored_;
         if (field_.isAddrList) addresses_ = FindAddresses(shown);
+        firstAddressEnd_ = EndOfFirstAddress(shown, addresses_);
         editor_->setPlainText(shown.size() > kMaxShownText ? shown.left(kMaxShownText) + u'…' : shown);
     } else if (editor_->Text() != stored_) {
         editor_->ReplaceText(stored_);
@@ -120,8 +129,19 @@ void HeaderRow::ToggleExpanded() {
     editor_->Layout().SetShownLines(expanded_ ? 0 : CollapsedLines());
 }
 
-void HeaderRow::FitHeight() {
+// A long name must not push the first address, which is the sender's, out of sight.
+int HeaderRow::CollapsedLines() const {
+    if (!field_.isAddrList) return 2;
     const ValueLayout& layout = editor_->Layout();
+    int lines = 1;
+    while (lines < std::min(kMaxLines, layout.LineCount()) && layout.LengthOf(lines) < firstAddressEnd_)
+        ++lines;
+    return lines;
+}
+
+void HeaderRow::FitHeight() {
+    ValueLayout& layout = editor_->Layout();
+    if (!expanded_) layout.SetShownLines(CollapsedLines());
     editor_->setFixedHeight(layout.HeightOf(expanded_ ? kMaxLines : CollapsedLines()));
     // Changing the width from within the layout would re-enter it.
     QMetaObject::invokeMethod(this, &HeaderRow::UpdateMoreButton, Qt::QueuedConnection);
@@ -144,6 +164,10 @@ void HeaderRow::UpdateMoreButton() {
     more_->setFixedWidth(2 * kMargin + std::max({metrics.horizontalAdvance(textFor(std::ssize(addresses_))),
                                                  metrics.horizontalAdvance(textFor(0)),
                                                  metrics.horizontalAdvance(Lng(NamedText::HeaderLess))}));
+    // Nor must the width depend on whether an address needs a second line, because that depends on the width.
+    QSizePolicy policy = more_->sizePolicy();
+    policy.setRetainSizeWhenHidden(field_.isAddrList && layout.LineCount() > 1);
+    more_->setSizePolicy(policy);
     more_->setVisible(layout.LineCount() > CollapsedLines());
 }
 

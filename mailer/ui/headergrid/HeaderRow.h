@@ -44,7 +44,7 @@ protected:
     void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
-    int CollapsedLines() const { return field_.isAddrList ? 1 : 2; }
+    int CollapsedLines() const;
     void FitHeight();
     void UpdateMoreButton();
 
@@ -58,6 +58,7 @@ private:
     TXTRichTextEditor* editor_;
     QToolButton* more_ = nullptr;
     std::vector<TextSpan> addresses_; // of a read-only address list
+    int firstAddressEnd_ = 0;
 };
 
 }

@@ -72,7 +72,7 @@ int ValueLayout::LengthOf(int lines) const {
 }
 
 void ValueLayout::SetShownLines(int lines) {
-    shownLines_ = lines;
+    if (std::exchange(shownLines_, lines) == lines) return;
     emit documentSizeChanged(documentSize());
     emit update();
 }
