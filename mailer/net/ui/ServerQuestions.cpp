@@ -11,6 +11,7 @@
 #include "net/ui/TextNames.h"
 #include "net/ui/TlsTrustForm.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/SecretQuestion.h"
 #include "ui/dialogs/Unanswered.h"
 #include "ui/shell/AccountWindows.h"
 
@@ -52,6 +53,7 @@ std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const
                                FormatText(NamedText::LoginReason, account.GetName());
     const auto storage = account.Get(AccountProperty::AskPassword) ? LoginDialog::Storage::Never
                                                                    : LoginDialog::Storage::AsChosen;
+    const auto turn = BeginSecretQuestion();
     // Copies: a job that stops waiting leaves while the window is open.
     auto answer = mainQueue_.Call([reason, known, storage]() -> std::optional<LoginAnswer> {
         QPointer<LoginDialog> dialog =

@@ -10,6 +10,7 @@
 #include "ui/dialogs/ChoiceQuestion.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/SecretQuestion.h"
 
 namespace mailer::secure {
 
@@ -46,6 +47,8 @@ std::optional<std::string> EnterPassword(const std::string& text) {
 }
 
 std::optional<std::string> SecureQuestions::AskPassphrase(const std::string& text, std::stop_token stop) {
+    const auto turn = BeginSecretQuestion(stop);
+    if (!turn) return std::nullopt;
     std::optional<std::string> passphrase =
         mainQueue_.Call([text] { return EnterPassword(text); }, stop).value_or(std::nullopt);
     if (!passphrase) quietUntil_ = clock_.Steady() + std::chrono::minutes(1);
@@ -73,9 +76,11 @@ ChoiceQuestion MakeQuestion(const std::string& text, const std::vector<std::stri
 std::optional<std::size_t> SecureQuestions::Choose(const std::string& text,
                                                    const std::vector<std::string>& choices,
                                                    std::stop_token stop) {
-    if (choices.size() == 1)
-        return Confirm(text + "\n\n" + choices.front(), stop) ? std::optional<std::size_t>(0) : std::nullopt;
-    const auto ask = [text, choices] { return AskWithChoices(Owner(), MakeQuestion(text, choices)); };
+    const auto ask = [text, choices]() -> std::optional<std::size_t> {
+        if (choices.size() > 1) return AskWithChoices(Owner(), MakeQuestion(text, choices));
+        const bool isAgreed = addrbook::Confirm(Owner(), text, Buttons::YesNo, choices.at(0));
+        return isAgreed ? std::optional<std::size_t>(0) : std::nullopt;
+    };
     return mainQueue_.Call(ask, stop).value_or(std::nullopt);
 }
 

@@ -18,6 +18,7 @@
 #include <QTest>
 #include <QTimer>
 #include <QVBoxLayout>
+#include <future>
 #include <thread>
 
 #include "core/StoredFiles.h"
@@ -26,6 +27,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/SecretQuestion.h"
 #include "ui/dialogs/SmallScreens.h"
 
 namespace mailer {
@@ -299,6 +301,20 @@ TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     EXPECT_TRUE(screen.contains(opened.geometry()));
     EXPECT_EQ(opened.size(), QSize(320, 200));
     CloseFormSizes();
+}
+
+TEST(SecretQuestion, OnlyOneIsOpen) {
+    const auto begin = [](std::stop_token stop) {
+        return std::async(std::launch::async, [stop] { return BeginSecretQuestion(stop); });
+    };
+    std::shared_ptr<void> open = begin({}).get();
+    EXPECT_TRUE(open);
+    std::stop_source stop;
+    auto declined = begin(stop.get_token()), next = begin({});
+    stop.request_stop();
+    EXPECT_FALSE(declined.get());
+    open.reset();
+    EXPECT_TRUE(next.get());
 }
 
 TEST(FormPlacement, ADialogIsWideEnoughForItsTitle) {

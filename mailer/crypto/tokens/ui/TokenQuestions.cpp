@@ -14,6 +14,7 @@
 #include "crypto/tokens/ui/TextNames.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/SecretQuestion.h"
 #include "ui/dialogs/Unanswered.h"
 
 namespace mailer::tokens {
@@ -79,6 +80,8 @@ Answer Ask(const Prompt& question) {
 }
 
 std::optional<std::string> TokenQuestions::AskPin(const PinQuestion& question, std::stop_token stop) {
+    const auto turn = BeginSecretQuestion(stop);
+    if (!turn) return std::nullopt;
     return mainQueue_.Call([question, way = otherWay_] { return EnterPin(question, way); }, std::move(stop))
         .value_or(std::nullopt);
 }
