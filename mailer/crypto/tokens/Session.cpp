@@ -178,8 +178,12 @@ Status Work::AskToPlugIn(const Token& token, TokenUse& use, int questions) {
 
 bool IsUsable(const Token& token, TokenUse& use) {
     if (AreDriversLeftAlone()) return false;
-    return Work::Call(use, [token = token]() mutable { return FindSlot(token) && !token.isLocked; })
-        .value_or(false);
+    const auto isUsable = [wanted = token] {
+        Token found = wanted;
+        // Another key may have the same serial number, and must not be asked while there is another way.
+        return FindSlot(found) && !found.isLocked && (wanted.label.empty() || found.label == wanted.label);
+    };
+    return Work::Call(use, isUsable).value_or(false);
 }
 
 Result<Token> FindToken(const std::string& serial, const IsWanted& isWanted, TokenUse& use) {
@@ -257,7 +261,7 @@ Status Work::AskPin(const Token& token, TokenUse& use, CK_FLAGS flags, bool wasR
     if (wasRefused) question.text = GetLng(NamedText::TokenPinRefused) + "\n\n";
     if (!use.purpose_.empty()) question.text += use.purpose_ + "\n\n";
     question.text += FormatText(question.isOnReader ? NamedText::TokenAskPinOnReader : NamedText::TokenAskPin,
-                                token.label, token.serial);
+                                OnOneLine(token.label), OnOneLine(token.serial));
     if (question.isLastTry || flags & CKF_USER_PIN_COUNT_LOW)
         question.text +=
             "\n\n" + GetLng(question.isLastTry ? NamedText::TokenPinFinal : NamedText::TokenPinLow);

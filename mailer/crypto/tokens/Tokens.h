@@ -124,8 +124,8 @@ Result<std::vector<Token>> ListTokens(const std::stop_token& stop = {});
 const Token* FindIn(const std::vector<Token>& tokens, const Token& wanted);
 // Returns false while tokens are left alone.
 bool IsPresent(const Token& token, const std::stop_token& stop = {});
-// Returns whether the token is plugged in and its PIN is not locked. The user may stop `use` if the driver
-// does not answer.
+// Returns whether exactly this token is plugged in and its PIN is not locked. The user may stop `use` if the
+// driver does not answer.
 bool IsUsable(const Token& token, TokenUse& use);
 
 // Returns whether a certificate, in DER form, is wanted. It must own everything that it uses.

@@ -233,6 +233,12 @@ TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
     const auto made = smime::GenerateCertificate({{"commonName", "Änn"}, {"emailAddress", "ann@x.org"}},
                                                  platform::SystemClock().NowSeconds());
     ASSERT_TRUE(made);
+    const std::string address = std::string(90, 'a') + "@x.org";
+    const auto longer = smime::GenerateCertificate(
+        {{"commonName", "Ann"}, {"emailAddress", address}, {"emailAddress", 'b' + address}},
+        platform::SystemClock().NowSeconds());
+    ASSERT_TRUE(longer);
+    EXPECT_EQ(smime::FactsOf(longer->certificates[0]).Owner(), "Ann <" + address + ", \u2026>");
     EXPECT_FALSE(smime::GenerateCertificate({{"countryName", "Germany"}}, {}));
     EXPECT_FALSE(smime::FactsOf(made->certificates[0]).isAuthority);
     tokens::TokenUse use;
@@ -380,6 +386,15 @@ TEST_F(Smime, KeysOnATokenSignAndDecrypt) {
     SecureRules rules(mail, prompts);
     EXPECT_FALSE(rules.Decrypt(*Load(kFromBob + Encrypted(kEntity), false), false, {}));
     EXPECT_FALSE(Write(mail.Smime(), {.sign = true, .isAutomatic = true}));
+    EXPECT_THAT(answers.questions, SizeIs(asked));
+
+    // Instead of the token, there is another one with its serial number, which must not get its PIN.
+    auto away = *tokens::KeyReference::Read(*smime::FindKey(*sources.ReadOwn(*ann), Der("Ann")));
+    away.token.label = "At home";
+    ASSERT_TRUE(
+        sources.ChangeOwn(*ann, [&](smime::CertificateStore& own) { own = {{Der("Ann")}, {away.Write()}}; }));
+    Own("cat Ann.pem Ann.key");
+    EXPECT_THAT(AllText(*Load(Encrypted(kEntity))), HasSubstr("secret"));
     EXPECT_THAT(answers.questions, SizeIs(asked));
 }
 
