@@ -35,8 +35,9 @@ Verdict Signature::JudgeFor(const std::vector<std::string>& senders) const {
 }
 
 std::string Signature::Describe(Verdict verdict) const {
+    constexpr std::size_t kMostSignerBytes = 500; // a name with its address
     const std::string who = verdict == Verdict::Unchecked ? problem
-                            : !signer.empty()             ? CleanName(signer)
+                            : !signer.empty()             ? OnOneLine(signer, kMostSignerBytes)
                             : !fingerprint.empty()        ? GroupDigits(fingerprint)
                                                           : GetLng(NamedText::SecNobody);
     const TextId text = verdict == Verdict::Expired && wasTrusted ? NamedText::SecExpiredSince

@@ -6,6 +6,7 @@
 #include "addrbook/formats/Fields.h"
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "crypto/tokens/Keys.h"
 #include "secure/Signature.h"
@@ -47,7 +48,7 @@ Status AddEntry(addrbook::TAddressBook& book, const std::string& certificate) {
     const CertificateFacts facts = FactsOf(certificate);
     addrbook::TAddressItem contact;
     contact.SetFullName(facts.name);
-    for (const std::string& address : facts.addresses) contact.AddAddress(secure::CleanName(address));
+    for (const std::string& address : facts.addresses) contact.AddAddress(WholeOnOneLine(address));
     if (!addrbook::AttachCertificate(contact, {}, certificate)) return Unwritable();
     const Result<addrbook::ContactPtr> added = book.AddItem(std::move(contact));
     return added ? Status() : added.error();

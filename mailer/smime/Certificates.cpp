@@ -9,6 +9,7 @@
 
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
+#include "core/OneLine.h"
 #include "crypto/Hash.h"
 #include "secure/Signature.h"
 #include "smime/OpenSsl.h"
@@ -108,7 +109,17 @@ bool AddAddresses(X509* certificate, const std::vector<NameAttribute>& name) {
 }
 
 std::string CertificateFacts::Owner() const {
-    return addresses.empty() ? name : name + " <" + secure::CleanName(Join(addresses, ", ")) + ">";
+    // A part of an address could be taken for another one, so the list ends after a whole one.
+    constexpr std::size_t kMostAddressBytes = 320, kMostListBytes = 160;
+    std::string list;
+    for (const std::string& each : addresses) {
+        if (!list.empty() && list.size() + each.size() > kMostListBytes) {
+            list += ", \u2026";
+            break;
+        }
+        list += (list.empty() ? "" : ", ") + OnOneLine(each, kMostAddressBytes);
+    }
+    return addresses.empty() ? name : name + " <" + list + ">";
 }
 
 std::string CertificateFacts::Describe() const {

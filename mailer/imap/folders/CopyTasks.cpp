@@ -3,6 +3,7 @@
 #include <set>
 
 #include "core/Log.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/ListingTasks.h"
@@ -379,8 +380,9 @@ TImapStoreTask::TImapStoreTask(Traits traits, ImapAccount& account, Mirror targe
         const auto parsed = raw ? ParseRFCMessage(message.raw = *raw) : raw.error();
         const bool isDecrypted = parsed && !parsed->Headers().Raw(kDecryptedField).empty();
         if (isDecrypted && !mayUploadDecrypted)
-            mayUploadDecrypted = askUser && askUser(FormatText(NamedText::ImapAskDecrypted,
-                                                               target_.GetMirror()->DisplayName()));
+            mayUploadDecrypted =
+                askUser && askUser(FormatText(NamedText::ImapAskDecrypted,
+                                              OnOneLine(target_.GetMirror()->DisplayName())));
         if (isDecrypted && !*mayUploadDecrypted)
             Fail(transfers_[i], askUser ? std::string() : GetLng(NamedText::ImapDecryptedRefused));
         else if (parsed)

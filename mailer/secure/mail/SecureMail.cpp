@@ -4,6 +4,7 @@
 #include <set>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
 #include "filters/sources/MsgMsgSource.h"
@@ -95,7 +96,7 @@ std::string DescribeSignature(const SecurityObject::Judged& judged, bool asXml) 
         {"Status", judged.signature.Describe(judged.verdict)},
         {"SigningTime", judged.signature.time ? FormatRFCDate(*judged.signature.time) : ""},
         {"Subject", facts.name},
-        {"Email", CleanName(Join(facts.addresses, ", "))},
+        {"Email", WholeOnOneLine(Join(facts.addresses, ", "))},
         {"Issuer", facts.issuer},
         {"SerialNumber", facts.serial},
         {"ValidFrom", FormatRFCDate(facts.validFrom)},

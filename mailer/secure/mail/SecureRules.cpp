@@ -20,9 +20,8 @@ void SecureRules::OfferCertificates(const TMsgContent& message, const addrbook::
         const std::vector<std::string> known = sources.FindCertificatesByAddress(address, nullptr);
         if (std::ranges::count(known, carried.front())) continue;
         if (!known.empty() &&
-            !prompts_.Confirm(FormatText(NamedText::SecAskNewCertificate, WholeOnOneLine(address),
-                                         smime::FactsOf(carried.front()).Describe()),
-                              {}))
+            !prompts_.Choose(FormatText(NamedText::SecAskNewCertificate, WholeOnOneLine(address)),
+                             {smime::FactsOf(carried.front()).Describe()}, {}))
             continue;
         Status added = sources.AddToContact(sender, carried.front());
         for (const std::string& issuer : smime::FindChain(carried.front(), carried))

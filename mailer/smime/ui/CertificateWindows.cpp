@@ -8,6 +8,7 @@
 #include "addrbook/ui/forms/Forms.h"
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "core/OneLine.h"
 #include "crypto/tokens/Keys.h"
 #include "crypto/tokens/MasterToken.h"
 #include "crypto/tokens/ui/TokenList.h"
@@ -156,7 +157,8 @@ namespace {
 // Returns an empty text unless the key is a reference.
 std::string DescribeTokenOf(const std::string& key) {
     const auto reference = tokens::KeyReference::Read(key);
-    return reference ? FormatText(NamedText::SmKeyOnToken, reference->token.serial, reference->token.label)
+    return reference ? FormatText(NamedText::SmKeyOnToken, OnOneLine(reference->token.serial),
+                                  OnOneLine(reference->token.label))
                      : "";
 }
 

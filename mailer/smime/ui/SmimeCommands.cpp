@@ -172,8 +172,7 @@ void DecryptOrVerifyFile(Services& services, SmimeEngine& engine, const TUser& a
                                           : each.check));
     if (opened->signatures.empty()) lines.push_back(GetLng(NamedText::SmFileNotSigned));
     if (!opened->content) return ShowMessage(owner, ToQt(Join(lines, "\n")));
-    if (!addrbook::Confirm(owner, Join(lines, "\n") + "\n\n" + GetLng(NamedText::SmAskSaveContent),
-                           Buttons::YesNo))
+    if (!addrbook::Confirm(owner, GetLng(NamedText::SmAskSaveContent), Buttons::YesNo, Join(lines, "\n")))
         return;
     const QString last = ToQt(services.settings.Get<"Last save plaintext dir">());
     if (const std::string folder =
