@@ -18,6 +18,7 @@
 #include "net/pop3/MessageList.h"
 #include "store/accounts/AccountAccess.h"
 #include "store/accounts/SentByRules.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/DeletedBases.h"
 #include "store/folders/ServerIds.h"
@@ -276,7 +277,7 @@ Status TBackupThread::WriteAccount(TUser& account) {
     ShowProgress({FormatText(NamedText::BackupStoringAccount, DisplayNameOf(KeyOf(account))), foldersDone_,
                   folderCount_});
     const bool bringsKey = request_.password.empty() && request_.kind == ArchiveKind::Backup;
-    return writer_->WriteNode(RecordOf(Section::kAccount, account), [&]() -> Status {
+    return writer_->WriteNode(SectionRecordOf(Section::kAccount, account), [&]() -> Status {
         for (const BackupEntry& entry : bringsKey ? MasterKeyEntries(account) : std::vector<BackupEntry>())
             if (auto written = writer_->WriteEntry(entry.name, entry.bytes, now_); !written) return written;
         for (const DataFile& file : FilesToBackUp(account, request_.kind != ArchiveKind::Backup)) {
@@ -344,9 +345,15 @@ Record TBackupThread::RecordOf(std::string_view type, const TUser& account) cons
             {Key::AccountKind, std::to_string(int(account.GetProtocol()) & 0x7F)}};
 }
 
+Record TBackupThread::SectionRecordOf(std::string_view type, const TUser& account) const {
+    Record record = RecordOf(type, account);
+    record.Set(Key::Mailbox, GetMailboxKey(account));
+    return record;
+}
+
 Record TBackupThread::FoldersRecordOf(const TUser& account) const {
     constexpr std::string_view kTypes[] = {Section::kFolders, Section::kSyncFolders, Section::kSyncFolders2};
-    return RecordOf(kTypes[int(request_.kind)], account);
+    return SectionRecordOf(kTypes[int(request_.kind)], account);
 }
 
 Status TBackupThread::WriteFolders(const TUser& account) {

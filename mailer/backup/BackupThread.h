@@ -64,6 +64,7 @@ private:
     // Returns the account's key at the start of the backup.
     const std::string& KeyOf(const TUser& account) const { return snapshots_.at(account.Number()).key; }
     Record RecordOf(std::string_view type, const TUser& account) const;
+    Record SectionRecordOf(std::string_view type, const TUser& account) const;
     Record FoldersRecordOf(const TUser& account) const;
     Status WriteFolders(const TUser& account);
     // Adds the messages that were moved out of a folder before it was written, into one that had already been

@@ -1549,7 +1549,58 @@ TEST_F(Backup, AccountsAreNeverMixedUp) {
     }
 }
 
+TEST_F(Backup, IdsOfAnotherMailboxProveNothing) {
+    const std::string longId = "0123456789abcdef";
+    const struct {
+        const char *server, *user;
+        std::vector<std::string> valid;
+    } cases[] = {{"pop.x.org", "ann", {"1", longId}},
+                 {"mail.x.org", "ann@x.org", {longId}}, // It may be the same mailbox under a new name.
+                 {"pop.y.org", "ann.smith", {}},
+                 {"", "", {"1", longId}}}; // The account gets its server later.
+    old.Ann().Set(AccountProperty::MailServer, "pop.x.org");
+    for (const std::string& id : {std::string("1"), longId}) {
+        NewMessage message = NewMessage::FromBytes("Subject: " + id + "\r\n\r\nText");
+        message.serverId = id;
+        ASSERT_TRUE(old.Base("Inbox")->AddMessage(message));
+        ASSERT_TRUE(old.Ann().Retrieved().Add({LineOf({.day = 20450, .uidl = id})}));
+    }
+    for (const bool isSync : {true, false})
+        for (auto each : cases) {
+            SCOPED_TRACE(std::string(isSync ? "synchronised with " : "restored into ") + each.server);
+            System other;
+            other.Ann().Set(AccountProperty::MailServer, each.server);
+            other.Ann().SetUserName(each.user);
+            const fs::path archive = disk / ("of " + std::string(each.server) + (isSync ? "1" : "2"));
+            const ArchiveKind kind = isSync ? ArchiveKind::SyncStep2 : ArchiveKind::Backup;
+            ASSERT_THAT(old.BackUp({.target = archive, .kind = kind}), Succeeded());
+            ASSERT_THAT(
+                other.Run<TRestoreThread>(RestoreRequest{.archives = {Open(archive, "", kind)},
+                                                         .options = isSync ? Option::All : Option::Folders,
+                                                         .accounts = {"Ann"},
+                                                         .isSync = isSync,
+                                                         .isOwn = !isSync}),
+                Succeeded());
+            std::vector<std::string> ids, received;
+            ASSERT_TRUE(other.Base("Inbox")->ForEach({}, [&](const MessageRow& row) {
+                if (const std::string_view id = row.Text(MessageField::ServerId); !id.empty())
+                    ids.emplace_back(id);
+                return true;
+            }));
+            EXPECT_EQ(ids, each.valid);
+            for (const ReceivedEntry& entry : ParseReceivedLines(*other.Ann().Retrieved().Text()))
+                received.push_back(entry.uidl);
+            // Without a list, only long ids count.
+            if (!isSync) std::erase(each.valid, "1");
+            EXPECT_THAT(received, testing::UnorderedElementsAreArray(each.valid));
+        }
+}
+
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {
+    for (System* system : {&old, &fresh}) {
+        system->Ann().Set(AccountProperty::MailServer, "pop.x.org");
+        system->Ann().SetUserName("ann");
+    }
     ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = "uidl"}));
     ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
     fresh.Add("Inbox", "2", MessageFlag::Read);

@@ -10,7 +10,6 @@
 #include "net/pop3/MessageList.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
-#include "store/accounts/ServerLists.h"
 #include "store/folders/ServerIds.h"
 #include "store/msgbase/ExpectedBases.h"
 
@@ -170,6 +169,19 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
     if (done) done = account.DeleteFromServer().Add(deletions);
     if (done && looksForLosses && here.isKnown) account.Set(AccountProperty::MayHaveLostMail, false);
     return done;
+}
+
+void DropForeignIds(ArchivedLists& archived, SharedIds shared) {
+    if (shared == SharedIds::All) return;
+    std::string received, deletions;
+    for (const std::string_view line : SplitLines(archived.received)) {
+        const std::vector<ReceivedEntry> entries = ParseReceivedLines(line, true);
+        if (entries.empty() || IsShared(shared, entries.front().uidl)) received.append(line) += "\r\n";
+    }
+    for (const std::string_view line : SplitLines(archived.deletions))
+        if (IsShared(shared, net::RetrievalHistory::UidlOfDeletion(line))) deletions.append(line) += "\r\n";
+    archived.received = std::move(received);
+    archived.deletions = std::move(deletions);
 }
 
 Status KeepNotesOfSentMail(TUser& account, const ArchivedLists& archived) {

@@ -6,6 +6,7 @@
 #include <vector>
 
 #include "backup/AccountData.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/FolderHandle.h"
 
 // Which messages on its POP3 server an account counts as received after a restore or synchronisation.
@@ -44,6 +45,9 @@ enum class Settling {
 // job's thread.
 Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
                           const std::vector<ArchivedLists>& archived, Settling settling);
+
+// Removes the lines of messages whose ids are not valid here.
+void DropForeignIds(ArchivedLists& archived, SharedIds shared);
 
 // Adds the notes of what the account's rules have sent; see SentByRules.h.
 Status KeepNotesOfSentMail(TUser& account, const ArchivedLists& archived);

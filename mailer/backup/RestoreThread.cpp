@@ -105,10 +105,12 @@ bool TakesRecipientsFromFile(std::string_view text) {
     return false;
 }
 
-Status ClearServerIds(TUnixMsgBase& base) {
+// Removes the server ids that are not valid here. They would keep the user's own messages from being fetched.
+Status ClearForeignIds(TUnixMsgBase& base, SharedIds shared) {
     std::vector<MessageNumber> numbers;
     const Status walked = base.ForEach(RowSelection::All(), [&](const MessageRow& row) {
-        if (!row.Text(MessageField::ServerId).empty()) numbers.push_back(row.Record().number);
+        const std::string_view id = row.Text(MessageField::ServerId);
+        if (!id.empty() && !IsShared(shared, id)) numbers.push_back(row.Record().number);
         return true;
     });
     if (!walked) return walked;
@@ -655,6 +657,17 @@ Ref<TUser> TRestoreThread::FindAccount(const Archive& archive, const Node& secti
     return matchers_.at(&archive).Find(store_.Accounts(), section.Text(Key::Account));
 }
 
+SharedIds TRestoreThread::FindSharedIds(const Archive& archive, const Node& section,
+                                        const TUser& account) const {
+    const Origin origin = OriginOf(archive);
+    const std::string mailbox = section.Text(Key::Mailbox);
+    if (origin == Origin::Stranger) return SharedIds::None;
+    if (origin == Origin::Partner || !mailbox.empty()) return CompareMailboxes(account, mailbox);
+    // Archives of earlier versions do not describe the mailbox.
+    const std::int64_t id = matchers_.at(&archive).IdOf(section.Text(Key::Account));
+    return id == 0 || id == account.Get(AccountProperty::AccountId) ? SharedIds::All : SharedIds::Long;
+}
+
 std::string TRestoreThread::ChooseName(const Archive& archive, const std::string& archivedName) const {
     std::string newest = archivedName;
     if (const std::int64_t id = matchers_.at(&archive).IdOf(archivedName))
@@ -681,8 +694,15 @@ std::vector<std::pair<std::string, std::string>> TRestoreThread::FindRenamed(con
 Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Archive& archive, const Node& section,
                                                        const AccountFiles& files, bool& usedFiles) {
     const std::string archivedName = section.Text(Key::Account);
+    const auto expectMailbox = [&](TUser& user) {
+        return OriginOf(archive) == Origin::Stranger ? Status()
+                                                     : ExpectMailbox(user, section.Text(Key::Mailbox));
+    };
     if (const Ref<TUser> account = FindAccount(archive, section)) {
-        if (account->IsAvailable()) return account;
+        if (account->IsAvailable()) {
+            if (auto noted = expectMailbox(*account); !noted) return noted.error();
+            return account;
+        }
         return Error(ErrorKind::NoAccess,
                      FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
     }
@@ -699,6 +719,7 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Archive& archive, c
     if (const std::int64_t id = matcher.IdOf(archivedName); id != 0 && !store_.Accounts().FindUserById(id))
         (*account)->Set(AccountProperty::AccountId, id);
     matcher.Assign(archivedName, **account);
+    if (auto noted = expectMailbox(**account); !noted) return noted.error();
     if (usedFiles && files.contains(DataFiles::AccountFolders.plain))
         newAccounts_.insert((*account)->Number());
     return account;
@@ -751,9 +772,11 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
                 return each.number == (*account)->Number() && each.archive != &archive;
             });
         }
+        ArchivedLists& lists = receivedLists_.back().lists;
+        DropForeignIds(lists, FindSharedIds(archive, section, **account));
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
-        if (restored) restored = backup::KeepNotesOfSentMail(**account, receivedLists_.back().lists);
+        if (restored) restored = backup::KeepNotesOfSentMail(**account, lists);
         if (restored && std::ranges::count(ReceivingAccounts(), *account) > 0) {
             receiver = *account;
             folders = FoldersOf(**account);
@@ -772,6 +795,7 @@ Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<Fol
             if (!other.Is(Section::kAccount) || FindAccount(each, other).get() != &account) continue;
             auto lists = ReadLists(each, other);
             if (!lists) return {}; // It is reported when its turn comes.
+            DropForeignIds(lists->lists, FindSharedIds(each, other, account));
             newest = std::move(*lists);
             if (&each == &archive) own = newest;
         }
@@ -866,6 +890,7 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
     Ref<FolderHandle> target;
     std::string owner;
     bool isOnServer = false;
+    SharedIds sharedIds = SharedIds::None;
     const std::string top = GetLng(NamedText::RestoredFolderName);
     const auto take = [&](Result<Ref<FolderHandle>> folder) {
         if (folder) target = *folder;
@@ -876,6 +901,7 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
         const auto account = FindOrCreateAccount(archive, section, {}, isNew);
         if (!account) return account.error();
         owner = DisplayNameOf((*account)->GetKey());
+        sharedIds = FindSharedIds(archive, section, **account);
         const TMailFolder* present = accounts_.FindFolder(**account, path);
         // A new account has the archive's tree, so its mirrors can take the archived messages and their UIDs.
         const bool isNewMirror = present && present->IsImap() && newAccounts_.contains((*account)->Number());
@@ -887,7 +913,7 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
     });
     if (!done || (!restored && (request_.isSync || states.empty()))) return done;
     if (!isOnServer) {
-        done = MergeInto(*target, restored, states, {});
+        done = MergeInto(*target, restored, sharedIds, states, {});
         if (done && folder.Flag(Key::IsUpdate) && !lacksBase_) {
             FolderBase live = target->OpenBase();
             const auto absent = FindAbsent(live.base, states);
@@ -923,18 +949,18 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
     done = OnMainThread([&] { return take(MakeFolder(top + "\\" + owner + "\\" + path, store_.Root())); });
     if (!done) return done;
     AddNote(FormatText(NamedText::RestoredServerMail, top));
-    return MergeInto(*target, restored, states, std::move(known));
+    return MergeInto(*target, restored, sharedIds, states, std::move(known));
 }
 
-Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored,
+Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, SharedIds sharedIds,
                                  const std::vector<std::string>& states,
                                  std::optional<std::vector<std::string>> onServer) {
     if (restored && !request_.isSync)
         if (auto dropped = DropLinkedFiles(*restored, target.IsOutbox()); !dropped) return dropped;
-    // They would keep the user's own messages from being fetched. An Outbox has other texts in this field.
-    if (restored && accounts_.origin == Origin::Stranger && !target.IsOutbox() &&
+    // An Outbox has other texts in this field.
+    if (restored && sharedIds != SharedIds::All && !target.IsOutbox() &&
         target.Account().GetProtocol() == MailProtocol::Pop3)
-        if (auto cleared = ClearServerIds(*restored); !cleared) return cleared;
+        if (auto cleared = ClearForeignIds(*restored, sharedIds); !cleared) return cleared;
     const FolderTurn turn({target.FolderNumber()});
     if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
     FolderBase live = target.OpenBase();

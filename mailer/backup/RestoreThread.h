@@ -81,6 +81,8 @@ private:
     std::vector<Ref<FolderHandle>> FoldersOf(const TUser& account) const;
     // Returns the account here to which a section belongs; null if there is none.
     Ref<TUser> FindAccount(const Archive& archive, const Node& section) const;
+    // Returns which ids of an archived account are valid in the one here to which it belongs.
+    SharedIds FindSharedIds(const Archive& archive, const Node& section, const TUser& account) const;
     // Returns the name for an account that is not here: its newest in the user's own archives, if it is free.
     std::string ChooseName(const Archive& archive, const std::string& archivedName) const;
     // Returns the accounts that have other names here, as AccountRestorer::renamed. Main thread.
@@ -92,7 +94,8 @@ private:
     Status MergeBase(const Archive& archive, const Node& section, const Node& folder, TUnixMsgBase* restored,
                      const std::vector<std::string>& states);
     // `onServer` is set for a local stand-in of an IMAP folder, and holds the state lines of that folder.
-    Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, const std::vector<std::string>& states,
+    Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, SharedIds sharedIds,
+                     const std::vector<std::string>& states,
                      std::optional<std::vector<std::string>> onServer);
     // Removes the partner's messages from `added` that the user has deleted here, and not undeleted there.
     Status LeaveOutDeleted(TUser& account, TUnixMsgBase& restored, std::vector<MessageNumber>& added) const;

@@ -51,7 +51,8 @@ enum : std::uint32_t {
     Checksum = 60, // If the information record has it, so has every record, and the last node is kEnd.
     BookId = 61,
     Security = 62,
-    Code = 63, // see Authenticator
+    Code = 63,    // see Authenticator
+    Mailbox = 64, // of a section; see GetMailboxKey
     FirstBook = 1100,
     FirstAccount = 5100,
     FirstAccountId = 9100, // in the order of the names; see AccountProperty::AccountId

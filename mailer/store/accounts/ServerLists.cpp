@@ -126,6 +126,33 @@ Status NoteReplacedSettings(TUser& account, const TDataContainer& before) {
     return server == serverBefore ? Status() : ForgetIds(account, mayBeSame);
 }
 
+std::string GetMailboxKey(const TUser& account) {
+    std::string server = account.Get(kServerOfLists), user = account.Get(kUserOfLists);
+    if (server.empty() && !Trim(account.Get(AccountProperty::MailServer)).empty())
+        server = GetServerKey(account);
+    if (user.empty() && server == GetServerKey(account)) user = GetUserKey(account, account.GetSettings());
+    return server.empty() ? server : server + " " + user;
+}
+
+SharedIds CompareMailboxes(const TUser& account, std::string_view otherKey) {
+    const std::string key = GetMailboxKey(account);
+    if (key.empty() || otherKey.empty()) return SharedIds::Long;
+    std::string_view user = key, otherUser = otherKey;
+    if (CutToken(user, ' ') == CutToken(otherUser, ' ')) return SharedIds::All;
+    return MayBeSameUser(user, otherUser) ? SharedIds::Long : SharedIds::None;
+}
+
+bool IsShared(SharedIds shared, std::string_view id) {
+    return shared == SharedIds::All || (shared == SharedIds::Long && IsLongId(id));
+}
+
+Status ExpectMailbox(TUser& account, std::string_view otherKey) {
+    if (otherKey.empty() || !GetMailboxKey(account).empty()) return {};
+    account.Set(kServerOfLists, std::string(CutToken(otherKey, ' ')));
+    account.Set(kUserOfLists, std::string(otherKey));
+    return account.SaveSettings();
+}
+
 bool IsFromThisServer(const TUser& account, std::string_view id, std::chrono::sys_seconds received) {
     std::int64_t began = IsLongId(id) ? account.Get(kLongIdsBegan) : -1;
     if (began < 0) began = account.Get(kListsBegan);

@@ -52,6 +52,19 @@ Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isS
 // Call this when other settings have replaced those that the lists belong to. It removes what cannot be valid
 // with the new ones. The next NoteServer decides about the rest. The caller saves the settings.
 Status NoteReplacedSettings(TUser& account, const TDataContainer& before);
+
+// Describes the mailbox to which the account's lists belong, so that other computers can compare it with
+// theirs. Empty if the account has no server yet.
+std::string GetMailboxKey(const TUser& account);
+// Which identifiers from an account on another computer are valid in this one.
+enum class SharedIds { None, Long, All };
+// If either mailbox is unknown, only long identifiers are.
+SharedIds CompareMailboxes(const TUser& account, std::string_view otherKey);
+bool IsShared(SharedIds shared, std::string_view id);
+// If the account has no server yet, the identifiers that it gets are those of this mailbox. The first
+// NoteServer decides whether they stay valid.
+Status ExpectMailbox(TUser& account, std::string_view otherKey);
+
 // Returns true if the server that the account uses now may know a message by its stored identifier.
 bool IsFromThisServer(const TUser& account, std::string_view id, std::chrono::sys_seconds received);
 
