@@ -1596,6 +1596,22 @@ TEST_F(Backup, IdsOfAnotherMailboxProveNothing) {
         }
 }
 
+TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
+    old.Ann().Set(AccountProperty::MailServer, "pop.x.org");
+    NewMessage message = NewMessage::FromBytes("Subject: 1\r\n\r\nText");
+    message.serverId = "1";
+    message.received = old.clock.NowSeconds() - std::chrono::days(1);
+    ASSERT_TRUE(old.Base("Inbox")->AddMessage(message));
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"         20450 1", "        20450d 2"}));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    (void)fresh.Ann(); // It has no server yet.
+    EXPECT_THAT(fresh.Run<TRestoreThread>(
+                    RestoreRequest{.archives = {Open(file)}, .accounts = {"Ann"}, .isOwn = true}),
+                Succeeded());
+    EXPECT_THAT(fresh.Ann().Retrieved().All(),
+                testing::UnorderedElementsAre("         20450 1", "       20450db 2"));
+}
+
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {
     for (System* system : {&old, &fresh}) {
         system->Ann().Set(AccountProperty::MailServer, "pop.x.org");

@@ -114,6 +114,9 @@ Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isS
 }
 
 Status NoteReplacedSettings(TUser& account, const TDataContainer& before) {
+    // An account that had no server has no identifiers of another one.
+    if (before.Get(kServerOfLists).empty() && Trim(before.Get(AccountProperty::MailServer)).empty())
+        return {};
     const std::string server = GetServerKey(account), user = GetUserKey(account, account.GetSettings());
     std::string serverBefore = before.Get(kServerOfLists), userBefore = before.Get(kUserOfLists);
     if (serverBefore.empty()) serverBefore = GetServerKey(account, before);
