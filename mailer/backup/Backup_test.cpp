@@ -1515,6 +1515,40 @@ TEST_F(Backup, AnIdCountsOnlyInTheUsersOwnArchive) {
     EXPECT_NE(old.store.Accounts().FindUser("Other")->GetAccountId(), old.Ann().GetAccountId());
 }
 
+TEST_F(Backup, AForeignArchiveFollowsAccountsThatHaveChangedTheirNames) {
+    const Ref<TUser> ann(&old.Ann()), bob = *old.store.AddAccount("Bob");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    // The other archive has the same accounts, but does not prove whose it is.
+    const Ref<TUser> archived[] = {Ref(&fresh.Ann()), *fresh.store.AddAccount("Bob")};
+    archived[0]->Set(AccountProperty::AccountId, ann->GetAccountId());
+    archived[1]->Set(AccountProperty::AccountId, bob->GetAccountId());
+    fresh.Add("Inbox", "2"); // It is here already.
+    fresh.Add("Inbox", "9");
+    const auto makeForeign = [&](const char* name) {
+        EXPECT_THAT(
+            fresh.Run<TBackupThread>(BackupRequest{
+                .target = disk / name, .options = Option::Folders, .accounts = {archived[0], archived[1]}}),
+            Succeeded());
+        return Open(disk / name);
+    };
+    const auto countMail = [&] {
+        return old.store.Folders(*ann).Inbox()->Handle()->OpenBase()->GetCounters()->live;
+    };
+
+    // Together with an own archive, nothing is asked, because that has the account, too.
+    ASSERT_TRUE(old.store.RenameAccount(*ann, "Anna"));
+    ASSERT_THAT(old.Restore({Open(file), makeForeign("x")}), Succeeded());
+    EXPECT_EQ(old.store.Accounts().All().size(), 2u);
+    EXPECT_EQ(countMail(), 3);
+
+    fresh.Add("Inbox", "10");
+    ASSERT_TRUE(old.store.RenameAccount(*bob, "Ann"));
+    ASSERT_TRUE(old.store.RenameAccount(*ann, "Bob"));
+    ASSERT_THAT(old.Restore({makeForeign("y")}), Succeeded());
+    EXPECT_EQ(countMail(), 4);
+    EXPECT_EQ(old.store.Accounts().All().size(), 2u);
+}
+
 TEST_F(Backup, AccountsAreNeverMixedUp) {
     const struct {
         std::vector<AccountMatcher::Account> archived, present;

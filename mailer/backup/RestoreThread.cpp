@@ -397,7 +397,11 @@ Status TRestoreThread::RestoreAll() {
             membersBefore_.clear();
             newAccounts_.clear();
         }
-        const Status named = OnMainThread([&] { return accounts_.renamed = FindRenamed(archive), Status(); });
+        const Status named = OnMainThread([&] {
+            if (accounts_.origin == Origin::Stranger) FollowRenamed(archive);
+            accounts_.renamed = FindRenamed(archive);
+            return Status();
+        });
         if (!named) return named;
         if (auto noted = NoteMailBefore(archive); !noted) return noted;
         for (const Node& section : archive.Sections().nodes) {
@@ -655,6 +659,23 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
 
 Ref<TUser> TRestoreThread::FindAccount(const Archive& archive, const Node& section) const {
     return matchers_.at(&archive).Find(store_.Accounts(), section.Text(Key::Account));
+}
+
+void TRestoreThread::FollowRenamed(const Archive& archive) {
+    const AccountList& present = store_.Accounts();
+    const AccountMatcher byId(archive, true);
+    for (const AccountMatcher::Account& each : byId.Accounts()) {
+        const Ref<TUser> account = byId.Find(present, each.name), named = present.FindUser(Trim(each.name));
+        if (!account || account == named) continue;
+        const bool isSwapped =
+            named && std::ranges::any_of(byId.Accounts(), [&](const AccountMatcher::Account& other) {
+                return byId.Find(present, other.name) == named;
+            });
+        const bool isInOwn = !named && std::ranges::any_of(request_.archives, [&](const Archive& other) {
+            return OriginOf(other) == Origin::Own && matchers_.at(&other).IdOf(each.name) == each.id;
+        });
+        if (isSwapped || isInOwn) matchers_.at(&archive).Assign(each.name, *account);
+    }
 }
 
 SharedIds TRestoreThread::FindSharedIds(const Archive& archive, const Node& section,

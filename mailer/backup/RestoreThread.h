@@ -81,6 +81,9 @@ private:
     std::vector<Ref<FolderHandle>> FoldersOf(const TUser& account) const;
     // Returns the account here to which a section belongs; null if there is none.
     Ref<TUser> FindAccount(const Archive& archive, const Node& section) const;
+    // Makes the ids in another user's archive count where its names alone would mix up accounts, or create
+    // one without a question. Main thread.
+    void FollowRenamed(const Archive& archive);
     // Returns which ids of an archived account are valid in the one here to which it belongs.
     SharedIds FindSharedIds(const Archive& archive, const Node& section, const TUser& account) const;
     // Returns the name for an account that is not here: its newest in the user's own archives, if it is free.
