@@ -37,6 +37,14 @@ GuessedAccount GuessAccount(const AccountList& accounts, std::string_view sender
                    (isThat(AccountProperty::FromAddress) || isThat(AccountProperty::ReplyAddress));
         });
     };
+    // An alias usually has the domain of its account.
+    const auto sharesDomain = [](const TRFCAddressList& list, const TUser& account) {
+        const std::string own = WithAsciiDomain(Trim(account.Get(AccountProperty::FromAddress)));
+        const std::string_view domain = std::string_view(own).substr(std::min(own.find('@'), own.size()));
+        return !domain.empty() && std::ranges::any_of(list, [&](const TRFCAddressItem& item) {
+            return EndsWithNoCase(WithAsciiDomain(item.GetAddress()), domain);
+        });
+    };
     const std::vector<Ref<TUser>> all = accounts.All();
     GuessedAccount guessed;
     int highest = -1, matches = 0;
@@ -44,7 +52,8 @@ GuessedAccount GuessAccount(const AccountList& accounts, std::string_view sender
         const bool isSender = names(from, *account);
         const bool isMatch = isOurs ? isSender : names(to, *account);
         // Nobody answers their own message.
-        const int rank = 4 * isMatch + 2 * !isSender + account->Get(AccountProperty::DefaultAccount);
+        const int rank = 8 * isMatch + 4 * !isSender + 2 * sharesDomain(isOurs ? from : to, *account) +
+                         account->Get(AccountProperty::DefaultAccount);
         matches += isMatch;
         if (rank <= highest) continue;
         highest = rank;

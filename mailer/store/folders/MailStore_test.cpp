@@ -270,7 +270,8 @@ TEST_F(StoreFiles, TheAccountOfAMessageIsClearOnlyIfThereIsNoOther) {
         bool isClear, isOurs = false;
     } const cases[] = {
         {"From: x@x\r\nTo: z@x, BOB@x", "Bob", true},
-        {"From: x@x\r\nTo: list@x", "Ann", false}, // the default account
+        {"From: x@x\r\nTo: list@y", "Ann", false}, // the default account
+        {"From: x@x\r\nTo: alias@work", "Bob", false},
         {"From: ann@x\r\nTo: list@x", "Bob", false},
         {"From: ann@x\r\nTo: ann@x, bob@x", "Bob", false},
         {"From: bob@x\r\nTo: ann@x", "Bob", true, true},
@@ -285,6 +286,7 @@ TEST_F(StoreFiles, TheAccountOfAMessageIsClearOnlyIfThereIsNoOther) {
     };
     EXPECT_TRUE(guess("From: ann@x\r\nTo: list@x", false).isClear) << "There is only one.";
     const Ref<TUser> bob = *store.AddAccount("Bob");
+    bob->Set(AccountProperty::FromAddress, "bob@work");
     bob->Set(AccountProperty::ReplyAddress, "bob@x");
     store.SetDefaultAccount(*ann);
     for (const auto& each : cases) {
