@@ -1453,17 +1453,20 @@ TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
 }
 
 TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {
+    constexpr char kPost[] = "List-Post: <https://lists.x/post>, <mailto:dev@lists.x>\r\n",
+                   kId[] = "List-Id: Dev <dev.lists.x>\r\n";
     const struct {
-        const char *header, *to;
+        const char *header, *list, *to;
     } cases[] = {
-        {"From: F via Dev <dev@lists.x>\r\nReply-To: F <f@x>, dev@lists.x\r\n", "F <f@x>"},
-        {"From: F <f@x>\r\nReply-To: dev@lists.x\r\n", "F <f@x>"},
-        {"From: F via Dev <DEV@lists.x>\r\nReply-To: dev@lists.x\r\n", ""},
+        {"From: F via Dev <dev@lists.x>\r\nReply-To: F <f@x>, dev@lists.x\r\n", kPost, "F <f@x>"},
+        {"From: F <f@x>\r\nReply-To: dev@lists.x\r\n", kPost, "F <f@x>"},
+        {"From: F via Dev <DEV@lists.x>\r\nReply-To: dev@lists.x\r\n", kPost, ""},
+        {"From: F <dev@lists.x>\r\nReply-To: F <f@x>\r\n", kId, "F <f@x>"},
+        {"From: F via Dev <dev@lists.x>\r\nReply-To: F <f@x>\r\n", "", "F <f@x>"},
     };
-    for (const auto& [header, to] : cases) {
-        const MessageId letter = Receive(std::string(header) +
-                                         "List-Post: <https://lists.x/post>, <mailto:dev@lists.x>\r\n"
-                                         "To: dev@lists.x\r\nSubject: Plans\r\n\r\nText\r\n");
+    for (const auto& [header, list, to] : cases) {
+        const MessageId letter =
+            Receive(std::string(header) + list + "To: dev@lists.x\r\nSubject: Plans\r\n\r\nText\r\n");
         editors->Respond(Response::ReplyToSender, {letter}, {});
         ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
         EXPECT_EQ(Open().back()->GetDraft().Get("To"), to);

@@ -40,6 +40,22 @@ Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account) {
     return card;
 }
 
+namespace {
+
+// Returns the address of a list that has taken the author's place: "Fred via Dev <dev@lists.org>", sent to
+// dev@lists.org.
+std::string FindListInFrom(const TMsgContent& original) {
+    const TRFCAddressList recipients(original.GetAddressText(AddressField::To) + ", " +
+                                     original.GetAddressText(AddressField::Cc));
+    for (const TRFCAddressItem& sender : TRFCAddressList(original.GetAddressText(AddressField::From)))
+        if (FindNoCase(sender.GetDisplayName(), " via ") != std::string::npos)
+            for (const TRFCAddressItem& recipient : recipients)
+                if (IsSameAddress(recipient.GetAddress(), sender.GetAddress())) return sender.GetAddress();
+    return {};
+}
+
+}
+
 bool IsListAddress(const TMsgContent& original, std::string_view address) {
     const std::string posting = original.GetHeaderText("List-Post");
     for (std::string_view rest = posting; !rest.empty();) {
@@ -49,14 +65,22 @@ bool IsListAddress(const TMsgContent& original, std::string_view address) {
             for (const TRFCAddressItem& item : TRFCAddressList(mailTo->to))
                 if (IsSameAddress(item.GetAddress(), address)) return true;
     }
-    return false;
+    // The id of "dev@lists.org" is "dev.lists.org". Lists that take no answers have only that.
+    const std::string ids = original.GetHeaderText("List-Id");
+    std::string_view id = ids;
+    CutToken(id, '<');
+    std::string own(address);
+    std::ranges::replace(own, '@', '.');
+    return !own.empty() && EqualNoCase(Trim(CutToken(id, '>')), own);
 }
 
 std::string GetAuthor(const TMsgContent& original) {
+    const std::string list = FindListInFrom(original);
     std::vector<std::string> authors;
     for (const AddressField field : {AddressField::From, AddressField::ReplyTo}) {
         for (const TRFCAddressItem& item : TRFCAddressList(CleanAddressList(original.GetAddressText(field))))
-            if (!IsListAddress(original, item.GetAddress())) authors.push_back(item.GetFullText());
+            if (!IsListAddress(original, item.GetAddress()) && !IsSameAddress(item.GetAddress(), list))
+                authors.push_back(item.GetFullText());
         if (!authors.empty()) break;
     }
     return Join(authors, ", ");
