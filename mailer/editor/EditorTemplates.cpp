@@ -492,6 +492,11 @@ void EditorTemplates::SetAccount(TUser& account) {
     editor_.SetAccount(account);
 }
 
+void EditorTemplates::AskForAccount(std::string_view reason) {
+    editor_.AskForAccount();
+    editor_.ShowNotice(Lng(NamedText::EdTemplateAccount, reason));
+}
+
 void EditorTemplates::SetLanguage(std::string_view language) {
     editctl::SpellCommands& spelling = editor_.Spelling();
     if (isRepeating_ && spelling.GetLanguages() != appliedLanguages_) return;

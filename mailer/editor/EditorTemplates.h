@@ -98,6 +98,7 @@ private:
     void SetCharset(std::string_view name) override;
     void SetDelay(std::string_view delay) override;
     void SetAccount(TUser& account) override;
+    void AskForAccount(std::string_view reason) override;
     void SetLanguage(std::string_view language) override;
 
     TMsgEditor& editor_;

@@ -141,10 +141,16 @@ GuessedAccount Responder::AccountOf(MessageId message) const {
     return entry ? GuessAccount(accounts, *entry) : GuessedAccount{ChooseAccount(accounts, nullptr), true};
 }
 
-Ref<TUser> Responder::ResolveAccount(const GuessedAccount& guessed, ChosenAccounts& chosen) const {
+Ref<TUser> Responder::ResolveAccount(const GuessedAccount& guessed, MessageId message, ChosenAccounts& chosen,
+                                     bool isOneOfSeveral) const {
     if (!guessed.account || (guessed.isClear && guessed.account->IsAccessible())) return guessed.account;
     const auto [answer, isNew] = chosen.try_emplace({guessed.account, guessed.isClear});
-    if (isNew) answer->second = SelectUser(ActiveOwner(), services_.store, guessed.account.get(), false);
+    if (!isNew) return answer->second;
+    QString reason;
+    if (const Ref<TMailMessage> entry = guessed.isClear ? nullptr : IndexEntryOf(Locate(message)))
+        reason = Lng(isOneOfSeveral ? NamedText::EdReceiversUnclear : NamedText::EdReceiverUnclear,
+                     OnOneLine(entry->Subject()), OnOneLine(entry->SenderName()));
+    answer->second = SelectUser(ActiveOwner(), services_.store, guessed.account.get(), false, reason);
     return answer->second;
 }
 
@@ -221,7 +227,8 @@ bool Responder::QuickReplyTo(MessageId message, const std::string& text, const s
     const Ref<TMsgContent> kept(place ? nullptr : original);
     ChosenAccounts chosen;
     const Ref<TUser> account = ResolveAccount(
-        kept ? templates::FindAccountOf(services_.store.Accounts(), *kept) : AccountOf(message), chosen);
+        kept ? templates::FindAccountOf(services_.store.Accounts(), *kept) : AccountOf(message), message,
+        chosen);
     if (!account) return false;
     kept ? OpenLoaded(*account, message, kept, wish) : OpenEditors({message}, wish, std::move(chosen));
     return true;
@@ -236,7 +243,8 @@ void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
                        answers = std::make_shared<ChosenAccounts>(std::move(chosen)),
                        this](std::size_t index, std::function<void(bool)> next) {
         const MessageId message = messages[index];
-        const Ref<TUser> account = alive ? ResolveAccount(AccountOf(message), *answers) : nullptr;
+        const Ref<TUser> account =
+            alive ? ResolveAccount(AccountOf(message), message, *answers, messages.size() > 1) : nullptr;
         // Without an editor, the text of a quick reply goes back to where it was written.
         const auto isLoaded = std::make_shared<bool>();
         const auto finish = [=, this](bool goesOn) {
@@ -499,7 +507,8 @@ void Responder::OpenUnsaved() {
 void Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
     if (messages.empty()) return;
     ChosenAccounts chosen;
-    const Ref<TUser> account = ResolveAccount(AccountOf(messages.front()), chosen);
+    const Ref<TUser> account =
+        ResolveAccount(AccountOf(messages.front()), messages.front(), chosen, messages.size() > 1);
     if (!account) return;
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
     if (response == Response::ForwardAsAttachment ||
@@ -547,7 +556,7 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
                                 const TemplateText& text, ChosenAccounts chosen) {
     std::vector<std::pair<OriginalRef, Ref<TUser>>> originals;
     for (const MessageId message : messages) {
-        const Ref<TUser> account = ResolveAccount(AccountOf(message), chosen);
+        const Ref<TUser> account = ResolveAccount(AccountOf(message), message, chosen, messages.size() > 1);
         if (!account) return;
         originals.emplace_back(Locate(message), account);
     }
@@ -581,7 +590,8 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
 
 void Responder::Redirect(const std::vector<MessageId>& messages) {
     ChosenAccounts chosen;
-    const Ref<TUser> account = ResolveAccount(AccountOf(messages.front()), chosen);
+    const Ref<TUser> account =
+        ResolveAccount(AccountOf(messages.front()), messages.front(), chosen, messages.size() > 1);
     if (!account) return;
     redirectors_.remove(nullptr);
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
@@ -612,7 +622,7 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         if (isAsked && !AskToConfirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
         const GuessedAccount guessed = AccountOf(message);
         ChosenAccounts chosen;
-        const Ref<TUser> account = isAsked           ? ResolveAccount(guessed, chosen)
+        const Ref<TUser> account = isAsked           ? ResolveAccount(guessed, message, chosen)
                                    : guessed.isClear ? guessed.account
                                                      : nullptr;
         if (!account && isAsked) return;

@@ -61,8 +61,9 @@ private:
     Ref<TUser> UsableAccount(Ref<TUser> wanted) const;
     // Returns the account that the message belongs to or, in a common folder, seems to be meant for.
     GuessedAccount AccountOf(MessageId message) const;
-    // Asks the user if the account is not clear or locked. Returns null if the user cancels.
-    Ref<TUser> ResolveAccount(const GuessedAccount& guessed, ChosenAccounts& chosen) const;
+    // Asks the user if the account of the message is not clear or locked. Returns null if the user cancels.
+    Ref<TUser> ResolveAccount(const GuessedAccount& guessed, MessageId message, ChosenAccounts& chosen,
+                              bool isOneOfSeveral = false) const;
     OriginalRef Locate(MessageId message) const;
     // `finished`, if set, is called last, also after a failure.
     void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,

@@ -206,6 +206,11 @@ TemplateText TEditorTemplate::ExpandMacro(std::string_view name, TMacroParams& p
     }
     const bool isOwn = name == "LANGUAGE" || kPgpMimeModes.Find(name);
     TemplateText value = isOwn ? TemplateText() : TAccountTemplate::ExpandMacro(name, params);
+    // These macros return only errors, and nobody but the sender should read them.
+    if ((name == "ACCOUNT" || name == "FOLDER") && !value.Text().empty() && !IsPreview()) {
+        editor_.AskForAccount(value.Text());
+        return {};
+    }
     if (!IsPreview()) UpdateEditor(name, params);
     return value;
 }

@@ -50,6 +50,8 @@ public:
     virtual void SetCharset(std::string_view name) = 0;
     virtual void SetDelay(std::string_view delay) = 0;
     virtual void SetAccount(TUser& account) = 0;
+    // The template names an account that cannot be used, for this reason.
+    virtual void AskForAccount(std::string_view reason) = 0;
     virtual void SetLanguage(std::string_view language) = 0;
 };
 

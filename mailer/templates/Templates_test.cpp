@@ -344,6 +344,7 @@ struct FakeEditor : TemplateEditor {
     void SetCharset(std::string_view) override {}
     void SetDelay(std::string_view) override {}
     void SetAccount(TUser&) override {}
+    void AskForAccount(std::string_view reason) override { calls.emplace_back(reason); }
     void SetLanguage(std::string_view language) override { calls.emplace_back(language); }
 
     Snapshot snapshot;

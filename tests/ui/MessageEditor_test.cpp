@@ -617,6 +617,32 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
     }
 }
 
+TEST_F(MessageEditor, AsksForTheAccountIfTheTemplateNamesOneThatIsGone) {
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    account->Set(AccountProperty::NewMessageTemplate, "Hello%ACCOUNT='Office'");
+    TMsgEditor& editor =
+        Compose({.account = account->Number(), .fields = {{"To", "bob@mail.test"}, {"Subject", "Hi"}}});
+    EXPECT_THAT(NoticeIn(editor), HasSubstr("\"Office\""));
+    Type(editor, "x");
+    AnswerSelection("Work");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    const auto sent = MessagesIn(services->store.Folders(*work).Outbox());
+    ASSERT_THAT(sent, SizeIs(1));
+    EXPECT_THAT(sent[0].raw, Not(HasSubstr("Office")));
+}
+
+TEST_F(MessageEditor, EditsAsNewUnderTheNameOfTheUserAlone) {
+    TMsgEditor& editor = Respond(Response::EditAsNew, {Receive(kLetter)});
+    EXPECT_EQ(ExtractAddress(editor.GetDraft().Get("From")), "ann@mail.test");
+    editor.ChangeDraft([](Draft& draft) { draft.Set("From", "alias@mail.test", true); });
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    TMsgEditor& again = Respond(Response::EditAsNew, {OnlyOutgoing().id});
+    EXPECT_EQ(again.GetDraft().Get("From"), "alias@mail.test") << "The user has typed that.";
+}
+
 TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
     work->Set(AccountProperty::FromAddress, "ann@work.test");

@@ -62,7 +62,7 @@ struct Draft {
     std::string referredLink = {}; // the "msgid:" link of the original, with the action "reply" or "forward"
     std::vector<std::string> furtherLinks = {}; // the same for the others, if several messages are forwarded
     bool quotesSecret = false;                  // The original was encrypted.
-    bool isResent = false;                      // It keeps another author's From.
+    bool isResent = false; // It has another author's From: only in drafts of earlier versions.
     // The account only keeps the message, and the user must choose the one that sends it.
     bool needsAccount = false;
 

@@ -184,11 +184,14 @@ void PrepareForward(Draft& draft, const TMsgContent& original) {
 
 void PrepareCopy(Draft& draft, const TMsgContent& original) {
     draft.Set("Subject", TakeSecrecy(draft, original));
+    // The user's own messages keep their sender, which may be an alias. Nobody writes under another's name.
     const std::string from = AddressesOf(original, "From");
-    draft.isResent = !from.empty() && !OwnAddresses(draft).contains(ExtractAddress(from));
-    if (!from.empty()) draft.Set("From", from, true);
-    draft.Set("Reply-to", {}, true);
-    draft.Set("Organization", original.GetHeaderText("Organization"));
+    const bool isByUser = original.isOurs && !original.Headers().Has("Resent-From");
+    if (!from.empty() && (isByUser || OwnAddresses(draft).contains(ExtractAddress(from)))) {
+        draft.Set("From", from, true);
+        draft.Set("Reply-to", {}, true);
+        draft.Set("Organization", original.GetHeaderText("Organization"));
+    }
     for (const std::string_view name : {"To", "CC", "BCC"})
         draft.Set(name, AddressesOf(original, name), true);
     draft.options.priority = PriorityOf(original);

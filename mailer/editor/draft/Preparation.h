@@ -29,7 +29,8 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom);
 void PrepareForward(Draft& draft, const TMsgContent& original);
 // Returns copies of the original's attachments, each with a file name.
 std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original);
-// Makes a new message with the original's author, recipients, subject and attachments.
+// Makes a new message with the original's recipients, subject and attachments, and with its sender if the
+// user has written it.
 void PrepareCopy(Draft& draft, const TMsgContent& original);
 
 // Takes everything from a stored message. `offered` lists the fields that the header grid has; in a message

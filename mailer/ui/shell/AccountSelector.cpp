@@ -3,11 +3,13 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QFormLayout>
+#include <QLabel>
 #include <QLineEdit>
 #include <QVBoxLayout>
 
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
+#include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/shell/TextNames.h"
@@ -17,12 +19,18 @@ namespace {
 
 class TUserSelectDlg final : public OkCancelDialog {
 public:
-    TUserSelectDlg(QWidget* owner, MailStore& store, const TUser* initial, bool offersMailto)
+    TUserSelectDlg(QWidget* owner, MailStore& store, const TUser* initial, bool offersMailto,
+                   const QString& reason)
         : OkCancelDialog(owner, "UserSelectDlg", Lng(NamedText::AccountChoiceSelectAccount)), store_(store) {
         names_->setObjectName("eUser");
         password_->setObjectName("ePassword");
         password_->setEchoMode(QLineEdit::Password);
         mailto_->setObjectName("cbDefMailto");
+        if (!reason.isEmpty()) {
+            QLabel* label = MakeLiteralLabel(reason);
+            label->setWordWrap(true);
+            Add(label);
+        }
         Content().addLayout(form_);
         form_->addRow(Lng(NamedText::AccountChoiceAccount), names_);
         form_->addRow(Lng(NamedText::AccountChoicePassword), password_);
@@ -75,8 +83,9 @@ private:
 
 }
 
-Ref<TUser> SelectUser(QWidget* owner, MailStore& store, const TUser* initial, bool offersMailto) {
-    TUserSelectDlg dialog(owner, store, initial, offersMailto);
+Ref<TUser> SelectUser(QWidget* owner, MailStore& store, const TUser* initial, bool offersMailto,
+                      const QString& reason) {
+    TUserSelectDlg dialog(owner, store, initial, offersMailto, reason);
     return dialog.Run() ? store.Accounts().FindByNumber(dialog.Chosen()->Number()) : nullptr;
 }
 
