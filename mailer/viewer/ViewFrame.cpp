@@ -533,7 +533,7 @@ std::vector<std::string> TMsgViewFrame::BlockedPictures() const {
 
 // A question about the link runs an event loop, in which the viewer that reported the click may be reloaded.
 void TMsgViewFrame::FollowLink(const std::string& link) {
-    QTimer::singleShot(0, this, [this, link] { OpenLink(services_, link, this, folder_); });
+    QTimer::singleShot(0, this, [this, link] { OpenLink(services_, link, this, Origin()); });
 }
 
 void TMsgViewFrame::ShowPopup(QPoint globalPoint) {

@@ -161,14 +161,15 @@ ViewerCommands::ViewerCommands(TMsgViewFrame& frame)
     commands_.SetVisible({"ImageDownload"_id}, false);
     TXTHeaderViewerItems& grid = frame.Header().Grid();
     connect(&grid, &QWidget::customContextMenuRequested, this, &ViewerCommands::PrepareHeaderPopup);
-    connect(
-        &grid, &TXTHeaderViewerItems::LinkActivated, this,
-        [this](const TXHeaderField& field, const QString& link) {
-            if (!field.isAddrList)
-                return mailer::OpenLink(services_, link.toStdString(), &frame_, frame_.Folder());
-            if (auto* editors = services_.interfaces.Find<MessageEditors>())
-                editors->Compose({.folder = frame_.Folder(), .fields = {{"To", field.text.toStdString()}}});
-        });
+    connect(&grid, &TXTHeaderViewerItems::LinkActivated, this,
+            [this](const TXHeaderField& field, const QString& link) {
+                if (!field.isAddrList)
+                    return mailer::OpenLink(services_, link.toStdString(), &frame_, frame_.Origin());
+                if (auto* editors = services_.interfaces.Find<MessageEditors>())
+                    editors->Compose({.folder = frame_.Origin().folder,
+                                      .message = frame_.Origin().number,
+                                      .fields = {{"To", field.text.toStdString()}}});
+            });
     Publish();
 }
 
@@ -469,7 +470,7 @@ void ViewerCommands::CopyLink(TProperty&) {
 
 void ViewerCommands::OpenLink(TProperty& command) {
     const std::string link = command.Id() == "HeaderURLOpen"_id ? headerLink_ : link_;
-    mailer::OpenLink(services_, link, &frame_, frame_.Folder());
+    mailer::OpenLink(services_, link, &frame_, frame_.Origin());
 }
 
 void ViewerCommands::AddressAction(TProperty& command) {
@@ -477,7 +478,9 @@ void ViewerCommands::AddressAction(TProperty& command) {
     if (addresses.empty() || !frame_.Content()) return;
     auto* editors = services_.interfaces.Find<MessageEditors>();
     if (editors && command.GetInt() == "newmessage"_id)
-        editors->Compose({.folder = frame_.Folder(), .fields = {{"To", addresses}}});
+        editors->Compose({.folder = frame_.Origin().folder,
+                          .message = frame_.Origin().number,
+                          .fields = {{"To", addresses}}});
     if (editors && command.GetInt() == "reply"_id)
         frame_.WithStoredMessage(
             [editors, addresses](MessageId message) { editors->ReplyTo(message, addresses); });

@@ -577,6 +577,9 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
     TMsgEditor& reply = Respond(Response::Forward, {toAll});
     EXPECT_EQ(offered, "Work") << "Ann has written the message.";
     EXPECT_EQ(&reply.Account(), third.get());
+    OpenLink(*services, "mailto:eve@x.org", nullptr, receive("bob@third.test"));
+    EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
+    Open().back()->Finish();
     // One answer counts for all messages of the command.
     AnswerSelection("Work");
     Respond(Response::Reply, {receive("all@mail.test"), receive("all@mail.test")});

@@ -38,7 +38,7 @@ std::string PathToShow(const fs::path& path) {
 // the user decides.
 void ComposeWithFiles(Services& services, CommandLine& line, const TURLMailTo& link,
                       const std::vector<std::string>& files) {
-    ComposeRequest request = RequestOfLink(link, 0);
+    ComposeRequest request = RequestOfLink(link, {});
     std::vector<std::string> shown;
     for (const std::string& file : files) {
         std::error_code ignored;
@@ -60,7 +60,7 @@ Status OpenAddress(Services& services, CommandLine& line, std::string_view text)
     const std::vector<std::string> files = isMail ? FilesOfMailLink(target.url) : std::vector<std::string>();
     if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()); mail && !files.empty())
         return ComposeWithFiles(services, line, *mail, files), Status();
-    OpenLink(services, Unquote(text), &services.window.Widget(), shown && !isMail ? shown->Number() : 0);
+    OpenLink(services, Unquote(text), &services.window.Widget(), {shown && !isMail ? shown->Number() : 0});
     return {};
 }
 

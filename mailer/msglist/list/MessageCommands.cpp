@@ -839,8 +839,9 @@ void MessageCommands::MailListAction(TProperty& command) {
     const std::unique_ptr<TURLContainer> url = ParseURL(link);
     const auto* mail = dynamic_cast<const TURLMailTo*>(url.get());
     auto* editors = services_.interfaces.Find<MessageEditors>();
-    if (!mail || !editors) return OpenLink(services_, link, &frame_, published_->Folder());
-    ComposeRequest request = RequestOfLink(*mail, published_->Folder());
+    const MessageId message{published_->Folder(), published_->number};
+    if (!mail || !editors) return OpenLink(services_, link, &frame_, message);
+    ComposeRequest request = RequestOfLink(*mail, message);
     // A list server may read the text as commands, so no template adds a greeting or signature.
     request.templateText = "";
     editors->Compose(request);

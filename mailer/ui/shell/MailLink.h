@@ -5,8 +5,8 @@
 
 namespace mailer {
 
-// Returns the new message that a mail link asks for. Without a text in the link, the template of the folder
-// applies.
-ComposeRequest RequestOfLink(const TURLMailTo& link, std::uint32_t folder);
+// Returns the new message that a mail link asks for. `shown` is the message that has the link, if any.
+// Without a text in the link, the template of its folder applies.
+ComposeRequest RequestOfLink(const TURLMailTo& link, MessageId shown);
 
 }

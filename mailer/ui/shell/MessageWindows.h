@@ -39,6 +39,9 @@ protected:
 struct ComposeRequest {
     std::uint32_t account = 0; // TUser::Number(); 0 for the folder's account or the default account
     std::uint32_t folder = 0;  // the folder whose template and identity apply; 0 for none
+    // The message there that the user was reading, if any. In a common folder, the account is that of the
+    // message.
+    std::int32_t message = 0;
     std::vector<std::pair<std::string, std::string>> fields = {}; // header names and decoded values
     std::optional<std::string> templateText = {};
     std::optional<std::string> body = {};

@@ -72,8 +72,8 @@ bool OpenStored(Services& services, MessageNavigator& navigator, const TURLMsgID
 
 }
 
-ComposeRequest RequestOfLink(const TURLMailTo& link, std::uint32_t folder) {
-    ComposeRequest request{.folder = folder};
+ComposeRequest RequestOfLink(const TURLMailTo& link, MessageId shown) {
+    ComposeRequest request{.folder = shown.folder, .message = shown.number};
     for (const auto& [name, value] : {std::pair("To", link.to),
                                       {"Cc", link.cc},
                                       {"Bcc", link.bcc},
@@ -111,7 +111,7 @@ LinkTarget ClassifyLink(std::string_view text) {
     return {IsProgram(QUrl(QString::fromStdString(url))) ? Kind::Program : Kind::Other, url};
 }
 
-void OpenLink(Services& services, std::string_view text, QWidget* owner, std::uint32_t folder) {
+void OpenLink(Services& services, std::string_view text, QWidget* owner, MessageId shownMessage) {
     const LinkTarget target = ClassifyLink(text);
     if (target.kind == LinkTarget::Kind::None) return;
     const std::unique_ptr<TURLContainer> link = ParseURL(target.url);
@@ -124,11 +124,11 @@ void OpenLink(Services& services, std::string_view text, QWidget* owner, std::ui
         case LinkTarget::Kind::Mail:
             if (auto* editors = services.interfaces.Find<MessageEditors>())
                 if (const auto* mail = dynamic_cast<const TURLMailTo*>(link.get()))
-                    editors->Compose(RequestOfLink(*mail, folder));
+                    editors->Compose(RequestOfLink(*mail, shownMessage));
             return;
         case LinkTarget::Kind::StoredMessage:
             if (const auto* stored = dynamic_cast<const TURLMsgID*>(link.get()); stored && navigator)
-                if (!OpenStored(services, *navigator, *stored, owner, folder))
+                if (!OpenStored(services, *navigator, *stored, owner, shownMessage.folder))
                     navigator->OpenByMessageId(stored->messageId);
             return;
         case LinkTarget::Kind::MessageId:

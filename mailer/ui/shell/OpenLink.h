@@ -3,6 +3,8 @@
 #include <string>
 #include <string_view>
 
+#include "ui/shell/MessageId.h"
+
 class QWidget;
 
 namespace mailer {
@@ -13,9 +15,9 @@ class TUser;
 // Opens a link that the user activated in a message, a header or a memo. Every such link must go through this
 // function. Web, mail and address book links open directly, any other target only after a question, and
 // programs never.
-// `folder` is the number of the folder that the window shows, or 0; it gives a new message its identity and
-// is searched for messages whose own folder is gone. Main thread only.
-void OpenLink(Services& services, std::string_view text, QWidget* owner, std::uint32_t folder = 0);
+// `shown` is the message that has the link, or only its folder, or none. It gives a new message its account,
+// and its folder is searched for messages whose own folder is gone. Main thread only.
+void OpenLink(Services& services, std::string_view text, QWidget* owner, MessageId shown = {});
 
 struct LinkTarget {
     enum class Kind { None, Web, Mail, StoredMessage, MessageId, Contact, Other, Program };

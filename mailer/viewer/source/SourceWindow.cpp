@@ -130,7 +130,8 @@ const Command<TMsgSrcView> TMsgSrcView::kCommands[] = {
 TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
     : services_(services),
       message_(content.message),
-      folder_(content.folder ? content.folder->FolderNumber() : 0),
+      origin_(content.folder ? MessageId{content.folder->FolderNumber(), content.record.number}
+                             : MessageId()),
       editor_(new editctl::TPlainEdW),
       commands_(services.controller.Manager().CreateInstance("SourceView"_id)),
       runner_(*this, *commands_, kCommands) {
@@ -147,7 +148,7 @@ TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
     setCentralWidget(editor_);
     auto* searcher = new editctl::TWMESearcher(*editor_, "SearchText", "ReplaceText");
     searcher->getHistory = [this] {
-        const TMailFolder* folder = services_.store.FindFolderByNumber(folder_);
+        const TMailFolder* folder = services_.store.FindFolderByNumber(origin_.folder);
         return folder ? services_.store.History(folder->Account()) : nullptr;
     };
     const std::string size = FormatByteSize(message_.Size());
@@ -158,7 +159,7 @@ TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
     connect(editor_, &editctl::TPlainEdW::CaretMoved, this, [this] { runner_.UpdateEnabled(); });
     connect(editor_, &editctl::TPlainEdW::SelectionChanged, this, [this] { runner_.UpdateEnabled(); });
     connect(editor_, &editctl::TPlainEdW::LinkClicked, this,
-            [this](const QString& link) { mailer::OpenLink(services_, link.toStdString(), this, folder_); });
+            [this](const QString& link) { mailer::OpenLink(services_, link.toStdString(), this, origin_); });
     services.controller.ApplyLayoutCollection("SourceView"_id, this, {commands_.get()});
     runner_.UpdateEnabled();
     RestorePlace();
@@ -221,7 +222,7 @@ void TMsgSrcView::Print(TProperty&) {
             .arg(font.family().toHtmlEscaped(), QString::number(font.pointSize()));
     if (auto* printer = services_.interfaces.Find<DocumentPrinter>())
         printer->PrintHtml(style.toStdString() + SourceToHtml(rawText_, ColorsOf(services_.settings)),
-                           folder_, DocumentPrinter::Mode::Print, this);
+                           origin_.folder, DocumentPrinter::Mode::Print, this);
 }
 
 bool TMsgSrcView::MayEditPreferences(NameId) const { return MayOpenPreferences(services_.interfaces); }
@@ -240,7 +241,7 @@ void TMsgSrcView::FindNext(TProperty& command) {
         ShowError(this, found.error());
 }
 
-void TMsgSrcView::OpenLink(TProperty&) { mailer::OpenLink(services_, Link().toStdString(), this, folder_); }
+void TMsgSrcView::OpenLink(TProperty&) { mailer::OpenLink(services_, Link().toStdString(), this, origin_); }
 
 void TMsgSrcView::CopyLink(TProperty&) { QApplication::clipboard()->setText(Link()); }
 

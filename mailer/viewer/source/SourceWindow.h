@@ -6,6 +6,7 @@
 
 #include "message/content/MsgContent.h"
 #include "ui/controls/CommandTable.h"
+#include "ui/shell/MessageId.h"
 #include "viewer/text/MessageSource.h"
 
 namespace mailer {
@@ -58,7 +59,7 @@ private:
 
     Services& services_;
     const TRFCMessage message_;
-    const std::uint32_t folder_;
+    const MessageId origin_; // none if the message is not stored
     std::string rawText_;
     editctl::TPlainEdW* const editor_;
     const std::unique_ptr<TPropertyCollection> commands_;
