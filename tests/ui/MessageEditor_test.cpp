@@ -1492,6 +1492,7 @@ TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {
         {"From: F via Dev <DEV@lists.x>\r\nReply-To: dev@lists.x\r\n", kPost, ""},
         {"From: F <dev@lists.x>\r\nReply-To: F <f@x>\r\n", kId, "F <f@x>"},
         {"From: F via Dev <dev@lists.x>\r\nReply-To: F <f@x>\r\n", "", "F <f@x>"},
+        {"From: News <news@x>\r\n", "List-Id: <news.x>\r\n", "News <news@x>"}, // a newsletter
     };
     for (const auto& [header, list, to] : cases) {
         const MessageId letter =

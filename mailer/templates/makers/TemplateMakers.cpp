@@ -42,15 +42,22 @@ Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account) {
 
 namespace {
 
-// Returns the address of a list that has taken the author's place: "Fred via Dev <dev@lists.org>", sent to
-// dev@lists.org.
+// Returns the address of a list that has put itself in the author's place: "Fred via Dev <dev@lists.org>",
+// sent to dev@lists.org. A newsletter has its own address there, too, but is not sent to it.
 std::string FindListInFrom(const TMsgContent& original) {
     const TRFCAddressList recipients(original.GetAddressText(AddressField::To) + ", " +
                                      original.GetAddressText(AddressField::Cc));
-    for (const TRFCAddressItem& sender : TRFCAddressList(original.GetAddressText(AddressField::From)))
-        if (FindNoCase(sender.GetDisplayName(), " via ") != std::string::npos)
-            for (const TRFCAddressItem& recipient : recipients)
-                if (IsSameAddress(recipient.GetAddress(), sender.GetAddress())) return sender.GetAddress();
+    const std::string listId = original.GetHeaderText("List-Id");
+    for (const TRFCAddressItem& sender : TRFCAddressList(original.GetAddressText(AddressField::From))) {
+        const std::string address = sender.GetAddress();
+        std::string id = address; // The id of dev@lists.org is "dev.lists.org".
+        std::ranges::replace(id, '@', '.');
+        if (FindNoCase(sender.GetDisplayName(), " via ") == std::string::npos &&
+            FindNoCase(listId, "<" + id + ">") == std::string::npos)
+            continue;
+        for (const TRFCAddressItem& recipient : recipients)
+            if (IsSameAddress(recipient.GetAddress(), address)) return address;
+    }
     return {};
 }
 
@@ -65,13 +72,7 @@ bool IsListAddress(const TMsgContent& original, std::string_view address) {
             for (const TRFCAddressItem& item : TRFCAddressList(mailTo->to))
                 if (IsSameAddress(item.GetAddress(), address)) return true;
     }
-    // The id of "dev@lists.org" is "dev.lists.org". Lists that take no answers have only that.
-    const std::string ids = original.GetHeaderText("List-Id");
-    std::string_view id = ids;
-    CutToken(id, '<');
-    std::string own(address);
-    std::ranges::replace(own, '@', '.');
-    return !own.empty() && EqualNoCase(Trim(CutToken(id, '>')), own);
+    return false;
 }
 
 std::string GetAuthor(const TMsgContent& original) {
