@@ -1,11 +1,13 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <latch>
 
 #include "ImapFixture.h"
 #include "core/AccountEvents.h"
 #include "filters/conditions/Condition.h"
 #include "imap/folders/ServerSearch.h"
+#include "imap/folders/TextNames.h"
 #include "store/msgbase/StoppableReads.h"
 #include "support/net/ScriptedServer.h"
 
@@ -550,6 +552,22 @@ void MoveNewMessages(ImapEngine& engine, const TMailFolder& target, const std::f
         rule->apply = apply;
         return rule;
     });
+}
+
+// The exit waits for every session that does not rest.
+TEST_P(Imap, SessionsRestOnlyWhenTheRulesAreDone) {
+    incomingRuleFlags = 0;
+    Start();
+    std::latch mayGoOn(1);
+    MoveNewMessages(*engine, Mailbox("Box"), [&] { mayGoOn.wait(); });
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const auto& session = engine->centre.Jobs().front();
+    EXPECT_TRUE(Eventually([&] { return session->GetStatus().text == GetLng(NamedText::ImapFilterFolder); }));
+    EXPECT_FALSE(IsResting(*session));
+    mayGoOn.count_down();
+    EXPECT_TRUE(Eventually([&] { return IsResting(*session) && Local(Inbox()).empty(); }));
 }
 
 TEST_P(Imap, TwoComputersWithTheSameRuleMoveEachMessageOnce) {

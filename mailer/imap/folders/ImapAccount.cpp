@@ -199,6 +199,11 @@ void ImapAccount::OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) {
                                    Counting::Reason::Background));
 }
 
+void ImapAccount::ShowFiltering(bool isRunning) {
+    if (const auto session = GetSession())
+        session->ShowWork(isRunning ? GetLng(NamedText::ImapFilterFolder) : std::string());
+}
+
 void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {
     std::unique_lock lock(mutex_);
     const auto [entry, isNew] = filtering_.try_emplace(mirror);
@@ -206,12 +211,17 @@ void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {
     if (entry->second.firstNew == 0) entry->second.firstNew = firstNew;
     lock.unlock();
     if (!isNew) return;
+    ShowFiltering(true);
     StartThread([this, mirror](std::stop_token stop) {
         for (;;) {
             std::unique_lock guard(mutex_);
             const Filtering request = std::exchange(filtering_[mirror], {});
-            if (!request.again || stop.stop_requested()) return void(filtering_.erase(mirror));
+            const bool isOver = !request.again || stop.stop_requested();
+            if (isOver) filtering_.erase(mirror);
+            const bool isLast = filtering_.empty();
             guard.unlock();
+            if (isLast) ShowFiltering(false);
+            if (isOver) return;
             if (auto done = FilterNewMessages(*this, mirror, request.firstNew, stop); !done)
                 LogError("IMAP", "incoming rules: " + done.error().text);
         }

@@ -101,6 +101,7 @@ private:
         MessageNumber firstNew = 0;
         bool again = false;
     };
+    void ShowFiltering(bool isRunning);
 
     const ImapContext& context_;
     const Ref<TUser> user_;

@@ -109,6 +109,12 @@ bool Session::AddCommandTask(const Task& task) {
     return true;
 }
 
+void Session::ShowWork(const std::string& text) {
+    const Lock lock(mutex_);
+    work_ = text;
+    if (!HasTasks(Urgency::Background)) OnStatus(text);
+}
+
 void Session::RetryNow() {
     const Lock lock(mutex_);
     nextStart_ = {};

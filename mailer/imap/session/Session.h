@@ -68,6 +68,9 @@ public:
     bool IsReconnecting() const;
     // Ends a task that no session will run.
     static void Abandon(const Task& task, const Error& reason) { task->Finish(reason); }
+    // Shows work that needs no connection, such as the rules for new mail, until the text is empty. Meanwhile
+    // the session does not count as resting, so the exit waits.
+    void ShowWork(const std::string& text);
     // Makes a session that waits to reconnect try at once.
     void RetryNow();
     // Returns whether the account's server or login has been edited since the session logged in.
@@ -175,6 +178,7 @@ private:
     std::uint64_t endedBytes_ = 0;
     Time nextStart_{}, lastActivity_{}, lastLogin_{}, lastShownCheck_{};
     int failures_ = 0;
+    std::string work_;         // See ShowWork.
     std::string reconnecting_; // Why there is no connection; empty while there is one.
     Error lastLoss_{ErrorKind::Closed, {}};
     std::optional<Time> giveUpAt_; // When the tasks fail that were added while the server is away.

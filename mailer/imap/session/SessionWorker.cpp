@@ -177,7 +177,7 @@ mailer::Status Session::Serve(Worker& worker, TImapThread& connection) {
             client.LogOut();
             return {};
         } else {
-            if (!HasTasks(Urgency::Background)) OnStatus({});
+            if (!HasTasks(Urgency::Background)) OnStatus(work_);
             lock.unlock();
             if (auto rested = Rest(worker, connection, logsOut); !rested) return rested;
         }
