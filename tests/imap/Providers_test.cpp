@@ -213,7 +213,7 @@ add('INBOX', 'a'))");
     EXPECT_EQ(outbox->GetCounts().total, 0);
     Other("Session.do_fetch = fetch");
     EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
-    EXPECT_EQ(sounds, 1);
+    EXPECT_TRUE(Eventually([&] { return sounds == 1; }));
 }
 
 TEST_P(RulesAtProvider, NoRedirectIsLostIfTheServerRefusesTheTextOnce) {

@@ -153,8 +153,12 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
     if (context_.stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
     const Ref<TMsgContent> content = message_.Content();
     if (!content) return Unreadable();
-    // A noted deletion stays open, so that a failure of this action can still cancel it.
-    if (!message_.IsDeleted()) message_.Commit();
+    // What rules send is noted, so a run that has only sent mail can start again after an interruption. Other
+    // actions must not be repeated. A noted deletion stays open, so that a failure of this action can still
+    // cancel it.
+    const bool isRepeatable =
+        std::holds_alternative<MailSettings>(action.settings) && !message_.IsDecrypted();
+    if (!message_.IsDeleted() && !isRepeatable) message_.Commit();
     switch (action.type) {
         case Type::Print:
             if (!services_.printer) return Unavailable();
@@ -353,7 +357,8 @@ bool ActionRun::IsOldOrAnswered() const {
            (isRefiltered && (record.extendedFlags & kAnsweredByRule) != 0);
 }
 
-Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients) {
+Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients,
+                                         const std::string& mailId) {
     using Kind = SentByRules::Kind;
     const auto addressOf = [](const TRFCAddressItem& item) {
         return item.domain.empty() ? item.GetFullText() : item.GetAddress();
@@ -375,8 +380,15 @@ Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressL
     // Stored mail may be filtered any number of times, but the user runs a manual rule on purpose.
     const bool isRequested =
         cause_ == RunCause::Other || (cause_ == RunCause::Refiltering && rule_.isManual && !isAnswer);
-    const auto decisions = message_.SentMail().Note(kind, addresses, isRequested);
+    Result<const SentByRules::MailIds*> outgoing = nullptr;
+    if (message_.IsRetry()) outgoing = context_.FindOutgoingMail();
+    if (!outgoing) return outgoing.error();
+    // A message without recipients is a draft. Only a run that is repeated must not make it again.
+    const bool isDraft = addresses.empty();
+    if (isDraft) addresses.emplace_back();
+    const auto decisions = message_.SentMail(*outgoing).Note(kind, addresses, isRequested || isDraft, mailId);
     if (!decisions) return decisions.error();
+    if (isDraft) return decisions->front() == SentByRules::Decision::Send;
     std::size_t next = 0, left = 0;
     for (TRFCAddressList& list : recipients) {
         TRFCAddressList kept;
@@ -395,7 +407,7 @@ Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressL
         left += kept.size();
         list = std::move(kept);
     }
-    return left > 0 || addresses.empty();
+    return left > 0;
 }
 
 Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
@@ -416,7 +428,10 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
 
     const TemplateHelp& help = services_.templates;
     const auto source = CreateMakerSource(services_, message_);
-    if (message_.IsDecrypted()) source->UseDecrypted(message_.Content());
+    if (message_.IsDecrypted())
+        source->UseDecrypted(message_.Content());
+    else if (const Status shown = message_.ShowChanges(*source); !shown)
+        return shown;
     const bool keepsAttachments = !(mail.options & MailSettings::NoAttach);
     std::shared_ptr<TMsgAutoMaker> maker;
     if (type == Type::Reply) {
@@ -461,17 +476,22 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         maker->SetRequiredRecipients(mail.address, maker->storeMode);
     else if (!isAnswer)
         maker->to = mail.address;
+    maker->keepsCancelled = !context_.repeatsCancelledRuns || message_.WasCommitted();
     std::optional<bool> isWanted; // set once the recipients are known
-    maker->chooseRecipients = [&](std::span<TRFCAddressList> recipients) -> Status {
-        const Result<bool> hasRecipients = ChooseRecipients(type, recipients);
+    maker->chooseRecipients = [&](std::span<TRFCAddressList> recipients,
+                                  const std::string& mailId) -> Status {
+        const Result<bool> hasRecipients = ChooseRecipients(type, recipients, mailId);
         if (!hasRecipients) return hasRecipients.error();
         isWanted = *hasRecipients;
         return *isWanted ? Status() : Error(ErrorKind::Refused, {});
     };
     const auto made = maker->Run(context_.stop);
     if (isWanted == false) return {};
-    if (!made && isWanted)
-        if (const Status taken = message_.SentMail().TakeBack(); !taken) message_.Fail(taken.error().text);
+    if (isWanted) {
+        SentByRules& sent = message_.SentMail();
+        if (const Status noted = made ? sent.OnStored() : sent.TakeBack(); !noted)
+            message_.Fail(noted.error().text);
+    }
     if (made && isAnswer) message_.SetValues({.setExtendedFlags = kAnsweredByRule});
     return StatusOf(made);
 }

@@ -32,7 +32,8 @@ private:
     bool IsOldOrAnswered() const;
     // Removes the recipients to whom the rules may not send this mail, and notes the others. Returns false if
     // that leaves none.
-    Result<bool> ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients);
+    Result<bool> ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients,
+                                  const std::string& mailId);
     Status MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode);
     Status Export(const ExportSettings& settings);
     Status Extract(const ExtractSettings& settings);

@@ -8,6 +8,7 @@
 #include "crypto/Hash.h"
 #include "filters/run/TextNames.h"
 #include "message/content/MsgContent.h"
+#include "message/maker/MakerSource.h"
 #include "store/actions/ActionRegistry.h"
 #include "store/msgbase/MessageTexts.h"
 
@@ -179,9 +180,14 @@ void TBaseMsgSource::ReleaseTexts() {
     SetMessage(folder_, message_);
 }
 
-SentByRules& TBaseMsgSource::SentMail() {
-    if (!sentMail_) sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message));
+SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing) {
+    if (!sentMail_) sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message), outgoing);
     return *sentMail_;
+}
+
+Status TBaseMsgSource::ShowChanges(TMessageMakerSource& original) const {
+    if (!moveTo_ && IsEmpty(values_)) return {};
+    return original.ShowChanged(moveTo_ ? moveTo_ : folder_, *message_);
 }
 
 void TBaseMsgSource::UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature) {

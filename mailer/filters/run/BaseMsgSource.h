@@ -9,6 +9,10 @@
 #include "filters/sources/MsgMsgSource.h"
 #include "store/accounts/SentByRules.h"
 
+namespace mailer {
+class TMessageMakerSource;
+}
+
 namespace mailer::filters {
 
 // The message of a sorting-office run.
@@ -46,8 +50,14 @@ public:
     void DeleteMessage();
     // Notes what must happen only once. A run that starts again from the beginning drops it.
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
-    // What the rules send because of this message. The content must be readable.
-    SentByRules& SentMail();
+    // Whether an interrupted run may have done a part of the work.
+    bool IsRetry() const { return isRetry_; }
+    // What the rules send because of this message. The content must be readable. If IsRetry(), the first call
+    // needs `outgoing`; see SentByRules.
+    SentByRules& SentMail(const SentByRules::MailIds* outgoing = nullptr);
+    bool HasSentMail() const { return sentMail_.has_value(); }
+    // Makes the original of a mail appear with the noted changes.
+    Status ShowChanges(TMessageMakerSource& original) const;
     // Later conditions and actions see this content.
     void UseDecrypted(Ref<TMsgContent> content, SignatureStatus signature);
     bool IsDecrypted() const { return decryptedSignature_.has_value(); }

@@ -74,7 +74,10 @@ public:
           context_(runner.services_, runner.offices_, runner.programs_, folder, stop_.get_token(),
                    request.ruleAccount),
           base_(folder->OpenBase()),
-          request_(request) {}
+          request_(request) {
+        context_.repeatsCancelledRuns = request.mode == 0 && request.ruleUid.empty() &&
+                                        std::ranges::count(request.kinds, RuleSetKind::Outgoing) == 0;
+    }
 
     void SetOnLongWait(std::function<void()> callback) { context_.onLongWait = std::move(callback); }
 
@@ -151,7 +154,8 @@ private:
         // did not hand out is filtered with the next listing.
         const bool lacksText = message.LacksText() && request_.mode == 0 &&
                                std::ranges::count(request_.kinds, RuleSetKind::Incoming) > 0;
-        outcome.postponed = (run.WasCancelled() || lacksText) && !message.WasCommitted();
+        outcome.postponed = (run.WasCancelled() || lacksText) && !message.WasCommitted() &&
+                            (context_.repeatsCancelledRuns || !message.HasSentMail());
         if (outcome.postponed) return;
         if (run.WasCancelled() && context_.stop.stop_requested())
             message.Fail(GetLng(NamedText::RulesInterrupted));
@@ -230,7 +234,8 @@ std::vector<std::string> RuleRunner::FilterMessages(std::span<ArrivedMessage> me
 void RuleRunner::Start(const Ref<FolderHandle>& folder, std::span<const MessageNumber> numbers,
                        Request request) {
     std::vector<ArrivedMessage> messages;
-    for (const MessageNumber number : numbers) messages.push_back({folder, number});
+    for (const MessageNumber number : numbers)
+        messages.push_back({.folder = folder, .number = number, .isRetry = request.isRetry});
     const auto store = [this, folder, request](std::span<const ArrivedMessage> cutOff) {
         // A rule that the user starts by hand can be started again.
         if (request.mode != 0 || !request.ruleUid.empty()) return;
@@ -251,7 +256,8 @@ void RuleRunner::Start(const Ref<FolderHandle>& folder, std::span<const MessageN
 void RuleRunner::Resume(const std::function<Ref<FolderHandle>(const std::filesystem::path&)>& findFolder) {
     for (const WaitingMessages::Entry& entry : waiting_.Take())
         if (const Ref<FolderHandle> folder = findFolder(entry.baseFile))
-            Start(folder, {&entry.number, 1}, {{static_cast<RuleSetKind>(entry.work)}});
+            Start(folder, {&entry.number, 1},
+                  {.kinds = {static_cast<RuleSetKind>(entry.work)}, .isRetry = true});
 }
 
 void RuleRunner::FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,

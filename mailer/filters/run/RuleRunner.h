@@ -31,6 +31,7 @@ public:
         unsigned mode = 0;              // RunMode bits
         std::string ruleUid = {};       // if set, only this rule runs, whatever its kind
         Ref<TUser> ruleAccount = {};    // whose rules run; if null, those of the folder's account
+        bool isRetry = false;           // For Start: an earlier run may have done a part of the work.
     };
 
     // Filters messages and fills in their outcomes. Those that a stop keeps from being filtered are marked as

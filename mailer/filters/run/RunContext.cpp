@@ -72,6 +72,46 @@ Result<RunContext::FoundFolder> RunContext::FindFolder(const std::string& path, 
     return std::move(*found);
 }
 
+Result<const SentByRules::MailIds*> RunContext::FindOutgoingMail() {
+    if (outgoing_) return &*outgoing_;
+    const auto findOutboxes = [&store = offices_.Store()] {
+        std::vector<Ref<FolderHandle>> outboxes;
+        for (const Ref<TUser>& account : store.Accounts().All())
+            if (const TMailFolder* outbox =
+                    account->IsAvailable() ? store.Folders(*account).Outbox() : nullptr)
+                outboxes.push_back(outbox->Handle());
+        return outboxes;
+    };
+    const auto outboxes = mainQueue_.Call(findOutboxes, stop);
+    if (!outboxes) return Error(ErrorKind::Cancelled, {});
+    SentByRules::MailIds ids;
+    for (const Ref<FolderHandle>& outbox : *outboxes) {
+        FolderBase base = outbox->OpenBase();
+        std::vector<MessageNumber> numbers;
+        // What has been sent leaves a deleted message.
+        const Status read = base->ForEach(RowSelection::All(), [&](const MessageRow& row) {
+            ids.emplace(row.Text(MessageField::MessageId));
+            numbers.push_back(row.Record().number);
+            return true;
+        });
+        if (!read) return read.error();
+        // A redirected message keeps its Message-ID. Its first fields have the new one.
+        constexpr std::string_view kRedirected = "Resent-";
+        for (const MessageNumber number : numbers) {
+            const auto body = base->FindBody(number, TUnixMsgBase::Need::Unverified);
+            if (!body || body->file->ReadExactly(body->offset, kRedirected.size()).ValueOr({}) != kRedirected)
+                continue;
+            const auto size = std::min<std::uint64_t>(body->size, HeaderBlock::kMaxSize);
+            const auto raw = body->file->ReadExactly(body->offset, static_cast<std::size_t>(size));
+            HeaderBlock header;
+            if (!raw) return raw.error();
+            header.Read(*raw);
+            ids.emplace(Trim(header.Fields().Value("Resent-Message-ID")));
+        }
+    }
+    return &outgoing_.emplace(std::move(ids));
+}
+
 std::string RunContext::PathOf(const Ref<FolderHandle>& folder) const {
     if (folder != folder_)
         for (const auto& [asked, found] : folders_)

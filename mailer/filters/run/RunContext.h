@@ -30,6 +30,8 @@ public:
     const std::stop_token stop;
     // Called when a rule has waited for a program for a long time, and goes on waiting.
     std::function<void()> onLongWait = [] {};
+    // Whether a run that a stop has cancelled before it has changed anything will start again.
+    bool repeatsCancelledRuns = false;
 
     // The account whose rules run, if it is not that of the folder.
     const Ref<TUser>& RuleAccount() const { return ruleAccount_; }
@@ -46,6 +48,8 @@ public:
     };
     // Asks the main thread once for each path. The error is of kind Cancelled when the program is ending.
     Result<FoundFolder> FindFolder(const std::string& path, bool create);
+    // Returns the ids of all mail that is, or lately was, in an Outbox; see SentByRules.
+    Result<const SentByRules::MailIds*> FindOutgoingMail();
     // The path of the run's own folder or of one that FindFolder has returned.
     std::string PathOf(const Ref<FolderHandle>& folder) const;
     // The "msgid:" link of a message in such a folder.
@@ -61,6 +65,7 @@ private:
     std::shared_ptr<const RuleSnapshot> rules_;
     std::vector<std::string> chain_;
     std::map<std::string, FoundFolder> folders_;
+    std::optional<SentByRules::MailIds> outgoing_;
 };
 
 // Why rules run. It decides what they send.

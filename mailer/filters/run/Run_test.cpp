@@ -678,13 +678,40 @@ TEST_F(Rules, ReportWhatAnInterruptionLeavesUndone) {
     std::stop_source stop;
     rules.services.playSystemSound = [&](SystemSound) { stop.request_stop(); };
     Use(Rule("r", "",
-             "PlaySound SystemSound Warning|Forward template t address f@x.org|"
-             "Forward template t address g@x.org|IsSendQueue"));
+             "PlaySound SystemSound Warning|ExportMessage FmtRFC822 filename " + Path("m") +
+                 "|Forward template t address f@x.org|IsSendQueue"));
     ArrivedMessage message{tree.Inbox()->Handle(),
                            *tree.Inbox()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("a")))};
     rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, stop.get_token());
     EXPECT_FALSE(message.postponed);
     EXPECT_THAT(Log(), HasSubstr("some of their actions were not performed"));
+}
+
+TEST_F(Rules, SendTheRestAfterAnInterruption) {
+    std::stop_source stop;
+    rules.services.conditions.findContact = [&](auto&&...) {
+        stop.request_stop();
+        return Result<std::optional<std::string>>("Bob");
+    };
+    Use(Rule("first", "",
+             "MarkRead|SetMemo Text memo|MoveMessage AutoFolder folder Done|"
+             "Forward template %MEMO address f@x.org|IsSendQueue|IsContinue") +
+        Rule("second", "0`12``0`0",
+             "Forward template t address f@x.org|Forward template t address g@x.org|IsSendQueue"));
+    NewMessage awaiting = NewMessage::FromBytes(Mail("a"));
+    awaiting.flags = MessageFlag::AwaitsRules;
+    ArrivedMessage message{tree.Inbox()->Handle(), *tree.Inbox()->Handle()->OpenBase()->AddMessage(awaiting)};
+    rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, stop.get_token());
+    EXPECT_TRUE(message.postponed);
+    ASSERT_EQ(MessagesIn(tree.Outbox()).size(), 1u) << Log();
+    EXPECT_THAT(Bytes(MessagesIn(tree.Outbox()).at(0)), HasSubstr("memo"));
+
+    rules.Receive({});
+    std::vector<std::string> addresses;
+    for (const auto& sent : MessagesIn(tree.Outbox()))
+        addresses.emplace_back(sent->Get(MessageField::RecipientAddresses));
+    EXPECT_THAT(addresses, ElementsAre("f@x.org", "f@x.org", "g@x.org")) << Log();
+    EXPECT_EQ(In("Done"), Subjects{"a"});
 }
 
 TEST_F(Rules, StopAnsweringAProgramThatAnswersThem) {
@@ -1007,42 +1034,54 @@ TEST(Arrivals, MeetTheRulesExactlyOnceWhateverBreaks) {
     TakeNotices();
 }
 
-// The message arrives again after the crash.
-TEST(Arrivals, AreNeverForwardedTwice) {
+// After the crash, the message awaits the rules, or it has lost its flag and arrives again.
+TEST(Arrivals, AreForwardedOnceWhateverBreaks) {
     const std::string fields = "Date: Mon, 4 May 2026 08:00:00 +0000\r\nMessage-ID: ";
     const std::string first = Mail("1", fields + "<1@x>\r\n\r\nHello\r\n"),
                       second = Mail("2", fields + "<2@x>\r\n\r\nHello\r\n");
-    bool isDone = false;
-    for (std::uint64_t sectors = 1; !isDone; ++sectors) {
-        TestContext test;
-        const auto run = [&](StoredFiles& files, const std::function<void(TestRules&, FolderTree&)>& work) {
-            MailStore store({test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue});
-            ASSERT_TRUE(store.Load());
-            const Ref<TUser> ann =
-                store.Accounts().All().empty() ? *store.AddAccount("Ann") : store.Accounts().All()[0];
-            TestRules rules(store, *ann);
-            work(rules, store.Folders(*ann));
-        };
-        run(test.files, [&](TestRules& rules, FolderTree& tree) {
-            const std::string text = Rule("r", "", "Forward template t address f@x.org|IsSendQueue");
-            ASSERT_TRUE(rules.offices.SetFilterList(rules.account, RuleSetKind::Incoming, rules.Parse(text)));
-            rules.Receive({first});
-            ASSERT_EQ(MessagesIn(tree.Outbox()).size(), 1u);
-        });
-        CrashFiles failing(test.key, UINT64_MAX);
-        run(failing, [&](TestRules& rules, FolderTree& tree) {
-            const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
-            ArrivedMessage arrived{inbox, *inbox->OpenBase()->AddMessage(NewMessage::FromBytes(second))};
-            failing.GiveRoom(sectors * CrashFiles::kSector);
-            isDone =
-                rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}}, {}).front().empty();
-        });
-        run(test.files, [&](TestRules& rules, FolderTree& tree) {
-            rules.Receive({first, second});
-            const std::size_t count = MessagesIn(tree.Outbox()).size();
-            EXPECT_TRUE(count == 2 || (count == 1 && !isDone)) << sectors << " sectors, " << count;
-        });
-        ASSERT_LT(sectors, 100u);
+    for (const bool awaitsRules : {false, true}) {
+        const std::string more = awaitsRules ? "|Redirect address r@x.org" : "";
+        const std::size_t each = awaitsRules ? 2 : 1;
+        bool isDone = false;
+        for (std::uint64_t sectors = 1; !isDone; ++sectors) {
+            TestContext test;
+            const auto run = [&](StoredFiles& files,
+                                 const std::function<void(TestRules&, FolderTree&)>& work) {
+                MailStore store({test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue});
+                ASSERT_TRUE(store.Load());
+                const Ref<TUser> ann =
+                    store.Accounts().All().empty() ? *store.AddAccount("Ann") : store.Accounts().All()[0];
+                TestRules rules(store, *ann);
+                work(rules, store.Folders(*ann));
+            };
+            run(test.files, [&](TestRules& rules, FolderTree& tree) {
+                const std::string text =
+                    Rule("r", "", "Forward template t address f@x.org|IsSendQueue" + more);
+                ASSERT_TRUE(
+                    rules.offices.SetFilterList(rules.account, RuleSetKind::Incoming, rules.Parse(text)));
+                rules.Receive({first});
+                ASSERT_EQ(MessagesIn(tree.Outbox()).size(), each);
+            });
+            CrashFiles failing(test.key, UINT64_MAX);
+            run(failing, [&](TestRules& rules, FolderTree& tree) {
+                const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+                NewMessage message = NewMessage::FromBytes(second);
+                if (awaitsRules) message.flags = MessageFlag::AwaitsRules;
+                ArrivedMessage arrived{inbox, *inbox->OpenBase()->AddMessage(message)};
+                failing.GiveRoom(sectors * CrashFiles::kSector);
+                isDone = rules.runner.FilterMessages({&arrived, 1}, {{RuleSetKind::Incoming}}, {})
+                             .front()
+                             .empty() &&
+                         failing.Replace(test.folder / "probe", "x");
+            });
+            run(test.files, [&](TestRules& rules, FolderTree& tree) {
+                rules.Receive(awaitsRules ? std::vector<std::string>() : std::vector{first, second});
+                const std::size_t count = MessagesIn(tree.Outbox()).size();
+                EXPECT_TRUE(count == 2 * each || (count == 1 && !isDone && !awaitsRules))
+                    << sectors << " sectors, " << count << (awaitsRules ? ", awaiting" : "");
+            });
+            ASSERT_LT(sectors, 100u);
+        }
     }
     TakeNotices();
 }

@@ -99,9 +99,9 @@ void TMsgHeaderMaker::AddPriority(Priority priority) {
     writer_.Raw("X-Priority", kPriorities[static_cast<int>(priority)]);
 }
 
-std::string TMsgHeaderMaker::AddMessageID() {
+std::string TMsgHeaderMaker::AddMessageID(std::string id) {
     if (messageId_.empty()) {
-        messageId_ = MakeMessageID(&account_, clock_);
+        messageId_ = id.empty() ? MakeMessageID(&account_, clock_) : std::move(id);
         writer_.Raw("Message-ID", messageId_);
     }
     return messageId_;

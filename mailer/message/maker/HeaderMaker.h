@@ -20,8 +20,8 @@ public:
     // `charset` overrides the account's charset and must outlive this object.
     TMsgHeaderMaker(const TUser& account, const platform::Clock& clock, const Charset* charset = nullptr);
 
-    // Adds the field on the first call, and always returns the same id.
-    std::string AddMessageID();
+    // Adds the field on the first call, with a new id if none is given, and always returns the same id.
+    std::string AddMessageID(std::string id = {});
 
     // LIST and FILE entries are written as ordinary addresses, except for those in this text. Pass only what
     // the user entered, never text from a message or a link.

@@ -32,6 +32,21 @@ Result<Ref<TMsgContent>> TMessageMakerSource::GetContent() {
     return content_;
 }
 
+Status TMessageMakerSource::ShowChanged(Ref<FolderHandle> folder, const TMailMessage& message) {
+    const Result<Ref<TMsgContent>> content = GetContent();
+    if (!content) return content.error();
+    folder_ = std::move(folder);
+    account_ = Ref(&folder_->Account());
+    memo_ = message.Memo();
+    (*content)->folder = folder_;
+    (*content)->account = account_;
+    (*content)->tags = message.Get(MessageField::Tags);
+    MessageRecord& record = (*content)->record;
+    record.number = 0; // What is stored does not have the changes yet.
+    record.flags = (record.flags & ~MessageFlag::Parked) | (message.record.flags & MessageFlag::Parked);
+    return {};
+}
+
 Result<TRFCMessage> TMessageMakerSource::GetMessage() {
     if (message_.Root()) return message_;
     const Result<Ref<TMsgContent>> content = GetContent();

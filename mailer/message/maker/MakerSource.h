@@ -33,6 +33,12 @@ public:
         message_ = {};
     }
 
+    // Makes the message appear as it will be when the changes that a rule has decided on are made: in this
+    // folder and with these values. Templates and the choice of the sender depend on them.
+    Status ShowChanged(Ref<FolderHandle> folder, const TMailMessage& message);
+    // Returns the memo that ShowChanged has set.
+    const std::string& Memo() const { return memo_; }
+
     // Returns the content for display and quoting.
     Result<Ref<TMsgContent>> GetContent();
     // Returns the message for passing on: its local files are embedded, and no field names one. Fails if a
@@ -51,6 +57,7 @@ private:
 
     Ref<TMsgContent> content_;
     TRFCMessage message_;
+    std::string memo_;
 };
 
 }

@@ -173,7 +173,7 @@ void TMessageMaker::WriteFixedFields(TMsgHeaderMaker& header) {
     addText("Organization");
     for (const char* name : {"To", "CC", "BCC"}) addAddresses(name);
     if (help_.settings && help_.settings->Get<"UseXMailerNew">()) header.AddMailer();
-    messageId_ = header.AddMessageID();
+    messageId_ = header.AddMessageID(options.messageId);
     const std::string references = GetHeader("References"), answered = ExtractMessageID(references);
     header.AddRaw("In-reply-to", answered.empty() ? GetHeader("In-reply-to") : answered);
     header.AddRaw("References", references);

@@ -73,6 +73,7 @@ struct MakerOptions {
     bool askReadingConfirmation = false, askReceipt = false;
     std::optional<TMsgHeaderMaker::Priority> priority;
     std::string postponedUntil; // In the scheduler's format; empty if not postponed.
+    std::string messageId;      // In angle brackets. If empty, each message that is written gets a new one.
     // Marks a generated message, so that other programs do not answer it automatically.
     enum class Automatic { No, Generated, Replied } automatic = Automatic::No;
     bool isFromEditor = false; // Switches on PartStyle::alwaysNamesCharset, if wanted, and encodesFromLines.

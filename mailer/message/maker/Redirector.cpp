@@ -41,7 +41,8 @@ Status TMessageRedirector::Write(const TRFCMessage& message, OutputStream& outpu
     header.AddAddresses("Resent-To", to);
     header.AddAddresses("Resent-Cc", cc);
     header.AddAddresses("Resent-Bcc", bcc);
-    header.AddText("Resent-Message-ID", MakeMessageID(&account_, clock_)); // the last one: it ends the block
+    // The last one, because it ends the block.
+    header.AddText("Resent-Message-ID", messageId.empty() ? MakeMessageID(&account_, clock_) : messageId);
     const std::string fields =
         header.Take() + copy->GetHeader([](std::string_view name) { return !IsLeftOut(name); });
     const Status status = output.Write(fields + "\r\n");

@@ -22,6 +22,7 @@ public:
     std::string to, cc, bcc;
     bool recipientsEnteredByUser = false; // Only then are LIST and FILE entries expanded.
     MessageCopy::Attachments attachments = MessageCopy::Attachments::Keep;
+    std::string messageId; // Of this delivery, in angle brackets. Empty: a new one.
 
     Status Write(const TRFCMessage& message, OutputStream& output) const;
 

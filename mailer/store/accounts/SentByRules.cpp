@@ -18,10 +18,11 @@ namespace {
 
 // A note has the form of an id: two spaces, which no id of a server begins with, a letter for the kind of
 // mail, and the digests of the address and the message. A "+" follows for each earlier mail of this kind,
-// address and message on the same day.
+// address and message on the same day. Before the mail is stored, the note is written with a "?" and the
+// mail's Message-ID; after that, without them.
 constexpr std::string_view kPrefix = "  ", kKinds = "acfrn";
 constexpr std::size_t kAddressDigits = 16, kMessageDigits = 24;
-constexpr char kRepeated = '+';
+constexpr char kRepeated = '+', kBegun = '?';
 
 constexpr std::int64_t kDaysKept = 365;
 // The day may have been noted in another time zone.
@@ -46,11 +47,24 @@ std::optional<std::int64_t> DayOf(std::string_view line) {
     if (line.size() < dayWidth + kLength) return std::nullopt;
     const auto day = ParseInteger<std::int64_t>(Trim(line.substr(0, dayWidth)));
     line.remove_prefix(dayWidth);
+    line = line.substr(0, line.find(kBegun));
     const bool isNote = line.starts_with(kPrefix) && kKinds.find(line[kPrefix.size()]) != kKinds.npos &&
                         line.substr(kPrefix.size() + 1, kAddressDigits + kMessageDigits)
                                 .find_first_not_of("0123456789abcdef") == line.npos &&
                         line.find_first_not_of(kRepeated, kLength) == line.npos;
     return isNote ? day : std::nullopt;
+}
+
+// Returns the notes that begin with this text. If the program does not know that the mail was stored, its
+// Message-ID is the value, and otherwise nothing.
+std::map<std::string, std::string> FindNotes(const IdList& list, const std::string& start) {
+    std::map<std::string, std::string> notes;
+    for (const std::string& line : list.StartingWith(start))
+        if (const std::size_t end = line.find(kBegun); end == line.npos)
+            notes[line].clear();
+        else
+            notes.try_emplace(line.substr(0, end), line.substr(end + 1));
+    return notes;
 }
 
 bool Counts(std::int64_t day, std::int64_t today) {
@@ -64,20 +78,28 @@ bool IsNoteOfSentMail(std::string_view line, std::int64_t today) {
     return day && Counts(*day, today);
 }
 
-SentByRules::SentByRules(TUser& account, std::string_view messageKey)
-    : account_(account), message_(Digest(messageKey, kMessageDigits)) {}
+SentByRules::SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing)
+    : account_(account), message_(Digest(messageKey, kMessageDigits)), outgoing_(outgoing) {}
 
 // Asks for each day, so that the time does not depend on the length of the list.
-bool SentByRules::HasSent(const std::string& note, std::int64_t today) const {
-    if (notes_.contains(note)) return false;
+Result<std::size_t> SentByRules::CountEarlier(const std::string& note, std::int64_t today) {
+    IdList& list = account_.Retrieved();
+    std::size_t count = 0;
     for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
-        if (account_.Retrieved().Contains(LineOf(day, note))) return true;
-    return false;
+        for (const auto& [sent, mailId] : FindNotes(list, LineOf(day, note))) {
+            ++count;
+            if (!outgoing_ || mailId.empty()) continue;
+            lastNotes_ = {sent};
+            const bool wasStored = outgoing_->contains(mailId);
+            if (!wasStored) --count;
+            if (const Status settled = wasStored ? OnStored() : TakeBack(); !settled) return settled.error();
+        }
+    return count;
 }
 
 Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
                                                              const std::vector<std::string>& addresses,
-                                                             bool isRequested) {
+                                                             bool isRequested, const std::string& mailId) {
     static std::mutex noting; // held from the reading of a list to its change
     const std::lock_guard lock(noting);
     IdList& list = account_.Retrieved();
@@ -92,38 +114,53 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
     }
     // Reading confirmations count as answers.
     const auto countAnswersToday = [&](const std::string& address) {
-        return list.StartingWith(LineOf(today, NoteOf(Kind::Answer, address))).size() +
-               list.StartingWith(LineOf(today, NoteOf(Kind::Confirmation, address))).size();
+        return FindNotes(list, LineOf(today, NoteOf(Kind::Answer, address))).size() +
+               FindNotes(list, LineOf(today, NoteOf(Kind::Confirmation, address))).size();
     };
     const bool isLimited = !isRequested && (kind == Kind::Answer || kind == Kind::Confirmation);
     std::vector<Decision> decisions;
-    std::map<std::string, std::string> lines; // by note
+    std::map<std::string, Decision> decided; // by note
+    std::vector<std::string> notes, begun;
     for (const std::string& text : addresses) {
         const std::string address = Digest(AddressKey(Trim(text)), kAddressDigits);
         const std::string note = NoteOf(kind, address) + message_;
-        const bool wasSent = !isRequested && HasSent(note, today);
+        if (const auto found = decided.find(note); found != decided.end()) {
+            decisions.push_back(found->second);
+            continue;
+        }
+        if (!counts_.contains(note)) {
+            const Result<std::size_t> earlier = CountEarlier(note, today);
+            if (!earlier) return earlier.error();
+            counts_[note] = {*earlier};
+        }
+        Count& count = counts_[note];
+        ++count.present;
+        // The rules of one run may send the same mail several times.
+        const bool wasSent = outgoing_ ? count.present <= count.earlier : !isRequested && count.earlier > 0;
         decisions.push_back(wasSent ? Decision::SentBefore
                             : isLimited && countAnswersToday(address) >= kMostAnswersADay
                                 ? Decision::TooManyAnswers
                                 : Decision::Send);
+        decided[note] = decisions.back();
         if (decisions.back() != Decision::Send) continue;
-        std::string& line = lines[note] = LineOf(today, note);
-        while (list.Contains(line)) line += kRepeated;
+        std::string& line = notes.emplace_back(LineOf(today, note));
+        while (!FindNotes(list, line).empty()) line += kRepeated;
+        begun.push_back(line + kBegun + mailId);
     }
-    std::vector<std::string> added;
-    for (const auto& [note, line] : lines) added.push_back(line);
     // If the list cannot be read or written, nothing may be sent.
-    if (const Status noted = list.Add(added); !noted) return noted.error();
-    for (const auto& [note, line] : lines) notes_.insert(note);
-    lastLines_ = std::move(added);
+    if (const Status noted = list.Add(begun); !noted) return noted.error();
+    lastNotes_ = std::move(notes);
     return decisions;
 }
 
+Status SentByRules::OnStored() { return account_.Retrieved().Add(std::exchange(lastNotes_, {})); }
+
 Status SentByRules::TakeBack() {
-    const std::vector<std::string> lines = std::exchange(lastLines_, {});
-    if (lines.empty()) return {};
-    return account_.Retrieved().Keep(
-        [&](const std::string& line) { return std::ranges::count(lines, line) == 0; });
+    const std::vector<std::string> notes = std::exchange(lastNotes_, {});
+    if (notes.empty()) return {};
+    return account_.Retrieved().Keep([&](const std::string& line) {
+        return std::ranges::count(notes, line.substr(0, line.find(kBegun))) == 0;
+    });
 }
 
 }

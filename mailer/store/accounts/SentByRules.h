@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <string_view>
@@ -28,24 +30,34 @@ public:
     static constexpr std::size_t kMostAnswersADay = 10;
 
     // `messageKey` must be the same whenever the message arrives, and differ from that of any other message.
-    SentByRules(TUser& account, std::string_view messageKey);
+    // A run that repeats an interrupted one sends only what that has not sent. The program may have been
+    // killed while a mail was being stored, so `outgoing` has the ids of all mail that is, or lately was, in
+    // an Outbox. It must outlive this object.
+    using MailIds = std::set<std::string, std::less<>>;
+    SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing = nullptr);
 
     enum class Decision { Send, SentBefore, TooManyAnswers };
-    // Decides for each address, and notes those that the mail may go to. Call this before the mail is stored
-    // in the Outbox: after a crash, nothing may be sent twice. If the user has requested the mail, it may go
-    // to all of them.
-    Result<std::vector<Decision>> Note(Kind kind, const std::vector<std::string>& addresses,
-                                       bool isRequested);
+    // Decides for each address, and notes those that the mail with this id may go to. Call this before the
+    // mail is stored in the Outbox, and then OnStored or TakeBack. If the user has requested the mail, it may
+    // go to all of them.
+    Result<std::vector<Decision>> Note(Kind kind, const std::vector<std::string>& addresses, bool isRequested,
+                                       const std::string& mailId = {});
+    Status OnStored();
     // Takes back what the last call of Note has noted, because the mail was not stored.
     Status TakeBack();
 
 private:
-    bool HasSent(const std::string& note, std::int64_t today) const;
+    struct Count {
+        std::size_t earlier; // sent by other runs
+        std::size_t present = 0;
+    };
+    Result<std::size_t> CountEarlier(const std::string& note, std::int64_t today);
 
     TUser& account_;
-    const std::string message_;          // a digest
-    std::set<std::string> notes_;        // of this run, without the day
-    std::vector<std::string> lastLines_; // added by the last call of Note
+    const std::string message_;           // a digest
+    const MailIds* const outgoing_;       // set for a repeated run
+    std::map<std::string, Count> counts_; // by note, without the day
+    std::vector<std::string> lastNotes_;  // of the last call of Note, with the day
 };
 
 }

@@ -159,12 +159,13 @@ Status TMsgAutoMaker::CheckForLoop(std::string_view field) const {
     return CheckForAddress(*source_, field, AddressOf(*GetAccount()));
 }
 
-Status TMsgAutoMaker::ChooseRecipients(std::array<std::string, 3>& texts) const {
+Status TMsgAutoMaker::ChooseRecipients(std::array<std::string, 3>& texts,
+                                       const std::string& messageId) const {
     if (!chooseRecipients) return {};
     std::array<TRFCAddressList, 3> lists;
     for (std::size_t i = 0; i < lists.size(); ++i) lists[i].Parse(texts[i]);
     const auto all = lists;
-    if (const Status chosen = chooseRecipients(lists); !chosen) return chosen;
+    if (const Status chosen = chooseRecipients(lists, messageId); !chosen) return chosen;
     for (std::size_t i = 0; i < lists.size(); ++i)
         if (lists[i].size() != all[i].size()) texts[i] = lists[i].ToText();
     return {};
@@ -233,7 +234,9 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     std::array<std::string, 3> recipients;
     std::ranges::transform(names, recipients.begin(), [&](auto name) { return maker.GetHeader(name); });
     const auto all = recipients;
-    if (const Status chosen = ChooseRecipients(recipients); !chosen) return chosen.error();
+    maker.options.messageId = MakeMessageID(&maker.Account(), help_.maker.clock);
+    if (const Status chosen = ChooseRecipients(recipients, maker.options.messageId); !chosen)
+        return chosen.error();
     for (std::size_t i = 0; i < names.size(); ++i)
         if (recipients[i] != all[i]) maker.SetHeader(names[i], recipients[i]);
 
@@ -279,7 +282,7 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
         const Error error = result.whole.value_or(
             Error(result.stopped ? ErrorKind::Cancelled : ErrorKind::Other, result.FirstProblem()));
         // The program may be ending while it waits for the server that has the Outbox.
-        if (error.kind == ErrorKind::Cancelled && help_.store && folder->IsOutbox() &&
+        if (error.kind == ErrorKind::Cancelled && keepsCancelled && help_.store && folder->IsOutbox() &&
             folder->IsServerFolder()) {
             FileInput text(message.file);
             const auto kept = WriteUnsavedFile(help_.store->Context().files,
@@ -397,7 +400,9 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
         if (const Status status = CheckForAddress(*source_, "Resent-From", senders); !status)
             return status.error();
     std::array recipients = {to, cc, bcc};
-    if (const Status chosen = ChooseRecipients(recipients); !chosen) return chosen.error();
+    redirector.messageId = MakeMessageID(sender.get(), help_.maker.clock);
+    if (const Status chosen = ChooseRecipients(recipients, redirector.messageId); !chosen)
+        return chosen.error();
     std::tie(redirector.to, redirector.cc, redirector.bcc) =
         std::tie(recipients[0], recipients[1], recipients[2]);
     redirector.recipientsEnteredByUser = recipientsEnteredByUser;

@@ -58,8 +58,12 @@ public:
     bool needsRecipients =
         false; // Without it, a message for which the template names no recipient either is not stored.
     // Called with the recipients in To, Cc and Bcc before the message is written. It may remove some; an
-    // error ends the task.
-    std::function<Status(std::span<TRFCAddressList> recipients)> chooseRecipients;
+    // error ends the task. `messageId` is the Message-ID or, for a redirection, the Resent-Message-ID.
+    std::function<Status(std::span<TRFCAddressList> recipients, const std::string& messageId)>
+        chooseRecipients;
+    // If the program ends before a server has stored the message, it is kept in a file. Clear this if it will
+    // be made again.
+    bool keepsCancelled = true;
     std::string subject, event;
     std::vector<Ref<TAttach>> attachments;
     std::vector<std::string> urlAttachments; // links that the user chose; see ContentOfURL
@@ -102,7 +106,7 @@ protected:
 
     Ref<TUser> GetAccount() const;
     // Applies chooseRecipients to the texts of To, Cc and Bcc.
-    Status ChooseRecipients(std::array<std::string, 3>& texts) const;
+    Status ChooseRecipients(std::array<std::string, 3>& texts, const std::string& messageId) const;
     // Returns an error if an automatic message of this account is the origin of the source.
     Status CheckForLoop(std::string_view field) const;
 

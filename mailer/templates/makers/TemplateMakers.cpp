@@ -176,6 +176,7 @@ void TMessageMakerTpl::GiveTo(TAccountTemplate& processor, const Ref<TMsgContent
     processor.state.options = messageOptions;
     processor.state.originalParts = originalParts;
     processor.state.event = event;
+    if (source_) processor.state.memo = WithCrLf(source_->Memo());
 }
 
 void TMessageMakerTpl::TakeFrom(TAccountTemplate& processor) {
