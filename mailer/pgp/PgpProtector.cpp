@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "message/maker/MakerParts.h"
 #include "pgp/TextNames.h"
@@ -59,8 +60,8 @@ Result<std::string> PgpProtector::ChooseRecipientKey(const std::vector<Key>& key
 
     std::vector<std::string> choices;
     for (const Key* key : usable) choices.push_back(key->Describe());
-    const std::optional<std::size_t> chosen =
-        context_.prompts.Choose(FormatText(NamedText::PgpAskUncertified, address), choices, std::move(stop));
+    const std::optional<std::size_t> chosen = context_.prompts.Choose(
+        FormatText(NamedText::PgpAskUncertified, WholeOnOneLine(address)), choices, std::move(stop));
     if (!chosen) return Error(ErrorKind::Cancelled, {});
     return usable.at(*chosen)->fingerprint;
 }

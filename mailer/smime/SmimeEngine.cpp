@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/OneLine.h"
 #include "core/Texts.h"
 #include "core/base/Streams.h"
 #include "net/http/HttpJob.h"
@@ -181,8 +182,9 @@ Result<std::string> SmimeEngine::ChooseRecipient(const std::string& address, con
     }
     if (untrusted.empty()) return Error(FormatText(NamedText::SmNoRecipientCertificate, address));
     if (!mayAsk) return Error(FormatText(NamedText::SmNotTrusted, address));
-    const auto chosen = context_.prompts.Choose(FormatText(NamedText::SmAskUntrusted, address),
-                                                Descriptions(untrusted), std::move(stop));
+    const auto chosen =
+        context_.prompts.Choose(FormatText(NamedText::SmAskUntrusted, WholeOnOneLine(address)),
+                                Descriptions(untrusted), std::move(stop));
     if (!chosen) return Error(ErrorKind::Cancelled, {});
     return untrusted.at(*chosen);
 }

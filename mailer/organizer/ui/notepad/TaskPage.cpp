@@ -11,6 +11,7 @@
 #include <QTreeWidget>
 
 #include "core/LocalTime.h"
+#include "core/OneLine.h"
 #include "core/platform/RequestQueue.h"
 #include "organizer/TimeUtil.h"
 #include "organizer/ui/Controls.h"
@@ -336,7 +337,7 @@ void TaskPage::DeleteEvent(TProperty& command) {
 void TaskPage::AskAndDelete(TEventList::Id id) {
     const EventPtr event = context_.events.FindEvent(id);
     if (!event || !context_.user.MayEdit(*event) ||
-        !AskYesNo(this, FormatText(NamedText::PadDeleteEvent, event->GetTitle())) ||
+        !AskYesNo(this, FormatText(NamedText::PadDeleteEvent, OnOneLine(event->GetTitle()))) ||
         !Succeeded(this, context_.events.DeleteEvent(id)))
         return;
     if (IsBackupEvent(context_.services, id)) {
@@ -407,8 +408,9 @@ void TaskPage::ChangeAction(TProperty& command) {
     const StoredAction before = event->GetActions(list).at(index);
     const std::unique_ptr<TTimeAction> action = context_.classes.Create(before);
     const bool deletes = command.Id() == "DelAct"_id;
-    if (deletes ? !AskYesNo(this, FormatText(NamedText::PadDeleteAction, item.text(1).toStdString()))
-                : !action || !context_.Setup(*action, this))
+    if (deletes
+            ? !AskYesNo(this, FormatText(NamedText::PadDeleteAction, OnOneLine(item.text(1).toStdString())))
+            : !action || !context_.Setup(*action, this))
         return;
     ChangeActions(event->StorageId(), list, [&](std::vector<StoredAction>& actions) {
         if (index >= actions.size() || actions[index] != before) return;
