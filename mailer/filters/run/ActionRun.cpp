@@ -357,6 +357,18 @@ bool ActionRun::IsOldOrAnswered() const {
            (isRefiltered && (record.extendedFlags & kAnsweredByRule) != 0);
 }
 
+// Mail that arrives at two accounts is answered by both. But stored mail may have come from any account, and
+// what comes back may have been filtered in a common folder.
+SentByRules::Accounts ActionRun::FindOtherNotes() const {
+    const MailStore* store = services_.templates.store;
+    if (!store) return {};
+    SentByRules::Accounts accounts;
+    if (cause_ != RunCause::Arrival) accounts = store->Accounts().All();
+    accounts.emplace_back(&store->Root());
+    std::erase(accounts, Ref(&message_.Account()));
+    return accounts;
+}
+
 Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients,
                                          const std::string& mailId) {
     using Kind = SentByRules::Kind;
@@ -386,7 +398,8 @@ Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressL
     // A message without recipients is a draft. Only a run that is repeated must not make it again.
     const bool isDraft = addresses.empty();
     if (isDraft) addresses.emplace_back();
-    const auto decisions = message_.SentMail(*outgoing).Note(kind, addresses, isRequested || isDraft, mailId);
+    const auto decisions =
+        message_.SentMail(*outgoing, FindOtherNotes()).Note(kind, addresses, isRequested || isDraft, mailId);
     if (!decisions) return decisions.error();
     if (isDraft) return decisions->front() == SentByRules::Decision::Send;
     std::size_t next = 0, left = 0;

@@ -30,6 +30,8 @@ private:
     Status Store(ActionType type, const StoreSettings& store);
     Status StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target);
     bool IsOldOrAnswered() const;
+    // Returns the accounts, other than that of the rules, whose notes of sent mail count.
+    SentByRules::Accounts FindOtherNotes() const;
     // Removes the recipients to whom the rules may not send this mail, and notes the others. Returns false if
     // that leaves none.
     Result<bool> ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients,

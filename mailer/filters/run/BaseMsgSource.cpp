@@ -180,8 +180,10 @@ void TBaseMsgSource::ReleaseTexts() {
     SetMessage(folder_, message_);
 }
 
-SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing) {
-    if (!sentMail_) sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message), outgoing);
+SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing, SentByRules::Accounts others) {
+    if (!sentMail_)
+        sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message), outgoing,
+                          std::move(others));
     return *sentMail_;
 }
 

@@ -52,9 +52,9 @@ public:
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
     // Whether an interrupted run may have done a part of the work.
     bool IsRetry() const { return isRetry_; }
-    // What the rules send because of this message. The content must be readable. If IsRetry(), the first call
-    // needs `outgoing`; see SentByRules.
-    SentByRules& SentMail(const SentByRules::MailIds* outgoing = nullptr);
+    // What the rules send because of this message. The content must be readable. The first call needs the
+    // arguments, `outgoing` only if IsRetry(); see SentByRules.
+    SentByRules& SentMail(const SentByRules::MailIds* outgoing = nullptr, SentByRules::Accounts others = {});
     bool HasSentMail() const { return sentMail_.has_value(); }
     // Makes the original of a mail appear with the noted changes.
     Status ShowChanges(TMessageMakerSource& original) const;

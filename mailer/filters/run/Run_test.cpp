@@ -674,6 +674,41 @@ TEST_F(Rules, DoNotRepeatInACommonFolder) {
     }
 }
 
+// The account that has received a message notes what its rules send, and the message may leave it.
+TEST_F(Rules, SendNothingAgainAfterAMessageHasLeftItsAccount) {
+    TUser& root = office.store.Root();
+    TUser& bob = **office.store.AddAccount("Bob");
+    TMailFolder& common = **office.store.MakeFolder("Common", root);
+    const std::string rule =
+        "UID: s|Forward template <<%ACCOUNT=\"Ann\"t>> address f@x.org|IsSendQueue|IsContinue";
+    Use(Rule("r", "", rule), RuleSetKind::Incoming, &root);
+    for (TUser* each : {&ann, &bob}) rules.offices.TakeOverRule(*each, "s");
+    rules.Receive({Mail("a")});
+    ASSERT_EQ(In("Outbox").size(), 1u) << Log();
+
+    Ref<FolderHandle> place = tree.Inbox()->Handle();
+    for (TMailFolder* target : {&common, office.store.Folders(bob).Inbox(), tree.Inbox()}) {
+        const MessageNumber number =
+            MessagesIn(office.store.FindFolderByNumber(place->FolderNumber())).at(0)->record.number;
+        const auto move =
+            rules.actions.CreateMsgCopyAction(place, target->Handle(), {&number, 1}, {.move = true});
+        ASSERT_TRUE(move->ExecuteAndWait().AllDone());
+        place = target->Handle();
+        ArrivedMessage message{place, MessagesIn(target).at(0)->record.number};
+        rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
+        EXPECT_THAT(message.log, ElementsAre("r"));
+        EXPECT_EQ(In("Outbox").size(), 1u) << target->GetPath() << Log();
+    }
+
+    // A message that was first filtered in the common folder comes back.
+    ArrivedMessage stored{common.Handle(),
+                          *common.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("b")))};
+    rules.runner.FilterMessages({&stored, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {});
+    EXPECT_EQ(In("Outbox").size(), 2u) << Log();
+    rules.Receive({Mail("b")});
+    EXPECT_EQ(In("Outbox").size(), 2u) << Log();
+}
+
 TEST_F(Rules, ReportWhatAnInterruptionLeavesUndone) {
     std::stop_source stop;
     rules.services.playSystemSound = [&](SystemSound) { stop.request_stop(); };

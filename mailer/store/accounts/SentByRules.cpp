@@ -78,8 +78,19 @@ bool IsNoteOfSentMail(std::string_view line, std::int64_t today) {
     return day && Counts(*day, today);
 }
 
-SentByRules::SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing)
-    : account_(account), message_(Digest(messageKey, kMessageDigits)), outgoing_(outgoing) {}
+SentByRules::SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing,
+                         Accounts others)
+    : account_(account),
+      message_(Digest(messageKey, kMessageDigits)),
+      outgoing_(outgoing),
+      others_(std::move(others)) {}
+
+bool SentByRules::IsNotedElsewhere(const std::string& note, std::int64_t today) const {
+    for (const Ref<TUser>& other : others_)
+        for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
+            if (!other->Retrieved().StartingWith(LineOf(day, note)).empty()) return true;
+    return false;
+}
 
 // Asks for each day, so that the time does not depend on the length of the list.
 Result<std::size_t> SentByRules::CountEarlier(const std::string& note, std::int64_t today) {
@@ -131,12 +142,14 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
         if (!counts_.contains(note)) {
             const Result<std::size_t> earlier = CountEarlier(note, today);
             if (!earlier) return earlier.error();
-            counts_[note] = {*earlier};
+            counts_[note] = {*earlier, IsNotedElsewhere(note, today)};
         }
         Count& count = counts_[note];
         ++count.present;
         // The rules of one run may send the same mail several times.
-        const bool wasSent = outgoing_ ? count.present <= count.earlier : !isRequested && count.earlier > 0;
+        const bool wasSent =
+            (!isRequested && (count.isNotedElsewhere || (!outgoing_ && count.earlier > 0))) ||
+            (outgoing_ && count.present <= count.earlier);
         decisions.push_back(wasSent ? Decision::SentBefore
                             : isLimited && countAnswersToday(address) >= kMostAnswersADay
                                 ? Decision::TooManyAnswers

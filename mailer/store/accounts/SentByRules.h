@@ -8,6 +8,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/Ref.h"
 #include "core/base/Result.h"
 
 // Notes of the mail that rules have sent, so that a message that arrives again is not answered or passed on
@@ -34,7 +35,10 @@ public:
     // killed while a mail was being stored, so `outgoing` has the ids of all mail that is, or lately was, in
     // an Outbox. It must outlive this object.
     using MailIds = std::set<std::string, std::less<>>;
-    SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing = nullptr);
+    // The notes of `others` count too, but new ones are made for the account.
+    using Accounts = std::vector<Ref<TUser>>;
+    SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing = nullptr,
+                Accounts others = {});
 
     enum class Decision { Send, SentBefore, TooManyAnswers };
     // Decides for each address, and notes those that the mail with this id may go to. Call this before the
@@ -49,13 +53,16 @@ public:
 private:
     struct Count {
         std::size_t earlier; // sent by other runs
+        bool isNotedElsewhere;
         std::size_t present = 0;
     };
     Result<std::size_t> CountEarlier(const std::string& note, std::int64_t today);
+    bool IsNotedElsewhere(const std::string& note, std::int64_t today) const;
 
     TUser& account_;
-    const std::string message_;           // a digest
-    const MailIds* const outgoing_;       // set for a repeated run
+    const std::string message_;     // a digest
+    const MailIds* const outgoing_; // set for a repeated run
+    const Accounts others_;
     std::map<std::string, Count> counts_; // by note, without the day
     std::vector<std::string> lastNotes_;  // of the last call of Note, with the day
 };
