@@ -7,7 +7,9 @@ import asyncio
 import contextlib
 import dataclasses
 import email
+import email.header
 import email.policy
+import html
 import io
 import itertools
 import random
@@ -15,6 +17,7 @@ import re
 import sys
 import time
 import traceback
+import urllib.parse
 from email.utils import getaddresses
 
 
@@ -409,8 +412,12 @@ def split(raw):
 
 
 def parameters(part, name):
-    found = (part.get_params(header=name) or [])[1:]
-    return listed([quoted(word) for pair in found for word in pair])
+    words = []
+    for key, value in (part.get_params(header=name) or [])[1:]:
+        if isinstance(value, tuple):  # an encoded one with its charset and language
+            key, value = key + "*", "{}'{}'{}".format(*value[:2], urllib.parse.quote(value[2], encoding="latin-1"))
+        words += [quoted(key), quoted(value)]
+    return listed(words)
 
 
 def structure(part):
@@ -479,6 +486,21 @@ def fetched(entry, items):
 
 # The IMAP connections.
 
+def decoded(value):
+    return str(email.header.make_header(email.header.decode_header(value or "")))
+
+
+def searched(raw, with_header):
+    """Returns the text of a message as a reader sees it, without the source of HTML."""
+    message = email.message_from_bytes(raw)
+    texts = [f"{name}: {decoded(value)}" for name, value in message.items()] if with_header else []
+    for part in message.walk():
+        if part.get_content_maintype() == "text":
+            text = part.get_payload(decode=True).decode(part.get_content_charset("utf-8"), "replace")
+            texts.append(html.unescape(re.sub("<[^>]*>", " ", text)) if part.get_content_subtype() == "html" else text)
+    return "\n".join(texts)
+
+
 def matcher(numbers, highest):
     ranges = []
     for each in numbers.decode().replace("*", str(highest)).split(","):
@@ -514,12 +536,13 @@ def criterion(words):
     if key in ("KEYWORD", "UNKEYWORD"):
         flag = words.pop(0).decode()
         return lambda number, entry: (flag in entry.all_flags()) == (key == "KEYWORD")
-    if key in ("TEXT", "BODY", "SUBJECT", "FROM", "TO", "CC"):
+    if key in ("TEXT", "BODY", "SUBJECT", "FROM", "TO", "CC", "BCC"):
         wanted = words.pop(0).decode("utf-8", "replace").lower()
 
         def contains(number, entry):
-            raw = entry.message.raw.decode("utf-8", "replace")
-            return wanted in (raw if key in ("TEXT", "BODY") else header(email.message_from_string(raw), key) or "").lower()
+            raw = entry.message.raw
+            return wanted in (searched(raw, key == "TEXT") if key in ("TEXT", "BODY")
+                              else decoded(header(email.message_from_bytes(raw), key))).lower()
         return contains
     if key == "HEADER":
         name, value = words.pop(0).decode(), words.pop(0).decode().lower()
