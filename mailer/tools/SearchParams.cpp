@@ -1,11 +1,14 @@
 #include "tools/SearchParams.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/conditions/TextMatcher.h"
+#include "filters/sources/MsgMsgSource.h"
+#include "imap/protocol/UidSet.h"
 #include "tools/VirtualFolder.h"
 
 namespace mailer::tools {
@@ -29,6 +32,7 @@ std::vector<std::string_view> ConditionLines(std::string_view searchText) {
 
 SearchTerm TermOf(const ImapCriteria& criteria) {
     if (criteria.text.empty()) return criteria.exact ? SearchTerm::All() : SearchTerm::Unknown();
+    if (criteria == SearchTerm::None().GetCriteria()) return SearchTerm::None();
     const std::string key = criteria.multi ? "(" + criteria.text + ")" : criteria.text;
     return criteria.exact ? SearchTerm::Exactly(key) : SearchTerm::AtMost(key);
 }
@@ -162,15 +166,15 @@ unsigned MessageQuery::GetNeededParts() const {
     return needs;
 }
 
-ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now) const {
-    SearchTerm text = webQuery_    ? TermOf(webQuery_->GetImapSearch())
+SearchTerm MessageQuery::GetImapTerm(sys_seconds now, TMsgSource* known) const {
+    SearchTerm text = webQuery_    ? TermOf(webQuery_->GetImapSearch(known))
                       : condition_ ? TermOf(condition_->GetSearchText(now))
                       : needsAll_  ? SearchTerm::All()
                                    : SearchTerm::None();
     for (const TAdvSearchParam& line : lines_) {
         const SearchTerm term = line.GetSearchNeeds() & ConditionFlag::NotOnServer
                                     ? SearchTerm::Unknown()
-                                    : TermOf(line.GetImapSearch());
+                                    : TermOf(line.GetImapSearch(known));
         text = needsAll_ ? text.And(term) : text.Or(term);
     }
     // A server ignores case, knows no word boundaries, and cannot see into encrypted mail.
@@ -188,7 +192,39 @@ ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now) const {
                                         {params_.flagged, "FLAGGED"},
                                         {params_.notReplied, "UNANSWERED"}})
         if (isWanted) keys = keys.And(SearchTerm::Exactly(key));
-    return keys.And(text).GetCriteria();
+    return keys.And(text);
+}
+
+ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now, FolderHandle& folder,
+                                           const SourceContext& context) const {
+    SearchTerm term = GetImapTerm(now);
+    const std::string whole = term.GetCriteria().text;
+    if (whole.empty() || condition_) return term.GetCriteria();
+
+    // The memo of a message may have one word and its text on the server another. So where the index has a
+    // part of what is searched, the server is asked for the rest.
+    std::map<std::string, std::vector<imap::Uid>> rests;
+    TMsgMsgSource source(context);
+    const auto isOnServer = [](const MessageRecord& record) {
+        return record.imapUid != 0 && !record.Complete();
+    };
+    // The search itself reports a folder that cannot be read.
+    (void)folder.OpenBase()->ForEach({.accept = isOnServer}, [&](const MessageRow& row) {
+        using enum MessageField;
+        if (row.Text(Memo).empty() && row.Text(Tags).empty() && row.Text(AttachmentNames).empty())
+            return true;
+        source.SetRow(Ref(&folder), row);
+        const std::string rest = GetImapTerm(now, &source).GetCriteria().text;
+        if (!rest.empty() && rest != whole) rests[rest].push_back(row.Record().imapUid);
+        return true;
+    });
+    rests.erase(SearchTerm::None().GetCriteria().text);
+    for (const auto& [rest, uids] : rests) {
+        // Of very many, only the latest fit into the command.
+        const auto sets = imap::UidSet(uids).Texts(imap::UidSet::kMaxText / rests.size());
+        term = term.Or(SearchTerm::Exactly("(UID " + sets.back() + " " + rest + ")"));
+    }
+    return term.GetCriteria();
 }
 
 std::string ConditionOfSearch(const TFindMsgParams& params) {

@@ -8,7 +8,7 @@
 
 #include "filters/conditions/Condition.h"
 #include "filters/conditions/WebSearch.h"
-#include "store/msgbase/MessageRecord.h"
+#include "store/folders/FolderHandle.h"
 
 namespace mailer::tools {
 
@@ -42,10 +42,13 @@ public:
     bool HasCondition() const { return condition_.has_value(); }
     // ConditionFlag bits.
     unsigned GetNeededParts() const;
-    // If they are exact, the server's hits need only TestAttributes.
-    filters::ImapCriteria GetImapCriteria(std::chrono::sys_seconds now) const;
+    // Returns the criteria for this folder. If they are exact, the server's hits need only TestAttributes.
+    filters::ImapCriteria GetImapCriteria(std::chrono::sys_seconds now, FolderHandle& folder,
+                                          const filters::SourceContext& context) const;
 
 private:
+    filters::SearchTerm GetImapTerm(std::chrono::sys_seconds now, filters::TMsgSource* known = nullptr) const;
+
     const TFindMsgParams params_;
     std::chrono::sys_seconds before_, after_;
     bool needsAll_ = true;

@@ -303,7 +303,7 @@ TEST_F(ImapWindows, TheFinderTestsWhatTheServerLeavesOut) {
     // More messages than a search fetches to test them here.
     server->Python(R"(
 def put(*lines): ok(imap.append('Work/Old', None, None, '\r\n'.join(lines).encode()))
-put('Subject: plan', 'Content-Type: multipart/mixed; boundary=b', '', '--b', '', 'tea', '--b',
+put('Subject: plan', 'Content-Type: multipart/mixed; boundary=b', '', '--b', '', 'tea and cake', '--b',
     'Content-Disposition: attachment; filename="Pla\u0308ne.pdf"', '', 'x', '--b--')
 put('List-Id: <chess.x.org>', 'Content-Type: text/html', '', 'H&amp;M &Ouml;l')
 for i in range(101): put('', 'tea'))");
@@ -311,8 +311,16 @@ for i in range(101): put('', 'tea'))");
     services->selection.SelectFolder(&folder);
     auto base = folder.Handle()->OpenBase();
     ASSERT_TRUE(Soon([&] { return base->Count().ValueOr(0) == 103; }));
-    ASSERT_TRUE(base->Change(std::vector<MessageNumber>{1}, {.memo = "for Zoe"}));
-    for (const auto& [text, hits] : {std::pair("@\r\n1ff:zoe", 1u),
+    std::map<std::uint32_t, MessageNumber> numbers; // by UID
+    ASSERT_TRUE(base->ForEach({}, [&](const MessageRow& row) {
+        numbers[row.Record().imapUid] = row.Record().number;
+        return true;
+    }));
+    ASSERT_TRUE(base->Change(std::vector{numbers[1]}, {.memo = "for Zoe"}));
+    ASSERT_TRUE(base->Change(std::vector{numbers[2]}, {.memo = "for Zack"}));
+    for (const auto& [text, hits] : {std::pair("&\r\n80:zoe\r\n80:cake", 1u),
+                                     {"@\r\n1ff:zack -tea", 1},
+                                     {"@\r\n1ff:zoe", 1},
                                      {"@\r\n1ff:chess.x", 1},
                                      {"&\r\n80:zoe", 1},
                                      {"&\r\n81:zoe", 104},

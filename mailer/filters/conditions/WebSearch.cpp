@@ -96,9 +96,9 @@ TAdvWebLikeParams TAdvWebLikeParams::FromStored(std::string_view stored, bool ig
     return {fields, stored, ignoreCase};
 }
 
-bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source) const {
+bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source, unsigned fields) {
     return std::ranges::any_of(kFieldTexts, [&](const auto& field) {
-        if (!(fields_ & field.first)) return false;
+        if (!(fields & field.first)) return false;
         return Passes(source, field.second, [&](const SearchableText& text) {
             return term.wildcard ? !term.wildcard->Find(text.WithLineFeeds()).empty()
                                  : term.searched.OccursIn(text);
@@ -108,7 +108,7 @@ bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source) const {
 
 bool TAdvWebLikeParams::Matches(TMsgSource& source, std::optional<bool> forMissingText) const {
     const auto holds = [&](const Term& term) {
-        return Occurs(term, source) ? !term.isNegative : forMissingText.value_or(term.isNegative);
+        return Occurs(term, source, fields_) ? !term.isNegative : forMissingText.value_or(term.isNegative);
     };
     return std::ranges::any_of(alternatives_,
                                [&](const Alternative& terms) { return std::ranges::all_of(terms, holds); });
@@ -130,7 +130,8 @@ unsigned TAdvWebLikeParams::GetSearchNeeds() const {
     return needs;
 }
 
-ImapCriteria TAdvWebLikeParams::GetImapSearch() const {
+ImapCriteria TAdvWebLikeParams::GetImapSearch(TMsgSource* known) const {
+    constexpr unsigned kNotOnServer = SearchField::Memo | SearchField::Tags | SearchField::AttachmentNames;
     std::vector<std::string> keys;
     if (fields_ & (SearchField::Header | SearchField::Everything))
         keys.push_back("TEXT");
@@ -145,6 +146,10 @@ ImapCriteria TAdvWebLikeParams::GetImapSearch() const {
     for (auto terms = alternatives_.rbegin(); terms != alternatives_.rend(); ++terms) {
         SearchTerm all = SearchTerm::All();
         for (const Term& term : *terms) {
+            if (known && Occurs(term, *known, fields_ & kNotOnServer)) {
+                if (term.isNegative) all = SearchTerm::None();
+                continue;
+            }
             // A server ignores case, so it would exclude too much for a case-sensitive query.
             if (term.wildcard || (term.isNegative && !ignoreCase_)) continue;
             const SearchTerm occurs = TermOfText(keys, term.text, ImapStringArg);
@@ -226,7 +231,9 @@ unsigned TAdvSearchParam::GetSearchNeeds() const {
     }
 }
 
-ImapCriteria TAdvSearchParam::GetImapSearch() const {
+ImapCriteria TAdvSearchParam::GetImapSearch(TMsgSource* known) const {
+    if (known && field_ > Tags && mode_ <= DoesNotContain && Test(known->GetSearchable(TextKind::Memo)))
+        return (mode_ == Contains ? SearchTerm::All() : SearchTerm::None()).GetCriteria();
     // A server finds a superset of the whole words, and of the occurrences in the right case.
     const bool isExact = !pattern_ && ignoreCase_;
     const bool hasKey = field_ < Header || field_ > Tags;

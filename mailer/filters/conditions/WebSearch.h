@@ -42,8 +42,9 @@ public:
     bool Matches(TMsgSource& source, std::optional<bool> forMissingText = {}) const;
     // ConditionFlag bits.
     unsigned GetSearchNeeds() const;
-    // Covers the header and the body only: a server cannot search memos, tags and the names of files.
-    ImapCriteria GetImapSearch() const;
+    // Covers the header and the body only: a server cannot search memos, tags and the names of files. Leaves
+    // out the terms that these texts of `known` have, which is a message.
+    ImapCriteria GetImapSearch(TMsgSource* known = nullptr) const;
 
     unsigned Fields() const { return fields_; }
     // Calls visit(text, isNegative, startsAlternative, isPattern) for each word or phrase. The text of a term
@@ -64,7 +65,7 @@ private:
     };
     using Alternative = std::vector<Term>; // all terms must hold
 
-    bool Occurs(const Term& term, TMsgSource& source) const;
+    static bool Occurs(const Term& term, TMsgSource& source, unsigned fields);
 
     unsigned fields_;
     bool ignoreCase_;
@@ -80,7 +81,8 @@ public:
     bool Matches(TMsgSource& source, std::optional<bool> forMissingText = {}) const;
     // ConditionFlag bits.
     unsigned GetSearchNeeds() const;
-    ImapCriteria GetImapSearch() const;
+    // `known` is explained at TAdvWebLikeParams::GetImapSearch.
+    ImapCriteria GetImapSearch(TMsgSource* known = nullptr) const;
 
 private:
     enum Field { Body, Senders, Recipients, Subject, Header, Memo, AttachmentNames, Tags }; // others: all

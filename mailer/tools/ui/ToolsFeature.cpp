@@ -109,14 +109,14 @@ void ToolsFeature::StopThreads() {
 ServerSearch ToolsFeature::MakeServerSearch() const {
     const auto* imap = services_.interfaces.Find<imap::ImapService>();
     if (!imap) return {};
-    return [imap, &clock = services_.clock](FolderHandle& folder, const MessageQuery& query,
-                                            const AnnounceStep& announce,
-                                            std::stop_token stop) -> Result<ServerHits> {
+    return [imap, &clock = services_.clock, &context = services_.interfaces.Get<filters::SourceContext>()](
+               FolderHandle& folder, const MessageQuery& query, const AnnounceStep& announce,
+               std::stop_token stop) -> Result<ServerHits> {
         const auto place = imap->Locate(folder);
         if (!place) return ServerHits{};
         auto plan = imap::PrepareFolderSearch(
             *place.account, place.mirror,
-            query.GetImapCriteria(std::chrono::floor<std::chrono::seconds>(clock.Now())),
+            query.GetImapCriteria(std::chrono::floor<std::chrono::seconds>(clock.Now()), folder, context),
             query.GetNeededParts(), announce, stop);
         if (!plan) return plan.error();
         return ServerHits{std::move(plan->candidates), plan->isExact, plan->searchesSource};
