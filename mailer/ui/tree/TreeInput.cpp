@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "core/SearchFolding.h"
 #include "ui/base/OutsideText.h"
 #include "ui/tree/TreeAccessible.h"
 #include "ui/tree/TreeHeader.h"
@@ -167,12 +168,12 @@ void TXTreeView::MoveSideways(bool forwards, Qt::KeyboardModifiers keys) {
 bool TXTreeView::QuickSearch(const QString& typed) {
     if (!(options_ & xtoQuickSearch)) return false;
     const QString wanted = searchText_ + typed;
+    const std::string folded = FoldForSearch(wanted.toStdString());
     const int id = columns_->GetColumnKey(0);
     const TreeNode found = nodes_->SearchRows(GetFocused(), false, typed.isEmpty(), [&](TreeNode node) {
         const NodeData data = nodes_->GetData(node);
-        const QString text = columns_->GetText(node, data, id);
-        return searchAnywhere_ ? text.contains(wanted, Qt::CaseInsensitive)
-                               : text.startsWith(wanted, Qt::CaseInsensitive);
+        const std::string text = FoldForSearch(columns_->GetText(node, data, id).toStdString());
+        return searchAnywhere_ ? text.find(folded) != text.npos : text.starts_with(folded);
     });
     if (found) {
         searchText_ = wanted;

@@ -238,7 +238,7 @@ TEST_F(TreeView, ReportsTheFocusedItemWhereTheMovementStops) {
 }
 
 TEST_F(TreeView, TypingSearches) {
-    Add({"Alpha", "About", "Beta", "e-mail"});
+    Add({"Alpha", "About", "Beta", "e-mail", "İzmir"});
     QTest::keyClicks(&view, "b");
     EXPECT_EQ(Selected(), "0"); // off until the option is set
     view.SetOption(xtoQuickSearch);
@@ -250,6 +250,9 @@ TEST_F(TreeView, TypingSearches) {
     QTest::keyClick(&view, Qt::Key_Backspace);
     QTest::keyClicks(&view, "E-M");
     EXPECT_EQ(Selected(), "3");
+    for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Backspace);
+    QTest::keyClicks(&view, "iz");
+    EXPECT_EQ(Selected(), "4");
 }
 
 TEST_F(TreeView, CtrlRFindsTheNextMatchOnlyWhileSearching) {
