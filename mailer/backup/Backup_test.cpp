@@ -1370,7 +1370,11 @@ TEST_F(Backup, OnlyTheDeletionOfTheLastCopyCounts) {
     for (const TMailFolder* folder : old.store.Folders(ann).All())
         if (folder->HasMessageBase()) folders.push_back(folder->Handle());
     ASSERT_TRUE(SettleReceivedMail(ann, folders, archived, Settling::LookForLosses));
-    EXPECT_THAT(ann.Retrieved().All(), testing::UnorderedElementsAreArray(expected));
+    std::vector<std::string> lines = ann.Retrieved().All();
+    std::erase_if(lines, [today = GetToday(old.clock)](const std::string& line) {
+        return IsNoteOfSentMail(line, today);
+    });
+    EXPECT_THAT(lines, testing::UnorderedElementsAreArray(expected));
 }
 
 TEST_F(Backup, TheNotesOfWhatRulesHaveSentComeAlong) {

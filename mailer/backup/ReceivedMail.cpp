@@ -112,6 +112,12 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
 
     std::map<std::string, Report> reports = FindReports(archived);
     std::map<std::string, ReceivedEntry, std::less<>> received;
+    std::set<std::string> lines;
+    // Servers give short ids to other messages later.
+    const auto fetchAgain = [&](const ReceivedEntry& entry) {
+        if (isCounting && entry.day != 0 && IsLongId(entry.uidl))
+            lines.insert(NoteOfRepeatedMail(entry.uidl, today));
+    };
     for (auto& [uidl, entry] : EntriesOf(*text, false)) {
         if (const auto report = reports.find(uidl); report != reports.end()) {
             // Only what an archive or a partner has reported can be changed by another one.
@@ -121,7 +127,10 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
         const int copies = here.CountCopies(entry);
         const bool mayBeLost =
             looksForLosses && here.isKnown && entry.copies != 0 && entry.day > lastUnmarked;
-        if (copies == 0 && mayBeLost) continue;
+        if (copies == 0 && mayBeLost) {
+            fetchAgain(entry);
+            continue;
+        }
         // Some copies may be in common folders or other accounts.
         if (copies > 0 && isCounting) entry.copies = looksForLosses ? copies : std::max(copies, entry.copies);
         received.emplace(uidl, std::move(entry));
@@ -135,7 +144,10 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
         const bool wasDeleted =
             entry.copies == 0 || (entry.day <= lists.lastUnmarkedDay && (lists.isWhole || isHere));
         entry.copies = here.CountCopies(entry);
-        if (entry.copies == 0 && !wasDeleted) continue;
+        if (entry.copies == 0 && !wasDeleted) {
+            if (lists.origin == Origin::Own) fetchAgain(entry);
+            continue;
+        }
         entry.isBrought = true;
         entry.isLeftOut = false;
         // An account may delete messages from the server some days after they were first seen. A partner must
@@ -154,7 +166,6 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
             for (const std::string_view line : SplitLines(lists.deletions)) deletions.emplace_back(line);
 
     // The new lines come first: if the program is killed in between, nothing is lost.
-    std::set<std::string> lines;
     for (const auto& [uidl, entry] : received) lines.insert(LineOf(entry));
     Status done = account.Retrieved().Add({lines.begin(), lines.end()});
     if (done)

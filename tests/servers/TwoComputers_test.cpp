@@ -12,6 +12,7 @@
 #include "backup/RestoreThread.h"
 #include "backup/WorkFolder.h"
 #include "net/transfer/MailTransfer.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
 #include "store/actions/StandardActions.h"
 #include "support/TestContext.h"
@@ -630,10 +631,23 @@ TEST_F(TwoComputers, WhatARuleHasSentIsNotSentAgain) {
         a->Restore({.archives = {before}, .options = Option::Folders});
         expect(*a, kShared);
     }
-    SCOPED_TRACE("a new computer");
+    {
+        SCOPED_TRACE("a new computer");
+        b.emplace(*servers);
+        b->Restore({.archives = {after}});
+        expect(*b, kShared);
+    }
+    // Earlier versions did not note what rules had sent.
+    SCOPED_TRACE("without notes");
+    const std::int64_t today = GetToday(a->test.clock);
+    EXPECT_TRUE(a->Ann().Retrieved().Keep([&](auto& line) { return !IsNoteOfSentMail(line, today); }));
+    a->Delete("filed", kShared);
+    const Archive old = a->BackUp(disk / "old", {});
     b.emplace(*servers);
-    b->Restore({.archives = {after}});
+    b->Restore({.archives = {old}});
     expect(*b, kShared);
+    a->Restore({.archives = {old}, .options = Option::Folders});
+    expect(*a, kShared);
 }
 
 TEST_F(TwoComputers, NotesOfCommonFoldersTravel) {

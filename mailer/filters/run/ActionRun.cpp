@@ -392,6 +392,12 @@ Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressL
     // Stored mail may be filtered any number of times, but the user runs a manual rule on purpose.
     const bool isRequested =
         cause_ == RunCause::Other || (cause_ == RunCause::Refiltering && rule_.isManual && !isAnswer);
+    if (cause_ == RunCause::Arrival &&
+        IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId))) {
+        for (const std::string& address : addresses)
+            Log(LogLevel::Information, FormatText(NamedText::RuleSentBefore, address, rule_.name));
+        return false;
+    }
     Result<const SentByRules::MailIds*> outgoing = nullptr;
     if (message_.IsRetry()) outgoing = context_.FindOutgoingMail();
     if (!outgoing) return outgoing.error();

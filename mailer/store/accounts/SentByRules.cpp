@@ -20,9 +20,11 @@ namespace {
 // mail, and the digests of the address and the message. A "+" follows for each earlier mail of this kind,
 // address and message on the same day. Before the mail is stored, the note is written with a "?" and the
 // mail's Message-ID; after that, without them.
-constexpr std::string_view kPrefix = "  ", kKinds = "acfrn";
+constexpr std::string_view kPrefix = "  ", kKinds = "acfrnx";
 constexpr std::size_t kAddressDigits = 16, kMessageDigits = 24;
 constexpr char kRepeated = '+', kBegun = '?';
+// Stands for the kind in a note of NoteOfRepeatedMail, whose only digest is that of the server's id.
+constexpr char kRepeatedMail = 'x';
 
 constexpr std::int64_t kDaysKept = 365;
 // The day may have been noted in another time zone.
@@ -76,6 +78,19 @@ bool Counts(std::int64_t day, std::int64_t today) {
 bool IsNoteOfSentMail(std::string_view line, std::int64_t today) {
     const auto day = DayOf(line);
     return day && Counts(*day, today);
+}
+
+std::string NoteOfRepeatedMail(std::string_view uidl, std::int64_t today) {
+    return LineOf(today,
+                  std::string(kPrefix) + kRepeatedMail + Digest(uidl, kAddressDigits + kMessageDigits));
+}
+
+bool IsRepeatedMail(TUser& account, std::string_view uidl) {
+    if (uidl.empty()) return false;
+    const std::int64_t today = GetToday(account.Context().clock);
+    for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
+        if (account.Retrieved().Contains(NoteOfRepeatedMail(uidl, day))) return true;
+    return false;
 }
 
 SentByRules::SentByRules(TUser& account, std::string_view messageKey, const MailIds* outgoing,

@@ -21,6 +21,11 @@ class TUser;
 // days since 1 January 1970 in local time. Whatever cleans, replaces or merges the list keeps these lines.
 bool IsNoteOfSentMail(std::string_view line, std::int64_t today);
 
+// A restore may have a message fetched again that the rules have had before. Earlier versions did not note
+// what they sent then, so a note with the server's id keeps the rules from sending anything when it arrives.
+std::string NoteOfRepeatedMail(std::string_view uidl, std::int64_t today);
+bool IsRepeatedMail(TUser& account, std::string_view uidl);
+
 // Decides and notes what one run of the rules may send because of one message. Use it from one thread; other
 // runs for the same account may go on meanwhile.
 class SentByRules {

@@ -76,7 +76,7 @@ TEST_F(SentByRulesTest, OtherLinesAreNoNotes) {
     const std::string digests(40, 'a');
     EXPECT_TRUE(IsNoteOfSentMail(LineOf({.day = 100, .uidl = "  f" + digests}), 100));
     EXPECT_TRUE(IsNoteOfSentMail(LineOf({.day = 100, .uidl = "  f" + digests + "++"}), 100));
-    for (const std::string& id : {digests, " " + digests + "aaa", "  x" + digests, "  f" + digests + "b",
+    for (const std::string& id : {digests, " " + digests + "aaa", "  y" + digests, "  f" + digests + "b",
                                   "  f" + digests.substr(1), "  f" + digests.substr(1) + "x"})
         EXPECT_FALSE(IsNoteOfSentMail(LineOf({.day = 100, .uidl = id}), 100)) << id;
     EXPECT_FALSE(IsNoteOfSentMail(LineOf({.day = 1000, .uidl = "  f" + digests}), 100));
