@@ -216,6 +216,26 @@ add('INBOX', 'a'))");
     EXPECT_TRUE(Eventually([&] { return sounds == 1; }));
 }
 
+// The program was killed when the message was in the local folder, but still on the server.
+TEST_P(RulesAtProvider, AnInterruptedMoveToALocalFolderEndsOnTheServerToo) {
+    TMailFolder& common = **engine->store.MakeFolder("Common", engine->store.Root());
+    Use("MoveMessage folder \\5C\\5C\\5CCommon");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+fetch = Session.do_fetch
+Session.do_fetch = lambda self, words, by_uid: (
+    'NO Later' if 'PEEK[]' in str(words) else fetch(self, words, by_uid))
+add('INBOX', 'a', body='urgent'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(
+        Eventually([&] { return Other("print(any('Later' in line for line in log), end='')") == "True"; }));
+    const std::string text = Other("sys.stdout.write(find('INBOX', 'a').message.raw.decode())");
+    ASSERT_TRUE(common.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(text)));
+    Other("Session.do_fetch = fetch");
+    EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && WordsInInbox("urgent").empty(); }));
+    EXPECT_EQ(Find(common).size(), 1u);
+}
+
 TEST_P(RulesAtProvider, NoRedirectIsLostIfTheServerRefusesTheTextOnce) {
     Use("Redirect address eve@x\nIsSendQueue\nRedirect address bob@x\nIsSendQueue", "0`2`0`a");
     ASSERT_EQ(Synced(Inbox()), "");

@@ -136,13 +136,28 @@ private:
                 retried.erase(each);
                 break;
             }
-        // This is the second half of the interrupted move. A deleting action would also delete on the server.
         std::vector<MessageNumber> originals;
         for (const auto& [original, copy] : found)
             if (step_.kind == Step::Move) originals.push_back(original);
-        const auto deleted = from->DeleteMessages(originals, true);
+        const Status deleted = DeleteMoved(folder, originals);
         for (const auto& [original, copy] : found)
             End(original, deleted ? nullptr : &deleted.error().text, copy);
+    }
+
+    // Does the second half of an interrupted move.
+    Status DeleteMoved(FolderHandle& folder, std::span<const MessageNumber> originals) const {
+        if (originals.empty()) return {};
+        if (!folder.IsServerFolder()) {
+            // An action would also delete the message on its POP3 server.
+            const auto deleted = folder.OpenBase()->DeleteMessages(originals, true);
+            return deleted ? Status() : deleted.error();
+        }
+        const auto action = waiting_.begin()->second->services_.actions.CreateMessageAction(
+            ActionName::kDeleteFromServer, Ref<FolderHandle>(&folder));
+        if (!action) return Error(GetLng(NamedText::RuleActionUnavailable));
+        action->AddMessages(originals);
+        const ActionResult& result = action->ExecuteAndWait();
+        return result.AllDone() ? Status() : Error(result.FirstProblem());
     }
 
     const Step step_;
