@@ -1,10 +1,12 @@
 #include "tools/SearchParams.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
+#include "core/Unicode.h"
 #include "filters/conditions/ConditionKinds.h"
 #include "filters/conditions/TextMatcher.h"
 #include "filters/sources/MsgMsgSource.h"
@@ -199,19 +201,29 @@ ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now, FolderHandle& folder
                                            const SourceContext& context) const {
     SearchTerm term = GetImapTerm(now);
     const std::string whole = term.GetCriteria().text;
-    if (whole.empty() || condition_) return term.GetCriteria();
+    if (whole.empty() || condition_ || !(GetNeededParts() & ConditionFlag::Content))
+        return term.GetCriteria();
 
     // The memo of a message may have one word and its text on the server another. So where the index has a
-    // part of what is searched, the server is asked for the rest.
+    // part of what is searched, and the server does not find it, the server is asked for the rest.
     std::map<std::string, std::vector<imap::Uid>> rests;
-    TMsgMsgSource source(context);
+    TMsgMsgSource source(context, {.addressesFromIndex = true});
     const auto isOnServer = [](const MessageRecord& record) {
         return record.imapUid != 0 && !record.Complete();
     };
     // The search itself reports a folder that cannot be read.
     (void)folder.OpenBase()->ForEach({.accept = isOnServer}, [&](const MessageRow& row) {
         using enum MessageField;
-        if (row.Text(Memo).empty() && row.Text(Tags).empty() && row.Text(AttachmentNames).empty())
+        const auto isEmpty = [&](MessageField field) { return row.Text(field).empty(); };
+        const auto isPlain = [&](MessageField field) { // It has one spelling.
+            const std::string_view text = row.Text(field);
+            return AsciiLength(text) == text.size() && text.find("=?") == text.npos &&
+                   text.find("--") == text.npos;
+        };
+        if (std::ranges::all_of(std::array{Memo, Tags, AttachmentNames}, isEmpty) &&
+            std::ranges::all_of(
+                std::array{RawSubject, RawSenderName, SenderAddress, RawRecipientNames, RecipientAddresses},
+                isPlain))
             return true;
         source.SetRow(Ref(&folder), row);
         const std::string rest = GetImapTerm(now, &source).GetCriteria().text;

@@ -305,7 +305,7 @@ TEST_F(ImapWindows, TheFinderTestsWhatTheServerLeavesOut) {
 def put(*lines): ok(imap.append('Work/Old', None, None, '\r\n'.join(lines).encode()))
 put('Subject: plan', 'Content-Type: multipart/mixed; boundary=b', '', '--b', '', 'tea and cake', '--b',
     'Content-Disposition: attachment; filename="Pla\u0308ne.pdf"', '', 'x', '--b--')
-put('List-Id: <chess.x.org>', 'Content-Type: text/html', '', 'H&amp;M &Ouml;l')
+put('Subject: =?utf-8?B?xLB6bWly?=', 'List-Id: <chess.x.org>', 'Content-Type: text/html', '', 'H&amp;M &Ouml;l')
 for i in range(101): put('', 'tea'))");
     TMailFolder& folder = *Tree().FindByPath("Work\\Old");
     services->selection.SelectFolder(&folder);
@@ -319,6 +319,7 @@ for i in range(101): put('', 'tea'))");
     ASSERT_TRUE(base->Change(std::vector{numbers[1]}, {.memo = "for Zoe"}));
     ASSERT_TRUE(base->Change(std::vector{numbers[2]}, {.memo = "for Zack"}));
     for (const auto& [text, hits] : {std::pair("&\r\n80:zoe\r\n80:cake", 1u),
+                                     {"&\r\n30:izmir\r\n00:h&m", 1},
                                      {"@\r\n1ff:zack -tea", 1},
                                      {"@\r\n1ff:zoe", 1},
                                      {"@\r\n1ff:chess.x", 1},

@@ -63,6 +63,17 @@ bool Passes(TMsgSource& source, TextKind kind, const Test& test) {
     return test(SearchableText(WithReadableDomains(text.Text())));
 }
 
+// Returns whether the message has a text where its server does not find it: in what is only stored here, or
+// spelled in another way, such as "İzmir" for "izmir". `test` is for the text in any spelling.
+template <class Test>
+bool IsOnlyFoundHere(TMsgSource& source, TextKind kind, std::string_view text, const Test& test) {
+    using enum TextKind;
+    if (kind == Header || kind == Comments || kind == Body || kind == Entire) return false;
+    if (!Passes(source, kind, test)) return false;
+    return kind == Memo || kind == Tags || kind == AttachmentNames ||
+           !ContainsText(ToLowerAscii(source.GetSearchable(kind).Text()), ToLowerAscii(text));
+}
+
 }
 
 TAdvWebLikeParams::TAdvWebLikeParams(unsigned fields, std::string_view query, bool ignoreCase)
@@ -96,19 +107,21 @@ TAdvWebLikeParams TAdvWebLikeParams::FromStored(std::string_view stored, bool ig
     return {fields, stored, ignoreCase};
 }
 
-bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source, unsigned fields) {
+bool TAdvWebLikeParams::Occurs(const Term& term, TMsgSource& source, bool onlyHere) const {
+    const auto test = [&](const SearchableText& text) {
+        return term.wildcard ? !term.wildcard->Find(text.WithLineFeeds()).empty()
+                             : term.searched.OccursIn(text);
+    };
     return std::ranges::any_of(kFieldTexts, [&](const auto& field) {
-        if (!(fields & field.first)) return false;
-        return Passes(source, field.second, [&](const SearchableText& text) {
-            return term.wildcard ? !term.wildcard->Find(text.WithLineFeeds()).empty()
-                                 : term.searched.OccursIn(text);
-        });
+        if (!(fields_ & field.first)) return false;
+        return onlyHere ? IsOnlyFoundHere(source, field.second, term.text, test)
+                        : Passes(source, field.second, test);
     });
 }
 
 bool TAdvWebLikeParams::Matches(TMsgSource& source, std::optional<bool> forMissingText) const {
     const auto holds = [&](const Term& term) {
-        return Occurs(term, source, fields_) ? !term.isNegative : forMissingText.value_or(term.isNegative);
+        return Occurs(term, source) ? !term.isNegative : forMissingText.value_or(term.isNegative);
     };
     return std::ranges::any_of(alternatives_,
                                [&](const Alternative& terms) { return std::ranges::all_of(terms, holds); });
@@ -131,7 +144,6 @@ unsigned TAdvWebLikeParams::GetSearchNeeds() const {
 }
 
 ImapCriteria TAdvWebLikeParams::GetImapSearch(TMsgSource* known) const {
-    constexpr unsigned kNotOnServer = SearchField::Memo | SearchField::Tags | SearchField::AttachmentNames;
     std::vector<std::string> keys;
     if (fields_ & (SearchField::Header | SearchField::Everything))
         keys.push_back("TEXT");
@@ -146,7 +158,7 @@ ImapCriteria TAdvWebLikeParams::GetImapSearch(TMsgSource* known) const {
     for (auto terms = alternatives_.rbegin(); terms != alternatives_.rend(); ++terms) {
         SearchTerm all = SearchTerm::All();
         for (const Term& term : *terms) {
-            if (known && Occurs(term, *known, fields_ & kNotOnServer)) {
+            if (known && Occurs(term, *known, true)) {
                 if (term.isNegative) all = SearchTerm::None();
                 continue;
             }
@@ -192,20 +204,25 @@ bool TAdvSearchParam::Test(const SearchableText& text) const {
     return !pattern_->Find(isPatternFolded_ ? text.Folded() : text.WithLineFeeds()).empty();
 }
 
+std::span<const TextKind> TAdvSearchParam::Kinds() const {
+    using Kind = TextKind;
+    static constexpr Kind kOfField[] = {Kind::Body,   Kind::Senders, Kind::Recipients,      Kind::Subject,
+                                        Kind::Header, Kind::Memo,    Kind::AttachmentNames, Kind::Tags};
+    static constexpr Kind kAll[] = {Kind::Senders, Kind::Recipients, Kind::Subject, Kind::Header,
+                                    Kind::Memo,    Kind::Comments,   Kind::Body,    Kind::Entire};
+    return field_ >= Body && field_ <= Tags ? std::span<const Kind>(&kOfField[field_], 1) : kAll;
+}
+
 bool TAdvSearchParam::Matches(TMsgSource& source, std::optional<bool> forMissingText) const {
     if (mode_ < Contains || mode_ > DoesNotMatch) return false;
     const bool isNegative = mode_ == DoesNotContain || mode_ == DoesNotMatch;
     if (field_ == AttachmentNames && mode_ >= MatchesPattern)
         return source.MatchAttachmentName(text_) != isNegative;
 
-    using Kind = TextKind;
-    static constexpr Kind kOfField[] = {Kind::Body,   Kind::Senders, Kind::Recipients,      Kind::Subject,
-                                        Kind::Header, Kind::Memo,    Kind::AttachmentNames, Kind::Tags};
-    static constexpr Kind kAll[] = {Kind::Senders, Kind::Recipients, Kind::Subject, Kind::Header,
-                                    Kind::Memo,    Kind::Comments,   Kind::Body,    Kind::Entire};
-    const auto kinds = field_ >= Body && field_ <= Tags ? std::span<const Kind>(&kOfField[field_], 1) : kAll;
+    const std::span<const TextKind> kinds = Kinds();
     const auto test = [&](const SearchableText& text) { return Test(text); };
-    if (std::ranges::any_of(kinds, [&](Kind kind) { return Passes(source, kind, test); })) return !isNegative;
+    if (std::ranges::any_of(kinds, [&](TextKind kind) { return Passes(source, kind, test); }))
+        return !isNegative;
     const bool needsText = field_ == Body || field_ == Header || kinds.size() > 1;
     return needsText ? forMissingText.value_or(isNegative) : isNegative;
 }
@@ -232,7 +249,9 @@ unsigned TAdvSearchParam::GetSearchNeeds() const {
 }
 
 ImapCriteria TAdvSearchParam::GetImapSearch(TMsgSource* known) const {
-    if (known && field_ > Tags && mode_ <= DoesNotContain && Test(known->GetSearchable(TextKind::Memo)))
+    const auto test = [&](const SearchableText& text) { return Test(text); };
+    const auto isKnown = [&](TextKind kind) { return IsOnlyFoundHere(*known, kind, text_, test); };
+    if (known && mode_ <= DoesNotContain && std::ranges::any_of(Kinds(), isKnown))
         return (mode_ == Contains ? SearchTerm::All() : SearchTerm::None()).GetCriteria();
     // A server finds a superset of the whole words, and of the occurrences in the right case.
     const bool isExact = !pattern_ && ignoreCase_;

@@ -2,6 +2,7 @@
 
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,7 +44,7 @@ public:
     // ConditionFlag bits.
     unsigned GetSearchNeeds() const;
     // Covers the header and the body only: a server cannot search memos, tags and the names of files. Leaves
-    // out the terms that these texts of `known` have, which is a message.
+    // out the terms that are known to occur in the message `known`, although its server does not find them.
     ImapCriteria GetImapSearch(TMsgSource* known = nullptr) const;
 
     unsigned Fields() const { return fields_; }
@@ -65,7 +66,8 @@ private:
     };
     using Alternative = std::vector<Term>; // all terms must hold
 
-    static bool Occurs(const Term& term, TMsgSource& source, unsigned fields);
+    // With `onlyHere`, ignores what the message's server finds as well.
+    bool Occurs(const Term& term, TMsgSource& source, bool onlyHere = false) const;
 
     unsigned fields_;
     bool ignoreCase_;
@@ -88,6 +90,7 @@ private:
     enum Field { Body, Senders, Recipients, Subject, Header, Memo, AttachmentNames, Tags }; // others: all
     enum Mode { Contains, DoesNotContain, MatchesPattern, DoesNotMatch };
 
+    std::span<const TextKind> Kinds() const;
     bool Test(const SearchableText& text) const;
 
     int field_ = Body;
