@@ -492,11 +492,18 @@ Status TRestoreThread::SettleReceivedMail() {
 
 bool TRestoreThread::IsWhole(const Archive& archive) const {
     const Record& information = archive.Information();
+    const std::vector<std::string> archived = information.List(Key::FirstAccount);
+    const auto isIn = [](const std::vector<std::string>& names) {
+        return [&names](const std::string& name) { return ContainsName(names, name); };
+    };
+    // Mail may have been filed in a common folder or another account.
+    const std::vector<Node> sections = archive.Sections().nodes;
+    const auto program =
+        std::ranges::find_if(sections, [](const Node& section) { return section.Is(Section::kPreferences); });
     return result_.problems.empty() && information.Flag(Key::HasFolders) &&
-           (request_.options & Option::Folders) &&
-           std::ranges::all_of(information.List(Key::FirstAccount), [&](const std::string& name) {
-               return ContainsName(request_.accounts, name);
-           });
+           (request_.options & Option::Folders) && std::ranges::all_of(archived, isIn(request_.accounts)) &&
+           ContainsName(archived, store_.Root().GetKey()) && program != sections.end() &&
+           std::ranges::all_of(program->List(Key::FirstAccount), isIn(archived));
 }
 
 Status TRestoreThread::NoteMailBefore(const Archive& archive) {

@@ -114,7 +114,8 @@ private:
     bool GetsFolders(const TUser& account) const;
     Status SettleReceivedMail();
     // Returns whether the archive's lists of received mail may name messages that are not here because they
-    // were deleted: everything in it was chosen, and nothing has failed so far.
+    // were deleted: it has all accounts of its time, everything in it was chosen, and nothing has failed so
+    // far.
     bool IsWhole(const Archive& archive) const;
     void AddNote(const std::string& text);
 

@@ -14,6 +14,7 @@
 #include "net/transfer/MailTransfer.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
+#include "store/accounts/ServerLists.h"
 #include "store/actions/StandardActions.h"
 #include "support/TestContext.h"
 #include "support/TestRules.h"
@@ -384,6 +385,13 @@ TEST_F(TwoComputers, ABackupOfTheAccountAloneBringsTheRestFromTheServer) {
     b->Check();
     EXPECT_EQ(b->PlaceOf("c3"), kInbox);
     EXPECT_EQ(b->PlaceOf("p2"), kProjects);
+    ExpectNothingLost(*b);
+}
+
+// An earlier version noted no deletions, so a message that no archived folder has may have been deleted.
+TEST_F(TwoComputers, MailThatAnEarlierVersionFiledElsewhereIsFetched) {
+    a->Ann().Set(AccountProperty::LastUnmarkedDay, GetToday(a->test.clock));
+    b->Restore({.archives = {a->BackUp(disk / "x", {.options = kMail}, kOnlyAnn)}});
     ExpectNothingLost(*b);
 }
 
