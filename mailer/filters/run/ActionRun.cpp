@@ -158,7 +158,13 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
     // cancel it.
     const bool isRepeatable =
         std::holds_alternative<MailSettings>(action.settings) && !message_.IsDecrypted();
-    if (!message_.IsDeleted() && !isRepeatable) message_.Commit();
+    if (!message_.IsDeleted() && !isRepeatable) {
+        std::optional<bool> wasBegun;
+        if (context_.repeatsCancelledRuns && action.type != Type::Decrypt) wasBegun = message_.BeginAction();
+        // Its outcome is not known, so this counts as a failure, and the message is not deleted.
+        if (wasBegun == true) return Error(GetLng(NamedText::RuleActionNotRepeated));
+        if (!wasBegun) message_.Commit();
+    }
     switch (action.type) {
         case Type::Print:
             if (!services_.printer) return Unavailable();
@@ -499,6 +505,8 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
     std::optional<bool> isWanted; // set once the recipients are known
     maker->chooseRecipients = [&](std::span<TRFCAddressList> recipients,
                                   const std::string& mailId) -> Status {
+        // The template may lack what the main thread did not answer.
+        if (context_.stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
         const Result<bool> hasRecipients = ChooseRecipients(type, recipients, mailId);
         if (!hasRecipients) return hasRecipients.error();
         isWanted = *hasRecipients;

@@ -18,8 +18,15 @@ namespace {
 
 // The values that rules can change.
 auto KeyOf(const MessageValues& v) {
-    return std::tuple(v.setFlags, v.clearFlags, v.setExtendedFlags, v.colour, v.priority, v.tags, v.memo);
+    return std::tuple(v.setFlags, v.clearFlags, v.setExtendedFlags, v.clearExtendedFlags, v.colour,
+                      v.priority, v.tags, v.memo);
 }
+
+// Extended flags for the actions of a run that may start again, in their order. The end of the run clears
+// them.
+constexpr std::uint64_t kFirstAction = std::uint64_t{1} << 32;
+constexpr int kMostActions = 8;
+constexpr std::uint64_t kAllActions = (kFirstAction << kMostActions) - kFirstAction;
 
 bool IsEmpty(const MessageValues& values) { return KeyOf(values) == KeyOf({}); }
 
@@ -195,6 +202,27 @@ void TBaseMsgSource::ReleaseTexts() {
     SetMessage(folder_, message_);
 }
 
+bool TBaseMsgSource::HasNotedValues() const {
+    MessageValues values = values_;
+    values.clearExtendedFlags = 0;
+    return !IsEmpty(values);
+}
+
+std::optional<bool> TBaseMsgSource::BeginAction() {
+    // The changes would influence the conditions of the next run.
+    const bool isChanged =
+        moveTo_ || deletesOnServer_ || !copies_.empty() || !effects_.empty() || HasNotedValues();
+    if (isChanged || wasCommitted_ || begunActions_ == kMostActions) return std::nullopt;
+    const std::uint64_t flag = kFirstAction << begunActions_;
+    values_.clearExtendedFlags = kAllActions;
+    if (isRetry_ && (Record().extendedFlags & flag) != 0) return ++begunActions_, true;
+    const MessageNumber number = Number();
+    // The flag is private to the local base, like MessageFlag::AwaitsRules.
+    if (!folder_->OpenBase()->Change({&number, 1}, {.setExtendedFlags = flag})) return std::nullopt;
+    ++begunActions_;
+    return false;
+}
+
 SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing, SentByRules::Accounts others) {
     if (!sentMail_)
         sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message), outgoing,
@@ -203,7 +231,7 @@ SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing, Sent
 }
 
 Status TBaseMsgSource::ShowChanges(TMessageMakerSource& original) const {
-    if (!moveTo_ && IsEmpty(values_)) return {};
+    if (!moveTo_ && !HasNotedValues()) return {};
     return original.ShowChanged(moveTo_ ? moveTo_ : folder_, *message_);
 }
 

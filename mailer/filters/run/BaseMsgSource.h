@@ -52,6 +52,11 @@ public:
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
     // Whether an interrupted run may have done a part of the work.
     bool IsRetry() const { return isRetry_; }
+    // Notes in the stored message that an action begins which must not be repeated. Then the run can start
+    // again after an interruption. Returns nothing if that is not possible, and otherwise whether an
+    // interrupted run has begun the same action.
+    std::optional<bool> BeginAction();
+    bool HasBegunActions() const { return begunActions_ > 0; }
     // What the rules send because of this message. The content must be readable. The first call needs the
     // arguments, `outgoing` only if IsRetry(); see SentByRules.
     SentByRules& SentMail(const SentByRules::MailIds* outgoing = nullptr, SentByRules::Accounts others = {});
@@ -93,6 +98,7 @@ private:
     };
     class Batch;
 
+    bool HasNotedValues() const;
     std::optional<Step> TakeNextStep();
     // `copy` is the number of the message that a copy or move has made.
     void EndStep(const Step& step, const std::string* problem, MessageNumber copy);
@@ -113,6 +119,7 @@ private:
     Ref<FolderHandle> moveTo_;
     bool deletesOnServer_ = false;
     Deletion deletion_ = Deletion::None;
+    int begunActions_ = 0;
     bool wasCommitted_ = false, lacksText_ = false;
     std::vector<std::string> failures_;
 };

@@ -97,13 +97,16 @@ public:
             message->Fail(e.what());
         }
         if (outcome.postponed) return;
-        // Such a message is not offered again after a crash, so its changes do not wait.
-        if (message->WasCommitted()) message->Commit();
+        // After a crash, such a message is not offered again, or not all of its actions are repeated. So its
+        // changes do not wait.
+        if (message->WasCommitted() || message->HasBegunActions()) message->Commit();
         message->ReleaseTexts();
         done_.emplace_back(std::move(message), &outcome);
         if (done_.size() == kCommitTogether) Finish();
     }
 
+    // Makes the message whose rule is waiting count as done, because the session may end before the rule.
+    void CommitCurrent() { current_->Commit(); }
     // Moves the message whose rule is waiting out of the series' folder. Returns false if it has to stay.
     bool MoveCurrentTo(const Ref<FolderHandle>& folder) {
         if (!current_->Destination() && !current_->TestState(MessageState::Parked)) {
@@ -154,7 +157,10 @@ private:
         // did not hand out is filtered with the next listing.
         const bool lacksText = message.LacksText() && request_.mode == 0 &&
                                std::ranges::count(request_.kinds, RuleSetKind::Incoming) > 0;
-        outcome.postponed = (run.WasCancelled() || lacksText) && !message.WasCommitted() &&
+        // What fails after a stop may have failed because the main thread did not answer.
+        const bool isCutOff =
+            run.WasCancelled() || (context_.stop.stop_requested() && !message.Failures().empty());
+        outcome.postponed = (isCutOff || lacksText) && !message.WasCommitted() &&
                             (context_.repeatsCancelledRuns || !message.HasSentMail());
         if (outcome.postponed) return;
         if (run.WasCancelled() && context_.stop.stop_requested())
@@ -297,6 +303,7 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
         bool isAlone = false;
         std::string lateLine;
         series.SetOnLongWait([&] {
+            series.CommitCurrent();
             if (isAlone || longWaits_ >= kMaxLongWaits) return;
             if (waitingFolder && !series.MoveCurrentTo(waitingFolder)) return;
             const TBaseMsgSource& waiting = series.Current();

@@ -749,6 +749,36 @@ TEST_F(Rules, SendTheRestAfterAnInterruption) {
     EXPECT_EQ(In("Done"), Subjects{"a"});
 }
 
+TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
+    std::stop_source stop;
+    rules.services.conditions.findContact = [&](auto&&...) {
+        stop.request_stop();
+        return Result<std::optional<std::string>>("Bob");
+    };
+    Use(Rule("first", "",
+             "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again' " + Path("start") +
+                 ">>|IsContinue") +
+        Rule("second", "0`12``0`0",
+             "Forward template t address f@x.org|ExportMessage FmtRFC822 filename " + Path("m") +
+                 "|IsSendQueue|Delete"));
+    NewMessage awaiting = NewMessage::FromBytes(Mail("a"));
+    awaiting.flags = MessageFlag::AwaitsRules;
+    ArrivedMessage message{tree.Inbox()->Handle(), *tree.Inbox()->Handle()->OpenBase()->AddMessage(awaiting)};
+    rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, stop.get_token());
+    EXPECT_TRUE(message.postponed);
+    EXPECT_FALSE(fs::exists(Path("m")));
+
+    rules.Receive({});
+    EXPECT_EQ(MessagesIn(tree.Outbox()).size(), 1u) << Log();
+    EXPECT_TRUE(fs::exists(Path("start")) && !fs::exists(Path("start/again")));
+    EXPECT_TRUE(fs::exists(Path("m")));
+    // The program may not have done its work.
+    EXPECT_EQ(In("Inbox"), Subjects{"a"});
+    const MessageRecord record = MessagesIn(tree.Inbox()).at(0)->record;
+    EXPECT_FALSE(record.Is(MessageFlag::AwaitsRules));
+    EXPECT_EQ(record.extendedFlags, 0u);
+}
+
 TEST_F(Rules, StopAnsweringAProgramThatAnswersThem) {
     Use(Rule("r", "", "Reply template Away|IsSendQueue|IsContinue") +
         Rule("s", "", "Forward template t address f@x.org|IsSendQueue"));
