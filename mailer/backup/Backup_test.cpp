@@ -1642,12 +1642,18 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     ASSERT_TRUE(old.Base("Inbox")->AddMessage(message));
     ASSERT_TRUE(old.Ann().Retrieved().Add({"         20450 1", "        20450d 2"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
-    (void)fresh.Ann(); // It has no server yet.
-    EXPECT_THAT(fresh.Run<TRestoreThread>(
-                    RestoreRequest{.archives = {Open(file)}, .accounts = {"Ann"}, .isOwn = true}),
-                Succeeded());
-    EXPECT_THAT(fresh.Ann().Retrieved().All(),
-                testing::UnorderedElementsAre("         20450 1", "       20450db 2"));
+    // It has no server yet, or has never used the one that was entered.
+    for (const char* server : {"", "pop.y.org"}) {
+        System other;
+        other.Ann().Set(AccountProperty::MailServer, server);
+        other.Ann().SetUserName(*server ? "bob" : "");
+        EXPECT_THAT(other.Run<TRestoreThread>(
+                        RestoreRequest{.archives = {Open(file)}, .accounts = {"Ann"}, .isOwn = true}),
+                    Succeeded());
+        EXPECT_THAT(other.Ann().Retrieved().All(),
+                    testing::UnorderedElementsAre("         20450 1", "       20450db 2"))
+            << server;
+    }
 }
 
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {

@@ -114,8 +114,9 @@ Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isS
 }
 
 Status NoteReplacedSettings(TUser& account, const TDataContainer& before) {
-    // An account that had no server has no identifiers of another one.
-    if (before.Get(kServerOfLists).empty() && Trim(before.Get(AccountProperty::MailServer)).empty())
+    // An account that has used no server has no identifiers of another one. Earlier versions noted none.
+    if (before.Get(kServerOfLists).empty() &&
+        (Trim(before.Get(AccountProperty::MailServer)).empty() || !HasReceivedMail(account)))
         return {};
     const std::string server = GetServerKey(account), user = GetUserKey(account, account.GetSettings());
     std::string serverBefore = before.Get(kServerOfLists), userBefore = before.Get(kUserOfLists);
