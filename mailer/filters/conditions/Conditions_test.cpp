@@ -252,7 +252,8 @@ TEST(SearchText, NeverExcludesWhatTheConditionAccepts) {
         {"0`4`0`a b", "BODY a BODY b", false}, // A server may not find a phrase in two lines.
         {"0`4`1`a b", "", false},
         {"0`4`0`H&M", "OR BODY \"H&M\" BODY \"H&amp;M\"", true},
-        {"0`4`0`Öl", "OR BODY {3}\r\nÖl BODY \"&Ouml;l\"", true},
+        {"0`4`0`it's", R"(OR BODY "it's" BODY "it&#39;s")", true},
+        {"0`4`0`Öl", "OR OR BODY {3}\r\nÖl BODY \"&Ouml;l\" BODY \"&#214;l\"", true},
         {"0`2`0`a\r\n1`2`0`b\r\n0`2`0`c", "OR SUBJECT a (SUBJECT b SUBJECT c)", true},
         {"2`2`0`a\r\n{2\r\n0`16`0`0\r\n0`16`1`4\r\n}", "NOT SUBJECT a NOT (SEEN UNANSWERED)", true},
         {"0`2`0`a\r\n0`2`2`b", "SUBJECT a", false},

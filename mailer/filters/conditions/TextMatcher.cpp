@@ -67,17 +67,24 @@ std::string JoinSpaces(std::string_view text) {
     return joined;
 }
 
-// Returns the search term for one word. HTML may have its characters as references, and a server searches
-// the source.
+std::vector<std::string> FormsInHtml(std::string_view text) {
+    std::vector<std::string> forms{html::EncodeEntities(text),
+                                   ReplaceAll(html::EncodeEntities(text, false), "'", "&#39;")};
+    std::erase(forms, text);
+    if (forms.size() > 1 && forms.front() == forms.back()) forms.pop_back();
+    return forms;
+}
+
 static SearchTerm TermOfWord(std::span<const std::string> keys, std::string_view word,
                              std::string (*argument)(std::string_view)) {
-    const SearchTerm term = SearchTerm::InAnyOf(keys, argument(word));
+    SearchTerm term = SearchTerm::InAnyOf(keys, argument(word));
     std::vector<std::string> ofText;
     for (const std::string& key : keys)
         if (key == "BODY" || key == "TEXT") ofText.push_back(key);
-    const std::string encoded = html::EncodeEntities(word);
-    if (ofText.empty() || encoded == word) return term;
-    return term.Or(SearchTerm::InAnyOf(ofText, argument(encoded)));
+    if (ofText.empty()) return term;
+    for (const std::string& form : FormsInHtml(word))
+        term = term.Or(SearchTerm::InAnyOf(ofText, argument(form)));
+    return term;
 }
 
 SearchTerm TermOfText(std::span<const std::string> keys, std::string_view text,

@@ -38,6 +38,8 @@ bool ContainsText(std::string_view text, std::string_view part);
 
 // Replaces each run of white space by one space.
 std::string JoinSpaces(std::string_view text);
+// Returns the forms with references that the text may also have in HTML, whose source a server searches.
+std::vector<std::string> FormsInHtml(std::string_view text);
 // Returns the search term for fields that contain the text. `argument` is ImapStringArg or ImapValueArg.
 SearchTerm TermOfText(std::span<const std::string> keys, std::string_view text,
                       std::string (*argument)(std::string_view));

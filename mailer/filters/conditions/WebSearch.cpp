@@ -7,7 +7,6 @@
 #include "core/SearchFolding.h"
 #include "filters/conditions/Condition.h"
 #include "filters/conditions/TextMatcher.h"
-#include "html/parser/Entities.h"
 
 namespace mailer::filters {
 
@@ -261,7 +260,7 @@ ImapCriteria TAdvSearchParam::GetImapSearch(TMsgSource* known) const {
 
     const std::string joined = JoinSpaces(text_);
     const bool hasSpaces = joined.find(' ') != joined.npos, searchesText = field_ == Body || field_ > Tags;
-    if (hasSpaces || (searchesText && html::EncodeEntities(text_) != text_)) {
+    if (hasSpaces || (searchesText && !FormsInHtml(text_).empty())) {
         if (hasSpaces && mode_ != Contains) return {.exact = false};
         const std::vector<std::string> keys = field_ == Body      ? std::vector<std::string>{"BODY"}
                                               : field_ == Senders ? std::vector<std::string>{"FROM"}

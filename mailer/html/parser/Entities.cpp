@@ -134,7 +134,7 @@ std::string DecodeEntities(std::string_view text, bool strict) {
 
 std::string DecodeAttributeValue(std::string_view value) { return Decode(value, OpenNames::WholeWords); }
 
-std::string EncodeEntities(std::string_view text) {
+std::string EncodeEntities(std::string_view text, bool usesNames) {
     std::string html;
     while (!text.empty()) {
         const char32_t character = TakeCharacter(text);
@@ -144,8 +144,8 @@ std::string EncodeEntities(std::string_view text) {
         }
         const auto named = std::ranges::find(detail::kEntities, character, &detail::Entity::character);
         html += '&';
-        html +=
-            named != std::end(detail::kEntities) ? std::string(named->name) : '#' + std::to_string(character);
+        html += usesNames && named != std::end(detail::kEntities) ? std::string(named->name)
+                                                                  : '#' + std::to_string(character);
         html += ';';
     }
     return html;

@@ -13,8 +13,9 @@ std::string DecodeEntities(std::string_view text, bool strict = false);
 // The same for an attribute value, where "?a=1&copy=2" holds no reference.
 std::string DecodeAttributeValue(std::string_view value);
 
-// Returns pure ASCII: one named or decimal reference for <, >, &, " and each character above 127.
-std::string EncodeEntities(std::string_view text);
+// Returns pure ASCII: one named or decimal reference for <, >, &, " and each character above 127. Those above
+// 127 are all decimal unless `usesNames` is set.
+std::string EncodeEntities(std::string_view text, bool usesNames = true);
 
 // Makes any text safe as element content or as an attribute value in double quotes.
 std::string EscapeMarkup(std::string_view text);
