@@ -140,6 +140,10 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
         ReceivedEntry entry = std::move(report.entry);
         const bool isHere = here.copies.contains(uidl);
         if (isHere && !isCounting) continue;
+        // Another computer has received only the notice of a large message. That may have come along, but an
+        // account without a size limit fetches the message.
+        if (!isHere && entry.day == 0 && entry.copies != 0 && !account.Get(AccountProperty::LimitMessageSize))
+            continue;
         // An earlier version notes no deletion, but has put the message into the Trash.
         const bool wasDeleted =
             entry.copies == 0 || (entry.day <= lists.lastUnmarkedDay && (lists.isWhole || isHere));

@@ -732,6 +732,16 @@ TEST_F(TwoComputers, TheNoticeOfALargeMessageIsNotTheMessage) {
     EXPECT_EQ(b->PlaceOf("large"), kInbox);
 }
 
+TEST_F(TwoComputers, TheNoticeOfAnotherComputerKeepsNoMessageAway) {
+    a->Ann().Set(AccountProperty::LimitMessageSize, true);
+    a->Ann().Set(AccountProperty::SizeLimit, 1);
+    servers->Deliver(TextOf("large") + std::string(5000, 'x') + "\r\n");
+    a->Check();
+    Synchronise(kMail, kOnlyAnn);
+    b->Check();
+    EXPECT_EQ(b->PlaceOf("large"), kInbox);
+}
+
 TEST_F(TwoComputers, ADeletionIsKnownToANewComputerWhateverAnOldOneHas) {
     b->Restore({.archives = {a->BackUp(disk / "x", {})}}); // The laptop.
     b->Move("m1", kInbox, kShared);
