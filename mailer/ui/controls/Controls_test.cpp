@@ -560,6 +560,26 @@ TEST_F(Controls, AClosedWindowThatGetsTheFocusHasASurface) {
     EXPECT_FALSE(closed.isVisible());
 }
 
+// Under Wayland, Qt may miss the focus after a dialog that closes at once.
+TEST_F(Controls, ShortcutsWorkInAWindowThatGetsKeysWithoutAFocus) {
+    WindowInput::Install();
+    QWidget window;
+    int count = 0;
+    QShortcut save(QKeySequence(Qt::CTRL | Qt::Key_S), &window);
+    QObject::connect(&save, &QShortcut::activated, [&] { ++count; });
+    window.show();
+    {
+        QWidget other;
+        other.show();
+        other.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+    }
+    ASSERT_FALSE(QGuiApplication::focusWindow());
+    QTest::keyClick(window.windowHandle(), Qt::Key_A);
+    QTest::keyClick(window.windowHandle(), Qt::Key_S, Qt::ControlModifier);
+    EXPECT_EQ(count, 1);
+}
+
 TEST_F(Controls, AMovedBarIsThereAfterARestart) {
     {
         const auto window = Show();

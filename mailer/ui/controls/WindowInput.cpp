@@ -103,6 +103,19 @@ private:
     bool hasInsisted_ = false;
 };
 
+// If a dialog closes before Qt has heard of its focus, Qt under Wayland misses that the focus has come back.
+// Letters still arrive then, but no shortcut works. A key shows which window has the focus.
+void NoticeFocus(const QWindow& window) {
+    if (QGuiApplication::focusWindow() || window.type() == Qt::Popup || !window.isVisible() ||
+        window.property(kIsBlocked).toBool())
+        return;
+    QWidget* widget = QWidget::find(window.winId());
+    QT_WARNING_PUSH
+    QT_WARNING_DISABLE_DEPRECATED // activateWindow asks the desktop, which does nothing: it is active.
+        if (widget) QApplication::setActiveWindow(widget);
+    QT_WARNING_POP
+}
+
 // Belongs to a window that a dialog has blocked.
 class FocusReturner final : public QObject {
 public:
@@ -192,7 +205,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::WindowUnblocked) BringBackAfterDialogs();
     // Qt sends no keys to a blocked window, but its shortcuts would still run until the dialog has the focus.
     if (event->type() == QEvent::Shortcut) {
-        const QWindow* window = QGuiApplication::focusWindow();
+        const QWidget* active = QApplication::activeWindow(); // See NoticeFocus.
+        const QWindow* focused = QGuiApplication::focusWindow();
+        const QWindow* window = focused || !active ? focused : active->windowHandle();
         // The key may have been for a dialog that is gone.
         return WayBack::IsMistaken(window) || (window && window->property(kIsBlocked).toBool());
     }
@@ -209,6 +224,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         if (WayBack::Redirect(static_cast<const QWindow&>(*watched), key)) return true;
+        if (event->spontaneous()) NoticeFocus(static_cast<const QWindow&>(*watched));
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
