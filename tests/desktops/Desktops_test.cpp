@@ -102,10 +102,19 @@ TEST_F(Desktop, TheTickerLeavesTheKeyboardAloneAndHidesNothing) {
         return ticker != nullptr;
     }));
     EXPECT_TRUE(Comes(program_.Window()));
+    if (!ticker->isWindow()) return;
+    QWidget& window = program_.Window();
     const QWidget& panes = *program_.Window().centralWidget();
-    EXPECT_TRUE(!ticker->isWindow() || Soon([&] {
+    const auto hidesNothing = [&] {
         return !ticker->geometry().intersects({panes.mapToGlobal(QPoint()), panes.size()});
-    }));
+    };
+    EXPECT_TRUE(Soon(hidesNothing));
+    // Without space in the toolbars, too.
+    constexpr QSize kNarrow(600, 500);
+    window.showNormal();
+    const QRect area = window.screen()->availableGeometry();
+    window.setGeometry(QRect(area.bottomRight() - QPoint(kNarrow.width(), kNarrow.height()), kNarrow));
+    EXPECT_TRUE(Soon([&] { return window.width() < area.width() / 2 && hidesNothing(); }));
 }
 
 }

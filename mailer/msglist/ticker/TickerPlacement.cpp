@@ -91,12 +91,15 @@ void TickerPlacement::Restore(QSize box) {
 }
 
 // If the main window covers the corner, the toolbars are the place where nothing is read. Without space
-// there, the ticker moves up from the corner until no control is hidden.
+// there, such as with a large font, the main window leaves a strip below its status bar to the ticker.
 void TickerPlacement::AvoidControls() {
     if (!isOnFirstPlace_ || !window_.isVisible() || !mainWindow_.isVisible()) return;
     QRect place(firstPlace_.topLeft(), QSize(firstPlace_.width(), window_.height()));
     place.moveBottom(firstPlace_.bottom());
-    if (!place.intersects(mainWindow_.frameGeometry())) return window_.setGeometry(place);
+    if (!place.intersects(mainWindow_.frameGeometry())) {
+        mainWindow_.setContentsMargins({});
+        return window_.setGeometry(place);
+    }
 
     std::vector<QRect> controls;
     for (const QWidget* widget : mainWindow_.findChildren<QWidget*>()) {
@@ -110,13 +113,12 @@ void TickerPlacement::AvoidControls() {
     if (const QRect gap = FindGapInToolBars(controls); gap.width() >= window_.minimumWidth()) {
         place.setWidth(std::min(place.width(), gap.width()));
         place.moveBottomRight(gap.bottomRight());
+        mainWindow_.setContentsMargins({});
         return window_.setGeometry(place);
     }
-    const auto isLower = [](const QRect& a, const QRect& b) { return a.top() > b.top(); };
-    std::ranges::sort(controls, isLower);
-    for (const QRect& control : controls)
-        if (place.intersects(control)) place.moveBottom(control.top() - 1);
-    if (place.top() > mainWindow_.geometry().center().y()) window_.setGeometry(place);
+    mainWindow_.setContentsMargins(0, 0, 0, place.height());
+    place.moveBottomRight(mainWindow_.geometry().bottomRight());
+    window_.setGeometry(place);
 }
 
 // Returns the widest part without controls directly above the panes, as high as the ticker.
@@ -162,6 +164,7 @@ bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
     if (watched != &window_) return false;
     if (type == QEvent::Show) layoutTimer_.start(0);
     if (type == QEvent::Show) KeepOutOfTaskBar(window_);
+    if (type == QEvent::Hide && isOnFirstPlace_) mainWindow_.setContentsMargins({});
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;
     const auto& mouse = static_cast<const QMouseEvent&>(*event);
@@ -200,7 +203,10 @@ void TickerPlacement::Drag(QPoint pointer) {
         place.translate(moved);
     }
     normalWidth_ = 0;
-    if (std::exchange(isOnFirstPlace_, false)) qApp->removeEventFilter(this);
+    if (std::exchange(isOnFirstPlace_, false)) {
+        qApp->removeEventFilter(this);
+        mainWindow_.setContentsMargins({});
+    }
     window_.setGeometry(place);
 }
 
