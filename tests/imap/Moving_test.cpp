@@ -7,6 +7,7 @@
 #include "imap/folders/ImapFolder.h"
 #include "net/transfer/MailTransfer.h"
 #include "store/outbox/SecondDelivery.h"
+#include "store/tracking/ServerMoves.h"
 #include "support/net/MailServers.h"
 
 namespace mailer::imap {
@@ -217,17 +218,23 @@ TEST_P(Imap, ARepeatedImportUploadsNothingTwice) {
         mailbox << "From - Mon Dec 28 23:00:00 2026\nFrom: ann@x.org\nMessage-ID: <" << i
                 << "@x.org>\nDate: Tue, 3 Mar 2020 10:15:20 +0000\nSubject: " << i << "\n\ntext\n\n";
     mailbox.close();
-    for (const std::size_t expected : {kCount, std::size_t(0), kCount}) {
-        backup::ImportReport report;
-        std::set<std::size_t> counts; // that the user sees
+    backup::ImportReport report;
+    std::set<std::size_t> counts; // that the user sees
+    const auto import = [&] {
+        report = {};
+        counts.clear();
         auto imported = std::async(std::launch::async, [&] {
             backup::ImportSink sink(engine->actions, folder.Handle(), "box", report);
             sink.onProgress = [&](auto, auto) { counts.insert(report.stored.size()); };
             return sink.Run(
                 [&](backup::ImportSink&) { return backup::ImportUnixMailbox(file, false, sink); });
         });
-        ASSERT_TRUE(Eventually([&] { return imported.wait_for(0s) == std::future_status::ready; }));
-        EXPECT_TRUE(imported.get());
+        return Eventually([&] { return imported.wait_for(0s) == std::future_status::ready; }) &&
+               imported.get();
+    };
+    for (const std::size_t expected : {kCount, std::size_t(0), kCount}) {
+        GoOffline(); // It connects only when the user asks for it.
+        EXPECT_TRUE(import());
         EXPECT_EQ(report.stored.size(), expected);
         EXPECT_EQ(report.skipped, kCount - expected);
         EXPECT_GE(counts.size(), expected == 0 ? 1u : 3u);
@@ -240,6 +247,11 @@ TEST_P(Imap, ARepeatedImportUploadsNothingTwice) {
     const auto record = folder.Handle()->OpenBase()->GetRecord(Find(folder).front());
     EXPECT_EQ(TimeOf(record->received),
               std::chrono::sys_days(std::chrono::year(2020) / 3 / 3) + 10h + 15min + 20s);
+
+    // The connection fails for a moment.
+    SetServerMoves([](auto&&...) { return false; });
+    EXPECT_FALSE(import());
+    EXPECT_EQ(report.stored.size(), 0u);
 }
 
 TEST_P(Imap, ARefusedUploadKeepsTheOriginal) {

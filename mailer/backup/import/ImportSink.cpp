@@ -104,7 +104,9 @@ Status ImportSink::FlushMessage(NewMessage values) {
     const std::uint64_t size = (*text)->Size().ValueOr(0);
     if (size < kSmallestMessage) return {};
     if (values.received == std::chrono::sys_seconds()) values.received = FindArrivalTime(**text);
-    if (isStored ? isStored(**text) : WasPresent(*text, values.received)) {
+    const Result<bool> isThere = isStored ? isStored(**text) : WasPresent(*text, values.received);
+    if (!isThere) return Fatal(isThere.error());
+    if (*isThere) {
         ++report_.alreadyThere;
         Skip();
         return {};
@@ -124,20 +126,20 @@ Status ImportSink::FlushMessage(NewMessage values) {
     return batch_.size() >= limits.count || batchSize_ >= limits.size ? StoreBatch() : Status();
 }
 
-bool ImportSink::WasPresent(const std::shared_ptr<const ByteFile>& text, std::chrono::sys_seconds received) {
+Result<bool> ImportSink::WasPresent(const std::shared_ptr<const ByteFile>& text,
+                                    std::chrono::sys_seconds received) {
     const bool isOnServer = folder_->IsServerFolder();
     FolderBase base = folder_->OpenBase();
     auto known = report_.present.find(folder_->FolderNumber());
     if (known == report_.present.end()) {
-        known = report_.present.emplace(folder_->FolderNumber(), PresentMessages()).first;
-        // Another program may have deleted there what the local copy still has.
-        if (!isOnServer || ListServerMoves(folder_->Account(), stop_, folder_.get())) {
-            auto present = PresentMessages::Of(base.base, {.onServer = isOnServer});
-            if (present)
-                known->second = std::move(*present);
-            else
-                LogError("Import", present.error().text);
-        }
+        // The local copy may lack what the server has, or still have what another program has deleted there.
+        if (isOnServer && !ListServerMoves(folder_->Account(), stop_, folder_.get()))
+            return stop_.stop_requested() ? Error(ErrorKind::Cancelled, GetLng(NamedText::ImportCancelled))
+                                          : Error(GetLng(NamedText::ImportNotListed));
+        auto present = PresentMessages::Of(base.base, {.onServer = isOnServer});
+        if (!present) LogError("Import", present.error().text);
+        known =
+            report_.present.emplace(folder_->FolderNumber(), present ? *present : PresentMessages()).first;
     }
     return known->second.Has(base.base, text, received).ValueOr(false);
 }

@@ -74,7 +74,7 @@ public:
     const StoreContext& Context() const { return folder_->Account().Context(); }
 
 private:
-    bool WasPresent(const std::shared_ptr<const ByteFile>& text, std::chrono::sys_seconds received);
+    Result<bool> WasPresent(const std::shared_ptr<const ByteFile>& text, std::chrono::sys_seconds received);
     Status StoreBatch();
     void NoteFailure(std::size_t position, const std::shared_ptr<const ByteFile>& text,
                      const std::string& reason);

@@ -129,9 +129,10 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
         if (std::this_thread::get_id() == (*service)->mainThread_) return false;
         if (!folder) return changed->List(*account, std::move(stop));
         const Mirror mirror = account->FindMirror(folder->FolderNumber());
+        // The caller is about to store mail there, and that connects, too.
         return !mirror ||
                account->Run(std::make_shared<Listing>(*account, mirror, Listing::Reason::Maintenance),
-                            Trigger::MessageContent, [&] { return stop.stop_requested(); });
+                            Trigger::Asked, [&] { return stop.stop_requested(); });
     });
     Update();
     watcher_ = store.Changes().Watch([this](const FolderChange& change) {
