@@ -48,7 +48,10 @@ void TickerPlacement::MakeWay(const QWindow* active) {
     const bool isInWay = active && active != own && active != mainWindow_.windowHandle();
     if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay) return;
     own->setFlag(Qt::WindowStaysOnTopHint, !isInWay);
-    if (isInWay) own->lower();
+    if (!isInWay) return;
+    // IceWM leaves the window on top until it has been told to put it at the bottom.
+    for (const bool isAtBottom : {true, false}) own->setFlag(Qt::WindowStaysOnBottomHint, isAtBottom);
+    own->lower();
 }
 
 void TickerPlacement::SetBoxSize(QSize box) {
