@@ -114,6 +114,12 @@ Ref<FolderHandle> FindFolder(TAccountTemplate& context, std::string path) {
     });
 }
 
+std::string NoAccount(TAccountTemplate& context, std::string reason) {
+    context.state.lacksAccount = true;
+    reason = Problem(context, std::move(reason));
+    return context.state.omitsLackOfAccount ? "" : reason;
+}
+
 std::string ShortenPath(const std::filesystem::path& path, std::int64_t width) {
     constexpr std::int64_t kMinWidth = 20, kMinStart = 7;
     const auto lengthOf = [](const std::string& text) {
@@ -138,7 +144,7 @@ constexpr auto kContextMacros = MakeNameTable<MacroOf<TAccountTemplate>>({
          // The account may have been renamed. The message must not leave from another one unnoticed.
          Ref<TUser> account = c.Help().store->Accounts().FindUser(name);
          if (!account || !c.MayUse(*account))
-             return Problem(
+             return NoAccount(
                  c, FormatText(account ? NamedText::TemplateAccountLocked : NamedText::TemplateAccountMissing,
                                name));
          c.SetUser(std::move(account));
@@ -148,9 +154,9 @@ constexpr auto kContextMacros = MakeNameTable<MacroOf<TAccountTemplate>>({
      [](TAccountTemplate& c, Params& a) {
          const Ref<FolderHandle> folder = FindFolder(c, a.Get(0));
          if (!folder && c.Help().store && !Trim(a.Get(0)).empty())
-             return Problem(c, FormatText(NamedText::TemplateFolderMissing, Trim(a.Get(0))));
+             return NoAccount(c, FormatText(NamedText::TemplateFolderMissing, Trim(a.Get(0))));
          if (folder && !folder->Account().IsRoot() && !c.MayUse(folder->Account()))
-             return Problem(c, FormatText(NamedText::TemplateAccountLocked, folder->Account().GetName()));
+             return NoAccount(c, FormatText(NamedText::TemplateAccountLocked, folder->Account().GetName()));
          // The root user, who owns the common folders, has no address and no Outbox.
          if (folder) c.SetContext(folder->Account().IsRoot() ? c.Account() : Ref(&folder->Account()), folder);
          return std::string();

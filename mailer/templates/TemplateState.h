@@ -75,6 +75,9 @@ struct TemplateState {
     HintOptions hint;
     // The first error that the result contains instead of a text, such as a missing file.
     std::string problem;
+    // Whether ACCOUNT or FOLDER names an account that cannot be used. A caller that reads this can keep the
+    // reason out of the result, and finds it in `problem`.
+    bool lacksAccount = false, omitsLackOfAccount = false;
 
     std::map<std::string, TemplateText, LessNoCase> variables;
     // Macros of the caller's own, by name. A value that is not empty hides a built-in macro.

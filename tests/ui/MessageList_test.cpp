@@ -32,6 +32,7 @@
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"
+#include "templates/makers/AutoMaker.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/DraggedMessages.h"
 #include "ui/shell/MessageView.h"
@@ -873,17 +874,21 @@ TEST_F(MessageList, ADraftWhoseAccountIsGoneIsNotReleased) {
     draft.flags = MessageFlag::Parked;
     editor::Draft options;
     options.needsAccount = true;
-    draft.extra = EncodeExtra(options);
-    Add({draft});
-    frame->SelectMessage(Id(1));
-    std::string error;
-    WhenOpen([&](QWidget& box) {
-        for (const QLabel* label : box.findChildren<QLabel*>()) error += label->text().toStdString();
-        WindowHand(box).Click("b1");
-    });
-    frame->Fire("MessageRelease"_id);
-    EXPECT_THAT(error, HasSubstr("\"plans\""));
-    EXPECT_EQ(GetOutgoingState(Read(1)->record), OutgoingState::Draft);
+    for (const std::string& extra : {EncodeExtra(options), std::string(templates::kNeedsAccount)}) {
+        draft.extra = extra;
+        Add({draft});
+    }
+    for (const MessageNumber number : {1, 2}) {
+        frame->SelectMessage(Id(number));
+        std::string error;
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) error += label->text().toStdString();
+            WindowHand(box).Click("b1");
+        });
+        frame->Fire("MessageRelease"_id);
+        EXPECT_THAT(error, HasSubstr("\"plans\""));
+        EXPECT_EQ(GetOutgoingState(Read(number)->record), OutgoingState::Draft);
+    }
 }
 
 TEST_F(MessageList, AMessageThatIsHeldInPartIsNotDraggedOut) {

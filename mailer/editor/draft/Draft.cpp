@@ -12,6 +12,7 @@
 #include "core/platform/File.h"
 #include "editor/draft/TextNames.h"
 #include "message/rfc822/AddressList.h"
+#include "templates/makers/AutoMaker.h"
 
 namespace mailer::editor {
 
@@ -170,6 +171,7 @@ std::string EncodeExtra(const Draft& draft) {
 }
 
 bool DecodeExtra(std::string_view extra, Draft& draft) {
+    draft.needsAccount = extra == templates::kNeedsAccount;
     if (!extra.starts_with(kExtraPrefix)) return false;
     const std::optional<unsigned> bits = ParseInteger<unsigned>(extra.substr(kExtraPrefix.size()));
     if (!bits) return false;

@@ -92,7 +92,7 @@ Result<bool> HaveSameContent(const BodySource& first, const BodySource& second);
 
 // The options that no header field holds are kept in the stored message's extra field.
 std::string EncodeExtra(const Draft& draft);
-// Returns false, and changes nothing, if the editor did not write the field.
+// Returns false if the editor did not write the field. Then only needsAccount is set.
 bool DecodeExtra(std::string_view extra, Draft& draft);
 
 }

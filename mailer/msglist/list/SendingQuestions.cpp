@@ -129,8 +129,8 @@ void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& mess
             if (!message.record.Is(MessageFlag::Parked)) return;
             if (MayHaveArrived(message.record)) doubtful->Add(id, message);
             editor::Draft draft;
-            if (editor::DecodeExtra(message.Get(MessageField::Extra), draft) && draft.needsAccount)
-                *withoutAccount = message.Subject();
+            editor::DecodeExtra(message.Get(MessageField::Extra), draft);
+            if (draft.needsAccount) *withoutAccount = message.Subject();
         },
         [&owner, doubtful, withoutAccount, send = std::move(send)](bool isComplete) {
             if (*withoutAccount)

@@ -190,6 +190,7 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     if (maker.templateText.empty()) maker.templateText = templateText;
     maker.event = event;
     maker.messageOptions = options;
+    maker.omitsLackOfAccount = IsOutgoing();
     const std::string ownMasks = std::exchange(maker.originalParts, originalParts).fileMasks;
     if (!ownMasks.empty() || originalParts.stripAttachments) maker.originalParts.fileMasks = ownMasks;
     maker.SetHeader("To", to);
@@ -242,8 +243,8 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
 
     Result<std::shared_ptr<ByteFile>> file = maker.MakeFile();
     if (!file) return file.error();
-    return MadeMessage{std::move(*file), Ref(&maker.Account()), maker.messageOptions, HasRecipients(maker),
-                       maker.TemplateProblem()};
+    return MadeMessage{std::move(*file),     Ref(&maker.Account()),   maker.messageOptions,
+                       HasRecipients(maker), maker.TemplateProblem(), maker.LacksAccount()};
 }
 
 Ref<FolderHandle> TMsgAutoMaker::GetDefaultFolder(const Ref<TUser>& sender, std::stop_token stop) const {
@@ -268,6 +269,7 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     stored.raw = message.file;
     stored.received = help_.maker.clock.NowSeconds();
     stored.isOurs = IsOutgoing();
+    if (IsOutgoing() && message.lacksAccount) stored.extra = kNeedsAccount;
     stored.flags = GetStoreFlags();
     if (mode == StoreMode::Park || mode == StoreMode::Edit)
         stored.flags |= MessageFlag::Parked;
@@ -293,7 +295,8 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     }
 
     const MessageNumber number = result.copies.front();
-    if (isFaulty && mode == StoreMode::Park) {
+    // The editor shows other errors in the text.
+    if (isFaulty && (mode == StoreMode::Park || message.lacksAccount)) {
         const std::string notice = FormatText(NamedText::AutomaticMessageHasErrors, message.problem);
         Log(LogLevel::Error, notice);
         TellUser(notice);

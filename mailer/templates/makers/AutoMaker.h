@@ -34,6 +34,9 @@ enum class StoreMode {
     Edit = 5, // park it and open an editor
 };
 
+// The extra text (MessageField::Extra) of a draft for which the user must choose the account.
+inline constexpr std::string_view kNeedsAccount = "needs account";
+
 struct StoredMessage {
     Ref<FolderHandle> folder;
     MessageNumber number = 0;
@@ -91,7 +94,8 @@ protected:
         Ref<TUser> account; // a template may have chosen another one
         MessageOptions options{};
         bool hasRecipients = true;
-        std::string problem{}; // an error of the template, which no recipient should read
+        std::string problem{};     // an error of the template, which no recipient should read
+        bool lacksAccount = false; // The template names an account that cannot be used.
     };
 
     virtual Result<MadeMessage> Make(std::stop_token stop);

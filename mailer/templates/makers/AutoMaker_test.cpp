@@ -108,6 +108,20 @@ TEST_F(AutoMaker, KeepsAMessageWithATemplateErrorAsADraft) {
     EXPECT_EQ(sendRequests, 0);
 }
 
+TEST_F(AutoMaker, ADraftWhoseTemplateNamesNoAccountWaitsForTheUsersChoice) {
+    TAutoReplyMaker reply(help, Receive(kLetter));
+    for (const std::string text : {"%ACCOUNT=renamed", "%FOLDER='\\\\renamed\\Inbox'", "%QT=renamed"}) {
+        reply.templateText = "Away" + text;
+        const Result<StoredMessage> stored = reply.Run();
+        ASSERT_TRUE(stored);
+        const bool isAccount = text != "%QT=renamed";
+        const Ref<TMailMessage> entry = *stored->folder->OpenBase()->GetMessage(stored->number);
+        EXPECT_EQ(entry->Get(MessageField::Extra), isAccount ? kNeedsAccount : "") << text;
+        EXPECT_EQ(Read(*stored).find("renamed") == std::string::npos, isAccount) << text;
+    }
+    TakeNotices();
+}
+
 TEST_F(AutoMaker, AnswersMailInACommonFolderOnlyIfItsAccountIsClear) {
     const Ref<TUser> bob = *store.AddAccount("Bob");
     bob->Set(AccountProperty::FromAddress, "bob@mail.test");

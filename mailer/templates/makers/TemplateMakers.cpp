@@ -147,6 +147,7 @@ Status TMessageMakerTpl::RunTemplate() {
     std::string text = processor.Process(templateText);
     if (!processor.GetStatus()) return processor.GetStatus();
     templateProblem_ = processor.state.problem;
+    lacksAccount_ = processor.state.lacksAccount;
     SetAccount(processor.Account());
     originalParts = processor.state.originalParts;
     if (Status status = BuildBody(std::move(text), processor); !status) return status;
@@ -177,6 +178,7 @@ void TMessageMakerTpl::GiveTo(TAccountTemplate& processor, const Ref<TMsgContent
     processor.state.originalParts = originalParts;
     processor.state.event = event;
     if (source_) processor.state.memo = WithCrLf(source_->Memo());
+    processor.state.omitsLackOfAccount = omitsLackOfAccount;
 }
 
 void TMessageMakerTpl::TakeFrom(TAccountTemplate& processor) {

@@ -30,8 +30,12 @@ public:
     // Attached after the text and before the files that the template chooses.
     std::vector<Ref<TAttach>> attachments;
 
-    // The first error that the template has written into the text; see TemplateState.
+    // The message has a recipient, who should not read why the template could not choose the account.
+    bool omitsLackOfAccount = false;
+
+    // The first error of the template, and whether it could not choose the account; see TemplateState.
     const std::string& TemplateProblem() const { return templateProblem_; }
+    bool LacksAccount() const { return lacksAccount_; }
 
     // Runs the template now, if it has not run yet.
     Status FillIn() final;
@@ -54,6 +58,7 @@ private:
     const std::stop_token stop_;
     std::optional<Status> outcome_;
     std::string templateProblem_;
+    bool lacksAccount_ = false;
 };
 
 class TMsgReplyMaker : public TMessageMakerTpl {
