@@ -85,7 +85,9 @@ Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& i
     if (!account || account->IsRoot()) account = FindDefaultAccount(services.store.Accounts());
     if (!account)
         return Error(ErrorKind::NotFound,
-                     GetLng(NamedText::SwitchNoSender) + "\n\n" + GetLng(NamedText::SwitchNoDefaultAccount));
+                     (target.folder ? FormatText(NamedText::SwitchCommonFolder, items.Get({"FOLDER", "F"}))
+                                    : GetLng(NamedText::SwitchNoSender)) +
+                         "\n\n" + GetLng(NamedText::SwitchNoDefaultAccount));
     if (const Status unlocked = UnlockWithItems(*account, items); !unlocked) return unlocked;
 
     const auto maker =
