@@ -164,12 +164,12 @@ void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> lo
     slow->setSingleShot(true);
     connect(slow, &QTimer::timeout, this,
             [this] { services_.window.ShowStatus(Lng(NamedText::EdFetchingOriginal)); });
-    slow->start(kSlowOriginal);
+    const OriginalRef original = Locate(message);
+    if (const Ref<TMailMessage> entry = IndexEntryOf(original); entry && !entry->record.Complete())
+        slow->start(kSlowOriginal);
     RunInBackground(
         services_.executor,
-        [&help = help_, loading, original = Locate(message)](std::stop_token) {
-            return LoadOriginal(help, loading, original);
-        },
+        [&help = help_, loading, original](std::stop_token) { return LoadOriginal(help, loading, original); },
         [slow, loaded = std::move(loaded), finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
             delete slow;
             content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
