@@ -4,6 +4,7 @@
 #include <charconv>
 #include <set>
 
+#include "addrbook/formats/Entries.h"
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
 #include "message/rfc822/AddressList.h"
@@ -105,19 +106,6 @@ std::string AppendAddresses(std::string_view list, std::string_view more) {
     return result;
 }
 
-// Returns "Ann Lee" for "Ann Lee, Jr.". Other commas separate the last name from the first.
-static std::string_view WithoutNameSuffix(std::string_view name) {
-    static constexpr std::string_view kSuffixes[] = {"Jr", "Sr",  "II",  "III", "IV",  "PhD",
-                                                     "MD", "Esq", "Inc", "Ltd", "LLC", "GmbH"};
-    for (std::size_t comma; (comma = name.rfind(',')) != name.npos; name = Trim(name.substr(0, comma))) {
-        const std::string after = ReplaceAll(std::string(Trim(name.substr(comma + 1))), ".", "");
-        if (!after.empty() &&
-            std::ranges::none_of(kSuffixes, [&](auto each) { return EqualNoCase(each, after); }))
-            break;
-    }
-    return name;
-}
-
 std::string GetAddressPart(std::string_view list, AddressPart part, std::size_t index) {
     const TRFCAddressList entries(list);
     if (entries.empty()) return {};
@@ -127,7 +115,7 @@ std::string GetAddressPart(std::string_view list, AddressPart part, std::size_t 
     if (name.empty()) return part == AddressPart::LastName ? "" : PlainAddress(item);
     if (part == AddressPart::Name) return name;
 
-    const std::string_view full = WithoutNameSuffix(name);
+    const std::string_view full = addrbook::WithoutNameSuffix(name);
     const std::size_t comma = full.find(','), space = full.rfind(' ');
     const bool wantsFirst = part == AddressPart::FirstName;
     if (comma != full.npos)

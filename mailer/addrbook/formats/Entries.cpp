@@ -158,6 +158,18 @@ std::string TAddressItem::GetFullName() const {
     return Join(parts, " ");
 }
 
+std::string_view WithoutNameSuffix(std::string_view name) {
+    static constexpr std::string_view kSuffixes[] = {"Jr", "Sr",  "II",  "III", "IV",  "PhD",
+                                                     "MD", "Esq", "Inc", "Ltd", "LLC", "GmbH"};
+    for (std::size_t comma; (comma = name.rfind(',')) != name.npos; name = Trim(name.substr(0, comma))) {
+        const std::string after = ReplaceAll(std::string(Trim(name.substr(comma + 1))), ".", "");
+        if (!after.empty() &&
+            std::ranges::none_of(kSuffixes, [&](auto each) { return EqualNoCase(each, after); }))
+            break;
+    }
+    return name;
+}
+
 TAddressItem::TAddressItem(std::string_view fullName, std::string_view address) {
     SetFullName(fullName);
     AddAddress(address);
@@ -169,7 +181,10 @@ void TAddressItem::SetFullName(std::string_view text) {
     if (HasFlag(ContactFlag::NoNameSplitting) || !Text(Field::FirstName).empty() ||
         !Text(Field::MiddleName).empty() || !Text(Field::LastName).empty())
         return;
-    std::string_view given = Trim(name), last;
+    std::string_view given = WithoutNameSuffix(Trim(name)), last;
+    std::string_view suffix = Trim(name).substr(given.size());
+    CutToken(suffix, ',');
+    if (Text(Field::NameSuffix).empty()) SetText(Field::NameSuffix, Trim(suffix));
     if (const std::size_t comma = given.find(','); comma != given.npos) { // "Smith, Ann"
         last = given.substr(0, comma);
         given = Trim(given.substr(comma + 1));

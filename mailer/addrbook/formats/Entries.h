@@ -55,7 +55,8 @@ public:
     const std::string& Handle() const { return Text(Field::Handle); }
     // Returns prefix, first, middle and last name and suffix, joined with spaces.
     std::string GetFullName() const;
-    // Sets the display name. It is also split into first, middle and last name if those are all empty.
+    // Sets the display name. It is also split into first, middle and last name and a suffix such as "Jr." if
+    // those names are all empty.
     void SetFullName(std::string_view name);
 
     // Returns the display name without the characters that are special in an address header.
@@ -196,6 +197,9 @@ std::string AddressMatchKey(std::string_view address);
 
 // Returns the display name in a style of Field::DisplayStyle, from 1 to 5, made of the contact's name parts.
 std::string ComposeDisplayName(const TAddressItem& contact, int style);
+
+// Returns "Ann Lee" for "Ann Lee, Jr.". Other commas separate the last name from the first.
+std::string_view WithoutNameSuffix(std::string_view name);
 
 // Replaces the characters that a group handle must not contain.
 std::string SanitizeGroupHandle(std::string_view text);

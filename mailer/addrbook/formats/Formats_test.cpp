@@ -78,6 +78,8 @@ TEST(Entries, FieldsHaveTheirTextForms) {
         {Field::Modified, "20010230T000000Z", Field::Modified, "19700101T000000Z"},
         {Field::DisplayName, "Ann B. C. Smith", Field::MiddleName, "B. C."},
         {Field::DisplayName, "Smith, Ann", Field::LastName, "Smith"},
+        {Field::DisplayName, "Martin King, Jr.", Field::FirstName, "Martin"},
+        {Field::DisplayName, "Martin King, Jr.", Field::NameSuffix, "Jr."},
         {43, "x", 43, ""},
     };
     for (const auto& each : cases) {
