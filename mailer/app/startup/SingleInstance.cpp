@@ -56,7 +56,13 @@ std::string ThisComputer() {
     ::gethostname(name, HOST_NAME_MAX);
     std::string id;
     std::getline(std::ifstream("/etc/machine-id"), id);
-    return std::string(name) + " " + std::to_string(BufCrc32(id));
+    return std::string(name) + " " + (id.empty() ? "" : std::to_string(BufCrc32(id)));
+}
+
+// A computer may be renamed, so its name counts only if it has no id.
+bool IsSameComputer(std::string_view one, std::string_view other) {
+    const std::string_view id = one.substr(one.rfind(' ') + 1);
+    return one == other || (!id.empty() && id == other.substr(other.rfind(' ') + 1));
 }
 
 }
@@ -98,7 +104,7 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
 }
 
 std::string SingleInstance::OtherComputer() const {
-    return computer_ == thisComputer_ ? "" : computer_.substr(0, computer_.rfind(' '));
+    return IsSameComputer(computer_, thisComputer_) ? "" : computer_.substr(0, computer_.rfind(' '));
 }
 
 void SingleInstance::TakeOver() {
@@ -148,7 +154,8 @@ Status SingleInstance::Listen(std::function<void(std::vector<std::string>)> rece
         Close();
         return platform::SystemError("Cannot listen on " + socketFile_.string(), reason);
     }
-    WriteLockFile();
+    // Otherwise later instances on the other computer would not reach the one that may be running there.
+    if (OtherComputer().empty()) WriteLockFile();
     receiver_ = std::move(receiver);
     thread_ = platform::Thread("command line", [this](std::stop_token stop) { Serve(stop); });
     return {};

@@ -156,18 +156,23 @@ TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
         whileOpen = read();
     }
     EXPECT_LT(read().size(), whileOpen.size());
-    write(whileOpen.c_str()); // It was killed here.
-    {
+    std::string renamed = whileOpen;
+    renamed.insert(renamed.find('\n') + 1, "old-");
+    const bool hasId = std::ifstream("/etc/machine-id").peek() != EOF;
+    for (const std::string& text : {whileOpen, hasId ? renamed : whileOpen}) {
+        write(text.c_str()); // It was killed here.
         SingleInstance next(folder.Path());
         ASSERT_TRUE(next.Enter({}));
         EXPECT_EQ(next.OtherComputer(), "");
     }
-    write("/run/socket\nlaptop 12\n");
+    const std::string otherComputer = "/run/socket\nlaptop 12\n";
+    write(otherComputer.c_str());
     for (const bool agrees : {false, true}) {
         SingleInstance here(folder.Path());
         ASSERT_TRUE(here.Enter({}));
         ASSERT_TRUE(here.Listen({}));
         EXPECT_EQ(here.OtherComputer(), "laptop");
+        EXPECT_EQ(read(), otherComputer);
         if (agrees) here.TakeOver();
     }
     EXPECT_EQ(read().find("laptop"), std::string::npos);
