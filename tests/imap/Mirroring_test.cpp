@@ -91,6 +91,25 @@ add('INBOX', 'd'))");
               Other("print(text('c').decode(), end='')"));
 }
 
+// Or the list would not show "No messages".
+TEST_P(Imap, AnEmptyFolderCountsAsListedAlthoughTheMainThreadWasBusy) {
+    using Listing = TImapGetFolderContentsTask;
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    TMailFolder& box = Mailbox("Box");
+    ASSERT_EQ(box.Get(ImapProperty::UidNext), 0);
+    bool isListed = false;
+    const EventWatcher watcher = engine->store.Changes().Watch([&](const FolderChange& change) {
+        if (change.folder == box.Number() && change.loading) isListed = box.Get(ImapProperty::UidNext) != 0;
+    });
+    const ImapService::Place place = engine->service->Locate(*box.Handle());
+    const auto task = std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Opened);
+    std::atomic<bool> hasEnded = false;
+    task->onDone = [&](const Status&) { hasEnded = true; };
+    place.account->Add(task, ImapService::Trigger::Asked);
+    ASSERT_TRUE(WaitUntil([&] { return hasEnded.load(); }));
+    EXPECT_TRUE(Eventually([&] { return isListed; }));
+}
+
 TEST_P(Imap, AListingThatIsCutGoesOnAndLeavesNoGap) {
     Other("add('INBOX', *['m%03d' % i for i in range(300)])");
     link->CutWhenServerSends("<m050@");

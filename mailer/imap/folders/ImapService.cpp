@@ -185,6 +185,7 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
         GetPresence(*folder) != state.presence;
     const bool isLost =
         GetPresence(*folder) == Mailbox::Presence::Selectable && state.presence == Mailbox::Presence::Missing;
+    const bool wasListed = folder->Get(ImapProperty::UidNext) != 0;
     SetPresence(*folder, state.presence);
     if (folder->Get(ImapProperty::ServerKey) != state.server)
         folder->Set(ImapProperty::ServerKey, state.server);
@@ -195,6 +196,9 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
     SetIfChanged(*folder, ImapProperty::FilteredUntil, state.filteredUntil);
     if (isUrgent)
         if (auto saved = folder->Save(); !saved) TellUser(saved.error().text);
+    // If the main thread was busy, the watchers have learned of the end of the listing before.
+    if (!wasListed && state.uidNext != 0)
+        store_.Changes().Notify({.folder = folder->Number(), .loading = true});
     // Another program may have renamed the folder. Marks that the server has not got are kept only in memory
     // until its messages are listed under the new name.
     const TUser& user = folder->Account();
