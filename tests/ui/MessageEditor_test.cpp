@@ -1493,6 +1493,7 @@ TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {
         {"From: F <dev@lists.x>\r\nReply-To: F <f@x>\r\n", kId, "F <f@x>"},
         {"From: F via Dev <dev@lists.x>\r\nReply-To: F <f@x>\r\n", "", "F <f@x>"},
         {"From: News <news@x>\r\n", "List-Id: <news.x>\r\n", "News <news@x>"}, // a newsletter
+        {"From: F via Office <f@x>\r\nCc: f@x\r\n", "", "F via Office <f@x>"}, // a person
     };
     for (const auto& [header, list, to] : cases) {
         const MessageId letter =

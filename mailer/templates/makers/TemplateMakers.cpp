@@ -43,8 +43,14 @@ Result<Ref<TAttach>> MakeOwnCard(StoredFiles& files, const TUser& account) {
 namespace {
 
 // Returns the address of a list that has put itself in the author's place: "Fred via Dev <dev@lists.org>",
-// sent to dev@lists.org. A newsletter has its own address there, too, but is not sent to it.
+// sent to dev@lists.org. A newsletter has its own address there, too, but is not sent to it. Without fields
+// of a list, "Anna via Office" may be a person who has sent a copy to herself, unless the author is in
+// Reply-To.
 std::string FindListInFrom(const TMsgContent& original) {
+    const HeaderFields fields = original.Headers();
+    bool isFromList = false;
+    for (std::size_t i = 0; i < fields.Count(); ++i) isFromList |= StartsWithNoCase(fields.Name(i), "List-");
+    const TRFCAddressList replyTo(original.GetAddressText(AddressField::ReplyTo));
     const TRFCAddressList recipients(original.GetAddressText(AddressField::To) + ", " +
                                      original.GetAddressText(AddressField::Cc));
     const std::string listId = original.GetHeaderText("List-Id");
@@ -52,9 +58,11 @@ std::string FindListInFrom(const TMsgContent& original) {
         const std::string address = sender.GetAddress();
         std::string id = address; // The id of dev@lists.org is "dev.lists.org".
         std::ranges::replace(id, '@', '.');
-        if (FindNoCase(sender.GetDisplayName(), " via ") == std::string::npos &&
-            FindNoCase(listId, "<" + id + ">") == std::string::npos)
-            continue;
+        const bool isReplaced = FindNoCase(sender.GetDisplayName(), " via ") != std::string::npos &&
+                                (isFromList || std::ranges::any_of(replyTo, [&](const TRFCAddressItem& item) {
+                                     return !IsSameAddress(item.GetAddress(), address);
+                                 }));
+        if (!isReplaced && FindNoCase(listId, "<" + id + ">") == std::string::npos) continue;
         for (const TRFCAddressItem& recipient : recipients)
             if (IsSameAddress(recipient.GetAddress(), address)) return address;
     }
