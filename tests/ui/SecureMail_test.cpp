@@ -7,7 +7,9 @@
 #include <QTabWidget>
 #include <QTreeWidget>
 #include <deque>
+#include <future>
 
+#include "app/switches/Switches.h"
 #include "editor/AttachmentPane.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
@@ -17,6 +19,7 @@
 #include "net/ui/MailService.h"
 #include "net/ui/ServerQuestions.h"
 #include "secure/mail/SecureMail.h"
+#include "secure/ui/SecureQuestions.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
@@ -27,6 +30,7 @@
 #include "support/net/MailServers.h"
 #include "support/tokens/TestToken.h"
 #include "ui/dialogs/ProgressForm.h"
+#include "ui/dialogs/SecretQuestion.h"
 #include "ui/shell/AccountKeys.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/AddressWindows.h"
@@ -377,6 +381,20 @@ TEST_F(SecureMailWindows, ACancelledPassphraseOrAHangingProgramSendsNothing) {
     editor.Storing().Send();
     EXPECT_TRUE(comesBack());
 
+    // A script hears of it.
+    struct Line final : CommandLine {
+        std::filesystem::path ResolvePath(std::string_view name) const override { return name; }
+        bool IsFromThisStart() const override { return true; }
+        void Fail(const Error&) override {}
+        void Continue(std::function<Status(std::stop_token)> rest) override { work = std::move(rest); }
+        std::function<Status(std::stop_token)> work;
+    } line;
+    ASSERT_TRUE(RunMailSwitch(*services, line, SwitchItems("USER=Ann;TO=bob@mail.test;SIGN;PGP", line)));
+    steps.On("ePassphrase", [](QWidget& window) { WindowHand(window).Click("bCancel"); });
+    auto made = std::async(std::launch::async, line.work, std::stop_token());
+    EXPECT_TRUE(steps.Done());
+    EXPECT_THAT(made.get().error().text, HasSubstr("neither sent"));
+
     peers.ReplaceGpg("sleep 100");
     editor.Storing().Send();
     ASSERT_TRUE(Soon([] { return FindWindow("SecureWaiting"); }));
@@ -403,6 +421,21 @@ TEST_F(SecureMailWindows, ACancelledPassphraseOrAHangingProgramSendsNothing) {
     steps.Yes();
     Compose({}, {.templateText = "%INSERTPGPKEY"});
     EXPECT_THAT(steps.seen, HasSubstr("not installed"));
+}
+
+TEST_F(SecureMailWindows, NoOtherWindowAsksForASecretBeforeAnAbandonedOneIsClosed) {
+    SecureQuestions questions(services->mainQueue, services->clock);
+    std::stop_source stop;
+    std::future<std::optional<std::string>> answer;
+    steps.On("ePassphrase", [&](QWidget& window) {
+        stop.request_stop();
+        EXPECT_FALSE(answer.get());
+        const auto next = [&] { return BeginSecretQuestion(stop.get_token()); }; // does not wait any more
+        EXPECT_FALSE(std::async(std::launch::async, next).get());
+        WindowHand(window).Click("bCancel");
+    });
+    answer = std::async(std::launch::async, [&] { return questions.AskPassphrase("?", stop.get_token()); });
+    EXPECT_TRUE(steps.Done());
 }
 
 TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {

@@ -117,8 +117,11 @@ Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& i
                        : items.Has({"SEND", "N"}) ? StoreMode::SendNow
                                                   : StoreMode::Queue;
     line.Continue([maker](std::stop_token stop) -> Status {
-        const auto stored = maker->Run(std::move(stop));
-        return stored ? Status() : stored.error();
+        const auto stored = maker->Run(stop);
+        if (stored) return {};
+        // A script must not take a question that nobody has answered for success.
+        const bool isUnanswered = stored.error().kind == ErrorKind::Cancelled && !stop.stop_requested();
+        return isUnanswered ? Error(GetLng(NamedText::SwitchMailCancelled)) : stored.error();
     });
     return {};
 }

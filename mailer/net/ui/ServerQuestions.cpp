@@ -53,18 +53,18 @@ std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const
                                FormatText(NamedText::LoginReason, account.GetName());
     const auto storage = account.Get(AccountProperty::AskPassword) ? LoginDialog::Storage::Never
                                                                    : LoginDialog::Storage::AsChosen;
-    const auto turn = BeginSecretQuestion();
     // Copies: a job that stops waiting leaves while the window is open.
-    auto answer = mainQueue_.Call([reason, known, storage]() -> std::optional<LoginAnswer> {
-        QPointer<LoginDialog> dialog =
-            new LoginDialog(QString::fromStdString(reason), known, storage, ActiveOwner());
-        CancelIfUnanswered(*dialog);
-        const bool accepted = dialog->exec() == QDialog::Accepted;
-        if (!dialog) return std::nullopt; // its window went
-        dialog->deleteLater();
-        if (!accepted) return std::nullopt;
-        return LoginAnswer{dialog->GetLogin(), dialog->IsToBeKept()};
-    });
+    auto answer = mainQueue_.Call(
+        [turn = BeginSecretQuestion(), reason, known, storage]() -> std::optional<LoginAnswer> {
+            QPointer<LoginDialog> dialog =
+                new LoginDialog(QString::fromStdString(reason), known, storage, ActiveOwner());
+            CancelIfUnanswered(*dialog);
+            const bool accepted = dialog->exec() == QDialog::Accepted;
+            if (!dialog) return std::nullopt; // its window went
+            dialog->deleteLater();
+            if (!accepted) return std::nullopt;
+            return LoginAnswer{dialog->GetLogin(), dialog->IsToBeKept()};
+        });
     return answer ? std::move(*answer) : std::nullopt;
 }
 

@@ -11,6 +11,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/dialogs/SecretQuestion.h"
+#include "ui/dialogs/Unanswered.h"
 
 namespace mailer::secure {
 
@@ -37,6 +38,7 @@ std::optional<std::string> EnterPassword(const std::string& text) {
     dialog->Add(addrbook::MakeNote("lPrompt", ToQt(text)));
     dialog->Add(field);
     field->setFocus();
+    CancelIfUnanswered(*dialog);
     const bool isGiven = dialog->exec() == QDialog::Accepted && dialog;
     std::optional<std::string> passphrase =
         isGiven ? std::optional(field->text().toStdString()) : std::nullopt;
@@ -47,10 +49,11 @@ std::optional<std::string> EnterPassword(const std::string& text) {
 }
 
 std::optional<std::string> SecureQuestions::AskPassphrase(const std::string& text, std::stop_token stop) {
-    const auto turn = BeginSecretQuestion(stop);
+    auto turn = BeginSecretQuestion(stop);
     if (!turn) return std::nullopt;
     std::optional<std::string> passphrase =
-        mainQueue_.Call([text] { return EnterPassword(text); }, stop).value_or(std::nullopt);
+        mainQueue_.Call([turn = std::move(turn), text] { return EnterPassword(text); }, stop)
+            .value_or(std::nullopt);
     if (!passphrase) quietUntil_ = clock_.Steady() + std::chrono::minutes(1);
     return passphrase;
 }

@@ -80,9 +80,11 @@ Answer Ask(const Prompt& question) {
 }
 
 std::optional<std::string> TokenQuestions::AskPin(const PinQuestion& question, std::stop_token stop) {
-    const auto turn = BeginSecretQuestion(stop);
+    auto turn = BeginSecretQuestion(stop);
     if (!turn) return std::nullopt;
-    return mainQueue_.Call([question, way = otherWay_] { return EnterPin(question, way); }, std::move(stop))
+    return mainQueue_
+        .Call([turn = std::move(turn), question, way = otherWay_] { return EnterPin(question, way); },
+              std::move(stop))
         .value_or(std::nullopt);
 }
 
