@@ -9,6 +9,7 @@
 #include <QListWidget>
 #include <QPlainTextEdit>
 
+#include "filters/run/RuleRunner.h"
 #include "filters/ui/actions/ActionSetup.h"
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "filters/ui/editor/ActionEditor.h"
@@ -42,6 +43,19 @@ protected:
     Program program{home};
     Ref<TUser> account;
 };
+
+// Later, no server takes what the rules send, and the message would count as done without it.
+TEST_F(RuleWindows, RulesStopBeforeTheExitEndsConnections) {
+    const Ref<FolderHandle> inbox = Store().Folders(*account).Inbox()->Handle();
+    ArrivedMessage message{inbox,
+                           *inbox->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: a\r\n\r\n."))};
+    for (const bool mayAsk : {true, false}) {
+        EXPECT_TRUE(GetServices().features.PrepareExit(mayAsk));
+        GetServices().interfaces.Find<RuleRunner>()->FilterMessages({&message, 1}, {{RuleSetKind::Incoming}},
+                                                                    {});
+        EXPECT_EQ(message.postponed, !mayAsk);
+    }
+}
 
 TEST_F(RuleWindows, EveryConditionKindSurvivesTheEditorAndTheClipboard) {
     TMsgComplexFilter all, nested;

@@ -396,7 +396,7 @@ std::size_t RuleRunner::FindFirstMatch(std::span<const std::string> conditions,
 }
 
 void RuleRunner::StopThreads() {
-    stopping_.request_stop();
+    RequestStop();
     threads_.Stop();
     programs_.Stop();
     waiting_.Save();
