@@ -153,14 +153,14 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
     if (context_.stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
     const Ref<TMsgContent> content = message_.Content();
     if (!content) return Unreadable();
-    // What rules send is noted, so a run that has only sent mail can start again after an interruption. Other
-    // actions must not be repeated. A noted deletion stays open, so that a failure of this action can still
-    // cancel it.
-    const bool isRepeatable =
-        std::holds_alternative<MailSettings>(action.settings) && !message_.IsDecrypted();
-    if (!message_.IsDeleted() && !isRepeatable) {
+    // What rules send is noted, so a run that has only sent mail can start again after an interruption,
+    // unless the mail itself may be what ends the program each time. Other actions must not be repeated. A
+    // noted deletion stays open, so that a failure of this action can still cancel it.
+    const bool sends = std::holds_alternative<MailSettings>(action.settings) && !message_.IsDecrypted();
+    if (!message_.IsDeleted() && !(sends && message_.MaySendAgain())) {
         std::optional<bool> wasBegun;
-        if (context_.repeatsCancelledRuns && action.type != Type::Decrypt) wasBegun = message_.BeginAction();
+        if (context_.repeatsCancelledRuns && !sends && action.type != Type::Decrypt)
+            wasBegun = message_.BeginAction();
         // Its outcome is not known, so this counts as a failure, and the message is not deleted.
         if (wasBegun == true) return Error(GetLng(NamedText::RuleActionNotRepeated));
         if (!wasBegun) message_.Commit();
@@ -669,7 +669,7 @@ Status ActionRun::ImportOutput(const ProgramSettings& settings, std::string outp
     RunContext context(context_, *folder, rule_);
     Result<Ref<TMailMessage>> stored = (*folder)->OpenBase()->GetMessage(*number);
     if (!context.Rules() || !stored) return {};
-    TBaseMsgSource message(services_, *folder, *stored, context.Rules()->folderPath, false);
+    TBaseMsgSource message(services_, *folder, *stored, context.Rules()->folderPath, {});
     RuleRun(context, message, 0).RunSets({{RuleSetKind::Incoming}});
     message.Commit();
     return {};

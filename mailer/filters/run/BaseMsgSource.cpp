@@ -26,7 +26,9 @@ auto KeyOf(const MessageValues& v) {
 // them.
 constexpr std::uint64_t kFirstAction = std::uint64_t{1} << 32;
 constexpr int kMostActions = 8;
-constexpr std::uint64_t kAllActions = (kFirstAction << kMostActions) - kFirstAction;
+// The same for a repeated run that sends mail, whatever the number of mails.
+constexpr std::uint64_t kSendsAgain = kFirstAction << kMostActions;
+constexpr std::uint64_t kAllActions = (kSendsAgain << 1) - kFirstAction;
 
 bool IsEmpty(const MessageValues& values) { return KeyOf(values) == KeyOf({}); }
 
@@ -124,7 +126,7 @@ private:
     void SkipEarlierCopies(FolderHandle& folder) {
         std::multimap<std::uint32_t, const TMailMessage*> retried; // by size
         for (const auto& [number, source] : waiting_)
-            if (source->isRetry_) retried.emplace(source->GetSize(), &source->Message());
+            if (source->IsRetry()) retried.emplace(source->GetSize(), &source->Message());
         if (retried.empty()) return;
 
         FolderBase from = folder.OpenBase(), to = step_.target->OpenBase();
@@ -172,12 +174,12 @@ private:
 };
 
 TBaseMsgSource::TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder,
-                               Ref<TMailMessage> message, std::string folderPath, bool isRetry)
+                               Ref<TMailMessage> message, std::string folderPath, Purpose purpose)
     : TMsgMsgSource(services.conditions),
       services_(services),
       origin_(folder),
       folderPath_(std::move(folderPath)),
-      isRetry_(isRetry),
+      purpose_(purpose),
       folder_(std::move(folder)),
       message_(std::move(message)) {
     SetMessage(folder_, message_);
@@ -212,15 +214,32 @@ std::optional<bool> TBaseMsgSource::BeginAction() {
     // The changes would influence the conditions of the next run.
     const bool isChanged =
         moveTo_ || deletesOnServer_ || !copies_.empty() || !effects_.empty() || HasNotedValues();
-    if (isChanged || wasCommitted_ || begunActions_ == kMostActions) return std::nullopt;
+    // The flags belong to the run that the message still awaits.
+    const bool isForeign = !purpose_.isForNewMail && Record().Is(MessageFlag::AwaitsRules);
+    if (isChanged || isForeign || wasCommitted_ || begunActions_ == kMostActions) return std::nullopt;
     const std::uint64_t flag = kFirstAction << begunActions_;
     values_.clearExtendedFlags = kAllActions;
-    if (isRetry_ && (Record().extendedFlags & flag) != 0) return ++begunActions_, true;
+    if (IsRetry() && (Record().extendedFlags & flag) != 0) return ++begunActions_, true;
     const MessageNumber number = Number();
     // The flag is private to the local base, like MessageFlag::AwaitsRules.
     if (!folder_->OpenBase()->Change({&number, 1}, {.setExtendedFlags = flag})) return std::nullopt;
     ++begunActions_;
     return false;
+}
+
+bool TBaseMsgSource::MaySendAgain() {
+    if (!IsRetry() || wasCommitted_ || sendsAgain_) return true;
+    values_.clearExtendedFlags = kAllActions;
+    if ((Record().extendedFlags & kSendsAgain) != 0) return false;
+    const MessageNumber number = Number();
+    sendsAgain_ =
+        static_cast<bool>(folder_->OpenBase()->Change({&number, 1}, {.setExtendedFlags = kSendsAgain}));
+    return sendsAgain_;
+}
+
+void TBaseMsgSource::Postpone() {
+    const MessageNumber number = Number();
+    if (sendsAgain_) (void)folder_->OpenBase()->Change({&number, 1}, {.clearExtendedFlags = kSendsAgain});
 }
 
 SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing, SentByRules::Accounts others) {
@@ -359,7 +378,8 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
         return step;
     }
     if (moveTo_) return Step{Step::Move, std::exchange(moveTo_, nullptr), values_};
-    if (Record().Is(MessageFlag::AwaitsRules)) SetValues({.clearFlags = MessageFlag::AwaitsRules});
+    if (purpose_.isForNewMail && Record().Is(MessageFlag::AwaitsRules))
+        SetValues({.clearFlags = MessageFlag::AwaitsRules});
     if (IsEmpty(values_)) return std::nullopt;
     return Step{Step::Change, nullptr, std::exchange(values_, {})};
 }

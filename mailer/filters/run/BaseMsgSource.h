@@ -22,9 +22,12 @@ namespace mailer::filters {
 // alone. A run that is repeated after a crash therefore comes to the same result.
 class TBaseMsgSource final : public TMsgMsgSource {
 public:
-    // `isRetry`: an interrupted run may already have made copies, which are then not made again.
+    struct Purpose {
+        bool isForNewMail = false; // After the run, the message no longer awaits the rules for new mail.
+        bool isRetry = false; // An interrupted run may already have made copies. They are not made again.
+    };
     TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder, Ref<TMailMessage> message,
-                   std::string folderPath, bool isRetry);
+                   std::string folderPath, Purpose purpose);
     ~TBaseMsgSource() override;
 
     // The account whose rules run.
@@ -51,11 +54,16 @@ public:
     // Notes what must happen only once. A run that starts again from the beginning drops it.
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
     // Whether an interrupted run may have done a part of the work.
-    bool IsRetry() const { return isRetry_; }
+    bool IsRetry() const { return purpose_.isRetry; }
     // Notes in the stored message that an action begins which must not be repeated. Then the run can start
     // again after an interruption. Returns nothing if that is not possible, and otherwise whether an
     // interrupted run has begun the same action.
     std::optional<bool> BeginAction();
+    // Notes that a repeated run begins to send mail. Returns false if the program has crashed in an earlier
+    // one.
+    bool MaySendAgain();
+    // Takes that note back, because the run ends without a crash and will start again.
+    void Postpone();
     bool HasBegunActions() const { return begunActions_ > 0; }
     // What the rules send because of this message. The content must be readable. The first call needs the
     // arguments, `outgoing` only if IsRetry(); see SentByRules.
@@ -77,7 +85,7 @@ public:
     // The folder that the message was moved to; null if it is where the run began.
     Ref<FolderHandle> Destination() const { return folder_ == origin_ ? nullptr : folder_; }
 
-    // Makes the noted changes and clears MessageFlag::AwaitsRules. Not for the main thread.
+    // Makes the noted changes and, for new mail, clears MessageFlag::AwaitsRules. Not for the main thread.
     static void Commit(std::span<TBaseMsgSource* const> sources);
     void Commit();
     bool WasCommitted() const { return wasCommitted_; }
@@ -106,7 +114,7 @@ private:
     const RuleServices& services_;
     const Ref<FolderHandle> origin_;
     const std::string folderPath_;
-    const bool isRetry_;
+    const Purpose purpose_;
     Ref<FolderHandle> folder_;
     Ref<TMailMessage> message_;
     Ref<TMsgContent> content_;
@@ -120,6 +128,7 @@ private:
     bool deletesOnServer_ = false;
     Deletion deletion_ = Deletion::None;
     int begunActions_ = 0;
+    bool sendsAgain_ = false;
     bool wasCommitted_ = false, lacksText_ = false;
     std::vector<std::string> failures_;
 };

@@ -74,7 +74,9 @@ public:
           context_(runner.services_, runner.offices_, runner.programs_, folder, stop_.get_token(),
                    request.ruleAccount),
           base_(folder->OpenBase()),
-          request_(request) {
+          request_(request),
+          isForNewMail_(request.ruleUid.empty() && (request.mode & ~RunMode::Manual) == 0 &&
+                        std::ranges::count(request.kinds, RuleSetKind::Incoming) > 0) {
         context_.repeatsCancelledRuns = request.mode == 0 && request.ruleUid.empty() &&
                                         std::ranges::count(request.kinds, RuleSetKind::Outgoing) == 0;
     }
@@ -87,8 +89,9 @@ public:
         if (outcome.postponed) return;
         Result<Ref<TMailMessage>> stored = base_->GetMessage(outcome.number);
         if (!stored || !(*stored)->record.Live()) return;
-        auto message = std::make_unique<TBaseMsgSource>(context_.services, outcome.folder, std::move(*stored),
-                                                        context_.Rules()->folderPath, outcome.isRetry);
+        auto message = std::make_unique<TBaseMsgSource>(
+            context_.services, outcome.folder, std::move(*stored), context_.Rules()->folderPath,
+            TBaseMsgSource::Purpose{isForNewMail_, outcome.isRetry});
         current_ = message.get();
         try {
             Run(*message, outcome);
@@ -162,7 +165,7 @@ private:
             run.WasCancelled() || (context_.stop.stop_requested() && !message.Failures().empty());
         outcome.postponed = (isCutOff || lacksText) && !message.WasCommitted() &&
                             (context_.repeatsCancelledRuns || !message.HasSentMail());
-        if (outcome.postponed) return;
+        if (outcome.postponed) return message.Postpone();
         if (run.WasCancelled() && context_.stop.stop_requested())
             message.Fail(GetLng(NamedText::RulesInterrupted));
         outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());
@@ -185,6 +188,7 @@ private:
     RunContext context_;
     FolderBase base_;
     const Request& request_;
+    const bool isForNewMail_;           // The rules for new mail run, and not only some of them.
     TBaseMsgSource* current_ = nullptr; // valid while Filter runs
     std::vector<std::pair<std::unique_ptr<TBaseMsgSource>, ArrivedMessage*>> done_;
     std::map<const ArrivedMessage*, std::string> failures_;

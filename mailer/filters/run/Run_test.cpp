@@ -749,6 +749,33 @@ TEST_F(Rules, SendTheRestAfterAnInterruption) {
     EXPECT_EQ(In("Done"), Subjects{"a"});
 }
 
+// Mail that crashes the program when it is made must not do so at each start.
+TEST_F(Rules, DoNotCrashForEver) {
+    const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+    NewMessage awaiting = NewMessage::FromBytes(Mail("a"));
+    awaiting.flags = MessageFlag::AwaitsRules;
+    const MessageNumber number = *inbox->OpenBase()->AddMessage(awaiting);
+    Use(Rule("first", "", "Forward template t address f@x.org|IsSendQueue|IsContinue") +
+        Rule("second", "0`12``0`0", "Forward template t address g@x.org|IsSendQueue"));
+    std::stop_source stop;
+    MessageRecord stored;
+    rules.services.conditions.findContact = [&](auto&&...) {
+        stored = *inbox->OpenBase()->GetRecord(number);
+        stop.request_stop();
+        return Result<std::optional<std::string>>("Bob");
+    };
+    for (const int run : {1, 2, 3, 4}) {
+        stop = {};
+        ArrivedMessage message{.folder = inbox, .number = number, .isRetry = run > 1};
+        rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, stop.get_token());
+        EXPECT_EQ(stored.Is(MessageFlag::AwaitsRules), run < 4) << run << Log();
+        if (run != 3) continue;
+        // A crash leaves what was stored when it happened.
+        EXPECT_TRUE(inbox->OpenBase()->Change({&number, 1}, {.extendedFlags = stored.extendedFlags}));
+    }
+    EXPECT_EQ(MessagesIn(tree.Inbox()).at(0)->record.extendedFlags, 0u);
+}
+
 TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
     std::stop_source stop;
     rules.services.conditions.findContact = [&](auto&&...) {
@@ -809,6 +836,22 @@ TEST_F(Rules, GoOnAfterARestartWithWhatTheExitCutOff) {
             return inbox.Handle();
         });
     EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), In("Read") == Subjects{"a"}; }));
+}
+
+// The user may read, test or mark by hand what still awaits the rules for new mail.
+TEST_F(Rules, LeaveNewMailToItsOwnRules) {
+    Use(Rule("new", "", "RunExternal Wait CmdLine true|MoveMessage AutoFolder folder Done"));
+    Use(Rule("read", "", "UID: u|IsContinue|RunExternal Wait CmdLine true|Flag"), RuleSetKind::Read);
+    NewMessage awaiting = NewMessage::FromBytes(Mail("a"));
+    awaiting.flags = MessageFlag::AwaitsRules | MessageFlag::Read;
+    ArrivedMessage message{tree.Inbox()->Handle(), *tree.Inbox()->Handle()->OpenBase()->AddMessage(awaiting)};
+    for (const RuleRunner::Request& request : {RuleRunner::Request{{RuleSetKind::Read}},
+                                               {{RuleSetKind::Incoming}, RunMode::Manual | RunMode::TestOnly},
+                                               {{RuleSetKind::Incoming}, RunMode::Hotkey, "u"}})
+        rules.runner.FilterMessages({&message, 1}, request, {});
+    EXPECT_TRUE(MessagesIn(tree.Inbox()).at(0)->record.Is(MessageFlag::Flagged)) << Log();
+    rules.Receive({});
+    EXPECT_EQ(In("Done"), Subjects{"a"}) << Log();
 }
 
 struct FakePlugins : RulePlugins {
