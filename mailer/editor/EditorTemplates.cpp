@@ -15,6 +15,7 @@
 #include "editor/controls/TextFiles.h"
 #include "editor/draft/Preparation.h"
 #include "html/text/HtmlToText.h"
+#include "store/accounts/TextNames.h"
 #include "store/config/ConfigDB.h"
 #include "templates/ui/PreviewTemplate.h"
 #include "ui/controls/Shortcuts.h"
@@ -101,15 +102,20 @@ std::string EditorTemplates::ChooseTemplate() {
     constexpr struct {
         std::string (TMailFolder::*ofFolder)() const;
         const Property<std::string>* ofAccount;
-    } kSources[] = {{&TMailFolder::GetNewMessageTemplate, &AccountProperty::NewMessageTemplate},
-                    {&TMailFolder::GetReplyTemplate, &AccountProperty::ReplyTemplate},
-                    {&TMailFolder::GetForwardTemplate, &AccountProperty::ForwardTemplate}};
+        TextId builtIn;
+    } kSources[] = {
+        {&TMailFolder::GetNewMessageTemplate, &AccountProperty::NewMessageTemplate,
+         Text::DefaultNewMessageTemplate},
+        {&TMailFolder::GetReplyTemplate, &AccountProperty::ReplyTemplate, Text::DefaultReplyTemplate},
+        {&TMailFolder::GetForwardTemplate, &AccountProperty::ForwardTemplate, Text::DefaultForwardTemplate}};
     const auto& source = kSources[static_cast<int>(setup_.kind)];
     const TMailFolder* folder =
         setup_.folder ? editor_.GetServices().store.FindFolderByNumber(setup_.folder->FolderNumber())
                       : nullptr;
     std::string text = folder ? (folder->*source.ofFolder)() : "";
-    if (Trim(text).empty()) text = editor_.Account().GetTemplate(*source.ofAccount);
+    // Common folders have the built-in template until the user changes it. It lacks the account's signature.
+    if (Trim(text).empty() || (folder && folder->Account().IsRoot() && text == GetLng(source.builtIn)))
+        text = editor_.Account().GetTemplate(*source.ofAccount);
 
     addrbook::AddressBooks* books = editor_.Context().templates.books;
     const std::string to = editor_.GetDraft().Get("To");
@@ -293,7 +299,12 @@ void EditorTemplates::ApplyAgain() { Apply(false); }
 std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::string& text) {
     templates::TPreviewTemplate processor(editor_.Context().templates, Ref(&account), setup_.original,
                                           templates::TPreviewTemplate::Mode::NewMessage);
-    for (const DraftField& field : editor_.GetDraft().fields) processor.SetHeader(field.name, field.text);
+    // The draft names the sender of the present account only.
+    const bool isPresent = &account == &editor_.Account();
+    for (const DraftField& field : editor_.GetDraft().fields)
+        if (isPresent || std::ranges::none_of(
+                             kSenderFields, [&](const char* each) { return EqualNoCase(field.name, each); }))
+            processor.SetHeader(field.name, field.text);
     std::unique_ptr<TEditCtl> control = editor_.CreateControl(editor_.Body().Kind());
     templates::TEditorTemplate::Applied applied{
         .text = processor.Process(text), .cursor = {}, .focus = {}, .richParts = {}};

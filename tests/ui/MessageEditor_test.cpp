@@ -589,8 +589,12 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
 
 TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
-    account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n\r\n-- \r\nAnn at home\r\n");
-    work->Set(AccountProperty::NewMessageTemplate, "Dear all,\r\n%CURSOR\r\n\r\n-- \r\nA. Lee\r\nWork Ltd.");
+    account->Set(AccountProperty::FromName, "Ann");
+    work->Set(AccountProperty::FromName, "A. Lee");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n\r\n-- \r\n%FROMNAME at home\r\n");
+    work->Set(AccountProperty::NewMessageTemplate,
+              "Dear all,\r\n%CURSOR\r\n\r\n-- \r\n%FROMNAME\r\nWork Ltd.");
     const auto textOf = [](const TMsgEditor& editor) {
         return editor.Body().GetText().remove(u'\r').trimmed().toStdString();
     };
@@ -618,6 +622,19 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
         draft.Finish();
         WaitForClose();
     }
+}
+
+TEST_F(MessageEditor, MailFromACommonFolderHasTheSignatureOfItsAccount) {
+    TMailFolder& common = **services->store.MakeFolder("Common", services->store.Root());
+    const auto letter = common.Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("From: bob@mail.test\r\nTo: ann@mail.test\r\n\r\nHi\r\n"));
+    for (const auto* property : {&AccountProperty::NewMessageTemplate, &AccountProperty::ForwardTemplate})
+        account->Set(*property, "%CURSOR\r\n-- \r\nAnn at home");
+    const auto textOf = [](const TMsgEditor& editor) { return editor.Body().GetText().toStdString(); };
+    EXPECT_THAT(textOf(Compose({.folder = common.Number()})), HasSubstr("Ann at home"));
+    EXPECT_THAT(textOf(Respond(Response::Forward, {{common.Number(), *letter}})), HasSubstr("Ann at home"));
+    services->store.Root().Set(AccountProperty::NewMessageTemplate, "For all accounts");
+    EXPECT_THAT(textOf(Compose({.folder = common.Number()})), HasSubstr("For all accounts"));
 }
 
 TEST_F(MessageEditor, AsksForTheAccountIfTheTemplateNamesOneThatIsGone) {
