@@ -184,9 +184,12 @@ void Responder::Compose(const ComposeRequest& request) {
     Ref<TUser> account = request.account ? store.Accounts().FindByNumber(request.account) : nullptr;
     if (const TMailFolder* folder = store.FindFolderByNumber(request.folder); folder && !account)
         account = Ref(&folder->Account());
-    if (account && account->IsRoot() && request.message)
-        if (const auto guessed = AccountOf({request.folder, request.message}); guessed.isClear)
-            account = guessed.account;
+    if (account && account->IsRoot() && request.message) {
+        const MessageId message{request.folder, request.message};
+        ChosenAccounts chosen;
+        account = ResolveAccount(AccountOf(message), message, chosen);
+        if (!account) return;
+    }
     account = UsableAccount(account);
     if (!account) return;
 

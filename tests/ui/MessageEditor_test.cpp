@@ -580,6 +580,10 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
     OpenLink(*services, "mailto:eve@x.org", nullptr, receive("bob@third.test"));
     EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
     Open().back()->Finish();
+    AnswerSelection("Third");
+    OpenLink(*services, "mailto:all@mail.test", nullptr, receive("all@mail.test"));
+    EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
+    Open().back()->Finish();
     // One answer counts for all messages of the command.
     AnswerSelection("Work");
     Respond(Response::Reply, {receive("all@mail.test"), receive("all@mail.test")});
