@@ -61,6 +61,7 @@
 #include "ui/shell/Selection.h"
 #include "ui/shell/TemplateWindows.h"
 #include "ui/widgets/ShortcutEdit.h"
+#include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer::editor {
 namespace {
@@ -584,6 +585,16 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
     OpenLink(*services, "mailto:all@mail.test", nullptr, receive("all@mail.test"));
     EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
     Open().back()->Finish();
+    const MessageId toThird = receive("bob@third.test");
+    const std::size_t open = Open().size();
+    services->interfaces.Find<viewer::AttachmentActions>()->Run(
+        viewer::AttachAction::SendTo,
+        {.message = *TMsgContentLoader().LoadFromFolder(*common.Handle(), toThird.number),
+         .parts = {MakeRef<TAttach>(BodyOfBytes("plan"), Origin::Received)},
+         .folder = common.Number()});
+    ASSERT_TRUE(Soon([&] { return Open().size() > open; }));
+    EXPECT_EQ(senderOf(Newest()), "bob@third.test");
+    Newest().Finish();
     // One answer counts for all messages of the command.
     AnswerSelection("Work");
     Respond(Response::Reply, {receive("all@mail.test"), receive("all@mail.test")});
