@@ -265,7 +265,7 @@ void AccountRestorer::FollowPathsIn(TDataContainer& bag,
             bag.Set(property, now);
 }
 
-Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present) {
+Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& name, TUser* present) {
     using namespace AccountProperty;
     const SecretBox& box = store_.Context().secrets;
     if (const auto keys = files.find(AccountCertificates.plain);
@@ -319,6 +319,7 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
         settings.Remove(id);
         if (present) CopyProperty(present->GetSettings(), settings, id);
     }
+    if (present) KeepServerOfLists(*present, settings);
     settings.Remove(TakenOut.number);
     for (const Ref<TUser>& other : store_.Accounts().All()) {
         if (other.get() == present) continue;

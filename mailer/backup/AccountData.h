@@ -90,7 +90,7 @@ public:
 private:
     // Returns this data folder's key if none opens the secret.
     const crypto::SecretBox& FindKeyOf(std::string_view sealed) const;
-    Status PrepareFiles(AccountFiles& files, const std::string& name, const TUser* present);
+    Status PrepareFiles(AccountFiles& files, const std::string& name, TUser* present);
     void FollowPathsInRules(AccountFiles& files);
     void FollowPathsIn(TDataContainer& bag, std::initializer_list<Property<std::string>> paths) const;
     Result<std::filesystem::path> Stage(const AccountFiles& files);

@@ -1656,6 +1656,21 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     }
 }
 
+// Its list belongs to the server that it had then.
+TEST_F(Backup, ARemovedAccountThatComesBackHidesNoMailOfAnotherServer) {
+    old.Ann().Set(AccountProperty::MailServer, "pop.x.org");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    old.Ann().Set(AccountProperty::MailServer, "pop.y.org");
+    ASSERT_TRUE(NoteServer(old.Ann(), [] { return false; }));
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"         20450 7"}));
+    ASSERT_TRUE(old.store.RemoveAccount(old.Ann(), AccountList::Files::Keep));
+    ASSERT_THAT(old.Run<TRestoreThread>(RestoreRequest{
+                    .archives = {Open(file)}, .options = Option::Accounts, .accounts = {"Ann"}}),
+                Succeeded());
+    EXPECT_EQ(old.Ann().Get(AccountProperty::MailServer), "pop.x.org");
+    EXPECT_FALSE(HasReceivedMail(old.Ann()));
+}
+
 TEST_F(Backup, TwoSystemsEndWithTheUnion) {
     for (System* system : {&old, &fresh}) {
         system->Ann().Set(AccountProperty::MailServer, "pop.x.org");

@@ -785,15 +785,17 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     std::vector<Ref<FolderHandle>> folders;
     const Status done = OnMainThread([&]() -> Status {
         const Ref<TUser> present = FindAccount(archive, section);
-        const TDataContainer settingsBefore = present ? present->GetSettings() : TDataContainer();
+        TDataContainer settingsBefore = present ? present->GetSettings() : TDataContainer();
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(archive, section, files, usedFiles);
         if (!account) return account.error();
+        // A removed account whose files were kept has its own lists.
+        if (!present && !usedFiles) settingsBefore = (*account)->GetSettings();
         receivedLists_.push_back({&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(),
                                   std::move(archived->lists)});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
-        if (restored && present && OriginOf(archive) == Origin::Own)
+        if (restored && !usedFiles && OriginOf(archive) == Origin::Own)
             restored = NoteReplacedSettings(**account, settingsBefore);
         if (restored && present && GetServerKey(**account) != GetServerKey(**account, settingsBefore)) {
             std::erase_if(receivedLists_, [&](const ReceivedLists& each) {

@@ -786,6 +786,27 @@ TEST_F(TwoComputers, ASynchronisationFindsWhatADestroyedFolderHasLost) {
     EXPECT_EQ(a->Mail().size(), count) << "the files are lost only once";
 }
 
+// Until the restore has cleaned the list, its ids are those of another mailbox and must not hide new mail.
+TEST_F(TwoComputers, AnInterruptedRestoreOfSettingsHidesNoMail) {
+    b->host = "127.0.0.1";
+    b->AddAccount("Ann");
+    b->Check();
+    const Archive archive = b->BackUp(disk / "x", {.options = Option::Accounts}, kOnlyAnn);
+    const std::string line = LineOf({.day = GetToday(a->test.clock), .uidl = "7"});
+    bool isCleaned = false;
+    for (int writes = 0; !isCleaned && writes < 100; ++writes) {
+        Computer computer(*servers);
+        computer.AddAccount("Ann");
+        computer.Check();
+        ASSERT_TRUE(computer.Ann().Retrieved().Add({line}));
+        computer.host = b->host;
+        computer.RestoreAndDie({.archives = {archive}}, writes);
+        isCleaned = !computer.Ann().Retrieved().Contains(line);
+        EXPECT_TRUE(isCleaned || HasNewServer(computer.Ann())) << writes;
+    }
+    EXPECT_TRUE(isCleaned);
+}
+
 // What a random walk knows about a computer.
 struct Walker {
     Computer& computer;

@@ -41,6 +41,13 @@ bool MayBeSameUser(std::string_view one, std::string_view other) {
     return (end == one.npos) != (otherEnd == other.npos) && one.substr(0, end) == other.substr(0, otherEnd);
 }
 
+// Returns whether the account may have identifiers of the server in these settings. Earlier versions did not
+// note the server.
+bool MayHaveIds(TUser& account, const TDataContainer& settings) {
+    return !settings.Get(kServerOfLists).empty() ||
+           (!Trim(settings.Get(AccountProperty::MailServer)).empty() && HasReceivedMail(account));
+}
+
 // Removes the identifiers from both lists, except perhaps the long ones. Those that messages have got so far
 // say nothing from now on.
 Status ForgetIds(TUser& account, bool sparesLongIds) {
@@ -113,11 +120,23 @@ Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isS
     return isOther;
 }
 
+void KeepServerOfLists(TUser& account, TDataContainer& settings) {
+    const TDataContainer present = account.GetSettings();
+    if (!MayHaveIds(account, present)) return;
+    const std::string server = present.Get(kServerOfLists);
+    settings.Set(kServerOfLists, server.empty() ? GetServerKey(account) : server);
+    settings.Set(kUserOfLists, present.Get(kUserOfLists));
+    // The messages of either may have older identifiers.
+    const auto longIdsBegan = [](const TDataContainer& each) {
+        const std::int64_t began = each.Get(kLongIdsBegan);
+        return began < 0 ? each.Get(kListsBegan) : began;
+    };
+    settings.Set(kLongIdsBegan, std::max(longIdsBegan(present), longIdsBegan(settings)));
+    settings.Set(kListsBegan, std::max(present.Get(kListsBegan), settings.Get(kListsBegan)));
+}
+
 Status NoteReplacedSettings(TUser& account, const TDataContainer& before) {
-    // An account that has used no server has no identifiers of another one. Earlier versions noted none.
-    if (before.Get(kServerOfLists).empty() &&
-        (Trim(before.Get(AccountProperty::MailServer)).empty() || !HasReceivedMail(account)))
-        return {};
+    if (!MayHaveIds(account, before)) return {};
     const std::string server = GetServerKey(account), user = GetUserKey(account, account.GetSettings());
     std::string serverBefore = before.Get(kServerOfLists), userBefore = before.Get(kUserOfLists);
     if (serverBefore.empty()) serverBefore = GetServerKey(account, before);

@@ -49,6 +49,9 @@ bool HasNewServer(const TUser& account);
 // a message that is here and on the server, with the same long identifier and the same header. It is called
 // only if the user name is the same, or has only got or lost its domain.
 Result<bool> NoteServer(TUser& account, const std::function<Result<bool>()>& isSameMailbox);
+// Prepares settings that are to replace those of the account. Its lists stay, so the settings must not claim
+// them for another server, even if the program is killed before NoteReplacedSettings.
+void KeepServerOfLists(TUser& account, TDataContainer& settings);
 // Call this when other settings have replaced those that the lists belong to. It removes what cannot be valid
 // with the new ones. The next NoteServer decides about the rest. The caller saves the settings.
 Status NoteReplacedSettings(TUser& account, const TDataContainer& before);
