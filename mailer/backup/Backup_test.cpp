@@ -1260,7 +1260,7 @@ TEST_F(Backup, OnlyMailThatTheArchiveBringsCountsAsReceived) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     const Archive archive = Open(file);
     const auto countReceived = [](System& system) {
-        const std::size_t count = system.Ann().Retrieved().All().size();
+        const std::size_t count = ParseReceivedLines(*system.Ann().Retrieved().Text()).size();
         EXPECT_LE(system.Ann().DeleteFromServer().All().size(), count);
         return count;
     };

@@ -113,10 +113,8 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
     std::map<std::string, Report> reports = FindReports(archived);
     std::map<std::string, ReceivedEntry, std::less<>> received;
     std::set<std::string> lines;
-    // Servers give short ids to other messages later.
     const auto fetchAgain = [&](const ReceivedEntry& entry) {
-        if (isCounting && entry.day != 0 && IsLongId(entry.uidl))
-            lines.insert(NoteOfRepeatedMail(entry.uidl, today));
+        if (isCounting && entry.day != 0) lines.insert(NoteOfRepeatedMail(entry.uidl, today));
     };
     for (auto& [uidl, entry] : EntriesOf(*text, false)) {
         if (const auto report = reports.find(uidl); report != reports.end()) {

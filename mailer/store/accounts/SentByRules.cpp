@@ -11,6 +11,7 @@
 #include "crypto/Hash.h"
 #include "store/accounts/Account.h"
 #include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 
 namespace mailer {
 
@@ -86,7 +87,9 @@ std::string NoteOfRepeatedMail(std::string_view uidl, std::int64_t today) {
 }
 
 bool IsRepeatedMail(TUser& account, std::string_view uidl) {
-    if (uidl.empty()) return false;
+    // Servers give short ids to other messages later.
+    const bool isKept = IsLongId(uidl) || account.Get(AccountProperty::ExpectsRepeatedMail);
+    if (uidl.empty() || !isKept) return false;
     const std::int64_t today = GetToday(account.Context().clock);
     for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
         if (account.Retrieved().Contains(NoteOfRepeatedMail(uidl, day))) return true;

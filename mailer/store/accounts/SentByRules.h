@@ -23,6 +23,7 @@ bool IsNoteOfSentMail(std::string_view line, std::int64_t today);
 
 // A restore may have a message fetched again that the rules have had before. Earlier versions did not note
 // what they sent then, so a note with the server's id keeps the rules from sending anything when it arrives.
+// Short ids count only until a check has fetched everything after the restore.
 std::string NoteOfRepeatedMail(std::string_view uidl, std::int64_t today);
 bool IsRepeatedMail(TUser& account, std::string_view uidl);
 

@@ -5,6 +5,7 @@
 
 #include "store/accounts/Account.h"
 #include "store/accounts/ReceivedList.h"
+#include "store/accounts/ServerLists.h"
 #include "support/TestContext.h"
 
 namespace mailer {
@@ -69,6 +70,19 @@ TEST_F(SentByRulesTest, AnAddressGetsTenAnswersADay) {
     EXPECT_EQ(Note("5", Kind::Forward, {"bob@x.org"}), Decisions{Send});
     Wait(1);
     EXPECT_EQ(Note("6", Kind::Answer, {"bob@x.org"}), Decisions{Send});
+}
+
+TEST_F(SentByRulesTest, AShortIdMarksARepeatedMessageOnlyWhileSomeAreExpected) {
+    ASSERT_TRUE(platform::MakeFolders(test.folder / "x"));
+    const std::string longId = "0123456789abcdef";
+    ASSERT_TRUE(account->Retrieved().Add(
+        {NoteOfRepeatedMail("7", Today() - 1), NoteOfRepeatedMail(longId, Today() - 1)}));
+    for (const bool isExpected : {true, false}) {
+        account->Set(AccountProperty::ExpectsRepeatedMail, isExpected);
+        EXPECT_EQ(IsRepeatedMail(*account, "7"), isExpected);
+        EXPECT_TRUE(IsRepeatedMail(*account, longId));
+        EXPECT_FALSE(IsRepeatedMail(*account, "8"));
+    }
 }
 
 // Notes also come from archives and partners.
