@@ -1206,8 +1206,13 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     ASSERT_TRUE(Folders().Inbox()->Save());
     ASSERT_TRUE(Soon([&] { return findPane() && findPane()->isVisible(); }));
     TFrQreply& pane = *findPane();
-    // The list may still take the focus for the message that it has just shown.
-    ASSERT_TRUE(Soon([&] { return pane.Driver().GetControl().setFocus(), pane.IsActive(); }));
+    // The list may still take the focus for the message that it has just shown, and another window may have
+    // come up in front.
+    ASSERT_TRUE(Soon([&] {
+        program->Window().activateWindow();
+        pane.Driver().GetControl().setFocus();
+        return pane.IsActive();
+    }));
     QTest::keyClicks(&pane.Driver().GetControl(), "Fine with me");
 
     ASSERT_TRUE(show(second));
