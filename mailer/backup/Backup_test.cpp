@@ -1656,6 +1656,22 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     }
 }
 
+// The server has given the ids to new messages since.
+TEST_F(Backup, ShortIdsOfAnOlderArchiveHideNoNewMail) {
+    old.Ann().Set(AccountProperty::MailServer, "pop.x.org");
+    ASSERT_TRUE(NoteServer(old.Ann(), [] { return false; }));
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = "1"}));
+    ASSERT_TRUE(old.Ann().Retrieved().Add(
+        {"         20450 1", "        20450d 2", "        20450d 0123456789abcdef"}));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_TRUE(old.Ann().Retrieved().Keep([](const std::string&) { return false; }));
+    for (int repeated = 0; repeated < 2; ++repeated) {
+        ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
+        EXPECT_THAT(old.Ann().Retrieved().All(), ElementsAre("       20450db 0123456789abcdef"));
+        old.Ann().Set(AccountProperty::ExpectsRepeatedMail, false); // as after a check
+    }
+}
+
 // Its list belongs to the server that it had then.
 TEST_F(Backup, ARemovedAccountThatComesBackHidesNoMailOfAnotherServer) {
     old.Ann().Set(AccountProperty::MailServer, "pop.x.org");

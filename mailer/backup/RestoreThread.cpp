@@ -446,6 +446,9 @@ bool TRestoreThread::GetsFolders(const TUser& account) const {
 
 void TRestoreThread::ExpectRepeatedMail() {
     for (const Ref<TUser>& account : ReceivingAccounts()) {
+        if (account->GetSettings().HasProperty(AccountProperty::LastUnmarkedDay.number) &&
+            !account->Get(AccountProperty::ExpectsRepeatedMail))
+            completeLists_.insert(account->Number());
         if (!HasReceivedMail(*account) && !GetsFolders(*account)) continue;
         (void)GetLastUnmarkedDay(*account);
         account->Set(AccountProperty::ExpectsRepeatedMail, true);
@@ -696,6 +699,14 @@ SharedIds TRestoreThread::FindSharedIds(const Archive& archive, const Node& sect
     return id == 0 || id == account.Get(AccountProperty::AccountId) ? SharedIds::All : SharedIds::Long;
 }
 
+void TRestoreThread::DropInvalidIds(ArchivedLists& lists, const Archive& archive, const Node& section,
+                                    const TUser& account) const {
+    DropForeignIds(lists, FindSharedIds(archive, section, account));
+    // What is missing in a complete list has left the server, which may have given a short id to new mail.
+    if (lists.origin == Origin::Own && completeLists_.contains(account.Number()))
+        DropForeignIds(lists, SharedIds::Long);
+}
+
 std::string TRestoreThread::ChooseName(const Archive& archive, const std::string& archivedName) const {
     std::string newest = archivedName;
     if (const std::int64_t id = matchers_.at(&archive).IdOf(archivedName))
@@ -798,12 +809,13 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         if (restored && !usedFiles && OriginOf(archive) == Origin::Own)
             restored = NoteReplacedSettings(**account, settingsBefore);
         if (restored && present && GetServerKey(**account) != GetServerKey(**account, settingsBefore)) {
+            completeLists_.erase((*account)->Number());
             std::erase_if(receivedLists_, [&](const ReceivedLists& each) {
                 return each.number == (*account)->Number() && each.archive != &archive;
             });
         }
         ArchivedLists& lists = receivedLists_.back().lists;
-        DropForeignIds(lists, FindSharedIds(archive, section, **account));
+        DropInvalidIds(lists, archive, section, **account);
         for (const BackupSource& source : context_.sources)
             if (source.accountRestored) source.accountRestored(**account);
         if (restored) restored = backup::KeepNotesOfSentMail(**account, lists);
@@ -825,7 +837,7 @@ Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<Fol
             if (!other.Is(Section::kAccount) || FindAccount(each, other).get() != &account) continue;
             auto lists = ReadLists(each, other);
             if (!lists) return {}; // It is reported when its turn comes.
-            DropForeignIds(lists->lists, FindSharedIds(each, other, account));
+            DropInvalidIds(lists->lists, each, other, account);
             newest = std::move(*lists);
             if (&each == &archive) own = newest;
         }

@@ -86,6 +86,9 @@ private:
     void FollowRenamed(const Archive& archive);
     // Returns which ids of an archived account are valid in the one here to which it belongs.
     SharedIds FindSharedIds(const Archive& archive, const Node& section, const TUser& account) const;
+    // Removes the lines of an archived account's lists whose ids may be those of other messages here.
+    void DropInvalidIds(ArchivedLists& lists, const Archive& archive, const Node& section,
+                        const TUser& account) const;
     // Returns the name for an account that is not here: its newest in the user's own archives, if it is free.
     std::string ChooseName(const Archive& archive, const std::string& archivedName) const;
     // Returns the accounts that have other names here, as AccountRestorer::renamed. Main thread.
@@ -151,6 +154,9 @@ private:
     std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
     std::set<std::string> partAccounts_;    // the archived accounts with mail that was not chosen
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
+    // The numbers of the accounts whose last check here was complete, and whose server stays the same. Their
+    // lists name everything on it that was known then.
+    std::set<std::uint32_t> completeLists_;
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
 
