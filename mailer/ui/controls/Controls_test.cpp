@@ -465,6 +465,29 @@ TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
     EXPECT_EQ(clicks, 1);
 }
 
+// Otherwise a double click on "Send" would delete a message in the window below.
+TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
+    TypingGuard::Install();
+    QPushButton below, above;
+    int clicks = 0;
+    QObject::connect(&below, &QPushButton::clicked, [&] { ++clicks; });
+    QObject::connect(&above, &QPushButton::clicked, &above, &QWidget::hide);
+    for (QWidget* each : {&below, &above}) {
+        each->setGeometry(100, 100, 200, 200);
+        each->show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
+    }
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(10'000); // The test's clicks are half a second apart.
+    QTest::mouseClick(above.windowHandle(), Qt::LeftButton);
+    EXPECT_TRUE(above.isHidden());
+    QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
+    EXPECT_EQ(clicks, 0);
+    QApplication::setDoubleClickInterval(interval);
+    QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
+    EXPECT_EQ(clicks, 1);
+}
+
 // Otherwise a message would be sent without its last word.
 TEST_F(Controls, EveryCommandFindsTheWordThatAnInputMethodIsComposing) {
     TypingGuard::Install();

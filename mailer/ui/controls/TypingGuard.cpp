@@ -7,12 +7,16 @@
 #include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
+#include <QMouseEvent>
+#include <QStyleHints>
 #include <QTimer>
 #include <QWidget>
 #include <QWindow>
 #include <algorithm>
 #include <chrono>
 #include <memory>
+
+#include "ui/base/Desktop.h"
 
 namespace mailer {
 namespace {
@@ -136,7 +140,31 @@ void TypingGuard::KeepKeysFrom(QWindow& window) {
     theGuard->sinceTyping_.start();
 }
 
+bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
+    if (event.type() != QEvent::MouseButtonPress) return isStrayClick_;
+    isStrayClick_ = false;
+    // A click beside a menu closes it, and then reaches the window below.
+    const Qt::WindowType type = window.type();
+    if (type == Qt::Popup || type == Qt::ToolTip) return false;
+    const QStyleHints& hints = *QGuiApplication::styleHints();
+    const QPoint place = event.globalPosition().toPoint();
+    const bool isSamePlace = !WindowsMayChoosePlace() || // Positions in different windows cannot be compared.
+                             (place - clickedPlace_).manhattanLength() <= hints.mouseDoubleClickDistance();
+    isStrayClick_ = clickedIn_ && clickedIn_ != &window && isSamePlace &&
+                    event.timestamp() - clickedAt_ < static_cast<quint64>(hints.mouseDoubleClickInterval());
+    clickedIn_ = &window;
+    clickedAt_ = event.timestamp();
+    clickedPlace_ = place;
+    return isStrayClick_;
+}
+
 bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
+    if (const QEvent::Type type = event->type();
+        (type == QEvent::MouseButtonPress || type == QEvent::MouseButtonDblClick ||
+         type == QEvent::MouseButtonRelease) &&
+        event->spontaneous() && watched->isWindowType() &&
+        IsStrayClick(static_cast<QWindow&>(*watched), static_cast<const QMouseEvent&>(*event)))
+        return true;
     switch (event->type()) {
         case QEvent::MouseButtonPress:
         case QEvent::TouchBegin:

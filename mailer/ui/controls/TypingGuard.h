@@ -2,12 +2,14 @@
 
 #include <QElapsedTimer>
 #include <QObject>
+#include <QPoint>
 #include <QPointer>
 #include <QString>
 #include <chrono>
 #include <vector>
 
 class QKeyEvent;
+class QMouseEvent;
 class QWidget;
 class QWindow;
 
@@ -18,6 +20,9 @@ namespace mailer {
 // A window that appears while the user types in another one gets no keys until the user has paused for a
 // moment. Until then, they go to the text where the user was typing. A click ends this at once. A window that
 // the user has asked for, with the mouse or with any key that does not belong to the text, is not affected.
+//
+// It also ignores the second click of a double click if the first one has brought up or closed a window,
+// because that click was not meant for what is below the mouse now.
 //
 // There is one for each QApplication, which owns it. Main thread only.
 class TypingGuard final : public QObject {
@@ -41,6 +46,8 @@ protected:
 private:
     using QObject::QObject;
     void NoteShown(QWindow& window);
+    // Returns whether the event belongs to a click that was meant for another window.
+    bool IsStrayClick(QWindow& window, const QMouseEvent& event);
     // Returns whether the window must not get what was typed.
     bool Refuses(const QWindow& window, const QEvent& event);
     // Sends what the window must not get to the old text. Returns false, after a beep, if that cannot take
@@ -76,6 +83,10 @@ private:
     QPointer<QWidget> composer_;
     QString committed_; // by CommitComposition, until more is composed
     QElapsedTimer sinceCommit_;
+    const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
+    quint64 clickedAt_ = 0;
+    QPoint clickedPlace_;
+    bool isStrayClick_ = false;
 };
 
 }
