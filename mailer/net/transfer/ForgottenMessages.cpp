@@ -58,14 +58,17 @@ ForgottenMessages::ForgottenMessages(Ref<FolderHandle> inbox, const net::TPopMsg
 void ForgottenMessages::Collect(const RowSelection& selection,
                                 const std::function<bool(std::string_view uidl)>& isWanted) {
     FolderHandle& folder = *folders_.back();
-    const bool isForeign = &folder.Account() != &folders_.front()->Account();
+    const TUser& account = folder.Account();
+    const bool isForeign = &account != &folders_.front()->Account();
+    const bool fetches = !account.IsRoot() && account.GetProtocol() == MailProtocol::Pop3;
     const Status walked = folder.OpenBase()->ForEach(selection, [&](const MessageRow& row) {
         const MessageRecord& record = row.Record();
         if (!record.Complete()) return true;
-        // The ids of another account are those of another server.
-        const std::string_view uidl = isForeign || !OwnsServerId(folder.FolderNumber(), record.number)
-                                          ? std::string_view()
-                                          : net::UnqualifiedId(row.Text(MessageField::ServerId));
+        std::string_view uidl;
+        if ((!isForeign || fetches) && OwnsServerId(folder.FolderNumber(), record.number))
+            uidl = net::UnqualifiedId(row.Text(MessageField::ServerId));
+        // Another account of the same mailbox has fetched this copy for itself. It may go with that account.
+        if (isForeign && !uidl.empty()) return true;
         if (uidl.empty() || isWanted(uidl))
             candidates_.push_back({record.size, HashOf(uidl), static_cast<std::uint32_t>(folders_.size() - 1),
                                    record.number, !record.Live() || IsInTrash(folder.FolderNumber())});

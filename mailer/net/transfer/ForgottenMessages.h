@@ -15,7 +15,7 @@ class ForgottenMessages {
 public:
     // Collects the recent messages of the Inbox that have no server id, or the id of a message that is about
     // to be fetched: a crashed check may have stored them. `others` are further folders to search as a whole,
-    // also for deleted messages.
+    // also for deleted messages. What other accounts have fetched themselves does not count.
     ForgottenMessages(Ref<FolderHandle> inbox, const net::TPopMsgList& list,
                       const std::vector<Ref<FolderHandle>>& others = {});
 

@@ -214,6 +214,22 @@ TEST(Pop3Job, AfterARestoreADeletedCopyHidesNoMessageThatIsWanted) {
     }
 }
 
+// The user may have made an account by hand before restoring the real one, and delete it afterwards.
+TEST(Pop3Job, AfterARestoreAnotherAccountsOwnCopyHidesNoMessage) {
+    for (const char* serverId : {"a", ""}) { // fetched there, or moved there by the user
+        TestContext test;
+        Office office(test);
+        const auto other = office.store.AddAccount("Other");
+        ASSERT_TRUE(other);
+        NewMessage copy = NewMessage::FromBytes("Subject: m1\r\n\r\ntext\r\n");
+        copy.serverId = serverId;
+        ASSERT_TRUE(office.store.Folders(**other).Inbox()->Handle()->OpenBase()->AddMessage(copy));
+        office.account->Set(AccountProperty::ExpectsRepeatedMail, true);
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Message(1) + kQuit), "");
+        EXPECT_EQ(office.Inbox(), *serverId ? Subjects{"m1"} : Subjects{});
+    }
+}
+
 TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
     for (const bool receives : {false, true}) {
