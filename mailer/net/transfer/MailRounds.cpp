@@ -47,7 +47,8 @@ bool MailRounds::Fetch(TUser& account, Reason reason) {
 }
 
 bool MailRounds::SendQueued(TUser& account) {
-    if (!account.IsUnlocked()) return false;
+    // A backup of the account holds the messages up only until it ends.
+    if (!account.IsUnlocked()) return account.IsAccessible() && transfer_.SendLater(account);
     if (MailTransfer::CountQueued(store_, account) == 0) return transfer_.FileSent(account);
     if (account.GetProtocol() != MailProtocol::Exchange && Trim(account.Get(SmtpHost)).empty()) {
         prompts_.Ask({.caption = FormatText(Text::NoServerSpecified, "SMTP"),

@@ -2,7 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <atomic>
+
 #include "support/TestContext.h"
+#include "support/WaitUntil.h"
 
 namespace mailer {
 namespace {
@@ -71,6 +74,31 @@ TEST_F(MailRoundsTest, ChecksEachAccountWhenItsPeriodIsOver) {
     EXPECT_LT(*rounds.NextDue(), test.clock.Steady());
     rounds.CheckDue();
     EXPECT_EQ(Checked(), "Ann Bob ");
+}
+
+// An automatic reply, for example, may be made while the scheduled backup runs.
+TEST_F(MailRoundsTest, WhatABackupHoldsUpIsSentLater) {
+    std::atomic<int> noted = 0;
+    context.notSent = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
+        for (const UnsentMessage& message : messages) noted += message.mayRetry ? message.number : 100;
+        return true;
+    };
+    MailRounds rounds(store, checkers, transfer, prompts, test.clock);
+    TUser& ann = Account("Ann");
+    ann.SetBackupRunning(true);
+    EXPECT_FALSE(rounds.SendQueued(ann)); // The Outbox is empty.
+    for (const std::uint32_t flags : {0u, MessageFlag::Parked}) {
+        NewMessage message = NewMessage::FromBytes("To: b@x.org\r\n\r\ntext\r\n");
+        message.flags = flags;
+        ASSERT_TRUE(store.Folders(ann).Outbox()->Handle()->OpenBase()->AddMessage(message));
+    }
+    EXPECT_TRUE(rounds.SendQueued(ann));
+    EXPECT_TRUE(WaitUntil([&] {
+        test.mainQueue.Drain();
+        return noted != 0;
+    }));
+    centre.Shutdown();
+    EXPECT_EQ(noted, 1); // but not the draft
 }
 
 TEST_F(MailRoundsTest, TriesAgainSoonWhatFailedForWantOfANetwork) {

@@ -106,6 +106,17 @@ bool MailTransfer::FileSent(TUser& account) {
     return isNeeded;
 }
 
+bool MailTransfer::SendLater(TUser& account) {
+    const FolderTree& tree = store_.Folders(account);
+    std::vector<MessageNumber> queued = ListQueued(store_, account);
+    if (queued.empty() || !tree.Sent()) return false;
+    context_.sendRequests->Add(account, queued);
+    centre_.Add(SmtpJob::MakeSettling(context_, Ref<TUser>(&account),
+                                      {tree.Outbox()->Handle(), tree.Sent()->Handle(), {}},
+                                      std::move(queued)));
+    return true;
+}
+
 void MailTransfer::SettleEarlierRun(TUser& account) {
     const std::filesystem::path file = account.GetFile(DataFiles::AccountSendingJournal);
     std::error_code failure;

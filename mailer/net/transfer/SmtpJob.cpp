@@ -64,9 +64,9 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
 }
 
 std::shared_ptr<SmtpJob> SmtpJob::MakeSettling(const TransferContext& context, Ref<TUser> account,
-                                               Folders folders) {
-    auto job = std::make_shared<SmtpJob>(context, std::move(account), std::move(folders),
-                                         std::vector<MessageNumber>());
+                                               Folders folders, std::vector<MessageNumber> forLater) {
+    auto job =
+        std::make_shared<SmtpJob>(context, std::move(account), std::move(folders), std::move(forLater));
     job->onlySettles_ = true;
     return job;
 }
@@ -79,18 +79,19 @@ Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
     }
     const auto* sending = dynamic_cast<SmtpJob*>(&other);
     if (!sending || sending->Account() != Account()) return Conflict::None;
-    if (onlySettles_ && sending->onlySettles_) return Conflict::Duplicate;
+    if (onlySettles_ && sending->onlySettles_)
+        return sending->numbers_ == numbers_ ? Conflict::Duplicate : Conflict::Wait;
     if (sending->route_.index != route_.index || sending->route_.conditions != route_.conditions)
         return Conflict::Wait;
     // One that has not begun takes what the Outbox will hold then; one that has begun knows nothing of new
     // messages.
     const bool takesAll =
         sending->State() == JobState::Queued && sending->numbers_.empty() && !sending->onlySettles_;
-    const bool holdsMine =
-        !numbers_.empty() && std::all_of(numbers_.begin(), numbers_.end(), [&](MessageNumber number) {
-            return std::find(sending->numbers_.begin(), sending->numbers_.end(), number) !=
-                   sending->numbers_.end();
-        });
+    const bool holdsMine = !numbers_.empty() && !sending->onlySettles_ &&
+                           std::all_of(numbers_.begin(), numbers_.end(), [&](MessageNumber number) {
+                               return std::find(sending->numbers_.begin(), sending->numbers_.end(), number) !=
+                                      sending->numbers_.end();
+                           });
     return takesAll || holdsMine ? Conflict::Duplicate : Conflict::Wait;
 }
 
@@ -336,7 +337,8 @@ void SmtpJob::Run(std::stop_token stop) {
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     if (onlySettles_) {
         filer.Finish();
-        SettleRequests(folders_.outbox, {}, {});
+        for (const MessageNumber number : numbers_) unsent_.push_back({.number = number, .mayRetry = true});
+        SettleRequests(folders_.outbox, numbers_, unsent_);
         return SetState(JobState::Finished);
     }
     const auto queued = FindQueued();

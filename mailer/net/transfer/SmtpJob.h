@@ -35,9 +35,9 @@ public:
     SmtpJob(const TransferContext& context, Ref<TUser> account, Folders folders,
             std::vector<MessageNumber> numbers, Route route = {});
     // Makes a job that sends nothing. It only records what became of the messages that a crashed run was
-    // sending.
+    // sending, and notes the messages in `forLater` to be sent by a later attempt.
     static std::shared_ptr<SmtpJob> MakeSettling(const TransferContext& context, Ref<TUser> account,
-                                                 Folders folders);
+                                                 Folders folders, std::vector<MessageNumber> forLater = {});
 
     std::string_view Kind() const override { return "smtp"; }
     void Run(std::stop_token stop) override;
