@@ -116,6 +116,27 @@ TEST_F(BackupWindows, ADeletedFolderComesBackFromAProtectedArchive) {
     EXPECT_EQ(Folder("Inbox").GetCounts().total, 1);
 }
 
+TEST_F(BackupWindows, AfterAFailureTheSameAccountsAreBackedUp) {
+    std::ofstream(home / "file") << "no directory";
+    WhenOpen("BackupCentre", [&](QWidget& centre) {
+        const WindowHand hand(centre);
+        hand.Type("eBackFile", QString::fromStdString((home / "file" / "mail.kvk").string()));
+        hand.Click("bOK");
+        hand.Click("bSelectAll");
+        WhenOpen([](QWidget& box) { box.close(); });
+        hand.Click("bOK");
+        EXPECT_TRUE(Shows(centre, "eBackFile"));
+        hand.Type("eBackFile", QString::fromStdString((home / "mail.kvk").string()));
+        hand.Click("bOK");
+        hand.Click("bOK");
+        Close(centre);
+    });
+    Fire("BackupCenter"_id, "BackupBackup"_id);
+    const auto archive = Archive::Open(home / "mail.kvk", ArchiveKind::Backup);
+    ASSERT_TRUE(archive);
+    EXPECT_EQ(ArchivedAccounts({*archive}).size(), 2u); // with the common folders
+}
+
 TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
     const fs::path file = home / "mail.kvk";
     TDataContainer options = AutoBackupSettings::Load(services).options;

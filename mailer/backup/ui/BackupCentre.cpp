@@ -233,8 +233,10 @@ void TBackupCentre::LeaveBackupPage() {
         return method_->file->setFocus();
     }
     const Ref<TUser> current = services_.selection.Account();
-    selection_->Fill(OfferedAccounts(),
-                     [&](const std::string& key) { return !current || key == current->GetKey(); });
+    // After a failure such as a full disk, the accounts that the user has checked stay checked.
+    if (std::vector<std::string> accounts = OfferedAccounts(); accounts != selection_->Offered())
+        selection_->Fill(std::move(accounts),
+                         [&](const std::string& key) { return !current || key == current->GetKey(); });
     Show(State::Selection);
 }
 
@@ -245,9 +247,10 @@ void TBackupCentre::LeaveRestorePage() {
     std::ranges::sort(names, {}, FoldCase);
     const AccountList& accounts = services_.store.Accounts();
     const std::vector<std::string> missing = MissingAccounts(restorePage_->Archives(), accounts);
-    selection_->Fill(names, [&](const std::string& key) {
-        return accounts.All().empty() || std::ranges::count(missing, FoldCase(key), FoldCase) == 0;
-    });
+    if (names != selection_->Offered())
+        selection_->Fill(names, [&](const std::string& key) {
+            return accounts.All().empty() || std::ranges::count(missing, FoldCase(key), FoldCase) == 0;
+        });
     restoredAccounts_.clear();
     usesFolderPage_ = false;
     names.empty() ? StartRestore() : Show(State::Selection);

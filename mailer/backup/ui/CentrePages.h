@@ -83,6 +83,7 @@ public:
 
     // The accounts are given by their keys.
     void Fill(std::vector<std::string> accounts, const std::function<bool(const std::string&)>& isChecked);
+    const std::vector<std::string>& Offered() const { return accounts_; }
     std::vector<std::string> Checked() const;
 
     QLabel* note;
