@@ -255,6 +255,31 @@ add('INBOX', 'a'))");
     EXPECT_EQ(outbox->GetCounts().total, 2);
 }
 
+TEST_P(RulesAtProvider, NoForwardIsLostIfTheServerWithTheOutboxIsAway) {
+    rules->help.actions = &engine->actions;
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath,
+                  GetParam() == std::string("small") ? "INBOX.Work" : "Work");
+    engine->service->Update();
+    const Ref<FolderHandle> outbox = engine->Tree().Outbox()->Handle();
+    ASSERT_TRUE(outbox->IsServerFolder());
+    Use("Forward template t address eve@x\nIsSendQueue", "0`2`0`a");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+append = Session.do_append
+def hang_up(self, words):
+    raise ConnectionError
+Session.do_append = hang_up
+add('INBOX', 'a'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    // After that many attempts, the session gives up.
+    const std::string count = "print(sum('APPEND' in line for line in log) > 9, end='')";
+    EXPECT_TRUE(Eventually([&] { return (void)engine->Sync(Inbox()), Other(count) == "True"; }));
+    Other("Session.do_append = append");
+    EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
+}
+
 // Gmail keeps the first of two messages with the same Message-ID.
 TEST_P(RulesAtProvider, OnlyAStoredTextReplacesAnEncryptedMessage) {
     struct SecureMail final : filters::RuleSecureMail {

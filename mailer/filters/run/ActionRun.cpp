@@ -519,6 +519,10 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         if (const Status noted = made ? sent.OnStored() : sent.TakeBack(); !noted)
             message_.Fail(noted.error().text);
     }
+    // The server that has the Outbox may be back later.
+    if (!made && made.error().kind == ErrorKind::Closed && context_.repeatsCancelledRuns &&
+        !message_.WasCommitted())
+        return Error(ErrorKind::Cancelled, {});
     if (made && isAnswer) message_.SetValues({.setExtendedFlags = kAnsweredByRule});
     return StatusOf(made);
 }

@@ -62,7 +62,7 @@ public:
     // Notes that a repeated run begins to send mail. Returns false if the program has crashed in an earlier
     // one.
     bool MaySendAgain();
-    // Takes that note back, because the run ends without a crash and will start again.
+    // Takes that note back, because the exit interrupts the run, which will start again.
     void Postpone();
     bool HasBegunActions() const { return begunActions_ > 0; }
     // What the rules send because of this message. The content must be readable. The first call needs the

@@ -165,7 +165,8 @@ private:
             run.WasCancelled() || (context_.stop.stop_requested() && !message.Failures().empty());
         outcome.postponed = (isCutOff || lacksText) && !message.WasCommitted() &&
                             (context_.repeatsCancelledRuns || !message.HasSentMail());
-        if (outcome.postponed) return message.Postpone();
+        if (outcome.postponed && context_.stop.stop_requested()) message.Postpone();
+        if (outcome.postponed) return;
         if (run.WasCancelled() && context_.stop.stop_requested())
             message.Fail(GetLng(NamedText::RulesInterrupted));
         outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());
