@@ -25,6 +25,7 @@
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
+#include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
@@ -704,6 +705,21 @@ TEST_F(Backup, APartnerSuppliesNeitherProgramsNorRulesNorLocalFiles) {
     EXPECT_EQ(stored->Get(MessageField::IsOurs), "");
     EXPECT_EQ(stored->record.flags & message.flags, MessageFlag::Parked);
     EXPECT_TRUE(MayHaveArrived(stored->record));
+}
+
+TEST_F(Backup, TheUserIsToldThatAPostponedMessageIsADraftNow) {
+    NewMessage message = NewMessage::FromBytes("Message-ID: <5>\r\n\r\ntext");
+    message.flags = MessageFlag::Parked | MessageFlag::Delayed;
+    message.isOurs = true;
+    ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    for (const Answer isOwn : {Answer::Yes, Answer::No}) {
+        System target(crypto::MasterKey::FromBytes(std::string(32, 'k')));
+        target.prompts.answer = isOwn;
+        EXPECT_THAT(target.Restore({Open(file)}).notes, Contains(HasSubstr("are drafts")));
+        auto outbox = target.Base("Outbox");
+        EXPECT_EQ(GetOutgoingState(*outbox->GetRecord(*outbox->NumberAt(0))), OutgoingState::Draft);
+    }
 }
 
 TEST_F(Backup, ADraftOfAPartnerMayHaveBeenSent) {

@@ -1128,6 +1128,8 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
                 copy.serverId = (*message)->Get(MessageField::ServerId);
                 copy.raw = std::make_shared<MemoryFile>(std::move(*text));
                 copy.withoutLocalFiles = isOutbox;
+                // The user is told that it is a draft now.
+                if (isOutbox) copy.flags |= (*message)->record.flags & MessageFlag::Delayed;
             }
         }
         if (batch.size() < kBatchCount && size < kBatchSize && &number != &changed.back()) continue;
