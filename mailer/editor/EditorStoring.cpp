@@ -245,6 +245,9 @@ void EditorStoring::Dispatch(Purpose purpose) {
     const QScopedValueRollback asking(isAsking_, true);
     purpose_ = purpose;
     if (!CheckHeader(editor_.GetDraft())) return;
+    if (session_->IsCopyGone() &&
+        Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes)
+        return;
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
     std::string missing;

@@ -140,6 +140,24 @@ struct MessageEditor : testing::Test {
         editors = services->interfaces.Find<MessageEditors>();
     }
     FolderTree& Folders() const { return services->store.Folders(*account); }
+    // Starts the program with an account of a ProviderServer.
+    void UseServerOutbox(int port, const char* mailbox) {
+        using namespace AccountProperty;
+        account->Set(Protocol, static_cast<int>(MailProtocol::Imap));
+        account->Set(MailServer, net::testing::ProviderServer::kHost);
+        account->Set(ImapPort, port);
+        account->Set(ReceiveConnection, 0);
+        account->Set(PlainLoginAllowed, true);
+        account->Set(ImapServerOutbox, true);
+        account->Set(ImapOutboxPath, mailbox);
+        account->SetUserName("ann");
+        account->SetPassword("secret");
+        program->Run().Begin();
+        services->selection.SelectFolder(Folders().Inbox());
+        ASSERT_TRUE(
+            Soon([&] { return Folders().Outbox() && Folders().Outbox()->Handle()->IsServerFolder(); }));
+        services->settings.Set<"Editor/Autosave">(0);
+    }
 
     std::vector<TMsgEditor*> Open() const {
         std::vector<TMsgEditor*> windows;
@@ -1997,24 +2015,10 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
 
 // The next start would open a message that has been sent.
 TEST_F(MessageEditor, AFailedSaveOnAServerLeavesNoLocalCopyOfAQueuedMessage) {
-    using namespace AccountProperty;
-    using net::testing::ProviderServer;
-    const ProviderServer server("small");
+    const net::testing::ProviderServer server("small");
     server.Python("create('INBOX.Queue')");
     net::testing::FaultyLink link(server.ImapPort());
-    account->Set(Protocol, static_cast<int>(MailProtocol::Imap));
-    account->Set(MailServer, ProviderServer::kHost);
-    account->Set(ImapPort, link.Port());
-    account->Set(ReceiveConnection, 0);
-    account->Set(PlainLoginAllowed, true);
-    account->Set(ImapServerOutbox, true);
-    account->Set(ImapOutboxPath, "INBOX.Queue");
-    account->SetUserName("ann");
-    account->SetPassword("secret");
-    program->Run().Begin();
-    services->selection.SelectFolder(Folders().Inbox());
-    ASSERT_TRUE(Soon([&] { return Folders().Outbox() && Folders().Outbox()->Handle()->IsServerFolder(); }));
-    services->settings.Set<"Editor/Autosave">(0);
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(link.Port(), "INBOX.Queue"));
     TMsgEditor& editor = Compose();
     Type(editor, "one");
 
@@ -2032,6 +2036,28 @@ TEST_F(MessageEditor, AFailedSaveOnAServerLeavesNoLocalCopyOfAQueuedMessage) {
     Run(editor, "Store"_id);
     WaitForClose();
     EXPECT_THAT(FindUnsaved(*account), IsEmpty());
+}
+
+TEST_F(MessageEditor, AsksBeforeSendingADraftThatThePhoneHasSent) {
+    const net::testing::ProviderServer server("small");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
+    TMsgEditor& editor = Compose();
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return Outbox().size() == 1; }));
+    Settle(editor);
+    server.Python("move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
+    services->selection.SelectFolder(Folders().Outbox());
+    ASSERT_TRUE(Soon([&] { return Outbox().empty(); }));
+
+    AnswerNext("b2"); // Do not send it.
+    Run(editor, "Store"_id);
+    EXPECT_FALSE(editor.Storing().Session().IsBusy());
+    EXPECT_THAT(Open(), SizeIs(1));
+
+    AnswerNext("b1");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_THAT(Outbox(), SizeIs(1));
 }
 
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {

@@ -233,6 +233,11 @@ bool DraftSession::IsWaiting() const {
     return state == OutgoingState::Queued || state == OutgoingState::Postponed;
 }
 
+bool DraftSession::IsCopyGone() const {
+    const Ref<TMailMessage> message = FindCopy(copy_);
+    return message && message->record.Is(MessageFlag::GoneFromServer);
+}
+
 void DraftSession::DeleteStoredCopy() {
     ChangeFlags(MessageFlag::Deleted, MessageFlag::Parked);
     if (copy_.event && services_.hooks.events) services_.hooks.events->Remove(copy_.event);

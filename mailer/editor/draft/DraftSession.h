@@ -52,6 +52,9 @@ public:
     const Copy& StoredCopy() const { return copy_; }
     // Returns true if the stored copy is queued or postponed, so that saving makes a draft of it.
     bool IsWaiting() const;
+    // Returns true if another program has removed the stored copy from the server, because it has sent,
+    // changed or deleted the message.
+    bool IsCopyGone() const;
 
     // Called after the state has changed from Storing or Sending. A stored message passes through Stored
     // before it is sent.
