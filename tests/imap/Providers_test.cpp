@@ -396,5 +396,22 @@ TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
     EXPECT_TRUE(Eventually([&] { return Inbox().Handle()->OpenBase()->GetRecord(number)->Complete(); }));
 }
 
+TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {
+    const TMailFolder& work = *FindImapFolder(engine->Tree(), "INBOX.Work");
+    Other("add('INBOX', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    ASSERT_EQ(Synced(work), "");
+    const auto parts = engine->service->GetRemoteParts();
+    Other("leave()");
+    // This text is fetched before the flag is sent.
+    const MessageNumber number = Find(Inbox(), "b").front();
+    ASSERT_FALSE(engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), number); }));
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    Other("move('INBOX', 'a', 'INBOX.Work'); come_back()");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "b:"; })) << Local(Inbox());
+    EXPECT_TRUE(engine->Sync(work));
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX.Work") == "a:F"; })) << OnServer("INBOX.Work");
+}
+
 }
 }

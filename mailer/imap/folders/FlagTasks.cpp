@@ -43,6 +43,7 @@ bool IsRefusalExpected(const TImapThread& connection, const PendingChange& chang
 // The server would accept a change of a message that another program has moved away, and forget it. If the
 // message is marked as gone first, the change follows it.
 Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
+    if (const Status compared = connection.Compare(); !compared) return compared;
     if (!connection.IsOutOfStep()) return {};
     std::vector<Uid> present, gone;
     for (const std::string& set : UidSet(change.uids).Texts()) {

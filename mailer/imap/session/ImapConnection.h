@@ -62,6 +62,9 @@ public:
 
     // Asks for changes of the selected mailbox. It is also out of step if its last listing has failed.
     Status Poll();
+    // Compares what the server has reported of the selected mailbox with the local copy. It stays out of step
+    // until a listing has been carried out, and not only requested.
+    Status Compare() { return selected_ ? CompareWith(*selected_) : Status(); }
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
     // Returns whether the server has reported something that only a new listing can place. The second one
