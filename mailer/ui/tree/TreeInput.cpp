@@ -170,11 +170,23 @@ bool TXTreeView::QuickSearch(const QString& typed) {
     const QString wanted = searchText_ + typed;
     const std::string folded = FoldForSearch(wanted.toStdString());
     const int id = columns_->GetColumnKey(0);
-    const TreeNode found = nodes_->SearchRows(GetFocused(), false, typed.isEmpty(), [&](TreeNode node) {
+    const auto matches = [&](TreeNode node) {
         const NodeData data = nodes_->GetData(node);
         const std::string text = FoldForSearch(columns_->GetText(node, data, id).toStdString());
         return searchAnywhere_ ? text.find(folded) != text.npos : text.starts_with(folded);
-    });
+    };
+    const auto rootOf = [&](TreeNode node) {
+        while (const TreeNode parent = nodes_->GetParent(node)) node = parent;
+        return node;
+    };
+    // Many accounts have an "Inbox". The one beside the focused folder is meant, not that of the next
+    // account.
+    TreeNode found = kNoNode;
+    if (const TreeNode focused = GetFocused(); focused && !typed.isEmpty())
+        found = nodes_->SearchRows(focused, false, false, [&, root = rootOf(focused)](TreeNode node) {
+            return rootOf(node) == root && matches(node);
+        });
+    if (!found) found = nodes_->SearchRows(GetFocused(), false, typed.isEmpty(), matches);
     if (found) {
         searchText_ = wanted;
         SelectNode(found);

@@ -255,6 +255,23 @@ TEST_F(TreeView, TypingSearches) {
     EXPECT_EQ(Selected(), "4");
 }
 
+TEST_F(TreeView, TypingPrefersTheBranchOfTheFocusedRow) {
+    Add({"Home", "Work"});
+    for (const char* word : {"Inbox", "Trash", "Inbox", "Sent"}) words.push_back(word);
+    const TreeNode home = view.Nodes().RowToNode(0), work = view.Nodes().RowToNode(1);
+    for (const int key : {2, 3}) view.Nodes().AddChild(home, NodeData(key));
+    for (const int key : {4, 5}) view.Nodes().AddChild(work, NodeData(key));
+    view.Nodes().Expand(home);
+    view.Nodes().Expand(work);
+    view.SetOption(xtoQuickSearch);
+    view.SelectNode(view.Nodes().RowToNode(2)); // Trash
+    QTest::keyClicks(&view, "inb");
+    EXPECT_EQ(Selected(), "1");
+    for (int i = 0; i < 3; ++i) QTest::keyClick(&view, Qt::Key_Backspace);
+    QTest::keyClicks(&view, "se"); // only the other branch has it
+    EXPECT_EQ(Selected(), "5");
+}
+
 TEST_F(TreeView, CtrlRFindsTheNextMatchOnlyWhileSearching) {
     Add({"Alpha", "Beta", "About"});
     view.SetOption(xtoQuickSearch);
