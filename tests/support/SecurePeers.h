@@ -44,7 +44,8 @@ public:
         const std::string start =
             "set -e -o pipefail; PATH=$2; cd \"$1\"\n"
             "own() { gpg --homedir $PWD/own --batch --yes --pinentry-mode loopback \"$@\"; }\n"
-            "peer() { own --homedir $PWD/other --trust-model always --passphrase '' \"$@\"; }\n";
+            "peer() { own --utf8-strings --homedir $PWD/other --trust-model always --passphrase '' \"$@\"; "
+            "}\n";
         return platform::RunProcess("/bin/bash", {"-c", start + script, "-", folder_.Path(), path_}, options)
             .ValueOr({-1, {}, {}});
     }
