@@ -1,5 +1,6 @@
 // What depends on the window manager. scripts/desktops.sh runs these tests on each desktop that is installed.
 
+#include <QPushButton>
 #include <QSystemTrayIcon>
 
 #include "app/desktop/TrayFeature.h"
@@ -91,6 +92,28 @@ TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {
         ASSERT_TRUE(Comes(*notepad)) << round;
     }
     notepad->close();
+}
+
+TEST_F(Desktop, OnlyASecondClickAtTheSamePlaceReachesNoOtherWindow) {
+    QPushButton dialog, below;
+    int clicks = 0;
+    QObject::connect(&below, &QPushButton::clicked, [&] { ++clicks; });
+    for (QWidget* each : {&below, &dialog}) {
+        each->setGeometry(100, 100, 300, 200);
+        each->show();
+        ASSERT_TRUE(QTest::qWaitForWindowExposed(each));
+    }
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(10'000); // The test's clicks are half a second apart.
+    for (const QPoint moved : {QPoint(), QPoint(100, 50)}) {
+        const QPoint place = dialog.mapToGlobal(QPoint(50, 50)), start = below.mapFromGlobal(place);
+        QTest::mouseClick(dialog.windowHandle(), Qt::LeftButton, {}, QPoint(50, 50));
+        QEnterEvent enter(start, start, place);
+        QCoreApplication::sendEvent(below.windowHandle(), &enter);
+        QTest::mouseClick(below.windowHandle(), Qt::LeftButton, {}, start + moved);
+        EXPECT_EQ(clicks, moved.isNull() ? 0 : 1);
+    }
+    QApplication::setDoubleClickInterval(interval);
 }
 
 TEST_F(Desktop, TheTickerLeavesTheKeyboardAloneAndHidesNothing) {

@@ -147,9 +147,12 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     const Qt::WindowType type = window.type();
     if (type == Qt::Popup || type == Qt::ToolTip) return false;
     const QStyleHints& hints = *QGuiApplication::styleHints();
-    const QPoint place = event.globalPosition().toPoint();
-    const bool isSamePlace = !WindowsMayChoosePlace() || // Positions in different windows cannot be compared.
-                             (place - clickedPlace_).manhattanLength() <= hints.mouseDoubleClickDistance();
+    // Under Wayland, positions in different windows cannot be compared. There, the mouse has moved if it is
+    // no longer where it entered this window.
+    const bool isGlobal = WindowsMayChoosePlace();
+    const QPoint place = (isGlobal ? event.globalPosition() : event.position()).toPoint();
+    const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <=
+                             hints.mouseDoubleClickDistance();
     isStrayClick_ = clickedIn_ && clickedIn_ != &window && isSamePlace &&
                     event.timestamp() - clickedAt_ < static_cast<quint64>(hints.mouseDoubleClickInterval());
     clickedIn_ = &window;
@@ -166,6 +169,10 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
         IsStrayClick(static_cast<QWindow&>(*watched), static_cast<const QMouseEvent&>(*event)))
         return true;
     switch (event->type()) {
+        case QEvent::Enter:
+            if (watched->isWindowType())
+                enteredPlace_ = static_cast<const QEnterEvent*>(event)->position().toPoint();
+            return false;
         case QEvent::MouseButtonPress:
         case QEvent::TouchBegin:
         case QEvent::TabletPress:

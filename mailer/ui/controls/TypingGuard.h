@@ -85,7 +85,7 @@ private:
     QElapsedTimer sinceCommit_;
     const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
     quint64 clickedAt_ = 0;
-    QPoint clickedPlace_;
+    QPoint clickedPlace_, enteredPlace_; // the latter in the window's own coordinates
     bool isStrayClick_ = false;
 };
 
