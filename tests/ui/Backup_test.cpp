@@ -28,6 +28,7 @@
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/Preferences.h"
 #include "ui/shell/Selection.h"
+#include "ui/tree/CheckListBox.h"
 
 namespace mailer::backup {
 namespace {
@@ -208,6 +209,33 @@ TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {
     const auto actions = events.back()->GetActions(organizer::ActionTime::Start);
     ASSERT_EQ(actions.size(), 1u);
     EXPECT_THAT(actions.front().properties, HasSubstr("Anna"));
+}
+
+// If the restore fails after it has created the account, the next attempt asks no question about it.
+TEST_F(BackupWindows, AnAccountThatIsToBeCreatedStaysChosen) {
+    const Ref<TUser> bob = *services.store.AddAccount("Bob");
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, (home / "mail.kvk").string());
+    ASSERT_TRUE(RunAction(options));
+    ASSERT_TRUE(services.store.RemoveAccount(*bob, AccountList::Files::Delete));
+    WhenOpen("BackupCentre", [](QWidget& centre) {
+        const WindowHand hand(centre);
+        centre.findChild<QCheckBox*>("cbRestoreSelFolders")->click();
+        hand.Click("bOK");
+        const auto* accounts = centre.findChild<TXTVCheckListBox*>("lAccounts");
+        const auto countChecked = [accounts] {
+            int checked = 0;
+            for (int i = 0; i < accounts->Count(); ++i) checked += accounts->IsChecked(i);
+            return checked;
+        };
+        const int before = countChecked();
+        WhenOpen([](QWidget& box) { WindowHand(box).Click("b1"); });
+        hand.Click("bOK");
+        hand.Click("bCancel"); // back to the accounts
+        EXPECT_EQ(countChecked(), before + 1);
+        for (int page = 0; page < 2; ++page) hand.Click("bCancel");
+    });
+    (void)Feature().RestoreInteractively(&program.Window(), home / "mail.kvk");
 }
 
 // Everything that a backup may bring and that acts, in one program.

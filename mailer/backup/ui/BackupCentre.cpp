@@ -264,6 +264,10 @@ void TBackupCentre::LeaveSelection() {
         // Before the folders are chosen, because only those of the restored accounts are offered.
         if (!ConfirmMissingAccounts(checked)) return;
         restoredAccounts_ = checked;
+        // If the restore fails after it has created an account, the next attempt must not leave that out.
+        selection_->Fill(selection_->Offered(), [&](const std::string& key) {
+            return std::ranges::count(checked, FoldCase(key), FoldCase) != 0;
+        });
     }
     usesFolderPage_ = options_->ChoosesFolders() && !checked.empty();
     if (!usesFolderPage_) {
