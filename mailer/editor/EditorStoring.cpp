@@ -246,8 +246,10 @@ void EditorStoring::Dispatch(Purpose purpose) {
     purpose_ = purpose;
     if (!CheckHeader(editor_.GetDraft())) return;
     if (session_->IsCopyGone() &&
-        Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes)
-        return;
+        Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes) {
+        saved_ = {}; // This window may have the only copy.
+        return Edited();
+    }
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
     std::string missing;

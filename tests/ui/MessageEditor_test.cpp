@@ -2053,6 +2053,7 @@ TEST_F(MessageEditor, AsksBeforeSendingADraftThatThePhoneHasSent) {
     Run(editor, "Store"_id);
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
     EXPECT_THAT(Open(), SizeIs(1));
+    EXPECT_TRUE(editor.Storing().IsModified()); // Closing asks whether to save it.
 
     AnswerNext("b1");
     Run(editor, "Store"_id);
