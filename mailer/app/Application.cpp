@@ -49,6 +49,7 @@
 #include "crypto/tokens/TextNames.h"
 #include "crypto/tokens/ui/TextNames.h"
 #include "crypto/tokens/ui/TokenQuestions.h"
+#include "filters/run/RuleRunner.h"
 #include "imap/folders/ImapFolder.h"
 #include "message/charsets/CharsetNames.h"
 #include "net/options/NetworkAccess.h"
@@ -821,6 +822,9 @@ void Application::StopThreads() {
             if (!stored) LogError("Exit", stored.error().text);
     }
     const platform::Thread limit = LimitStopping(copies_ ? copies_->Folder() : std::filesystem::path());
+    // What fails from now on must not count as done.
+    if (auto* rules = services_ ? services_->interfaces.Find<filters::RuleRunner>() : nullptr)
+        rules->RequestStop();
     mainThread_->Close(); // Releases every thread that waits for the main thread.
     tokenWatch_.reset();
     connectionsTimer_.reset();

@@ -44,17 +44,14 @@ protected:
     Ref<TUser> account;
 };
 
-// Later, no server takes what the rules send, and the message would count as done without it.
-TEST_F(RuleWindows, RulesStopBeforeTheExitEndsConnections) {
+// The program also prepares its exit when the session ends, but the logout may be cancelled.
+TEST_F(RuleWindows, RulesStillRunAfterACancelledLogout) {
     const Ref<FolderHandle> inbox = Store().Folders(*account).Inbox()->Handle();
     ArrivedMessage message{inbox,
                            *inbox->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: a\r\n\r\n."))};
-    for (const bool mayAsk : {true, false}) {
-        EXPECT_TRUE(GetServices().features.PrepareExit(mayAsk));
-        GetServices().interfaces.Find<RuleRunner>()->FilterMessages({&message, 1}, {{RuleSetKind::Incoming}},
-                                                                    {});
-        EXPECT_EQ(message.postponed, !mayAsk);
-    }
+    EXPECT_TRUE(GetServices().features.PrepareExit(false));
+    GetServices().interfaces.Find<RuleRunner>()->FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+    EXPECT_FALSE(message.postponed);
 }
 
 TEST_F(RuleWindows, EveryConditionKindSurvivesTheEditorAndTheClipboard) {

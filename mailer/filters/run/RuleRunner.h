@@ -56,8 +56,8 @@ public:
     std::size_t FindFirstMatch(std::span<const std::string> conditions, const Ref<FolderHandle>& folder,
                                MessageNumber number) override;
 
-    // Lets all runs end soon. Call this while the main thread and the servers still answer them. Otherwise,
-    // their actions fail, and they do not know why.
+    // Lets all runs end soon, for good. Call this before the main thread and the servers stop answering them.
+    // Otherwise, their actions fail, and they do not know why.
     void RequestStop() { stopping_.request_stop(); }
     // Ends all runs and waits for them. Programs that no rule waits for are left running.
     void StopThreads();

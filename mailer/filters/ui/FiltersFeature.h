@@ -22,10 +22,6 @@ public:
     ~FiltersFeature() override;
 
     void Begin() override;
-    bool PrepareExit(bool mayAsk) override {
-        if (!mayAsk) runner_.RequestStop();
-        return true;
-    }
     void StopThreads() override { runner_.StopThreads(); }
 
 private:
