@@ -1659,10 +1659,10 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     ASSERT_TRUE(old.Ann().Retrieved().Add({"         20450 1", "        20450d 2"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     // It has no server yet, or has never used the one that was entered.
-    for (const char* server : {"", "pop.y.org"}) {
+    for (const std::string server : {"", "pop.x.org", "pop.y.org"}) {
         System other;
         other.Ann().Set(AccountProperty::MailServer, server);
-        other.Ann().SetUserName(*server ? "bob" : "");
+        other.Ann().SetUserName(server == "pop.y.org" ? "bob" : "");
         EXPECT_THAT(other.Run<TRestoreThread>(
                         RestoreRequest{.archives = {Open(file)}, .accounts = {"Ann"}, .isOwn = true}),
                     Succeeded());
@@ -1681,10 +1681,10 @@ TEST_F(Backup, ShortIdsOfAnOlderArchiveHideNoNewMail) {
         {"         20450 1", "        20450d 2", "        20450d 0123456789abcdef"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     ASSERT_TRUE(old.Ann().Retrieved().Keep([](const std::string&) { return false; }));
+    old.Ann().Set(AccountProperty::HasCompleteList, true); // as after a check
     for (int repeated = 0; repeated < 2; ++repeated) {
         ASSERT_THAT(old.Restore({Open(file)}), Succeeded());
         EXPECT_THAT(old.Ann().Retrieved().All(), ElementsAre("       20450db 0123456789abcdef"));
-        old.Ann().Set(AccountProperty::ExpectsRepeatedMail, false); // as after a check
     }
 }
 

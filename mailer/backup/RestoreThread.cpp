@@ -446,9 +446,6 @@ bool TRestoreThread::GetsFolders(const TUser& account) const {
 
 void TRestoreThread::ExpectRepeatedMail() {
     for (const Ref<TUser>& account : ReceivingAccounts()) {
-        if (account->GetSettings().HasProperty(AccountProperty::LastUnmarkedDay.number) &&
-            !account->Get(AccountProperty::ExpectsRepeatedMail))
-            completeLists_.insert(account->Number());
         if (!HasReceivedMail(*account) && !GetsFolders(*account)) continue;
         (void)GetLastUnmarkedDay(*account);
         account->Set(AccountProperty::ExpectsRepeatedMail, true);
@@ -703,7 +700,7 @@ void TRestoreThread::DropInvalidIds(ArchivedLists& lists, const Archive& archive
                                     const TUser& account) const {
     DropForeignIds(lists, FindSharedIds(archive, section, account));
     // What is missing in a complete list has left the server, which may have given a short id to new mail.
-    if (lists.origin == Origin::Own && completeLists_.contains(account.Number()))
+    if (lists.origin == Origin::Own && account.Get(AccountProperty::HasCompleteList))
         DropForeignIds(lists, SharedIds::Long);
 }
 
@@ -809,7 +806,6 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         if (restored && !usedFiles && OriginOf(archive) == Origin::Own)
             restored = NoteReplacedSettings(**account, settingsBefore);
         if (restored && present && GetServerKey(**account) != GetServerKey(**account, settingsBefore)) {
-            completeLists_.erase((*account)->Number());
             std::erase_if(receivedLists_, [&](const ReceivedLists& each) {
                 return each.number == (*account)->Number() && each.archive != &archive;
             });

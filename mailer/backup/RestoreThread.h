@@ -154,9 +154,6 @@ private:
     std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
     std::set<std::string> partAccounts_;    // the archived accounts with mail that was not chosen
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
-    // The numbers of the accounts whose last check here was complete, and whose server stays the same. Their
-    // lists name everything on it that was known then.
-    std::set<std::uint32_t> completeLists_;
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
 

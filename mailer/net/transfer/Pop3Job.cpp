@@ -795,8 +795,10 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     if (done && receiver.refusal) done = *receiver.refusal;
     if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&
         !task_.urlUidl && list.complete &&
-        (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty())) {
+        (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty() ||
+         !account_->Get(AccountProperty::HasCompleteList))) {
         account_->Set(AccountProperty::ExpectsRepeatedMail, false);
+        account_->Set(AccountProperty::HasCompleteList, true);
         account_->Set(kWantedAgain, "");
         done = Logged(account_->SaveSettings());
     }

@@ -70,6 +70,7 @@ Status ForgetIds(TUser& account, bool sparesLongIds) {
     else if (account.Get(kLongIdsBegan) < 0)
         account.Set(kLongIdsBegan, account.Get(kListsBegan));
     account.Set(kListsBegan, now);
+    account.Set(AccountProperty::HasCompleteList, false);
     return {};
 }
 

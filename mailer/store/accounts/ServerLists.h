@@ -25,6 +25,8 @@ inline constexpr Property<bool> ExpectsRepeatedMail{33310, "ExpectsRepeatedMail"
 // Files of a folder were missing or damaged, so that messages may have been lost that the list of received
 // ones names. The next synchronisation or restore has them fetched again.
 inline constexpr Property<bool> MayHaveLostMail{33315, "MayHaveLostMail"};
+// A check of this server was complete, so the list of received messages named everything that was on it then.
+inline constexpr Property<bool> HasCompleteList{33316, "HasCompleteList"};
 }
 
 // A large message and the notice of it are different messages: the notice has the large one's identifier with
