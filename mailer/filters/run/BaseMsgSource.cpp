@@ -87,7 +87,7 @@ public:
         if (!action) return FailRest(GetLng(NamedText::RuleActionUnavailable));
         const ActionResult& result = action->ExecuteAndWait();
         if (step_.target && !IsLocalCopy(*folder) && !IsEmpty(step_.values) && !result.copies.empty())
-            actions.Start(actions.SetValues(step_.target, result.copies, step_.values));
+            ChangeCopies(first, result.copies);
         for (std::size_t i = 0; i < result.done.size(); ++i)
             End(result.done[i], nullptr, i < result.copies.size() ? result.copies[i] : 0);
         for (const auto* problems : {&result.refused, &result.failed})
@@ -112,6 +112,15 @@ private:
         CopyOptions options{.move = step_.kind == Step::Move, .force = true};
         if (IsLocalCopy(*folder)) options.values = step_.values;
         return actions.CreateMsgCopyAction(folder, step_.target, numbers, options);
+    }
+
+    void ChangeCopies(const TBaseMsgSource& source, std::span<const MessageNumber> copies) const {
+        const ActionRegistry& actions = source.services_.actions;
+        const ActionRegistry::Action change = actions.SetValues(step_.target, copies, step_.values);
+        // The exit may drop what has only been started, but a server could take long.
+        if (!change || step_.target->IsServerFolder()) return actions.Start(change);
+        if (const ActionResult& result = change->ExecuteAndWait(); !result.AllDone())
+            LogForRules(source.folder_->Account(), LogLevel::Error, result.FirstProblem());
     }
 
     void End(MessageNumber number, const std::string* problem, MessageNumber copy) {
