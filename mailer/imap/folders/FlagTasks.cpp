@@ -45,6 +45,8 @@ bool IsRefusalExpected(const TImapThread& connection, const PendingChange& chang
 Status FindMoved(TImapThread& connection, const Mirror& mirror, const PendingChange& change) {
     if (const Status compared = connection.Compare(); !compared) return compared;
     if (!connection.IsOutOfStep()) return {};
+    // Another connection may have copied the message here, and some servers find it only after reporting it.
+    if (const Status polled = connection.Poll(); !polled && connection.IsBroken()) return polled;
     std::vector<Uid> present, gone;
     for (const std::string& set : UidSet(change.uids).Texts()) {
         const auto found = connection.Search("UID " + set);

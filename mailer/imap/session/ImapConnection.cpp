@@ -244,10 +244,14 @@ Status TImapThread::CompareWith(Mailbox& mailbox) {
     return {};
 }
 
+Status TImapThread::Compare() {
+    const bool isSame = selected_ && selected_->UidValidity() == state_.uidValidity;
+    return isSame ? CompareWith(*selected_) : Status();
+}
+
 Status TImapThread::Poll() {
     const Status polled = Accepted(Execute(TImapRfcCommand("NOOP")));
-    const bool isSame = selected_ && selected_->UidValidity() == state_.uidValidity;
-    return polled && isSame ? CompareWith(*selected_) : polled;
+    return polled ? Compare() : polled;
 }
 
 Status TImapThread::Unselect() {

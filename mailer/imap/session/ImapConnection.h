@@ -64,7 +64,7 @@ public:
     Status Poll();
     // Compares what the server has reported of the selected mailbox with the local copy. It stays out of step
     // until a listing has been carried out, and not only requested.
-    Status Compare() { return selected_ ? CompareWith(*selected_) : Status(); }
+    Status Compare();
     // Passes on what the server has reported since the last command.
     Status ApplyChanges();
     // Returns whether the server has reported something that only a new listing can place. The second one
