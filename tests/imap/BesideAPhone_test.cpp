@@ -43,6 +43,8 @@ for command in 'SELECT', 'UID SEARCH', 'UID FETCH':
     const std::string left = GetParam() == std::string_view("gmail") ? "b:" : "a:D b:";
     EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
 
+    Synced(Inbox()); // No earlier request meets the next refusals.
+
     // Without a word of being busy, the refusal is final. The change is undone once the server tells the
     // flags.
     Other("refuse('UID STORE', 'NO Not today'); refuse('UID FETCH', 'NO Not today')");
