@@ -520,8 +520,9 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
             message_.Fail(noted.error().text);
     }
     // The server that has the Outbox may be back later.
-    if (!made && made.error().kind == ErrorKind::Closed && context_.repeatsCancelledRuns &&
-        !message_.WasCommitted())
+    const bool isServerAway =
+        !made && (made.error().kind == ErrorKind::Closed || made.error().kind == ErrorKind::TimedOut);
+    if (isServerAway && context_.repeatsCancelledRuns && !message_.WasCommitted())
         return Error(ErrorKind::Cancelled, {});
     if (made && isAnswer) message_.SetValues({.setExtendedFlags = kAnsweredByRule});
     return StatusOf(made);
