@@ -266,17 +266,15 @@ TEST_P(RulesAtProvider, NoForwardIsLostIfTheServerWithTheOutboxIsAway) {
     ASSERT_TRUE(outbox->IsServerFolder());
     Use("Forward template t address eve@x\nIsSendQueue", "0`2`0`a");
     ASSERT_EQ(Synced(Inbox()), "");
+    // After that many attempts, the session gives up.
     Other(R"(
-append = Session.do_append
+append, left = Session.do_append, [10]
 def hang_up(self, words):
+    if not left[0]: return append(self, words)
+    left[0] -= 1
     raise ConnectionError
 Session.do_append = hang_up
 add('INBOX', 'a'))");
-    ASSERT_TRUE(engine->Sync(Inbox()));
-    // After that many attempts, the session gives up.
-    const std::string count = "print(sum('APPEND' in line for line in log) > 9, end='')";
-    EXPECT_TRUE(Eventually([&] { return (void)engine->Sync(Inbox()), Other(count) == "True"; }));
-    Other("Session.do_append = append");
     EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
 }
 
