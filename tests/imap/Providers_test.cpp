@@ -265,6 +265,8 @@ TEST_P(RulesAtProvider, NoForwardIsLostIfTheServerWithTheOutboxIsAway) {
     const Ref<FolderHandle> outbox = engine->Tree().Outbox()->Handle();
     ASSERT_TRUE(outbox->IsServerFolder());
     Use("Forward template t address eve@x\nIsSendQueue", "0`2`0`a");
+    for (const TMailFolder* folder : engine->Tree().All())
+        if (folder->IsImap()) (void)engine->Sync(*folder);
     ASSERT_EQ(Synced(Inbox()), "");
     // After that many attempts, the session gives up.
     Other(R"(
