@@ -245,10 +245,10 @@ void EditorStoring::Dispatch(Purpose purpose) {
     const QScopedValueRollback asking(isAsking_, true);
     purpose_ = purpose;
     if (!CheckHeader(editor_.GetDraft())) return;
-    if (session_->IsCopyGone() &&
-        Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes) {
-        saved_ = {}; // This window may have the only copy.
-        return Edited();
+    if (session_->IsCopyGone()) {
+        saved_ = {}; // This window may have the only copy until it is stored again.
+        Edited();
+        if (Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes) return;
     }
     for (const auto& check : checksBeforeSending)
         if (!check()) return;

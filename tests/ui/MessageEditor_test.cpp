@@ -2049,11 +2049,21 @@ TEST_F(MessageEditor, AsksBeforeSendingADraftThatThePhoneHasSent) {
     services->selection.SelectFolder(Folders().Outbox());
     ASSERT_TRUE(Soon([&] { return Outbox().empty(); }));
 
+    account->Set(AccountProperty::ConfirmImmediateSend, true);
+    WhenOpen([](QWidget& box) {
+        AnswerNext("b2"); // Do not send it now.
+        WindowHand(box).Click("b1");
+    });
+    Run(editor, "Send"_id);
+    EXPECT_FALSE(editor.Storing().Session().IsBusy());
+    EXPECT_TRUE(editor.Storing().IsModified()); // Closing asks whether to save it.
+    editor.Storing().TakeSavedState();
+
     AnswerNext("b2"); // Do not send it.
     Run(editor, "Store"_id);
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
     EXPECT_THAT(Open(), SizeIs(1));
-    EXPECT_TRUE(editor.Storing().IsModified()); // Closing asks whether to save it.
+    EXPECT_TRUE(editor.Storing().IsModified());
 
     AnswerNext("b1");
     Run(editor, "Store"_id);
