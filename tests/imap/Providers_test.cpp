@@ -6,6 +6,7 @@
 #include "filters/run/RuleRunner.h"
 #include "filters/run/SortingOffices.h"
 #include "plugins/antivirus/FolderCheck.h"
+#include "store/folders/FolderIdList.h"
 #include "templates/TemplateHelp.h"
 
 namespace mailer::imap {
@@ -148,12 +149,19 @@ protected:
     }
 
     // Makes a rule for new mail, usually for texts that contain "urgent".
-    void Use(const std::string& action, const std::string& condition = "0`4`0`urgent") {
+    void Use(const std::string& action, const std::string& condition = "0`4`0`urgent",
+             bool onlyInbox = false) {
         const std::string text =
             "beginFilter\nName: r\nFilter: " + condition + "\n" + action + "\nIsActive\nendFilter\n";
         std::string_view rest = text;
         const auto rule = std::make_shared<filters::TMessageFilter>();
         filters::ReadRuleText(*rule, rest, rules->offices.TextContext());
+        if (onlyInbox) {
+            TFolderIDList inbox;
+            inbox.Add(Inbox());
+            rule->folderFlags = filters::TMessageFilter::OnlyListedFolders;
+            rule->folders = inbox.GetText(engine->store);
+        }
         ASSERT_TRUE(rules->offices.SetFilterList(Account(), filters::RuleSetKind::Incoming,
                                                  filters::TMsgFilterList({{rule, 0}})));
     }
@@ -265,8 +273,6 @@ TEST_P(RulesAtProvider, NoForwardIsLostIfTheServerWithTheOutboxIsAway) {
     const Ref<FolderHandle> outbox = engine->Tree().Outbox()->Handle();
     ASSERT_TRUE(outbox->IsServerFolder());
     Use("Forward template t address eve@x\nIsSendQueue", "0`2`0`a");
-    for (const TMailFolder* folder : engine->Tree().All())
-        if (folder->IsImap()) (void)engine->Sync(*folder);
     ASSERT_EQ(Synced(Inbox()), "");
     // After that many attempts, the session gives up.
     Other(R"(
@@ -278,6 +284,78 @@ def hang_up(self, words):
 Session.do_append = hang_up
 add('INBOX', 'a'))");
     EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
+}
+
+// Labels, virtual folders and the server's own filters show one message in several folders.
+TEST_P(RulesAtProvider, NewMailMeetsTheRulesOnceWhicheverFolderIsListedFirst) {
+    std::atomic<int> sounds = 0, announced = 0;
+    rules->services.beep = [&] { ++sounds; };
+    engine->transfer.received = [&](const auto& folders) {
+        for (const auto& [folder, count] : folders) announced += count;
+    };
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+work = next(box for box in mailboxes if box.name.endswith('Work'))
+held = ''
+fetch = Session.do_fetch
+def fetch_unless_held(self, words, by_uid):
+    isHeld = (held == 'inbox' and self.box is find_mailbox('INBOX') and 'ENVELOPE' in str(words)
+              or held == 'texts' and 'PEEK[' in str(words))
+    return 'NO Request is throttled' if isHeld else fetch(self, words, by_uid)
+Session.do_fetch = fetch_unless_held
+def file(subject):
+    add('INBOX', subject, body='urgent')
+    copy_entry(find_mailbox('INBOX'), find('INBOX', subject), work)
+)");
+    const auto listOthers = [&] {
+        for (const TMailFolder* folder : engine->Tree().All())
+            if (folder != &Inbox() && folder->IsImap() &&
+                GetPresence(*folder) == Mailbox::Presence::Selectable) {
+                ASSERT_TRUE(engine->Sync(*folder));
+            }
+    };
+    const auto hasFiltered = [&] {
+        bool isDone = true;
+        for (const TMailFolder* folder : engine->Tree().All()) {
+            if (!folder->IsImap()) continue;
+            EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({.require = MessageFlag::AwaitsRules},
+                                                              [&](const auto&) { return isDone = false; }));
+        }
+        return isDone;
+    };
+    struct Case {
+        const char *subject, *condition;
+        bool onlyInbox, needsTexts;
+    };
+    // The other folders are listed for the first time with the first message.
+    for (const auto& [subject, condition, onlyInbox, needsTexts] :
+         {Case{"first", "0`2`0`first", false, false}, Case{"any", "0`2`0`any", false, false},
+          Case{"inbox", "0`2`0`inbox", true, false}, Case{"text", "0`4`0`urgent", false, true}}) {
+        SCOPED_TRACE(subject);
+        Use("PlaySound SystemSound", condition, onlyInbox);
+        sounds = announced = 0;
+        Other("held = 'inbox'; file('" + std::string(subject) + "')");
+        listOthers();
+        Other(needsTexts ? "held = 'texts'" : "held = ''");
+        ASSERT_TRUE(engine->Sync(Inbox()));
+        Other("held = ''");
+        ASSERT_TRUE(Eventually(hasFiltered));
+        EXPECT_EQ(sounds, 1);
+        EXPECT_EQ(announced, 1);
+    }
+
+    // What the phone moves later is not new.
+    Use("PlaySound SystemSound", "0`2`0`moved", true);
+    sounds = announced = 0;
+    Other("add(work.name, 'moved')");
+    listOthers();
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("move(work.name, 'moved', 'INBOX')");
+    EXPECT_THAT(Synced(Inbox()), HasSubstr("moved:"));
+    ASSERT_TRUE(Eventually(hasFiltered));
+    EXPECT_EQ(sounds, 0);
+    EXPECT_EQ(announced, 1);
 }
 
 // Gmail keeps the first of two messages with the same Message-ID.

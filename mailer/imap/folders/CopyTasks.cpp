@@ -69,6 +69,13 @@ void MarkSent(std::vector<Transfer>& transfers) {
         if (transfer.stage == Stage::Waiting) transfer.stage = Stage::Sent;
 }
 
+std::vector<KnownMessages::Key> KeysOf(const std::vector<Transfer>& transfers) {
+    std::vector<KnownMessages::Key> keys;
+    for (const Transfer& each : transfers)
+        keys.push_back(KnownMessages::KeyOf(each.messageId, each.size, each.received));
+    return keys;
+}
+
 void Fail(Transfer& transfer, std::string problem) {
     transfer.stage = Stage::Failed;
     transfer.problem = std::move(problem);
@@ -344,6 +351,8 @@ Status Copying::FileCopies() {
 }
 
 Status Copying::OnFolderSelected(TImapThread& connection) {
+    // A listing may find the copies first.
+    account_.Arrived().Settle(KeysOf(transfers_));
     // The copies get the flags that the originals have on the server.
     Status done = SendPendingChanges(connection, account_, source_);
     if (done) done = SettleUnconfirmed(connection, target_, transfers_);
@@ -476,10 +485,8 @@ Status TImapStoreTask::FileUploads() {
 Status TImapStoreTask::Run(TImapThread& connection) {
     SetProgressState(State::Appending);
     // A listing may find the copies first.
-    std::vector<KnownMessages::Key> keys;
-    for (const Transfer& each : transfers_)
-        keys.push_back(KnownMessages::KeyOf(each.messageId, each.size, each.received));
-    account_.Known().Add(std::move(keys));
+    account_.Arrived().Settle(KeysOf(transfers_));
+    account_.Known().Add(KeysOf(transfers_));
     Status done = SettleUnconfirmed(connection, target_, transfers_);
     const std::uint64_t limit = connection.GetClient().Has("MULTIAPPEND") ? kMultiAppendBytes : 0;
     for (std::size_t next = 0; done && !onlyFinds_ && next < transfers_.size();) {

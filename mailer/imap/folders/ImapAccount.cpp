@@ -71,6 +71,11 @@ std::shared_ptr<Mailbox> ImapAccount::Inbox() {
     return inbox_;
 }
 
+void ImapAccount::OnInStep(const Mirror& mirror, MovedMessages::Moment asked) {
+    moved_.OnComplete(*mirror->Folder(), asked);
+    arrived_.OnComplete(*mirror->Folder(), asked);
+}
+
 std::shared_ptr<ImapAccount::Session> ImapAccount::GetSession() const {
     std::unique_lock lock(mutex_);
     auto session = session_.lock();

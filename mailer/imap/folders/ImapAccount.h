@@ -1,7 +1,7 @@
 #pragma once
 
 #include "core/platform/ThreadGroup.h"
-#include "imap/folders/MovedMessages.h"
+#include "imap/folders/Arrivals.h"
 #include "imap/folders/ShownFolders.h"
 #include "imap/session/Session.h"
 #include "store/folders/FetchRegistry.h"
@@ -53,6 +53,9 @@ public:
     void SetMirrors(std::map<std::uint32_t, Mirror> mirrors, Mirror inbox);
     KnownMessages& Known() { return known_; }
     MovedMessages& Moved() { return moved_; }
+    Arrivals& Arrived() { return arrived_; }
+    // The local copy of the folder holds exactly the messages that the server had at that moment.
+    void OnInStep(const Mirror& mirror, MovedMessages::Moment asked);
 
     // Null if there is no session, or if it is ending.
     std::shared_ptr<Session> GetSession() const;
@@ -110,6 +113,7 @@ private:
     std::atomic<bool> hasListedFolders_ = false;
     KnownMessages known_;
     MovedMessages moved_{*this};
+    Arrivals arrived_;
 
     mutable std::mutex mutex_; // Guards everything below but the threads.
     std::map<std::uint32_t, Mirror> mirrors_;

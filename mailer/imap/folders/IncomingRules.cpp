@@ -31,9 +31,12 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     numbers.clear();
     std::vector<ArrivedMessage> arrived;
     for (const MessageRecord& record : *records) {
-        if (!record.Live())
+        const auto key = keys.find(record.number);
+        if (record.Live() && needed && Lacks(record, *needed)) continue;
+        if (!record.Live() ||
+            (key != keys.end() && !account.Arrived().BeginRules(*mirror->Folder(), key->second)))
             numbers.push_back(record.number);
-        else if (!needed || !Lacks(record, *needed))
+        else
             arrived.push_back({.folder = mirror->Folder(),
                                .number = record.number,
                                .isRetry = firstNew == 0 || record.number < firstNew});
@@ -49,7 +52,10 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     }
     if (stop.stop_requested()) return {};
     for (const ArrivedMessage& message : arrived) {
-        if (!message.postponed) numbers.push_back(message.number);
+        if (!message.postponed)
+            numbers.push_back(message.number);
+        else if (const auto key = keys.find(message.number); key != keys.end())
+            account.Arrived().PostponeRules(key->second);
         for (const std::string& line : message.log)
             PostLogEvent({transfer.clock.NowSeconds(), user.Number(), user.GetName(), 0,
                           LogLevel::Information, LogCategory::Filter, line});

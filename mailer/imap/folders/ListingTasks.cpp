@@ -24,6 +24,9 @@ using Entry = TImapFolderWatcher::Entry;
 // The first window is small, so that rows appear at once.
 constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
 
+// Older mail in a folder that is listed for the first time is not new in any other folder.
+constexpr std::chrono::days kNewMailAge(7);
+
 TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> description) {
     constexpr TImapCmdTask::Traits kTraits[] = {
         {Text::ListFolderContentsIdleMode, 8, Urgency::Background},
@@ -167,6 +170,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
     const SpecialUse use = mirror_->GetSettings().use;
+    const bool sharesMail = use == SpecialUse::None || ShowsMailOfOtherFolders(use);
+    const MovedMessages::Moment listed = account_.Moved().Now();
+    const auto newSince = account_.Context().transfer.clock.NowSeconds() - kNewMailAge;
     NotesFinder notesFinder(account_, mirror_);
     if (account_.StopToken().stop_requested()) Cancel();
 
@@ -175,6 +181,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     struct Batch {
         std::vector<NewMessage> messages;
         std::vector<KnownMessages::Key> filtered;                      // Of those that need no rules.
+        std::vector<KnownMessages::Key> unfiltered;                    // See Arrivals::AddUnfiltered.
         std::vector<std::pair<std::size_t, std::int32_t>> priorities;  // By place in `messages`.
         std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
     } batch;
@@ -187,9 +194,11 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         }
         batchBytes = 0;
         if (batch.messages.empty()) return {};
-        storing = std::async(std::launch::async, [this, each = std::exchange(batch, {})]() mutable {
+        storing = std::async(std::launch::async, [=, this, each = std::exchange(batch, {})]() mutable {
             auto numbers = mirror_->AddMessages(std::move(each.messages));
             if (!numbers) return numbers;
+            account_.Arrived().AddUnfiltered(each.unfiltered, listed);
+            if (!sharesMail) account_.Arrived().Settle(each.filtered);
             account_.Known().Add(std::move(each.filtered));
             for (const auto& [place, priority] : each.priorities)
                 (void)mirror_->Change({&(*numbers)[place], 1}, {.priority = priority});
@@ -238,12 +247,18 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                     batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }
             if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, key);
-            const bool isNew = !isKnown && !(message.flags & MessageFlag::Deleted);
-            if (isNew && !(message.flags & MessageFlag::Read) && use == SpecialUse::None) ++newUnread_;
+            const bool isNew = (!isKnown || account_.Arrived().MayBeNewIn(*mirror_->Folder(), key)) &&
+                               !(message.flags & MessageFlag::Deleted);
+            if (isNew && !(message.flags & MessageFlag::Read) && use == SpecialUse::None)
+                newUnread_.push_back(key);
             const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
-            if (isUnfiltered && usesRules)
+            const bool awaitsRules = isUnfiltered && usesRules;
+            if (awaitsRules)
                 message.flags |= MessageFlag::AwaitsRules;
-            else if (!isUnfiltered || !ShowsMailOfOtherFolders(use)) // It may still be new in the Inbox.
+            else if (isNew && sharesMail && (isUnfiltered || message.received > newSince))
+                batch.unfiltered.push_back(key);
+            // What "All Mail" shows may still be new in the Inbox after the next start.
+            if (!awaitsRules && !(isUnfiltered && ShowsMailOfOtherFolders(use)))
                 batch.filtered.push_back(key);
             batchBytes += *message.raw->Size();
             return batchBytes > kLargestBatchBytes ? store() : Status();
@@ -346,6 +361,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
+    if (firstUnlisted_ == 0) account_.Arrived().OnComplete(*mirror_->Folder(), asked);
     const Status started = StartFollowUps(uids->empty() ? 0 : std::min(uids->back(), listedBelow - 1),
                                           wasListed, std::ranges::any_of(*entries, [](const Entry& entry) {
                                               return (entry.flags & MessageFlag::AwaitsRules) != 0;
@@ -362,7 +378,8 @@ Status Listing::StartFollowUps(Uid highest, bool wasListed, bool awaitsRules) {
             mirror_->NoteFiltered(highest);
     }
     const auto& received = account_.Context().transfer.received;
-    if (received && wasListed && newUnread_ > 0) received({{mirror_->Folder(), newUnread_}});
+    const int count = received && wasListed ? account_.Arrived().Announce(newUnread_) : 0;
+    if (count > 0) received({{mirror_->Folder(), count}});
     return IsAwaited() ? QueueDownloads(account_, mirror_) : Status();
 }
 
@@ -404,7 +421,7 @@ Status Counting::Run(TImapThread& connection) {
     // The selected mailbox reports its changes by itself.
     if (connection.Selected() == mirror_) {
         const Status polled = connection.Poll();
-        if (polled && !connection.IsOutOfStep()) account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        if (polled && !connection.IsOutOfStep()) account_.OnInStep(mirror_, asked);
         return polled;
     }
     // The counters do not show that another program has answered or flagged a message.
@@ -420,7 +437,7 @@ Status Counting::Run(TImapThread& connection) {
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
     if (mirror_->IsStillInStep(status->state, status->unseen)) {
-        account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        account_.OnInStep(mirror_, asked);
         return {};
     }
     const auto entries = mirror_->ReadEntries(account_.StopToken());
@@ -437,7 +454,7 @@ Status Counting::Run(TImapThread& connection) {
     const TImapFolderWatcher::State local = mirror_->GetState();
     if (local.uidValidity == status->state.uidValidity && local.uidNext == status->state.uidNext &&
         entries->size() == status->state.exists && unseen == status->unseen) {
-        account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        account_.OnInStep(mirror_, asked);
         mirror_->NoteInStep(status->state, status->unseen);
         if (status->state.modSeq != 0 && !mirror_->HasFlagsOf(status->state.modSeq))
             account_.OnFlagsUnknown(mirror_);

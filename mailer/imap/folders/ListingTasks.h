@@ -40,7 +40,7 @@ private:
     std::size_t groupLimit_ = 0;
     Uid limitedFrom_ = 0;
     MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
-    int newUnread_ = 0;
+    std::vector<KnownMessages::Key> newUnread_;
     Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.
     Status refusal_;        // The first refused fetch of this run.
 };
