@@ -272,7 +272,10 @@ bool TXTMessages::IsFocusProvisional() const {
 void TXTMessages::TakeBack(const std::vector<MessageId>& messages) {
     UnmarkLeaving(messages);
     std::vector<MessageKey> keys;
-    for (const MessageId message : messages) keys.push_back(KeyOf(message));
+    for (const MessageId message : messages)
+        if (const ListEntry* entry = holder_ ? holder_->Find(KeyOf(message)) : nullptr;
+            entry && !entry->Is(MessageFlag::Deleted))
+            keys.push_back(entry->Key());
     SelectReturned(keys);
 }
 

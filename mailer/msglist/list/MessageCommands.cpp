@@ -434,9 +434,10 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
             for (const MessageNumber number : result.done) done.push_back({folder, number});
             if (frame) {
                 frame->Model().TakeBack(staying);
-                // The list learns of a removal a moment later. This is for those that stay after all.
+                // The list learns of a removal a moment later. If the server has refused it by then, it may
+                // never learn of it.
                 QTimer::singleShot(std::chrono::seconds(5), frame.data(),
-                                   [frame, done] { frame->Model().UnmarkLeaving(done); });
+                                   [frame, done] { frame->Model().TakeBack(done); });
             }
             if (report && !done.empty()) report(folder, done.size());
             const std::string problem = result.stopped ? std::string() : result.FirstProblem();

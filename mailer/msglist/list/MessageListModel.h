@@ -113,9 +113,9 @@ public:
     // Notes that the messages are being deleted or moved away, and selects the nearest other message. So a
     // repeated command reaches the next message, however long the action takes.
     void MarkLeaving(const std::vector<MessageId>& messages, bool focusPrevious);
-    void UnmarkLeaving(const std::vector<MessageId>& messages);
     bool IsLeaving(MessageId message) const { return leaving_.contains(KeyOf(message)); }
-    // For messages that stay after all. They are selected again if the user has not gone on meanwhile.
+    // For messages that are not leaving any more. Those that have stayed are selected again if the user has
+    // not gone on meanwhile.
     void TakeBack(const std::vector<MessageId>& messages);
     // Whether the focused message was only selected because others are leaving, and these may still come
     // back.
@@ -176,6 +176,7 @@ private:
     // Whether the user waits for the next message after this one is gone.
     bool IsRemovalExpected(MessageKey key) const;
     void PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving);
+    void UnmarkLeaving(const std::vector<MessageId>& messages);
     void SelectReturned(const std::vector<MessageKey>& keys);
     void LeaveFocusUnselected(MessageKey taken);
     // Returns the selected row that stands for this message, which is in its group or collapsed thread.
