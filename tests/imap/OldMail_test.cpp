@@ -107,6 +107,37 @@ TEST_P(ImapOldMail, MeetsNoRulesWhereverAnotherProgramPutsIt) {
     EXPECT_EQ(Filtered(), "a n");
 }
 
+TEST_P(ImapOldMail, MeetsNoRulesWhenAnotherProgramUploadsIt) {
+    test.clock.Set(std::chrono::sys_seconds(std::chrono::seconds(std::time(nullptr) + 3600)));
+    const auto upload = [this](const std::string& mailbox, const std::string& subject, int days) {
+        const std::string date = std::to_string(std::time(nullptr) - 86400 * days);
+        Other("ok(imap.append('" + mailbox + "', None, imaplib.Time2Internaldate(" + date + "), text('" +
+              subject + "')))");
+    };
+    TMailFolder& box = Mailbox("Box");
+    upload("INBOX", "a", 30);
+    EXPECT_EQ(Filtered(), "a");
+    // While the program was off, new mail may have waited for long.
+    upload("INBOX", "b", 20);
+    upload("INBOX", "c", 0);
+    EXPECT_EQ(Filtered(), "a b c");
+    upload("INBOX", "late", 3);
+    upload("INBOX", "old", 400);
+    EXPECT_EQ(Filtered(), "a b c late");
+    // An import makes new folders and fills them slowly.
+    EXPECT_EQ(Synced(box), "");
+    for (const int days : {900, 700}) {
+        upload("Box", "o" + std::to_string(days), days);
+        EXPECT_TRUE(engine->Sync(box));
+    }
+    EXPECT_EQ(Filtered(), "a b c late");
+
+    Restart();
+    upload("INBOX", "older", 500);
+    upload("INBOX", "d", 0);
+    EXPECT_EQ(Filtered(), "a b c late d");
+}
+
 TEST_P(ImapOldMail, ChangesFollowAMessageThatAnotherProgramIsMoving) {
     TMailFolder& box = Mailbox("Box");
     TMailFolder& last = Mailbox("Last");

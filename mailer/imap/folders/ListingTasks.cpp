@@ -24,7 +24,8 @@ using Entry = TImapFolderWatcher::Entry;
 // The first window is small, so that rows appear at once.
 constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
 
-// Older mail in a folder that is listed for the first time is not new in any other folder.
+// A provider may hold up new mail for so long. Older mail in a folder that is listed for the first time is
+// not new in any other folder.
 constexpr std::chrono::days kNewMailAge(7);
 
 TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> description) {
@@ -247,8 +248,11 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                     batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }
             if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, key);
+            // Another program may upload old mail, such as that of a previous provider.
+            const bool isUploaded =
+                fetched.internalDate && message.received + kNewMailAge < TimeOf(listedUntil_);
             const bool isNew = (!isKnown || account_.Arrived().MayBeNewIn(*mirror_->Folder(), key)) &&
-                               !(message.flags & MessageFlag::Deleted);
+                               !isUploaded && !(message.flags & MessageFlag::Deleted);
             if (isNew && !(message.flags & MessageFlag::Read) && use == SpecialUse::None)
                 newUnread_.push_back(key);
             const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
@@ -325,9 +329,19 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
     return {};
 }
 
+std::uint32_t Listing::FindLatest(const Entries& entries, Uid below) const {
+    const auto now = account_.Context().transfer.clock.NowSeconds();
+    std::uint32_t latest = 0;
+    for (const Entry& entry : entries)
+        if (entry.uid < below && TimeOf(entry.received) <= now) latest = std::max(latest, entry.received);
+    return latest;
+}
+
 Status Listing::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Headers);
     const bool wasListed = mirror_->GetState().uidNext != 0;
+    std::uint32_t serverTime = 0; // What other folders prove of it.
+    for (const Mirror& each : account_.Mirrors()) serverTime = std::max(serverTime, each->ListedUntil());
     // Changes that the server puts off are sent by a task of their own, and must not hold up new mail.
     if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent && connection.IsBroken())
         return sent;
@@ -353,6 +367,10 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     std::erase_if(*entries, [&](const Entry& entry) { return std::ranges::binary_search(gone, entry.uid); });
 
     const bool hasNew = !missing.empty();
+    // Copies of sent mail have the time of the computer that has sent it.
+    const bool receivesMail = mirror_->GetSettings().use == SpecialUse::None;
+    if (hasNew && receivesMail)
+        listedUntil_ = std::max(mirror_->ListedUntil(), FindLatest(*entries, missing.front()));
     const auto isComplete = FetchSummaries(connection, std::move(missing));
     if (!isComplete) return isComplete.error();
     if (!*isComplete) return {};
@@ -361,7 +379,10 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
-    if (firstUnlisted_ == 0) account_.Arrived().OnComplete(*mirror_->Folder(), asked);
+    if (firstUnlisted_ == 0) {
+        account_.Arrived().OnComplete(*mirror_->Folder(), asked);
+        if (receivesMail) mirror_->SetListedUntil(std::max(serverTime, FindLatest(*entries, uidNext)));
+    }
     const Status started = StartFollowUps(uids->empty() ? 0 : std::min(uids->back(), listedBelow - 1),
                                           wasListed, std::ranges::any_of(*entries, [](const Entry& entry) {
                                               return (entry.flags & MessageFlag::AwaitsRules) != 0;

@@ -31,6 +31,9 @@ private:
     // Returns false if it has yielded.
     Result<bool> FetchSummaries(TImapThread& connection, std::vector<Uid> missing);
     void NoteUnlisted(Uid uid);
+    // Returns when the server received the latest of the messages with lower UIDs, or 0. Times in the future
+    // are ignored.
+    std::uint32_t FindLatest(const Entries& entries, Uid below) const;
     Status CorrectFlags(TImapThread& connection, const Entries& entries);
     Status StartFollowUps(Uid highest, bool wasListed, bool awaitsRules);
 
@@ -41,6 +44,7 @@ private:
     Uid limitedFrom_ = 0;
     MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
     std::vector<KnownMessages::Key> newUnread_;
+    std::uint32_t listedUntil_ = 0; // What the server had received by then was here before, or is not new.
     Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.
     Status refusal_;        // The first refused fetch of this run.
 };

@@ -178,7 +178,8 @@ Result<std::vector<Watcher::Entry>> Watcher::Reindex() {
     std::vector<Entry> entries;
     const Status walked =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
-            entries.push_back({row.Record().imapUid, row.Record().number, row.Record().flags});
+            const MessageRecord& record = row.Record();
+            entries.push_back({record.imapUid, record.number, record.flags, record.received});
             return true;
         });
     if (!walked) return walked.error();
@@ -507,6 +508,16 @@ Result<Numbers> Watcher::AddCopies(FolderHandle& source, std::span<const Message
 Status Watcher::NoteListed(Uid uidNext) {
     ChangeState([&](State& state) { state.uidNext = std::max(uidNext, Uid{1}); });
     return UpdateCounts();
+}
+
+std::uint32_t Watcher::ListedUntil() const {
+    const std::lock_guard lock(mutex_);
+    return listedUntil_;
+}
+
+void Watcher::SetListedUntil(std::uint32_t time) {
+    const std::lock_guard lock(mutex_);
+    listedUntil_ = time;
 }
 
 void Watcher::NoteFlagsListed(std::uint64_t modSeq) {

@@ -48,6 +48,7 @@ public:
         Uid uid;
         MessageNumber number;
         std::uint32_t flags;
+        std::uint32_t received; // by the server's clock
     };
 
     // A message with notes or unsent changes that another program has deleted or moved away. `unsent` are the
@@ -109,6 +110,9 @@ public:
                                                  std::span<const Uid> uids);
     // The local copy now holds every message below `uidNext`.
     Status NoteListed(Uid uidNext);
+    // The local copy was complete at this time by the server's clock, or later. 0 if not known in this run.
+    std::uint32_t ListedUntil() const;
+    void SetListedUntil(std::uint32_t time);
     // The local copy now has all flags that the server had at `modSeq`.
     void NoteFlagsListed(std::uint64_t modSeq);
     // These save a frequent check from reading the whole base. The first one notes that the server's counters
@@ -168,13 +172,14 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next six. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next seven. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
     std::map<Uid, int> hangUps_;
     std::pair<MailboxState, std::uint32_t> inStep_; // See NoteInStep.
     std::uint64_t listedModSeq_ = 0;                // See NoteFlagsListed. 0 if unknown.
+    std::uint32_t listedUntil_ = 0;
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;
