@@ -162,16 +162,20 @@ protected:
         });
     }
 
+    static void FocusList(TMessageListFrame& frame) {
+        EXPECT_TRUE(Soon([&] { // A notice may come in between.
+            frame.window()->activateWindow();
+            frame.Tree().setFocus();
+            return frame.Tree().hasFocus();
+        }));
+    }
+
     // The user works in the main window, or in a list window if one is open.
     std::string UseWindow() {
         auto* window = FindWindow<TMsgListViewer>("MsgListViewer");
         TMessageListFrame& frame = window && Random(2) == 0 ? window->Frame() : *main_;
         TXTreeView& list = frame.Tree();
-        EXPECT_TRUE(Soon([&] { // A notice may come in between.
-            frame.window()->activateWindow();
-            list.setFocus();
-            return list.hasFocus();
-        }));
+        FocusList(frame);
         const TXTVNodes& nodes = list.Nodes();
         std::string done = &frame == main_ ? "main window: " : "list window: ";
         const std::vector<MessageId> selected = frame.Model().GetSelectedMessages();
@@ -364,11 +368,11 @@ TEST_P(Refused, WhatStaysIsSelectedAgainAndItsNeighbourIsNotRead) {
         const auto& entries = main_->Model().Holder()->GetEntries();
         const MessageId message = IdOf(entries[entries.size() / 2]->Key());
         main_->SelectMessage(message);
-        main_->Tree().setFocus();
         const std::string subject = SubjectOf(message);
         wanted_[subject].isRead = true;
         ASSERT_TRUE(Soon([&] { return RunAndShow("pass").find(subject + ":S") != std::string::npos; }));
         RunOnPhone("for command in 'UID MOVE', 'UID COPY', 'UID STORE':\n    " + refusal);
+        FocusList(*main_);
         steps_.clear();
         const auto start = std::chrono::steady_clock::now();
         remove(message);
