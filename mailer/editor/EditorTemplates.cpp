@@ -15,8 +15,8 @@
 #include "editor/controls/TextFiles.h"
 #include "editor/draft/Preparation.h"
 #include "html/text/HtmlToText.h"
-#include "store/accounts/TextNames.h"
 #include "store/config/ConfigDB.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/ui/PreviewTemplate.h"
 #include "ui/controls/Shortcuts.h"
 #include "ui/headergrid/HeaderEditorItems.h"
@@ -99,23 +99,12 @@ std::vector<DynamicItem> EditorTemplates::Items(NameId) {
 
 std::string EditorTemplates::ChooseTemplate() {
     if (setup_.text) return *setup_.text;
-    constexpr struct {
-        std::string (TMailFolder::*ofFolder)() const;
-        const Property<std::string>* ofAccount;
-        TextId builtIn;
-    } kSources[] = {
-        {&TMailFolder::GetNewMessageTemplate, &AccountProperty::NewMessageTemplate,
-         Text::DefaultNewMessageTemplate},
-        {&TMailFolder::GetReplyTemplate, &AccountProperty::ReplyTemplate, Text::DefaultReplyTemplate},
-        {&TMailFolder::GetForwardTemplate, &AccountProperty::ForwardTemplate, Text::DefaultForwardTemplate}};
-    const auto& source = kSources[static_cast<int>(setup_.kind)];
+    constexpr TemplateUse kUses[] = {TemplateUse::NewMessage, TemplateUse::Reply,
+                                     TemplateUse::Forward}; // In the order of TemplateKind.
     const TMailFolder* folder =
         setup_.folder ? editor_.GetServices().store.FindFolderByNumber(setup_.folder->FolderNumber())
                       : nullptr;
-    std::string text = folder ? (folder->*source.ofFolder)() : "";
-    // Common folders have the built-in template until the user changes it. It lacks the account's signature.
-    if (Trim(text).empty() || (folder && folder->Account().IsRoot() && text == GetLng(source.builtIn)))
-        text = editor_.Account().GetTemplate(*source.ofAccount);
+    std::string text = FindTemplate(editor_.Account(), folder, kUses[static_cast<int>(setup_.kind)]);
 
     addrbook::AddressBooks* books = editor_.Context().templates.books;
     const std::string to = editor_.GetDraft().Get("To");

@@ -638,7 +638,7 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         const auto maker = std::make_shared<templates::TAutoRCRMaker>(
             help_, SourceOf(help_, {original->folder, message.number}));
         maker->account = account; // Without one, the maker sends nothing and logs that.
-        maker->templateText = settings->GetConfirmationTemplate();
+        if (account) maker->templateText = FindTemplate(*account, settings, TemplateUse::Confirmation);
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;
         services_.executor.Execute({maker});

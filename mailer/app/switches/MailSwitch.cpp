@@ -45,8 +45,7 @@ Status SetText(TCmdLineMailMaker& maker, const SwitchItems& items, const TMailFo
         if (!read) return read.error();
         maker.templateText = *read;
     } else if (!items.Has(textKeys)) {
-        maker.templateText = folder ? folder->GetNewMessageTemplate()
-                                    : maker.account->GetTemplate(AccountProperty::NewMessageTemplate);
+        maker.templateText = FindTemplate(*maker.account, folder, TemplateUse::NewMessage);
     }
     if (!items.Has(textKeys)) return {};
     const Result<std::string> text = items.FileText(textKeys);

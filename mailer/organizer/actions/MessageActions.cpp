@@ -6,6 +6,7 @@
 #include "message/text/Url.h"
 #include "organizer/actions/TextNames.h"
 #include "store/actions/ActionRegistry.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/makers/AutoMaker.h"
 
 namespace mailer::organizer {
@@ -149,9 +150,8 @@ Status TReplyMsgAction::Execute(ActionRun& run) {
         if (const Status prepared = Prepare(maker, *account, run); !prepared) return prepared;
         if (!Get(M::AttachOriginal)) std::erase(maker.urlAttachments, line);
         const auto findTemplate = [&store = services_.store, folder = folder, account] {
-            const TMailFolder* found = store.FindFolderByNumber(folder->FolderNumber());
-            const std::string own = found ? found->GetReplyTemplate() : "";
-            return own.empty() ? account->GetTemplate(AccountProperty::ReplyTemplate) : own;
+            return FindTemplate(*account, store.FindFolderByNumber(folder->FolderNumber()),
+                                TemplateUse::Reply);
         };
         if (maker.templateText.empty())
             maker.templateText = services_.MainQueue().Call(findTemplate, run.stop).value_or("");

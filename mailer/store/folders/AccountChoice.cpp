@@ -4,8 +4,10 @@
 
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
+#include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
+#include "store/accounts/TextNames.h"
 
 namespace mailer {
 
@@ -80,6 +82,25 @@ TMailFolder* FindSenderFolder(MailStore& store, const TUser& account, std::uint3
     TMailFolder* folder = store.FindFolderByNumber(number);
     const bool applies = folder && (&folder->Account() == &account || folder->Account().IsRoot());
     return applies ? folder : store.Folders(account).Inbox();
+}
+
+std::string FindTemplate(const TUser& account, const TMailFolder* folder, TemplateUse use) {
+    // In the order of TemplateUse.
+    constexpr struct {
+        std::string (TMailFolder::*ofFolder)() const;
+        const Property<std::string>* ofAccount;
+        TextId builtIn;
+    } kSources[] = {
+        {&TMailFolder::GetNewMessageTemplate, &AccountProperty::NewMessageTemplate,
+         Text::DefaultNewMessageTemplate},
+        {&TMailFolder::GetReplyTemplate, &AccountProperty::ReplyTemplate, Text::DefaultReplyTemplate},
+        {&TMailFolder::GetForwardTemplate, &AccountProperty::ForwardTemplate, Text::DefaultForwardTemplate},
+        {&TMailFolder::GetConfirmationTemplate, &AccountProperty::ConfirmationTemplate,
+         Text::DefaultConfirmationTemplate}};
+    const auto& source = kSources[static_cast<int>(use)];
+    const std::string text = folder ? (folder->*source.ofFolder)() : "";
+    const bool isBuiltIn = folder && folder->Account().IsRoot() && text == GetLng(source.builtIn);
+    return isBuiltIn || Trim(text).empty() ? account.GetTemplate(*source.ofAccount) : text;
 }
 
 std::vector<SenderChoice> GetSenderChoices(const AccountList& accounts) {

@@ -33,6 +33,12 @@ Ref<TUser> FindDefaultAccount(const AccountList& accounts);
 // to the account or is a common folder, and otherwise the account's Inbox. Main thread only.
 TMailFolder* FindSenderFolder(MailStore& store, const TUser& account, std::uint32_t folder);
 
+enum class TemplateUse { NewMessage, Reply, Forward, Confirmation };
+// Returns the template for a message that the account writes from the folder, which may be null. Common
+// folders have the built-in templates until the user changes them. These lack the account's signature, so the
+// account's own template replaces them. Main thread only.
+std::string FindTemplate(const TUser& account, const TMailFolder* folder, TemplateUse use);
+
 // What a "From" box offers: "name <address>" of every accessible account.
 struct SenderChoice {
     std::string text;

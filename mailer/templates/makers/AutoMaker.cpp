@@ -17,6 +17,7 @@
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/TextNames.h"
 #include "store/actions/MailActions.h"
+#include "store/folders/AccountChoice.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 #include "templates/makers/TextNames.h"
@@ -376,10 +377,12 @@ MakerResult TFwdMsgMaker::CreateMaker(std::stop_token stop) {
     auto maker = std::make_unique<TMsgForwardMaker>(GetAccount(), help_, source_, stop);
     maker->passesOn = true;
     std::string& text = maker->templateText = templateText;
-    if (text.empty())
-        text =
-            TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), &TMailFolder::GetForwardTemplate);
-    if (text.empty()) text = source_->Account().Get(AccountProperty::ForwardTemplate);
+    const auto find = [store = help_.store, sender = GetAccount()](const TMailFolder& folder) {
+        return FindTemplate(*sender, FindSenderFolder(*store, *sender, folder.Number()),
+                            TemplateUse::Forward);
+    };
+    if (text.empty()) text = TTemplateProcessor(help_, stop).ReadFolder(source_->Folder(), find);
+    if (text.empty()) text = GetAccount()->Get(AccountProperty::ForwardTemplate);
     if (text.empty()) text = GetLng(Text::DefaultForwardTemplate);
     return maker;
 }

@@ -141,6 +141,18 @@ TEST_F(AutoMaker, AnswersMailInACommonFolderOnlyIfItsAccountIsClear) {
     }
 }
 
+TEST_F(AutoMaker, ForwardsFromACommonFolderWithTheAccountsTemplate) {
+    const Ref<FolderHandle> common = (*store.MakeFolder("Common", store.Root()))->Handle();
+    const auto number = common->OpenBase()->AddMessage(
+        NewMessage::FromBytes(std::string(kLetter) + "To: ann@x.y\r\n\r\nHello\r\n"));
+    ann->Set(AccountProperty::ForwardTemplate, "%TEXT\r\n-- \r\nAnn at home");
+    TFwdMsgMaker forward(help, std::make_shared<TMessageMakerSource>(common, *number));
+    forward.to = "c@x.y";
+    EXPECT_THAT(Make(forward), HasSubstr("Ann at home"));
+    store.Root().Set(AccountProperty::ForwardTemplate, "%TEXT\r\nFor all accounts");
+    EXPECT_THAT(Make(forward), HasSubstr("For all accounts"));
+}
+
 TEST_F(AutoMaker, ChoosesRecipientsAndSubjects) {
     const std::pair<std::string, std::string> cases[] = {
         {"Reply-To: r@x.y", "To: Bob Stone <r@x.y>\r\n"},
