@@ -231,6 +231,8 @@ void TUser::LoadSettings() {
     if (settings.Count() != 0) {
         const std::lock_guard lock(mutex_);
         settings_ = std::move(settings);
+    } else if (IsRoot()) {
+        Set(AskBeforeReadingConfirmation, true); // for common folders; see AccountList::Add
     }
     ConvertOldForms();
     ResetTemplates(false);

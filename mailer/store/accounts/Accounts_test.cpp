@@ -39,6 +39,8 @@ TEST(Accounts, ANewOneIsSafeFromTheStart) {
     EXPECT_EQ((*ann)->GetReceivePort(), 995);
     EXPECT_EQ((*ann)->GetSmtpPort(), 465);
     EXPECT_FALSE((*ann)->Get(PlainLoginAllowed));
+    for (const TUser* each : {ann->get(), &accounts.Root()})
+        EXPECT_TRUE(each->Get(AskBeforeReadingConfirmation));
     (*ann)->Set(Protocol, static_cast<std::int32_t>(MailProtocol::Imap));
     EXPECT_EQ((*ann)->GetReceivePort(), 993);
 
