@@ -184,10 +184,13 @@ void Responder::Compose(const ComposeRequest& request) {
     Ref<TUser> account = request.account ? store.Accounts().FindByNumber(request.account) : nullptr;
     if (const TMailFolder* folder = store.FindFolderByNumber(request.folder); folder && !account)
         account = Ref(&folder->Account());
-    if (account && account->IsRoot() && request.message) {
+    if (request.message && (!account || account->IsRoot())) {
         const MessageId message{request.folder, request.message};
+        GuessedAccount guessed = AccountOf(message);
+        // If the message or its folder is gone, nothing shows who received it.
+        if (!IndexEntryOf(Locate(message))) guessed.isClear = store.Accounts().All().size() == 1;
         ChosenAccounts chosen;
-        account = ResolveAccount(AccountOf(message), message, chosen);
+        account = ResolveAccount(guessed, message, chosen);
         if (!account) return;
     }
     account = UsableAccount(account);

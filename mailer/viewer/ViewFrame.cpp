@@ -606,7 +606,7 @@ const std::vector<Ref<TAttach>>& TMsgViewFrame::Attachments() const { return att
 std::vector<Ref<TAttach>> TMsgViewFrame::SelectedAttachments() const { return attachments_->SelectedParts(); }
 
 AttachmentRequest TMsgViewFrame::RequestFor(std::vector<Ref<TAttach>> parts) {
-    AttachmentRequest request{content_, std::move(parts), folder_, IsDecrypted(), this};
+    AttachmentRequest request{content_, std::move(parts), folder_, Origin().number, IsDecrypted(), this};
     // Opening one attached message also stores its siblings, so every part counts.
     if (content_)
         for (const Ref<TAttach>& part : content_->Parts())

@@ -70,9 +70,9 @@ public:
     // Returns the message that could not be loaded, if that is shown in its place.
     MessageId FailedMessage() const { return failed_; }
     std::uint32_t Folder() const { return folder_; }
-    // Returns what a new message belongs to that the user begins from here. Without a stored message, that is
-    // the folder alone.
-    MessageId Origin() const { return {folder_, ShownMessage().number}; }
+    // Returns what a new message belongs to that the user begins from here. For an attached message, that is
+    // the one that it is attached to. Without a stored message, it is the folder alone.
+    MessageId Origin() const { return {folder_, outer_ ? outer_->Origin().number : ShownMessage().number}; }
     TUser* Account() const;
 
     // Returns the message that the user means, which is not shown while the frame is hidden or loading. If it

@@ -449,7 +449,7 @@ void ViewerCommands::ShowSource(TProperty&) {
                               .preset = Answer::Yes};
         if (!content->folder || content->record.Complete() ||
             ShowConfirmation(&frame_, question) != Answer::Yes)
-            return (new TMsgSrcView(services_, *content))->show();
+            return (new TMsgSrcView(services_, *content, frame_.Origin()))->show();
         const auto load = [folder = content->folder, number = content->record.number] {
             return TMsgContentLoader().LoadFromFolder(*folder, number); // This fetches the whole message.
         };

@@ -603,13 +603,22 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
     OpenLink(*services, "mailto:all@mail.test", nullptr, receive("all@mail.test"));
     EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
     Open().back()->Finish();
+    constexpr std::uint32_t kGoneFolder = 999'999;
+    constexpr MessageNumber kGoneMessage = 999;
+    for (const std::uint32_t folder : {common.Number(), kGoneFolder}) {
+        AnswerSelection("Third");
+        OpenLink(*services, "mailto:all@mail.test", nullptr, {folder, kGoneMessage});
+        EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
+        Open().back()->Finish();
+    }
     const MessageId toThird = receive("bob@third.test");
     const std::size_t open = Open().size();
     services->interfaces.Find<viewer::AttachmentActions>()->Run(
         viewer::AttachAction::SendTo,
         {.message = *TMsgContentLoader().LoadFromFolder(*common.Handle(), toThird.number),
          .parts = {MakeRef<TAttach>(BodyOfBytes("plan"), Origin::Received)},
-         .folder = common.Number()});
+         .folder = common.Number(),
+         .number = toThird.number});
     ASSERT_TRUE(Soon([&] { return Open().size() > open; }));
     EXPECT_EQ(senderOf(Newest()), "bob@third.test");
     Newest().Finish();

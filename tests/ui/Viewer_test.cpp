@@ -488,6 +488,7 @@ TEST_F(Viewer, ShowsAttachedMessagesToALimitedDepth) {
     SavePicture(program_.Window(), "viewer-attached");
     TMsgViewFrame& inner = dynamic_cast<TMsgInViewer&>(*frame_->ActiveViewer()).Frame();
     EXPECT_FALSE(inner.MayDeleteAttachments());
+    EXPECT_EQ(inner.Origin(), frame_->ShownMessage()) << "This decides who sends what is written from here.";
     MessageId copy;
     inner.WithStoredMessage([&](MessageId stored) { copy = stored; });
     ASSERT_TRUE(Eventually([&] { return copy; }));

@@ -484,10 +484,8 @@ void AttachmentActions::SendTo(const AttachmentRequest& request) {
     if (!made) return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
     const auto write = [copies = sentCopies_.emplace_back(std::move(*made)),
                         request]() -> Result<ComposeRequest> {
-        ComposeRequest message{.folder = request.folder, .isSecret = request.isDecrypted};
-        const TMsgContent* original = request.message.get();
-        if (original && original->folder && original->folder->FolderNumber() == request.folder)
-            message.message = original->record.number;
+        ComposeRequest message{
+            .folder = request.folder, .message = request.number, .isSecret = request.isDecrypted};
         for (const Ref<TAttach>& part : request.parts) {
             const Result<fs::path> copy = copies->Add(*WithReadableName(*part));
             if (!copy) return copy.error();

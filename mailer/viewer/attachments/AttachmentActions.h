@@ -28,6 +28,7 @@ struct AttachmentRequest {
     Ref<TMsgContent> message; // null for a message that is still being written
     std::vector<Ref<TAttach>> parts;
     std::uint32_t folder = 0; // of the message, or of the one that it is attached to
+    MessageNumber number = 0; // of that message there; 0 if it is not stored
     bool isDecrypted = false;
     QPointer<QWidget> owner = {};
     std::vector<Ref<TAttach>> allParts = {};  // stands in for the parts of a null message

@@ -127,11 +127,10 @@ const Command<TMsgSrcView> TMsgSrcView::kCommands[] = {
     {"CopyLink"_id, &TMsgSrcView::CopyLink, &TMsgSrcView::HasLink},
 };
 
-TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content)
+TMsgSrcView::TMsgSrcView(Services& services, const TMsgContent& content, MessageId outer)
     : services_(services),
       message_(content.message),
-      origin_(content.folder ? MessageId{content.folder->FolderNumber(), content.record.number}
-                             : MessageId()),
+      origin_(content.folder ? MessageId{content.folder->FolderNumber(), content.record.number} : outer),
       editor_(new editctl::TPlainEdW),
       commands_(services.controller.Manager().CreateInstance("SourceView"_id)),
       runner_(*this, *commands_, kCommands) {

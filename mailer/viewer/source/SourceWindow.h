@@ -28,8 +28,9 @@ class TMsgSrcView final : public QMainWindow {
     Q_OBJECT
 
 public:
-    // The text is read on a worker thread. Call show() afterwards.
-    TMsgSrcView(Services& services, const TMsgContent& content);
+    // The text is read on a worker thread. Call show() afterwards. `outer` is the stored message that an
+    // attached one belongs to.
+    TMsgSrcView(Services& services, const TMsgContent& content, MessageId outer = {});
     ~TMsgSrcView() override;
 
     TPropertyCollection& Commands() const { return *commands_; }
@@ -59,7 +60,7 @@ private:
 
     Services& services_;
     const TRFCMessage message_;
-    const MessageId origin_; // none if the message is not stored
+    const MessageId origin_; // the message, or the one that it is attached to
     std::string rawText_;
     editctl::TPlainEdW* const editor_;
     const std::unique_ptr<TPropertyCollection> commands_;
