@@ -130,6 +130,12 @@ void EditorStoring::ForgetDeletedCopy() {
     Edited();
 }
 
+void EditorStoring::NoticeDeletedCopy() {
+    if (session_->IsBusy() || !session_->IsCopyDeleted()) return;
+    saved_ = {};
+    isCopyOnlyAutomatic_ = false;
+}
+
 void EditorStoring::Detach() {
     session_->onChange = {};
     outboxWatcher_ = {};
@@ -455,6 +461,7 @@ void EditorStoring::RequestClose() {
 EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
     const QScopedValueRollback asking(isAsking_, true);
     editor_.Header().EndEdit();
+    NoticeDeletedCopy();
     const auto ask = [&](const std::string& text) {
         editor_.Activate();
         return Ask(&editor_, text, Buttons::YesNoCancel, Answer::Yes);
@@ -498,6 +505,7 @@ Status EditorStoring::SaveEditorForRestart(bool mayAsk) {
     const std::chrono::seconds limit = isKept ? kLongestServerWait : kLongestWait;
     Status saved = WaitForStore(limit);
     if (!session_->IsBusy()) {
+        NoticeDeletedCopy();
         if (editor_.IsFinished() || !IsModified()) return {};
         saved = StoreMessage(Purpose::Restart);
         if (saved) saved = WaitForStore(limit);

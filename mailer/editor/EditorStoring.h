@@ -58,6 +58,8 @@ public:
 
     // If the stored copy has been deleted with its account, the message counts as modified.
     void ForgetDeletedCopy();
+    // The same if the user has deleted the stored copy in the Outbox. The window may have the only text.
+    void NoticeDeletedCopy();
 
     // Lets work that has begun go on without the window.
     void Detach();

@@ -774,6 +774,55 @@ TEST_F(MessageEditor, ARefusedExitForgetsEarlierAnswers) {
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("one"));
 }
 
+TEST_F(MessageEditor, ClosingAsksToSaveATextWhoseDraftWasDeletedInTheOutbox) {
+    const auto deleteDraft = [&] {
+        const MessageNumber draft = OnlyOutgoing().id.number;
+        ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->DeleteMessages({&draft, 1}, true));
+    };
+    TMsgEditor& editor = Compose();
+    Type(editor, "only here");
+    Run(editor, "SaveMessage"_id);
+    Settle(editor);
+    deleteDraft();
+    std::string question;
+    AnswerNext("b1", &question);
+    Run(editor, "Cancel"_id);
+    WaitForClose();
+    EXPECT_THAT(question, HasSubstr("Save the message?"));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("only here"));
+
+    // Nobody can be asked when the program is told to end.
+    Respond(Response::Edit, {OnlyOutgoing().id});
+    deleteDraft();
+    EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(false));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("only here"));
+}
+
+TEST_F(MessageEditor, DeletingARefusedMessageInTheOutboxLeavesItsWindowOpen) {
+    const net::testing::ScriptedServer server("S: 220 ready\nC: EHLO\nS: 421 Too busy\n");
+    account->Set(AccountProperty::SmtpHost, "127.0.0.1");
+    account->Set(AccountProperty::SmtpPort, server.Port());
+    account->Set(AccountProperty::SendConnection, 0);
+    TMsgEditor& editor = Compose();
+    Type(editor, "only here");
+    Run(editor, "Send"_id);
+    ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
+
+    const MessageId queued = OnlyOutgoing().id;
+    bool isNoticed = false;
+    const EventWatcher watcher = services->store.Changes().Watch(
+        [&](const FolderChange& change) { isNoticed |= change.folder == queued.folder; });
+    services->actions
+        .SetValues(Folders().Outbox()->Handle(), {&queued.number, 1}, {.setFlags = MessageFlag::Deleted})
+        ->ExecuteAndWait();
+    ASSERT_TRUE(Soon([&] { return isNoticed; }));
+    ASSERT_THAT(Open(), SizeIs(1));
+    AnswerNext("b1"); // Save it.
+    Run(editor, "Cancel"_id);
+    WaitForClose();
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("only here"));
+}
+
 TEST_F(MessageEditor, ClosingDuringTheStoreStillQueuesTheMessageOnce) {
     TMsgEditor& editor = Compose();
     Run(editor, "SaveMessage"_id);

@@ -221,10 +221,11 @@ void DraftSession::SendingEnded(SendFailure failure) {
 
 void DraftSession::CheckWhetherSent() {
     if (state_ != State::Failed || claim_) return;
-    if (const Ref<TMailMessage> message = FindCopy(copy_); message && message->record.Live())
+    const Ref<TMailMessage> message = FindCopy(copy_);
+    if (message && message->record.Live())
         isQueued_ = !message->record.Is(MessageFlag::Parked); // The user may have released it in the Outbox.
-    else if (isQueued_)
-        SendingEnded({});
+    else if (isQueued_ && (!message || IsCopyGone() || MayHaveArrived(message->record)))
+        SendingEnded({}); // Sending leaves this mark. Without it, the user has deleted the message.
 }
 
 bool DraftSession::IsWaiting() const {
@@ -236,6 +237,11 @@ bool DraftSession::IsWaiting() const {
 bool DraftSession::IsCopyGone() const {
     const Ref<TMailMessage> message = FindCopy(copy_);
     return message && message->record.Is(MessageFlag::GoneFromServer);
+}
+
+bool DraftSession::IsCopyDeleted() const {
+    const Ref<TMailMessage> message = FindCopy(copy_);
+    return copy_.folder && !IsCopyGone() && (!message || !message->record.Live());
 }
 
 void DraftSession::DeleteStoredCopy() {

@@ -9,6 +9,7 @@
 #include "message/text/Url.h"
 #include "net/transfer/SendNotes.h"
 #include "store/actions/MailActions.h"
+#include "store/outbox/SecondDelivery.h"
 #include "support/TestStore.h"
 #include "support/WaitUntil.h"
 
@@ -124,6 +125,9 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Failed);
     change(MessageFlag::Deleted, 0);
+    session->CheckWhetherSent();
+    EXPECT_EQ(session->GetState(), State::Failed) << "The user has only deleted it.";
+    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = kMayHaveArrived}));
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Sent);
 }
