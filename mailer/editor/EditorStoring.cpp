@@ -256,6 +256,9 @@ void EditorStoring::Dispatch(Purpose purpose) {
         Edited();
         if (Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes) return;
     }
+    if (session_->MayCopyHaveArrived() &&
+        Ask(&editor_, GetLng(NamedText::EdSendOnceMore), Buttons::YesNo, Answer::No) != Answer::Yes)
+        return;
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
     std::string missing;

@@ -40,6 +40,7 @@
 #include "store/actions/MailActions.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/InputHistory.h"
+#include "store/outbox/SecondDelivery.h"
 #include "support/CheckCommands.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
@@ -821,6 +822,29 @@ TEST_F(MessageEditor, DeletingARefusedMessageInTheOutboxLeavesItsWindowOpen) {
     Run(editor, "Cancel"_id);
     WaitForClose();
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("only here"));
+}
+
+TEST_F(MessageEditor, AsksBeforeSendingOnceMoreWhatMayHaveArrived) {
+    NewMessage doubtful =
+        NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: s\r\n\r\ntext\r\n");
+    doubtful.isOurs = true;
+    doubtful.flags = MessageFlag::Parked;
+    doubtful.extendedFlags = kMayHaveArrived;
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{doubtful}));
+    std::string warning, question;
+    AnswerNext("b1", &warning);
+    editors->Respond(Response::Edit, {OnlyOutgoing().id}, {});
+    ASSERT_TRUE(Soon([&] { return !warning.empty() && !QApplication::activeModalWidget(); }));
+    TMsgEditor& editor = *Open().at(0);
+    AnswerNext("b2", &question);
+    Run(editor, "Store"_id);
+    EXPECT_THAT(question, HasSubstr("Send it once more?"));
+    EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+
+    AnswerNext("b1");
+    Run(editor, "Store"_id);
+    WaitForClose();
+    EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
 }
 
 TEST_F(MessageEditor, ClosingDuringTheStoreStillQueuesTheMessageOnce) {

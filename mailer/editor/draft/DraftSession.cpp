@@ -239,6 +239,11 @@ bool DraftSession::IsCopyGone() const {
     return message && message->record.Is(MessageFlag::GoneFromServer);
 }
 
+bool DraftSession::MayCopyHaveArrived() const {
+    const Ref<TMailMessage> message = FindCopy(copy_);
+    return message && MayHaveArrived(message->record);
+}
+
 bool DraftSession::IsCopyDeleted() const {
     const Ref<TMailMessage> message = FindCopy(copy_);
     return copy_.folder && !IsCopyGone() && (!message || !message->record.Live());

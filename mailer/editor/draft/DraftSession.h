@@ -55,6 +55,8 @@ public:
     // Returns true if another program has removed the stored copy from the server, because it has sent,
     // changed or deleted the message.
     bool IsCopyGone() const;
+    // Returns true if sending the message again could deliver it twice.
+    bool MayCopyHaveArrived() const;
     // Returns true if the user has deleted the stored copy here, or moved it out of its folder.
     bool IsCopyDeleted() const;
 
