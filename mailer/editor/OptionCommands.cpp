@@ -261,6 +261,8 @@ void OptionCommands::ApplyMessageDelay(TProperty& command) {
     std::optional<std::string> delay = "";
     if (id == "MsgDelayUser"_id || id == "MsgDelayUserSave"_id) {
         delay = ShowDelayDialog(&editor_, editor_.GetServices(), editor_.GetDraft().options.delay);
+        // Without a time, the message would be sent at once.
+        if (delay && delay->empty() && id == "MsgDelayUserSave"_id) delay.reset();
     } else if (id == "MessageDelay"_id || id == "MessageDelaySave"_id) {
         const auto choices = editor_.Account().GetPostponedSendingChoices();
         const auto position = static_cast<std::size_t>(command.GetInt());

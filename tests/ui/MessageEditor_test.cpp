@@ -847,6 +847,14 @@ TEST_F(MessageEditor, AsksBeforeSendingOnceMoreWhatMayHaveArrived) {
     EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
 }
 
+TEST_F(MessageEditor, SendingLaterWithoutATimeSendsNothing) {
+    TMsgEditor& editor = Compose();
+    WhenOpen("FmMessageDelay", [](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    Run(editor, "MsgDelayUserSave"_id);
+    EXPECT_FALSE(editor.Storing().Session().IsBusy());
+    EXPECT_THAT(Outbox(), IsEmpty());
+}
+
 TEST_F(MessageEditor, ClosingDuringTheStoreStillQueuesTheMessageOnce) {
     TMsgEditor& editor = Compose();
     Run(editor, "SaveMessage"_id);
