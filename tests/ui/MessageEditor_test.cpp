@@ -403,12 +403,13 @@ TEST_F(MessageEditor, AsksBeforeSendingToAnIncompleteAddress) {
 }
 
 TEST(IncompleteAddresses, AreThoseFromWhichARecipientWouldBeMissing) {
-    for (const char* complete : {"ann@x.org", "Ann Lee <ann@x.org>", "ann@x.org <ann@x.org>",
-                                 "\"Lee, a@b\" <ann@x.org>", "ann@x.org (at home@night)", "Friends <LIST>",
-                                 "\"/home/a@b\" <FILE>", "a@x.org; b@x.org,", "undisclosed-recipients:;"})
+    for (const char* complete :
+         {"ann@x.org", "Ann Lee <ann@x.org>", "ann@x.org <ann@x.org>", "\"Lee, a@b\" <ann@x.org>",
+          "ann@x.org (at home@night)", "Friends <LIST>", "Ann <ann@x.org> (at home)", "\"/home/a@b\" <FILE>",
+          "a@x.org; b@x.org,", "undisclosed-recipients:;"})
         EXPECT_THAT(FindIncompleteAddresses(complete), IsEmpty()) << complete;
-    for (const char* incomplete :
-         {"carla", "Carla Smith", "@x.org", "ann@", "Carla <>", "a@x.org b@x.org", "Ann <a@x.org> b@x.org"})
+    for (const char* incomplete : {"carla", "Carla Smith", "@x.org", "ann@", "Carla <>", "a@x.org b@x.org",
+                                   "Ann <a@x.org> b@x.org", "Ann <a@x.org> bob"})
         EXPECT_THAT(FindIncompleteAddresses(incomplete), testing::ElementsAre(incomplete));
     EXPECT_THAT(FindIncompleteAddresses("Doe, John <john@x.org>"), testing::ElementsAre("Doe"));
 }

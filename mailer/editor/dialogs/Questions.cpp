@@ -38,6 +38,11 @@ bool HasBareAt(std::string_view text) { return !text.starts_with('"') && text.fi
 
 // Whether mail reaches every address that was typed into this entry of an address list.
 bool IsComplete(std::string_view entry) {
+    // A name after the angle brackets would be dropped, like a comment.
+    const std::size_t end = entry.rfind('>'), quote = entry.rfind('"');
+    if (end != entry.npos && (quote == entry.npos || quote < end))
+        if (const std::string_view rest = Trim(entry.substr(end + 1)); !rest.empty() && rest.front() != '(')
+            return false;
     std::ptrdiff_t kept = 0;
     for (const TRFCAddressItem& item : TRFCAddressList(entry)) {
         if (IsLocalRecipient(item)) return true;
