@@ -430,6 +430,31 @@ TEST_P(AmongLabels, AMessageThatTheServerHasFiledBeforeGetsItsMemo) {
     EXPECT_EQ((*sent.Handle()->OpenBase()->GetMessage(Find(sent).front()))->Memo(), "Call Bob");
 }
 
+class WithoutIdle : public Provider {};
+INSTANTIATE_TEST_SUITE_P(Profiles, WithoutIdle, ::testing::Values("yahoo"));
+
+// The connection that has selected the folder does not know yet what else has happened there.
+TEST_P(WithoutIdle, FlagsReachMessagesThatOthersHaveJustFiledOrMoved) {
+    Other("add('Work', 'a', 'b')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    for (const TMailFolder* folder : engine->Tree().All())
+        if (folder->IsImap()) (void)engine->Sync(*folder);
+    TMailFolder& work = *FindImapFolder(engine->Tree(), "Work");
+    ASSERT_EQ(Synced(work), "a: b:");
+    // Another connection of this program files "c", and the phone moves "a".
+    NewMessage filed = NewMessage::FromBytes(
+        Other("add('Work', 'c'); move('Work', 'a', 'Archive'); print(text('c').decode(), end='')"));
+    filed.serverId = "3";
+    const auto numbers = engine->service->Locate(*work.Handle()).mirror->AddOwnMessages({filed});
+    ASSERT_TRUE(numbers);
+    EXPECT_TRUE(Set(work, "", {.setFlags = MessageFlag::Flagged}).AllDone());
+    EXPECT_TRUE(Eventually([&] { return OnServer("Work") == "b:F c:F"; })) << OnServer("Work");
+    EXPECT_EQ(Synced(work), "b:F c:F");
+    EXPECT_EQ(Find(work, "c"), *numbers); // It has not vanished in between.
+    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Archive")), "a:F");
+    EXPECT_TRUE(Eventually([&] { return OnServer("Archive") == "a:F"; })) << OnServer("Archive");
+}
+
 class OnTheRoad : public Provider {
 protected:
     void SetUp() override {
