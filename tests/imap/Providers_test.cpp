@@ -350,12 +350,43 @@ def file(subject):
     sounds = announced = 0;
     Other("add(work.name, 'moved')");
     listOthers();
+    test.clock.Advance(2min);
     ASSERT_TRUE(engine->Sync(Inbox()));
     Other("move(work.name, 'moved', 'INBOX')");
     EXPECT_THAT(Synced(Inbox()), HasSubstr("moved:"));
     ASSERT_TRUE(Eventually(hasFiltered));
     EXPECT_EQ(sounds, 0);
     EXPECT_EQ(announced, 1);
+}
+
+class RulesAmongLabels : public RulesAtProvider {};
+INSTANTIATE_TEST_SUITE_P(Profiles, RulesAmongLabels, ::testing::Values("gmail"));
+
+// The server's filters have archived the message. Weeks later, the phone gives it a label.
+TEST_P(RulesAmongLabels, ArchivedMailIsNotNewUnderALaterLabel) {
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const auto listAll = [&] {
+        for (const TMailFolder* folder : engine->Tree().All())
+            if (folder->IsImap() && GetPresence(*folder) == Mailbox::Presence::Selectable) {
+                ASSERT_TRUE(engine->Sync(*folder));
+            }
+    };
+    listAll();
+    Use("PlaySound SystemSound", "0`2`0`a");
+    Other("archive = with_attribute('\\\\All'); add(archive.name, 'a')");
+    listAll();
+    test.clock.Advance(2min);
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other(
+        "work = next(box for box in mailboxes if box.name.endswith('Work')); "
+        "copy_entry(archive, find(archive.name, 'a'), work)");
+    listAll();
+    Other("add('INBOX', 'a2')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return sounds != 0; }));
+    EXPECT_EQ(sounds, 1);
 }
 
 // Gmail keeps the first of two messages with the same Message-ID.

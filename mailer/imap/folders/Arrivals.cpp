@@ -2,30 +2,61 @@
 
 namespace mailer::imap {
 
-void Arrivals::AddUnfiltered(std::span<const Key> keys, Moment listed) {
-    const std::lock_guard lock(mutex_);
-    for (const Key key : keys)
-        if (Moment& first = arrivals_[key].unfiltered; first == 0) first = listed;
+namespace {
+
+// A message may appear in one folder later than in another.
+constexpr std::chrono::minutes kDelay(1);
+
 }
 
-void Arrivals::Settle(std::span<const Key> keys) {
+void Arrivals::AddUnfiltered(std::span<const Key> keys, Time listed) {
     const std::lock_guard lock(mutex_);
     for (const Key key : keys)
-        if (const auto found = arrivals_.find(key); found != arrivals_.end()) found->second.unfiltered = 0;
+        if (auto& first = arrivals_[key].unfiltered; !first) first = listed;
 }
 
-void Arrivals::OnComplete(const FolderHandle& folder, Moment asked) {
+void Arrivals::AddUnsettled(std::span<const Key> keys, Time listed) {
+    AddUnfiltered(keys, listed);
     const std::lock_guard lock(mutex_);
-    Moment& known = complete_[folder.FolderNumber()];
-    known = std::max(known, asked);
+    for (const Key key : keys) unsettled_.emplace(key, listed);
+}
+
+std::vector<Arrivals::Key> Arrivals::TakeSettled(Time inboxListed) {
+    const std::lock_guard lock(mutex_);
+    std::vector<Key> keys;
+    std::erase_if(unsettled_, [&](const auto& entry) {
+        const bool isSettled = entry.second + kDelay < inboxListed;
+        if (isSettled) keys.push_back(entry.first);
+        return isSettled;
+    });
+    return keys;
+}
+
+void Arrivals::OnListed(const FolderHandle& folder, Time begin) {
+    const std::lock_guard lock(mutex_);
+    Time& latest = listed_[folder.FolderNumber()];
+    latest = std::max(latest, begin);
 }
 
 bool Arrivals::MayBeNewIn(const FolderHandle& folder, Key key) const {
     const std::lock_guard lock(mutex_);
     const auto arrival = arrivals_.find(key);
-    if (arrival == arrivals_.end() || arrival->second.filteredIn != 0) return false;
-    const auto complete = complete_.find(folder.FolderNumber());
-    return arrival->second.unfiltered > (complete == complete_.end() ? 0 : complete->second);
+    if (arrival == arrivals_.end() || !arrival->second.unfiltered || arrival->second.filteredIn != 0)
+        return false;
+    const auto listed = listed_.find(folder.FolderNumber());
+    return listed == listed_.end() || listed->second <= *arrival->second.unfiltered + kDelay;
+}
+
+void Arrivals::Settle(std::span<const Key> keys) {
+    const std::lock_guard lock(mutex_);
+    for (const Key key : keys)
+        if (const auto found = arrivals_.find(key); found != arrivals_.end())
+            found->second.unfiltered.reset();
+}
+
+void Arrivals::AwaitRules(Key key) {
+    const std::lock_guard lock(mutex_);
+    unsettled_.erase(key);
 }
 
 bool Arrivals::BeginRules(const FolderHandle& folder, Key key) {

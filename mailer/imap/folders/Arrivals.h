@@ -2,9 +2,12 @@
 
 #include <map>
 #include <mutex>
+#include <optional>
 #include <span>
 
-#include "imap/folders/MovedMessages.h"
+#include "core/platform/Clock.h"
+#include "imap/folders/ImapFolder.h"
+#include "imap/folders/KnownMessages.h"
 
 namespace mailer::imap {
 
@@ -16,19 +19,26 @@ namespace mailer::imap {
 class Arrivals {
 public:
     using Key = KnownMessages::Key;
-    using Moment = MovedMessages::Moment;
+    using Time = platform::SteadyTime;
 
-    // A folder in which these messages meet no rules has shown them at that moment. They may still be new
-    // mail in a folder that has not been listed since.
-    void AddUnfiltered(std::span<const Key> keys, Moment listed);
-    // These messages are no new mail in any other folder.
-    void Settle(std::span<const Key> keys);
-    // The local copy of the folder holds everything that the server had there at that moment.
-    void OnComplete(const FolderHandle& folder, Moment asked);
+    // A folder in which these messages meet no rules has shown them. They may still be new mail in a folder
+    // that has not been listed since.
+    void AddUnfiltered(std::span<const Key> keys, Time listed);
+    // The same for a folder that shows the mail of others, such as "All Mail". The program may end before the
+    // Inbox is listed, so these messages must not be added to KnownMessages before that.
+    void AddUnsettled(std::span<const Key> keys, Time listed);
+    // Returns the unsettled messages that were in no folder with rules when the Inbox was listed.
+    std::vector<Key> TakeSettled(Time inboxListed);
+    // The folder has been listed completely. The listing began at that time.
+    void OnListed(const FolderHandle& folder, Time begin);
     // Returns whether a message that another folder has shown before may have arrived in this one as new
     // mail.
     bool MayBeNewIn(const FolderHandle& folder, Key key) const;
+    // These messages are no new mail in any other folder.
+    void Settle(std::span<const Key> keys);
 
+    // A folder has shown a message that will meet its rules.
+    void AwaitRules(Key key);
     // Call it before the rules run. Returns false if the message meets them in another folder, or has done
     // so.
     bool BeginRules(const FolderHandle& folder, Key key);
@@ -40,14 +50,15 @@ public:
 
 private:
     struct Arrival {
-        Moment unfiltered = 0;        // See AddUnfiltered. 0 if it was not called.
-        std::uint32_t filteredIn = 0; // The folder whose rules it meets.
+        std::optional<Time> unfiltered; // See AddUnfiltered.
+        std::uint32_t filteredIn = 0;   // The folder whose rules it meets.
         bool isAnnounced = false;
     };
 
     mutable std::mutex mutex_; // Guards everything below.
     std::map<Key, Arrival> arrivals_;
-    std::map<std::uint32_t, Moment> complete_; // By folder.
+    std::map<Key, Time> unsettled_;
+    std::map<std::uint32_t, Time> listed_; // By folder.
 };
 
 }

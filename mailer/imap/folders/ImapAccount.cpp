@@ -71,9 +71,9 @@ std::shared_ptr<Mailbox> ImapAccount::Inbox() {
     return inbox_;
 }
 
-void ImapAccount::OnInStep(const Mirror& mirror, MovedMessages::Moment asked) {
-    moved_.OnComplete(*mirror->Folder(), asked);
-    arrived_.OnComplete(*mirror->Folder(), asked);
+void ImapAccount::OnListed(const Mirror& mirror, Arrivals::Time begin) {
+    arrived_.OnListed(*mirror->Folder(), begin);
+    if (mirror == Inbox()) known_.Add(arrived_.TakeSettled(begin));
 }
 
 std::shared_ptr<ImapAccount::Session> ImapAccount::GetSession() const {

@@ -2,6 +2,7 @@
 
 #include "core/platform/ThreadGroup.h"
 #include "imap/folders/Arrivals.h"
+#include "imap/folders/MovedMessages.h"
 #include "imap/folders/ShownFolders.h"
 #include "imap/session/Session.h"
 #include "store/folders/FetchRegistry.h"
@@ -54,8 +55,8 @@ public:
     KnownMessages& Known() { return known_; }
     MovedMessages& Moved() { return moved_; }
     Arrivals& Arrived() { return arrived_; }
-    // The local copy of the folder holds exactly the messages that the server had at that moment.
-    void OnInStep(const Mirror& mirror, MovedMessages::Moment asked);
+    // The local copy of the folder holds every message that the server had there at that time.
+    void OnListed(const Mirror& mirror, Arrivals::Time begin);
 
     // Null if there is no session, or if it is ending.
     std::shared_ptr<Session> GetSession() const;

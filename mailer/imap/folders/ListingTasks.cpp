@@ -172,8 +172,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
     const SpecialUse use = mirror_->GetSettings().use;
     const bool sharesMail = use == SpecialUse::None || ShowsMailOfOtherFolders(use);
-    const MovedMessages::Moment listed = account_.Moved().Now();
-    const auto newSince = account_.Context().transfer.clock.NowSeconds() - kNewMailAge;
+    const platform::Clock& clock = account_.Context().transfer.clock;
+    const Arrivals::Time listed = clock.Steady();
+    const auto newSince = clock.NowSeconds() - kNewMailAge;
     NotesFinder notesFinder(account_, mirror_);
     if (account_.StopToken().stop_requested()) Cancel();
 
@@ -182,7 +183,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     struct Batch {
         std::vector<NewMessage> messages;
         std::vector<KnownMessages::Key> filtered;                      // Of those that need no rules.
-        std::vector<KnownMessages::Key> unfiltered;                    // See Arrivals::AddUnfiltered.
+        std::vector<KnownMessages::Key> unfiltered, unsettled;         // See Arrivals.
         std::vector<std::pair<std::size_t, std::int32_t>> priorities;  // By place in `messages`.
         std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
     } batch;
@@ -199,6 +200,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             auto numbers = mirror_->AddMessages(std::move(each.messages));
             if (!numbers) return numbers;
             account_.Arrived().AddUnfiltered(each.unfiltered, listed);
+            account_.Arrived().AddUnsettled(each.unsettled, listed);
             if (!sharesMail) account_.Arrived().Settle(each.filtered);
             account_.Known().Add(std::move(each.filtered));
             for (const auto& [place, priority] : each.priorities)
@@ -256,14 +258,16 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (isNew && !(message.flags & MessageFlag::Read) && use == SpecialUse::None)
                 newUnread_.push_back(key);
             const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
-            const bool awaitsRules = isUnfiltered && usesRules;
-            if (awaitsRules)
+            if (isUnfiltered && usesRules) {
                 message.flags |= MessageFlag::AwaitsRules;
-            else if (isNew && sharesMail && (isUnfiltered || message.received > newSince))
-                batch.unfiltered.push_back(key);
-            // What "All Mail" shows may still be new in the Inbox after the next start.
-            if (!awaitsRules && !(isUnfiltered && ShowsMailOfOtherFolders(use)))
+                account_.Arrived().AwaitRules(key);
+            } else if (isUnfiltered && ShowsMailOfOtherFolders(use)) {
+                batch.unsettled.push_back(key);
+            } else {
                 batch.filtered.push_back(key);
+                if (isNew && sharesMail && (isUnfiltered || message.received > newSince))
+                    batch.unfiltered.push_back(key);
+            }
             batchBytes += *message.raw->Size();
             return batchBytes > kLargestBatchBytes ? store() : Status();
         };
@@ -346,6 +350,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent && connection.IsBroken())
         return sent;
     const MovedMessages::Moment asked = account_.Moved().Now();
+    const Arrivals::Time begin = account_.Context().transfer.clock.Steady();
     // A mailbox that was already selected reports its changes with the next command.
     if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
     if (reason_ == Reason::Flags && !connection.IsOutOfStep()) {
@@ -380,7 +385,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
     if (firstUnlisted_ == 0) {
-        account_.Arrived().OnComplete(*mirror_->Folder(), asked);
+        account_.OnListed(mirror_, begin);
         if (receivesMail) mirror_->SetListedUntil(std::max(serverTime, FindLatest(*entries, uidNext)));
     }
     const Status started = StartFollowUps(uids->empty() ? 0 : std::min(uids->back(), listedBelow - 1),
@@ -438,11 +443,15 @@ bool Counting::Covers(const TImapCmdTask& newer) const {
 }
 
 Status Counting::Run(TImapThread& connection) {
-    const MovedMessages::Moment asked = account_.Moved().Now();
+    const auto noteInStep = [this, asked = account_.Moved().Now(),
+                             begin = account_.Context().transfer.clock.Steady()] {
+        account_.Moved().OnComplete(*mirror_->Folder(), asked);
+        account_.OnListed(mirror_, begin);
+    };
     // The selected mailbox reports its changes by itself.
     if (connection.Selected() == mirror_) {
         const Status polled = connection.Poll();
-        if (polled && !connection.IsOutOfStep()) account_.OnInStep(mirror_, asked);
+        if (polled && !connection.IsOutOfStep()) noteInStep();
         return polled;
     }
     // The counters do not show that another program has answered or flagged a message.
@@ -458,7 +467,7 @@ Status Counting::Run(TImapThread& connection) {
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
     if (mirror_->IsStillInStep(status->state, status->unseen)) {
-        account_.OnInStep(mirror_, asked);
+        noteInStep();
         return {};
     }
     const auto entries = mirror_->ReadEntries(account_.StopToken());
@@ -475,7 +484,7 @@ Status Counting::Run(TImapThread& connection) {
     const TImapFolderWatcher::State local = mirror_->GetState();
     if (local.uidValidity == status->state.uidValidity && local.uidNext == status->state.uidNext &&
         entries->size() == status->state.exists && unseen == status->unseen) {
-        account_.OnInStep(mirror_, asked);
+        noteInStep();
         mirror_->NoteInStep(status->state, status->unseen);
         if (status->state.modSeq != 0 && !mirror_->HasFlagsOf(status->state.modSeq))
             account_.OnFlagsUnknown(mirror_);
