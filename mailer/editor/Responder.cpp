@@ -1,5 +1,6 @@
 #include "editor/Responder.h"
 
+#include <QPointer>
 #include <QScopeGuard>
 #include <QTimer>
 #include <algorithm>
@@ -37,6 +38,7 @@
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/TemplateMakers.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/OneByOne.h"
 #include "ui/shell/AccountSelector.h"
@@ -442,11 +444,15 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));
     feature_.Present(*editor);
-    if (const std::string memo = entry->Memo(); MayHaveArrived(entry->record))
-        ShowMessage(
-            editor,
-            HasSendNote(memo) ? QString::fromStdString(GetSendNotes(memo)) : Lng(NamedText::EdMayHaveArrived),
-            PromptIcon::Warning);
+    if (!MayHaveArrived(entry->record)) return;
+    const std::string memo = entry->Memo();
+    const QPointer<QWidget> opened = editor;
+    ShowMessage(
+        editor,
+        HasSendNote(memo) ? QString::fromStdString(GetSendNotes(memo)) : Lng(NamedText::EdMayHaveArrived),
+        PromptIcon::Warning);
+    // The warning may have come before the editor had the focus, which would then return to the window below.
+    if (opened && opened->isVisible()) TakeFocusBack(*opened);
 }
 
 TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {

@@ -65,7 +65,9 @@ public:
         newest_ = this;
     }
 
+    // Does nothing if another window is to get the focus since.
     void TakeFocus() {
+        if (newest_ != this) return;
         connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* chosen) {
             if (newest_ == this && chosen && IsMistaken(chosen) && !std::exchange(hasInsisted_, true))
                 window_.activateWindow();
