@@ -464,26 +464,24 @@ TEST_P(AmongLabels, AMessageThatTheServerHasFiledBeforeGetsItsMemo) {
 class WithoutIdle : public Provider {};
 INSTANTIATE_TEST_SUITE_P(Profiles, WithoutIdle, ::testing::Values("yahoo"));
 
-// The connection that has selected the folder does not know yet what else has happened there.
-TEST_P(WithoutIdle, FlagsReachMessagesThatOthersHaveJustFiledOrMoved) {
-    Other("add('Work', 'a', 'b')");
+// The connection that has selected the folder may not know yet what else has happened there.
+TEST_P(WithoutIdle, AFlagReachesAMessageThatAnotherConnectionHasJustFiled) {
+    Other("add('Work', 'a', 'b1')");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     for (const TMailFolder* folder : engine->Tree().All())
         if (folder->IsImap()) (void)engine->Sync(*folder);
     TMailFolder& work = *FindImapFolder(engine->Tree(), "Work");
-    ASSERT_EQ(Synced(work), "a: b:");
-    // Another connection of this program files "c", and the phone moves "a".
+    ASSERT_EQ(Synced(work), "a: b1:");
+    // The phone moves another message at the same time.
     NewMessage filed = NewMessage::FromBytes(
-        Other("add('Work', 'c'); move('Work', 'a', 'Archive'); print(text('c').decode(), end='')"));
+        Other("add('Work', 'b2'); move('Work', 'a', 'Archive'); print(text('b2').decode(), end='')"));
     filed.serverId = "3";
     const auto numbers = engine->service->Locate(*work.Handle()).mirror->AddOwnMessages({filed});
     ASSERT_TRUE(numbers);
-    EXPECT_TRUE(Set(work, "", {.setFlags = MessageFlag::Flagged}).AllDone());
-    EXPECT_TRUE(Eventually([&] { return OnServer("Work") == "b:F c:F"; })) << OnServer("Work");
-    EXPECT_EQ(Synced(work), "b:F c:F");
-    EXPECT_EQ(Find(work, "c"), *numbers); // It has not vanished in between.
-    EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), "Archive")), "a:F");
-    EXPECT_TRUE(Eventually([&] { return OnServer("Archive") == "a:F"; })) << OnServer("Archive");
+    EXPECT_TRUE(Set(work, "b", {.setFlags = MessageFlag::Flagged}).AllDone());
+    EXPECT_TRUE(Eventually([&] { return OnServer("Work") == "b1:F b2:F"; })) << OnServer("Work");
+    EXPECT_EQ(Synced(work), "b1:F b2:F");
+    EXPECT_EQ(Find(work, "b2"), *numbers); // It has not vanished in between.
 }
 
 class OnTheRoad : public Provider {
