@@ -336,6 +336,14 @@ void TMsgEditor::LeaveDeletedAccount() {
     ShowNotice(Lng(NamedText::EdAccountGone, gone));
 }
 
+// What is written to an address in this message is sent from the same account.
+void TMsgEditor::FollowLink(const QString& link) {
+    const MailStore& store = GetServices().store;
+    const bool isThere = store.Accounts().FindByNumber(Account().Number()) != nullptr;
+    const TMailFolder* inbox = isThere ? store.Folders(Account()).Inbox() : nullptr;
+    OpenLink(GetServices(), link.toStdString(), this, {inbox ? inbox->Number() : 0, 0});
+}
+
 std::shared_ptr<TInputHistory> TMsgEditor::GetHistory() const {
     return GetServices().store.History(Account());
 }
@@ -366,8 +374,7 @@ void TMsgEditor::SetEditControl(std::unique_ptr<TEditCtl> control) {
         const NameId popup = spelling_->PreparePopup() ? "MEdit_MisspelledPopup"_id : "MEdit_TextPopup"_id;
         body_->SetPopupMenu(GetServices().controller.PopupMenu(this, popup));
     });
-    connect(body_.get(), &TEditCtl::LinkClicked, this,
-            [this](const QString& link) { OpenLink(GetServices(), link.toStdString(), this); });
+    connect(body_.get(), &TEditCtl::LinkClicked, this, &TMsgEditor::FollowLink);
 }
 
 void TMsgEditor::ChangeEditorType(EditorKind kind) {
@@ -424,8 +431,7 @@ void TMsgEditor::SetOriginalText(const QString& text) {
         connect(original_, &TPlainEdW::BeforePopup, this, [this] {
             original_->SetPopupMenu(GetServices().controller.PopupMenu(this, "MEdit_TextPopup"_id));
         });
-        connect(original_, &TPlainEdW::LinkClicked, this,
-                [this](const QString& link) { OpenLink(GetServices(), link.toStdString(), this); });
+        connect(original_, &TPlainEdW::LinkClicked, this, &TMsgEditor::FollowLink);
     }
     original_->SetText(text);
     ShowOriginalText(GetServices().settings.Get<"Editor/Show original text">());

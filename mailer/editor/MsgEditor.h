@@ -122,6 +122,7 @@ private:
     void AddHeaderFields();
     void ShowFields(const std::vector<DraftField>& fields);
     void SetEditControl(std::unique_ptr<TEditCtl> control);
+    void FollowLink(const QString& link);
     void SetUpSpelling();
     void FocusNextPane(Pane from, bool backwards);
     void ShowTitle();

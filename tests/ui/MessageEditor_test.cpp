@@ -598,6 +598,9 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
     TMsgEditor& reply = Respond(Response::Forward, {toAll});
     EXPECT_EQ(offered, "Work") << "Ann has written the message.";
     EXPECT_EQ(&reply.Account(), third.get());
+    emit reply.Body().LinkClicked("mailto:eve@x.org");
+    EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
+    Open().back()->Finish();
     OpenLink(*services, "mailto:eve@x.org", nullptr, receive("bob@third.test"));
     EXPECT_EQ(senderOf(*Open().back()), "bob@third.test");
     Open().back()->Finish();
