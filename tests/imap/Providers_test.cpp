@@ -140,6 +140,14 @@ protected:
         rules.reset();
         Provider::TearDown();
     }
+    // Ends the program in the order of its exit, and starts it again.
+    void Restart() {
+        rules->runner.RequestStop();
+        engine->service->Stop();
+        rules.reset();
+        Start();
+        rules.emplace(*engine);
+    }
     std::optional<unsigned> GetRuleFlags(const FolderHandle& folder, std::stop_token stop) override {
         const auto ask = [this, number = folder.FolderNumber()] {
             return rules->offices.GetSnapshot(*engine->store.FindFolderByNumber(number))
@@ -222,6 +230,40 @@ add('INBOX', 'a'))");
     Other("Session.do_fetch = fetch");
     EXPECT_TRUE(Eventually([&] { return engine->Sync(Inbox()) && outbox->GetCounts().total == 1; }));
     EXPECT_TRUE(Eventually([&] { return sounds == 1; }));
+}
+
+// The server has taken the mail, but the program was killed before it knew.
+TEST_P(RulesAtProvider, NoForwardStaysADraftAfterACrash) {
+    rules->help.actions = &engine->actions;
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath,
+                  GetParam() == std::string("small") ? "INBOX.Work" : "Work");
+    engine->service->Update();
+    Use("Forward template t address eve@x\nIsSendQueue", "0`2`0`a");
+    for (const TMailFolder* folder : engine->Tree().All())
+        if (folder->IsImap()) (void)engine->Sync(*folder);
+    Other(R"(
+append = Session.do_append
+def hang_up(self, words):
+    append(self, words)
+    leave()
+    raise ConnectionError
+Session.do_append = hang_up
+add('INBOX', 'a'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+    const std::vector<std::string> notes = Account().Retrieved().StartingWith("");
+    ASSERT_FALSE(notes.empty());
+    Restart();
+    ASSERT_TRUE(Account().Retrieved().Add(notes)); // The exit has taken them back, unlike a crash.
+    rules->help.actions = &engine->actions;
+    Other("Session.do_append = append\ncome_back()");
+    const Ref<FolderHandle> outbox = engine->Tree().Outbox()->Handle();
+    ASSERT_TRUE(engine->Sync(*engine->Tree().Outbox()));
+    EXPECT_EQ(outbox->GetParkedCount(), 1);
+    EXPECT_TRUE(Eventually(
+        [&] { return engine->Sync(Inbox()) && outbox->GetCounts().total - outbox->GetParkedCount() == 1; }));
 }
 
 // The program was killed when the message was in the local folder, but still on the server.

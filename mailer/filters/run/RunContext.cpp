@@ -88,8 +88,13 @@ Result<const SentByRules::MailIds*> RunContext::FindOutgoingMail() {
     for (const Ref<FolderHandle>& outbox : *outboxes) {
         FolderBase base = outbox->OpenBase();
         std::vector<MessageNumber> numbers;
-        // What has been sent leaves a deleted message.
+        // What has been sent leaves a deleted message. A mail that reached a server just before a crash is
+        // only a draft there, which never leaves.
         const Status read = base->ForEach(RowSelection::All(), [&](const MessageRow& row) {
+            const MessageRecord& record = row.Record();
+            if (outbox->IsServerFolder() && record.Live() && record.Is(MessageFlag::Parked) &&
+                !record.Is(MessageFlag::Delayed))
+                return true;
             ids.emplace(row.Text(MessageField::MessageId));
             numbers.push_back(row.Record().number);
             return true;
