@@ -266,6 +266,32 @@ add('INBOX', 'a'))");
         [&] { return engine->Sync(Inbox()) && outbox->GetCounts().total - outbox->GetParkedCount() == 1; }));
 }
 
+// The user ends the connection, or the program, while it waits for a server that has just gone away.
+TEST_P(RulesAtProvider, AnInterruptedMoveIsMadeLater) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const std::string work = GetParam() == std::string("small") ? "INBOX.Work" : "Work";
+    const std::string path = FindImapFolder(engine->Tree(), work)->GetRelativePath();
+    Use("MoveMessage folder " + ReplaceAll(path, "\\", "\\5C"), "0`2`0`a");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+copying, moving = Session.do_copy, Session.do_move
+def hang_up(self, words, by_uid):
+    leave()
+    raise ConnectionError)");
+    for (const bool isExit : {false, true}) {
+        Other("Session.do_copy = Session.do_move = hang_up\nadd('INBOX', 'a" + std::to_string(isExit) + "')");
+        ASSERT_TRUE(engine->Sync(Inbox()));
+        EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+        if (isExit)
+            Restart();
+        else // The second call aborts what the first waits for.
+            for (int calls = 0; calls < 2; ++calls) engine->service->Disconnect(Account());
+        Other("Session.do_copy, Session.do_move = copying, moving\ncome_back()");
+        EXPECT_TRUE(Eventually(
+            [&] { return engine->Sync(Inbox()) && OnServer(work) == (isExit ? "a0: a1:" : "a0:"); }));
+    }
+}
+
 // The program was killed when the message was in the local folder, but still on the server.
 TEST_P(RulesAtProvider, AnInterruptedMoveToALocalFolderEndsOnTheServerToo) {
     TMailFolder& common = **engine->store.MakeFolder("Common", engine->store.Root());

@@ -164,6 +164,7 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
         // Its outcome is not known, so this counts as a failure, and the message is not deleted.
         if (wasBegun == true) return Error(GetLng(NamedText::RuleActionNotRepeated));
         if (!wasBegun) message_.Commit();
+        if (message_.WasInterrupted()) return Error(ErrorKind::Cancelled, {});
     }
     switch (action.type) {
         case Type::Print:
@@ -338,6 +339,7 @@ Status ActionRun::Store(ActionType type, const StoreSettings& store) {
 
 Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target) {
     message_.Commit();
+    if (message_.WasInterrupted()) return Error(ErrorKind::Cancelled, {});
     const auto source = CreateMakerSource(services_, message_);
     if (message_.IsDecrypted()) source->UseDecrypted(message_.Content());
     templates::TFormattedMaker maker(services_.templates, source);

@@ -86,6 +86,7 @@ public:
         const ActionRegistry::Action action = CreateAction(actions, folder, numbers);
         if (!action) return FailRest(GetLng(NamedText::RuleActionUnavailable));
         const ActionResult& result = action->ExecuteAndWait();
+        wasStopped_ = result.stopped || IsServerAway(*folder, result);
         if (step_.target && !IsLocalCopy(*folder) && !IsEmpty(step_.values) && !result.copies.empty())
             ChangeCopies(first, result.copies);
         for (std::size_t i = 0; i < result.done.size(); ++i)
@@ -96,6 +97,14 @@ public:
     }
 
 private:
+    // The rules run again when the message's server is back, but not for another one.
+    bool IsServerAway(const FolderHandle& source, const ActionResult& result) const {
+        return result.whole &&
+               (result.whole->kind == ErrorKind::Closed || result.whole->kind == ErrorKind::TimedOut) &&
+               source.IsServerFolder() &&
+               (!step_.target || !step_.target->IsServerFolder() ||
+                &step_.target->Account() == &source.Account());
+    }
     bool IsLocalCopy(const FolderHandle& source) const {
         return !source.IsServerFolder() && !step_.target->IsServerFolder();
     }
@@ -124,7 +133,7 @@ private:
     }
 
     void End(MessageNumber number, const std::string* problem, MessageNumber copy) {
-        if (auto node = waiting_.extract(number)) node.mapped()->EndStep(step_, problem, copy);
+        if (auto node = waiting_.extract(number)) node.mapped()->EndStep(step_, problem, copy, wasStopped_);
     }
 
     void FailRest(const std::string& problem) {
@@ -180,6 +189,7 @@ private:
 
     const Step step_;
     std::map<MessageNumber, TBaseMsgSource*> waiting_;
+    bool wasStopped_ = false;
 };
 
 TBaseMsgSource::TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder,
@@ -369,6 +379,7 @@ void TBaseMsgSource::Fail(const std::string& text) {
 }
 
 std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
+    if (isInterrupted_) return std::nullopt;
     if (std::exchange(deletesOnServer_, false)) return Step{Step::DeleteOnServer};
     if (!copies_.empty()) {
         Step copy = std::move(copies_.front());
@@ -393,8 +404,12 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
     return Step{Step::Change, nullptr, std::exchange(values_, {})};
 }
 
-void TBaseMsgSource::EndStep(const Step& step, const std::string* problem, MessageNumber copy) {
+void TBaseMsgSource::EndStep(const Step& step, const std::string* problem, MessageNumber copy,
+                             bool wasStopped) {
     if (problem) {
+        isInterrupted_ =
+            isFirstCommit_ && purpose_.stop.stop_possible() && (wasStopped || purpose_.stop.stop_requested());
+        if (isInterrupted_) return;
         if (step.kind == Step::DeleteOnServer) return LogForRules(Account(), LogLevel::Warning, *problem);
         if (step.kind == Step::Delete) deletion_ = Deletion::None;
         const TextId what = step.kind == Step::Delete ? Text::CannotDeleteTheMessage
@@ -428,13 +443,14 @@ void TBaseMsgSource::Commit() {
 }
 
 void TBaseMsgSource::Commit(std::span<TBaseMsgSource* const> sources) {
-    for (TBaseMsgSource* source : sources)
+    for (TBaseMsgSource* source : sources) {
+        source->isFirstCommit_ = !std::exchange(source->wasCommitted_, true);
         for (const std::function<void()>& effect : std::exchange(source->effects_, {})) effect();
+    }
     using Key = std::tuple<std::uint32_t, Step::Kind, std::uint32_t, decltype(KeyOf({}))>;
     for (;;) {
         std::map<Key, Batch> batches;
         for (TBaseMsgSource* source : sources) {
-            source->wasCommitted_ = true;
             const std::optional<Step> step = source->TakeNextStep();
             if (!step) continue;
             const Key key(source->folder_->FolderNumber(), step->kind,

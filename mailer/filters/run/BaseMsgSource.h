@@ -25,6 +25,8 @@ public:
     struct Purpose {
         bool isForNewMail = false; // After the run, the message no longer awaits the rules for new mail.
         bool isRetry = false; // An interrupted run may already have made copies. They are not made again.
+        // Set if another run can do what fails after this stop; see WasInterrupted.
+        std::stop_token stop = {};
     };
     TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder, Ref<TMailMessage> message,
                    std::string folderPath, Purpose purpose);
@@ -88,7 +90,11 @@ public:
     // Makes the noted changes and, for new mail, clears MessageFlag::AwaitsRules. Not for the main thread.
     static void Commit(std::span<TBaseMsgSource* const> sources);
     void Commit();
-    bool WasCommitted() const { return wasCommitted_; }
+    bool WasCommitted() const { return wasCommitted_ && !isInterrupted_; }
+    // Returns true if the first commit has failed because the program is ending or the connection to the
+    // server has ended. The message still awaits the rules, whose run must start again from the
+    // beginning.
+    bool WasInterrupted() const { return isInterrupted_; }
 
     SignatureStatus GetSignature() override;
     std::string_view GetFolderPath() override { return folderPath_; }
@@ -109,7 +115,7 @@ private:
     bool HasNotedValues() const;
     std::optional<Step> TakeNextStep();
     // `copy` is the number of the message that a copy or move has made.
-    void EndStep(const Step& step, const std::string* problem, MessageNumber copy);
+    void EndStep(const Step& step, const std::string* problem, MessageNumber copy, bool wasStopped);
 
     const RuleServices& services_;
     const Ref<FolderHandle> origin_;
@@ -129,7 +135,7 @@ private:
     Deletion deletion_ = Deletion::None;
     int begunActions_ = 0;
     bool sendsAgain_ = false;
-    bool wasCommitted_ = false, lacksText_ = false;
+    bool wasCommitted_ = false, isFirstCommit_ = false, isInterrupted_ = false, lacksText_ = false;
     std::vector<std::string> failures_;
 };
 

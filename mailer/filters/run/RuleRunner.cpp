@@ -91,7 +91,8 @@ public:
         if (!stored || !(*stored)->record.Live()) return;
         auto message = std::make_unique<TBaseMsgSource>(
             context_.services, outcome.folder, std::move(*stored), context_.Rules()->folderPath,
-            TBaseMsgSource::Purpose{isForNewMail_, outcome.isRetry});
+            TBaseMsgSource::Purpose{isForNewMail_, outcome.isRetry,
+                                    context_.repeatsCancelledRuns ? context_.stop : std::stop_token()});
         current_ = message.get();
         try {
             Run(*message, outcome);
@@ -130,6 +131,11 @@ public:
         for (const auto& [message, outcome] : done_) messages.push_back(message.get());
         TBaseMsgSource::Commit(messages);
         for (const auto& [message, outcome] : done_) {
+            outcome->postponed = message->WasInterrupted();
+            if (outcome->postponed) {
+                message->Postpone();
+                continue;
+            }
             outcome->deleted |= message->IsDeleted();
             outcome->movedTo = message->Destination();
             outcome->report = FormatFilterReport(*outcome, context_.LinkOf(*message));
