@@ -160,7 +160,8 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
     if (!message_.IsDeleted() && !(sends && message_.MaySendAgain())) {
         std::optional<bool> wasBegun;
         if (context_.repeatsCancelledRuns && !sends && action.type != Type::Decrypt)
-            wasBegun = message_.BeginAction();
+            wasBegun =
+                message_.BeginAction(action.type == Type::RemindLater || action.type == Type::CreateEvent);
         // Its outcome is not known, so this counts as a failure, and the message is not deleted.
         if (wasBegun == true) return Error(GetLng(NamedText::RuleActionNotRepeated));
         if (!wasBegun) message_.Commit();

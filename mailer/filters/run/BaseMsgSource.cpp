@@ -229,13 +229,11 @@ bool TBaseMsgSource::HasNotedValues() const {
     return !IsEmpty(values);
 }
 
-std::optional<bool> TBaseMsgSource::BeginAction() {
-    // The changes would influence the conditions of the next run.
-    const bool isChanged =
-        moveTo_ || deletesOnServer_ || !copies_.empty() || !effects_.empty() || HasNotedValues();
+std::optional<bool> TBaseMsgSource::BeginAction(bool needsPlace) {
     // The flags belong to the run that the message still awaits.
     const bool isForeign = !purpose_.isForNewMail && Record().Is(MessageFlag::AwaitsRules);
-    if (isChanged || isForeign || wasCommitted_ || begunActions_ == kMostActions) return std::nullopt;
+    if ((needsPlace && moveTo_) || isForeign || wasCommitted_ || begunActions_ == kMostActions)
+        return std::nullopt;
     const std::uint64_t flag = kFirstAction << begunActions_;
     values_.clearExtendedFlags = kAllActions;
     if (IsRetry() && (Record().extendedFlags & flag) != 0) return ++begunActions_, true;

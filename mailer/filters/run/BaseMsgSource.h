@@ -59,8 +59,8 @@ public:
     bool IsRetry() const { return purpose_.isRetry; }
     // Notes in the stored message that an action begins which must not be repeated. Then the run can start
     // again after an interruption. Returns nothing if that is not possible, and otherwise whether an
-    // interrupted run has begun the same action.
-    std::optional<bool> BeginAction();
+    // interrupted run has begun the same action. `needsPlace`: a noted move must come first.
+    std::optional<bool> BeginAction(bool needsPlace);
     // Notes that a repeated run begins to send mail. Returns false if the program has crashed in an earlier
     // one.
     bool MaySendAgain();

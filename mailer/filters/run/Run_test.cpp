@@ -713,8 +713,8 @@ TEST_F(Rules, ReportWhatAnInterruptionLeavesUndone) {
     std::stop_source stop;
     rules.services.playSystemSound = [&](SystemSound) { stop.request_stop(); };
     Use(Rule("r", "",
-             "PlaySound SystemSound Warning|ExportMessage FmtRFC822 filename " + Path("m") +
-                 "|Forward template t address f@x.org|IsSendQueue"));
+             "PlaySound SystemSound Warning|CreateFormatted AutoFolder template t folder New|"
+             "Forward template t address f@x.org|IsSendQueue"));
     ArrivedMessage message{tree.Inbox()->Handle(),
                            *tree.Inbox()->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(Mail("a")))};
     rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, stop.get_token());
@@ -783,8 +783,9 @@ TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
         return Result<std::optional<std::string>>("Bob");
     };
     Use(Rule("first", "",
-             "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again' " + Path("start") +
-                 ">>|IsContinue") +
+             "PlaySound SystemSound|MarkRead|"
+             "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again' " +
+                 Path("start") + ">>|IsContinue") +
         Rule("second", "0`12``0`0",
              "Forward template t address f@x.org|ExportMessage FmtRFC822 filename " + Path("m") +
                  "|IsSendQueue|Delete"));
