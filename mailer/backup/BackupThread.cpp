@@ -321,7 +321,7 @@ std::string TBackupThread::ReceivedList(TUser& account) const {
     }
     std::map<std::string, int, std::less<>> deleted; // copies
     for (const Ref<FolderHandle>& folder : FoldersOf(account, deleted_))
-        ForEachReceived(account, *folder, [&](std::string_view id) { ++deleted[std::string(id)]; });
+        ForEachReceived(account, *folder, [&](std::string_view id, auto) { ++deleted[std::string(id)]; });
     const std::string present = account.Retrieved().Text().ValueOr({});
     const std::int64_t today = GetToday(store_.Context().clock);
     std::string list;

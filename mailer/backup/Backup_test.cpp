@@ -1708,8 +1708,8 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
         system->Ann().Set(AccountProperty::MailServer, "pop.x.org");
         system->Ann().SetUserName("ann");
     }
-    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = "uidl"}));
-    ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 uidl"}));
+    ASSERT_TRUE(old.Base("Inbox")->Change(std::array{1}, {.serverId = "0123456789abcdef"}));
+    ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 0123456789abcdef"}));
     fresh.Add("Inbox", "2", MessageFlag::Read);
     fresh.Add("Inbox", "5");
     const std::pair<System*, std::string> sides[] = {{&old, "a"}, {&fresh, "b"}};
@@ -1735,7 +1735,8 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
     EXPECT_THAT(*old.plain.Read(disk / "a2"), Not(HasSubstr("MESSAGES.KVB")));
     // The old day would have the message deleted from the server.
     const auto day = std::chrono::floor<std::chrono::days>(fresh.clock.NowSeconds()).time_since_epoch();
-    EXPECT_THAT(fresh.Ann().Retrieved().All(), ElementsAre(HasSubstr(std::to_string(day.count()) + " uidl")));
+    EXPECT_THAT(fresh.Ann().Retrieved().All(),
+                ElementsAre(HasSubstr(std::to_string(day.count()) + " 0123456789abcdef")));
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <map>
+#include <optional>
 #include <ranges>
 #include <set>
 #include <unordered_map>
@@ -17,15 +18,38 @@ namespace mailer::backup {
 namespace {
 
 struct MailHere {
-    std::unordered_map<std::string, int> copies; // by server id; those in the Trash do not count
-    bool isKnown = true;                         // False while a disk with a folder is missing.
+    struct Copy {
+        std::int64_t day = 0; // on which it was received
+        bool isInTrash = false;
+    };
+    std::unordered_map<std::string, int> copies; // by long id; those in the Trash do not count
+    std::unordered_map<std::string, std::vector<Copy>> numbered; // by short id
+    bool isKnown = true; // False while a disk with a folder is missing.
 
+    void Add(std::string_view id, const Copy& copy) {
+        if (IsLongId(id))
+            copies[std::string(id)] += !copy.isInTrash;
+        else
+            numbered[std::string(id)].push_back(copy);
+    }
+    // Returns nothing if the message is not here, and 0 if it is in the Trash.
+    std::optional<int> Find(const std::string& id, std::int64_t firstSeen) const {
+        if (const auto found = copies.find(id); found != copies.end())
+            return std::min(found->second, ReceivedEntry::kMostCopies);
+        const auto found = numbered.find(id);
+        if (found == numbered.end()) return std::nullopt;
+        // What was received earlier had the id before this message.
+        std::optional<int> count;
+        for (const Copy& copy : found->second)
+            if (copy.day >= firstSeen)
+                count = std::min(count.value_or(0) + !copy.isInTrash, ReceivedEntry::kMostCopies);
+        return count;
+    }
     int CountCopies(const ReceivedEntry& entry) const {
-        auto found = copies.find(entry.uidl);
+        auto found = Find(entry.uidl, entry.day);
         // Of a large message without a day, only the notice has been received.
-        if (found == copies.end() && entry.day == 0)
-            found = copies.find(entry.uidl + std::string(kNoticeSuffix));
-        return found == copies.end() ? 0 : std::min(found->second, ReceivedEntry::kMostCopies);
+        if (!found && entry.day == 0) found = Find(entry.uidl + std::string(kNoticeSuffix), 0);
+        return found.value_or(0);
     }
 };
 
@@ -69,8 +93,9 @@ MailHere FindMailHere(const TUser& account, const std::vector<Ref<FolderHandle>>
             here.isKnown = false;
             continue;
         }
-        ForEachReceived(account, *folder, [&](std::string_view id) {
-            here.copies[std::string(id)] += !IsTrash(folder->FolderNumber());
+        const bool isInTrash = IsTrash(folder->FolderNumber());
+        ForEachReceived(account, *folder, [&](std::string_view id, std::chrono::sys_seconds received) {
+            here.Add(id, {GetDay(received), isInTrash});
         });
     }
     return here;
@@ -86,16 +111,15 @@ bool IsOldNotice(const MessageRow& row) {
 
 }
 
-void ForEachReceived(const TUser& account, FolderHandle& folder,
-                     const std::function<void(std::string_view id)>& visit) {
+void ForEachReceived(const TUser& account, FolderHandle& folder, const ReceivedVisitor& visit) {
     (void)folder.OpenBase()->ForEach({}, [&](const MessageRow& row) {
         const std::string_view id = row.Text(MessageField::ServerId);
         const MessageRecord& record = row.Record();
+        const std::chrono::sys_seconds received = TimeOf(record.received);
         if (id.empty() || record.Is(MessageFlag::Damaged) ||
-            !OwnsServerId(folder.FolderNumber(), record.number) ||
-            !IsFromThisServer(account, id, TimeOf(record.received)))
+            !OwnsServerId(folder.FolderNumber(), record.number) || !IsFromThisServer(account, id, received))
             return true;
-        IsOldNotice(row) ? visit(std::string(id).append(kNoticeSuffix)) : visit(id);
+        IsOldNotice(row) ? visit(std::string(id).append(kNoticeSuffix), received) : visit(id, received);
         return true;
     });
 }
@@ -136,7 +160,7 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
     for (auto& [uidl, report] : reports) {
         const ArchivedLists& lists = *report.lists;
         ReceivedEntry entry = std::move(report.entry);
-        const bool isHere = here.copies.contains(uidl);
+        const bool isHere = here.Find(uidl, entry.day).has_value();
         if (isHere && !isCounting) continue;
         // Another computer has received only the notice of a large message. That may have come along, but an
         // account without a size limit fetches the message.
@@ -152,15 +176,22 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
         }
         entry.isBrought = true;
         entry.isLeftOut = false;
-        // An account may delete messages from the server some days after they were first seen. A partner must
-        // not choose that day. Without a day, they are never deleted because of their age.
-        if (lists.origin != Origin::Own && entry.day != 0) entry.day = isHere ? today : 0;
+        if (lists.origin != Origin::Own && !IsLongId(uidl)) {
+            // The server may have given the id to new mail since the partner's last check. The day shows that
+            // before the message is deleted there.
+            if (!isHere) continue;
+            entry.day = std::min(entry.day, today);
+        } else if (lists.origin != Origin::Own && entry.day != 0) {
+            // An account may delete messages from the server some days after they were first seen. A partner
+            // must not choose that day. Without a day, they are never deleted because of their age.
+            entry.day = isHere ? today : 0;
+        }
         received.emplace(uidl, std::move(entry));
     }
     // What folders without lists have brought would otherwise be fetched once more, even if the user deletes
     // it before that.
     for (const auto& [id, copies] : here.copies)
-        if (isCounting && copies > 0 && IsLongId(id) && !id.ends_with(kNoticeSuffix))
+        if (isCounting && copies > 0 && !id.ends_with(kNoticeSuffix))
             received.try_emplace(id, ReceivedEntry{today, id, std::min(copies, ReceivedEntry::kMostCopies)});
     std::vector<std::string> deletions;
     for (const ArchivedLists& lists : archived | std::views::reverse)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 #include <string>
 #include <string_view>
@@ -12,10 +13,10 @@
 // Which messages on its POP3 server an account counts as received after a restore or synchronisation.
 namespace mailer::backup {
 
+using ReceivedVisitor = std::function<void(std::string_view id, std::chrono::sys_seconds received)>;
 // Calls `visit` with the ids that the account's server gave the messages in a folder. What cannot be read is
 // left out.
-void ForEachReceived(const TUser& account, FolderHandle& folder,
-                     const std::function<void(std::string_view id)>& visit);
+void ForEachReceived(const TUser& account, FolderHandle& folder, const ReceivedVisitor& visit);
 
 // The lists of an account in an archive.
 struct ArchivedLists {

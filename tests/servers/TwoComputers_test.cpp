@@ -11,6 +11,7 @@
 #include "backup/BackupThread.h"
 #include "backup/RestoreThread.h"
 #include "backup/WorkFolder.h"
+#include "message/rfc822/HeaderDate.h"
 #include "net/transfer/MailTransfer.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
@@ -47,9 +48,10 @@ constexpr const char* kRules =
     "IsSendQueue\nendFilter\n"
     "beginFilter\nName: file\nFilter: 0`2`0`filed\nIsActive\nMoveMessage folder \\\\\\Shared\nendFilter\n";
 
-std::string TextOf(const std::string& name) {
-    return "From: " + name + "@x.org\r\nDate: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + name +
-           "\r\nMessage-ID: <" + name + "@x.org>\r\n\r\nThe text of " + name + "\r\n";
+std::string TextOf(const std::string& name, std::chrono::sys_seconds arrived = {}) {
+    return "Received: by x.org; " + FormatRFCDate(arrived) + "\r\nFrom: " + name +
+           "@x.org\r\nDate: Tue, 1 Nov 2005 10:11:12 +0000\r\nSubject: " + name + "\r\nMessage-ID: <" + name +
+           "@x.org>\r\n\r\nThe text of " + name + "\r\n";
 }
 
 // Ends the process like a kill.
@@ -81,6 +83,13 @@ public:
         if (run_) run_->store.Close();
         run_.reset();
         FinishInterruptedWork(test.context.dataFolder);
+        Start();
+    }
+    // Begins with an empty data folder, like a new computer.
+    void Replace() {
+        run_.reset();
+        for (const auto& entry : fs::directory_iterator(test.context.dataFolder))
+            fs::remove_all(entry.path());
         Start();
     }
     // What a synchronisation has created must be told its server.
@@ -299,7 +308,7 @@ private:
 struct TwoComputers : testing::Test {
     void SetUp() override {
         MAILER_NEEDS_MAIL_SERVERS();
-        servers.emplace();
+        servers.emplace(ids);
         a.emplace(*servers);
         b.emplace(*servers);
         a->AddAccount("Ann");
@@ -309,7 +318,7 @@ struct TwoComputers : testing::Test {
         a->Move("c3", kInbox, kShared);
     }
     void Deliver(const std::string& name) {
-        servers->Deliver(TextOf(name));
+        servers->Deliver(TextOf(name, a->test.clock.NowSeconds()));
         delivered.insert(name);
     }
     Names OnServer() const {
@@ -330,6 +339,7 @@ struct TwoComputers : testing::Test {
         const Names onServer = OnServer();
         for (const std::string& name : delivered) {
             if (deleted.contains(name)) continue; // It may come back from an archive, beside the Trash.
+            if (missing[&computer].contains(name)) continue;
             const auto [first, last] = mail.equal_range(name);
             const auto count =
                 std::ranges::count_if(std::ranges::subrange(first, last), [&](const auto& each) {
@@ -369,11 +379,15 @@ struct TwoComputers : testing::Test {
             sides[i]->Restore({.archives = {exports[1 - i]}, .options = what, .isSync = true});
     }
 
+    void WalkAtRandom();
+
+    MailServers::Ids ids = MailServers::Ids::Unique;
     TestFolder disk;
     std::optional<MailServers> servers;
     std::optional<Computer> a, b;
     Names delivered, deleted;
-    Names copied; // by the user, into a second folder
+    Names copied;                             // by the user, into a second folder
+    std::map<const Computer*, Names> missing; // What had left the server when the computer was new.
     std::function<void(Computer&)> check = [](Computer& computer) { computer.Check(); };
 };
 
@@ -840,7 +854,7 @@ struct Walker {
 };
 
 // TWO_COMPUTERS_SEED and TWO_COMPUTERS_STEPS make it another or a longer walk.
-TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
+void TwoComputers::WalkAtRandom() {
     const auto setting = [](const char* name, unsigned standard) {
         const char* const value = std::getenv(name);
         return value ? static_cast<unsigned>(std::atoi(value)) : standard;
@@ -896,8 +910,50 @@ TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
             walker.deleted.insert(subject);
         };
         SCOPED_TRACE(history);
-        switch (any(12)) {
+        switch (any(14)) {
+            case 13: {
+                history += "away" + name + " ";
+                for (Walker& each : walkers)
+                    if (&each != &walker) each.Check();
+                for (Walker& each : walkers) each.computer.test.clock.Advance(std::chrono::days(15));
+                for (Walker& each : walkers)
+                    if (&each != &walker) each.Check();
+                Names& gone = missing[&side];
+                for (const std::string& subject : delivered)
+                    if (!mail.contains(subject)) gone.insert(subject);
+                for (const std::string& subject : OnServer()) gone.erase(subject);
+                break;
+            }
+            case 12: {
+                history += "new" + name;
+                side.Replace();
+                Names& gone = missing[&side];
+                gone = delivered;
+                for (const std::string& subject : OnServer()) gone.erase(subject);
+                walker.deleted.clear();
+                walker.unsure = delivered;
+                walker.sent.clear();
+                walker.isRestored = true;
+                if (any(2)) {
+                    history += "Account";
+                    side.AddAccount("Ann");
+                    if (any(2)) history += "Check", walker.Check();
+                }
+                history += "From" + std::to_string(archives.size()) + ":";
+                RestoreRequest request;
+                for (const Stored& each : archives)
+                    if (&each == &archives.front() || any(2)) {
+                        history += std::to_string(&each - archives.data()) + ",";
+                        request.archives.push_back(open(each.file));
+                        walker.sent.insert(each.sent.begin(), each.sent.end());
+                    }
+                history += " ";
+                side.Restore(std::move(request));
+                break;
+            }
             case 11:
+                // Under a new name, all mail with short ids is new.
+                if (ids == MailServers::Ids::Numbers) break;
                 history += "rename" + name + " ";
                 Deliver("n" + std::to_string(step)); // It proves that this is the same mailbox.
                 walker.Check();
@@ -984,7 +1040,9 @@ TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
             case 7: {
                 Walker& other = walkers[(std::size_t(&walker - walkers.data()) + 1 + any(2)) % 3];
                 history += "synchronise" + name + other.name + " ";
-                const unsigned what = any(2) ? kMail : unsigned(Option::Folders);
+                // Without the lists, short ids do not show that synchronised mail was deleted here since.
+                const bool takesLists = any(2) || ids == MailServers::Ids::Numbers;
+                const unsigned what = takesLists ? kMail : unsigned(Option::Folders);
                 Synchronise({&side, &other.computer}, what, chooseAccounts(side), choosePaths());
                 if (what != kMail) break;
                 walker.sent.insert(other.sent.begin(), other.sent.end());
@@ -1000,6 +1058,47 @@ TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) {
                     ExpectNothingLost(each.computer);
                 }
         }
+    }
+}
+
+TEST_F(TwoComputers, NoWayLosesDoublesSendsAgainOrBringsBackMail) { WalkAtRandom(); }
+
+// The server numbers its messages, and begins again with 1 when the mailbox is empty.
+struct NumberedMail : TwoComputers {
+    NumberedMail() { ids = MailServers::Ids::Numbers; }
+};
+
+TEST_F(NumberedMail, NoWayLosesDoublesSendsAgainOrBringsBackMail) { WalkAtRandom(); }
+
+TEST_F(NumberedMail, NewMailIsFetchedWhateverHadItsNumber) {
+    a->Delete("m1", kInbox);
+    const Archive before = a->BackUp(disk / "x", {});
+    b->Restore({.archives = {before}});
+    b->Check();
+    // Meanwhile, the second computer is off.
+    for (Computer* each : {&*a, &*b}) each->test.clock.Advance(std::chrono::days(15));
+    a->Check();
+    ASSERT_EQ(OnServer(), Names{});
+    a->Check();
+    for (const char* name : {"m4", "m5", "m6"}) Deliver(name);
+    const auto expectAll = [&](Computer& computer) {
+        computer.Check();
+        for (const char* name : {"m4", "m5", "m6"}) EXPECT_EQ(computer.PlaceOf(name), kInbox);
+    };
+    {
+        SCOPED_TRACE("after synchronising with an old list");
+        Synchronise(kMail, kOnlyAnn, {kProjects});
+        expectAll(*a);
+    }
+    {
+        SCOPED_TRACE("with an old list");
+        expectAll(*b);
+    }
+    {
+        SCOPED_TRACE("on a new computer");
+        b->Replace();
+        b->Restore({.archives = {before}});
+        expectAll(*b);
     }
 }
 

@@ -12,6 +12,7 @@
 #include "core/platform/Thread.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
+#include "message/rfc822/MessageFile.h"
 #include "net/TextNames.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/BioLogin.h"
@@ -600,11 +601,12 @@ void Pop3Job::NoteHandled(int number) {
     rules.today = GetToday(context_.clock);
     rules.deleteRetrieved = account_->Get(AccountProperty::DeleteFromServer);
     // 0 days is what an account stores whose limit was never filled in.
-    if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0) {
-        if (IsClockFarAheadOfLastCheck(*account_))
-            Log(LogLevel::Warning, GetLng(NamedText::LogOldOnesKept));
-        else
-            rules.keepDays = account_->Get(AccountProperty::LeaveDays);
+    if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0)
+        rules.keepDays = account_->Get(AccountProperty::LeaveDays);
+    if (auto checked = ForgetReusedIds(session, list, history, rules); !checked) return checked;
+    if (rules.keepDays && IsClockFarAheadOfLastCheck(*account_)) {
+        Log(LogLevel::Warning, GetLng(NamedText::LogOldOnesKept));
+        rules.keepDays.reset();
     }
     rules.chosenByUrl = task_.urlUidl.has_value();
     rules.urlUidl = task_.urlUidl;
@@ -624,6 +626,48 @@ void Pop3Job::NoteHandled(int number) {
     if (list.CountMarked().count > 0)
         if (auto read = session.ReadSizes(list); !read) return read;
     return ApplySelectiveDownload(session, list);
+}
+
+::mailer::Status Pop3Job::ForgetReusedIds(net::TPopSession& session, net::TPopMsgList& list,
+                                          net::RetrievalHistory& history, const net::RetrievalRules& rules) {
+    // The list may come from an archive that is older than the present messages.
+    const bool isRestored = account_->Get(AccountProperty::ExpectsRepeatedMail) &&
+                            !account_->Get(AccountProperty::HasCompleteList);
+    std::map<std::string, std::int64_t, std::less<>> firstSeen; // by short id
+    for (const auto& entry : history.known)
+        if (entry.day != 0 && !IsLongId(entry.uidl) && !history.unconfirmedDeletions.contains(entry.uidl)) {
+            std::int64_t& day = firstSeen[entry.uidl];
+            day = std::max(day, entry.day);
+        }
+    // Otherwise it is enough to look before a message is deleted without being fetched.
+    const std::set<std::string_view> pending(history.pendingDeletions.begin(),
+                                             history.pendingDeletions.end());
+    if (!isRestored)
+        std::erase_if(firstSeen, [&](const auto& each) {
+            const bool isOld = rules.keepDays && each.second + *rules.keepDays < rules.today;
+            return !isOld && !pending.contains(each.first);
+        });
+    std::vector<std::size_t> doubtful;
+    for (std::size_t i = 0; i < list.records.size(); ++i)
+        if (firstSeen.contains(list.records[i].uidl)) doubtful.push_back(i);
+    if (doubtful.empty()) return {};
+    if (auto read = session.ReadHeaders(list, doubtful, account_->Get(AccountProperty::PreviewLines)); !read)
+        return read;
+    std::set<std::string> reused;
+    for (const std::size_t i : doubtful) {
+        const TPopMsgRecord& record = list.records[i];
+        const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
+        // The day may have been noted in another time zone.
+        const std::int64_t lastDay = firstSeen[record.uidl] + (isRestored ? 0 : 1);
+        const bool isNew = arrived == std::chrono::sys_seconds()
+                               ? isRestored
+                               : GetDay(arrived) > lastDay && GetDay(arrived) <= rules.today + 1;
+        if (isNew) reused.insert(record.uidl);
+    }
+    if (reused.empty()) return {};
+    std::erase_if(history.known, [&](const auto& entry) { return reused.contains(entry.uidl); });
+    return Logged(account_->Retrieved().Keep(
+        [&](const std::string& line) { return !reused.contains(UidlOfLine(line)); }));
 }
 
 ::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {

@@ -43,6 +43,11 @@ private:
     ::mailer::Status Check(net::TPopSession& session, HistoryReader& reader);
     // Lists the mailbox and marks what is to be fetched and deleted.
     ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
+    // Servers may give a short id to a new message after the old one has left, perhaps deleted by another
+    // computer. Removes the ids from the history whose messages arrived after the day on which the id was
+    // first seen.
+    ::mailer::Status ForgetReusedIds(net::TPopSession& session, net::TPopMsgList& list,
+                                     net::RetrievalHistory& history, const net::RetrievalRules& rules);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     Dispatch DispatchKind(const net::TPopMsgList& list) const;

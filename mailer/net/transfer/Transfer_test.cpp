@@ -310,7 +310,7 @@ TEST(Pop3Job, AWrongClockDeletesNoOldMessagesOnTheServer) {
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
     EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
     test.clock.Advance(std::chrono::days(3650));
-    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m1") + kQuit), "");
     test.clock.Advance(-std::chrono::days(3650 - 13));
     EXPECT_EQ(office.Fetch(one + kQuit), "");
     test.clock.Advance(std::chrono::days(2));
@@ -500,6 +500,26 @@ TEST(Pop3Job, ADeletionRequestedForAnOldMessageSparesTheNewOneWithItsId) {
     EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
     EXPECT_EQ(office.Fetch(one + kQuit), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
+// Another computer has cleaned the mailbox meanwhile.
+TEST(Pop3Job, NewMailWithTheIdOfAnOldMessageIsFetchedBeforeItIsDeleted) {
+    const std::string text =
+        "S: +OK\nS: Received: by x.org; Tue, 12 May 2026 10:00:00 +0000\nS: Subject: m2\nS:\nS: text\nS: .\n";
+    for (const bool isRequested : {false, true}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, true);
+        office.account->Set(AccountProperty::LeaveDays, isRequested ? 30 : 14);
+        const std::string one = kLogin + Listing("S: 1 a\n", 1);
+        EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+        test.clock.Advance(std::chrono::days(15));
+        if (isRequested) {
+            ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
+        }
+        EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\n" + text + "C: RETR 1\n" + text + kQuit), "");
+        EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+    }
 }
 
 TEST(Pop3Job, TellsApartMessagesThatShareAnId) {

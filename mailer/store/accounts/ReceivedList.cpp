@@ -94,9 +94,11 @@ std::string LineOf(const ReceivedEntry& entry) {
     return day + (entry.isLeftOut ? "  " : " ") + entry.uidl;
 }
 
-std::int64_t GetToday(const platform::Clock& clock) {
-    return std::chrono::sys_days(ToLocal(clock.NowSeconds()).date).time_since_epoch().count();
+std::int64_t GetDay(std::chrono::sys_seconds time) {
+    return std::chrono::sys_days(ToLocal(time).date).time_since_epoch().count();
 }
+
+std::int64_t GetToday(const platform::Clock& clock) { return GetDay(clock.NowSeconds()); }
 
 bool HasReceivedMail(TUser& account) {
     const std::string text = account.Retrieved().Text().ValueOr({});

@@ -39,7 +39,8 @@ struct ReceivedEntry {
 // list is that of an archive.
 std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text, bool isArchived = false);
 std::string LineOf(const ReceivedEntry& entry);
-// Returns the present day as the lines have it.
+// Returns the day of a time as the lines have it.
+std::int64_t GetDay(std::chrono::sys_seconds time);
 std::int64_t GetToday(const platform::Clock& clock);
 
 // Returns whether the list names any message.

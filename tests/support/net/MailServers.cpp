@@ -124,7 +124,7 @@ cram:
 
 }
 
-MailServers::MailServers() : folder_(MakeServerFolder()) {
+MailServers::MailServers(Ids ids) : ids_(ids), folder_(MakeServerFolder()) {
     // Between choosing a port and taking it, somebody else may have it.
     for (int tries = 1;; ++tries) {
         try {
@@ -150,7 +150,9 @@ void MailServers::Launch() {
     WriteFile("server.crt", identity.certificate);
     WriteFile("server.key", identity.key);
     WriteFile("users", std::string(kUser) + ":{PLAIN}" + kPassword + "\n");
-    WriteFile("dovecot.conf", DovecotConfiguration(kDovecot));
+    const char* const numbers = "2.3 pop3_uidl_format = %u\n2.4 pop3_uidl_format = %{uid}\n";
+    WriteFile("dovecot.conf",
+              DovecotConfiguration(std::string(kDovecot) + (ids_ == Ids::Numbers ? numbers : "")));
     WriteFile("exim.conf", kExim);
     GiveToServerAccount(folder_);
     using Command = std::vector<std::string>;
@@ -181,6 +183,11 @@ void MailServers::WriteFile(const std::string& name, std::string_view text) cons
 }
 
 void MailServers::Deliver(std::string_view message) {
+    if (ids_ == Ids::Numbers && GetMailFiles().empty())
+        for (const std::filesystem::path mailbox = folder_ / "mail";
+             const std::string name : {"dovecot-uidlist", "dovecot.index", "dovecot.index.log",
+                                       "dovecot.index.log.2", "dovecot.index.cache"})
+            std::filesystem::remove(mailbox / name);
     const std::string name = std::to_string(1'700'000'000 + ++delivered_) + ".test";
     std::ofstream(folder_ / "mail/tmp" / name, std::ios::binary) << message;
     GiveToServerAccount(folder_ / "mail/tmp" / name);

@@ -30,8 +30,14 @@ public:
     static constexpr const char* kUser = "ann";
     static constexpr const char* kPassword = "correct horse";
 
+    // How the POP3 server identifies its messages.
+    enum class Ids {
+        Unique,
+        Numbers, // 1, 2, 3; an empty mailbox begins again with 1
+    };
+
     // Throws an exception that quotes the servers' logs if they do not start.
-    MailServers();
+    explicit MailServers(Ids ids = Ids::Unique);
     MailServers(const MailServers&) = delete;
     MailServers& operator=(const MailServers&) = delete;
     ~MailServers();
@@ -55,6 +61,7 @@ private:
     void StopAll();
     void WriteFile(const std::string& name, std::string_view text) const;
 
+    const Ids ids_;
     TestAuthority authority_;
     std::filesystem::path folder_;
     Ports ports_{};
