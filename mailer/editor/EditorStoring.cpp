@@ -397,6 +397,7 @@ void EditorStoring::Failed() {
     if (focused_) focused_->setFocus();
     focused_.clear();
     if (!wasStored) {
+        if (session_->IsCopyGone()) saved_ = {}; // This window may have the only copy.
         Edited();
         if (!isWaiting_) ShowFailure(error);
         return;

@@ -359,5 +359,22 @@ TEST_P(SentMail, KeepsItsBlindRecipientsInTheOnlyCopy) {
     EXPECT_EQ(Other(countBlind), "6");
 }
 
+TEST_P(SentMail, WhatThePhoneTakesFromTheOutboxIsNotSentFromHere) {
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath, Name("Work"));
+    engine->service->Update();
+    ASSERT_TRUE(Outbox().Handle()->IsServerFolder());
+    Queue("a");
+    Queue("b");
+    GoOffline(); // There is no news from the server.
+    Other("move('" + Name("Work") + "', 'a', profile.sent)");
+    MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+    const std::size_t otherJobs = engine->centre.Jobs().size();
+    ASSERT_TRUE(transfer.Send(Account()));
+    ExpectFiled(otherJobs + 1); // It has connected.
+    EXPECT_EQ(Other("print(len(sent_mail), b'Subject: b' in sent_mail[0], end='')"), "1 True");
+    EXPECT_EQ(Other("show(profile.sent)"), "a: b:S");
+}
+
 }
 }

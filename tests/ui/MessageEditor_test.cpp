@@ -2165,6 +2165,22 @@ TEST_F(MessageEditor, AsksBeforeSendingADraftThatThePhoneHasSent) {
     EXPECT_THAT(Outbox(), SizeIs(1));
 }
 
+TEST_F(MessageEditor, SendsNoDraftThatThePhoneHasSentInTheMeantime) {
+    const net::testing::ProviderServer server("small");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
+    TMsgEditor& editor = Compose();
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return Outbox().size() == 1; }));
+    Settle(editor);
+    server.Python("leave(); move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
+    Run(editor, "Store"_id);
+    server.Python("come_back()");
+    Settle(editor);
+    EXPECT_THAT(Open(), SizeIs(1));
+    EXPECT_TRUE(editor.Storing().IsModified()); // Closing asks whether to save it.
+    EXPECT_THAT(Outbox(), IsEmpty());
+}
+
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
     const MessageId letter = Receive(
         "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n.\r\n");

@@ -7,6 +7,7 @@
 #include "editor/draft/TextNames.h"
 #include "message/content/SplitMessage.h"
 #include "net/transfer/SendNotes.h"
+#include "net/transfer/ServerOutbox.h"
 #include "store/actions/MailActions.h"
 #include "store/actions/StandardActions.h"
 #include "store/folders/FolderTree.h"
@@ -26,6 +27,21 @@ struct StoreOutcome {
 
 Ref<TMailMessage> FindCopy(const DraftSession::Copy& copy) {
     return copy.folder ? copy.folder->OpenBase()->GetMessage(copy.number).ValueOr({}) : Ref<TMailMessage>();
+}
+
+bool IsGone(const DraftSession::Copy& copy) {
+    const Ref<TMailMessage> message = FindCopy(copy);
+    return message && message->record.Is(MessageFlag::GoneFromServer);
+}
+
+// The user has been asked about a stored copy that was gone before. Another device may have removed it since.
+Status CheckThatCopyIsThere(const DraftSession::Copy& copy, const FolderHandle& target,
+                            std::stop_token stop) {
+    if (!copy.folder || !copy.folder->IsServerFolder() || IsGone(copy)) return {};
+    const Status listed = ListServerOutbox(*copy.folder, stop);
+    if (IsGone(copy)) return Error(ErrorKind::NotFound, GetLng(NamedText::EdSentElsewhere));
+    // Another account can send the message although this server is away.
+    return copy.folder.get() == &target ? listed : Status();
 }
 
 Error AccountDeleted(const TUser& account) {
@@ -58,6 +74,9 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     if (!request.isDraft && services.hooks.checkForViruses)
         if (Status clean = services.hooks.checkForViruses(assembled->file, *request.draft.account); !clean)
             return clean.error();
+    if (!request.isDraft)
+        if (Status there = CheckThatCopyIsThere(previous, *action.Folder(), stop); !there)
+            return there.error();
 
     NewMessage& message = action.messages.front();
     message.raw = assembled->file;
@@ -234,10 +253,7 @@ bool DraftSession::IsWaiting() const {
     return state == OutgoingState::Queued || state == OutgoingState::Postponed;
 }
 
-bool DraftSession::IsCopyGone() const {
-    const Ref<TMailMessage> message = FindCopy(copy_);
-    return message && message->record.Is(MessageFlag::GoneFromServer);
-}
+bool DraftSession::IsCopyGone() const { return IsGone(copy_); }
 
 bool DraftSession::MayCopyHaveArrived() const {
     const Ref<TMailMessage> message = FindCopy(copy_);

@@ -8,6 +8,7 @@
 #include "net/biometrics/BioLogin.h"
 #include "net/transfer/OutboxFiler.h"
 #include "net/transfer/OutgoingMessage.h"
+#include "net/transfer/ServerOutbox.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
@@ -210,13 +211,17 @@ void SmtpJob::NoteProblem(MessageNumber number, SendFailure failure, OutboxFiler
     NoteProblem(reason);
 }
 
+bool SmtpJob::IsQueued(MessageNumber number) const {
+    const auto record = folders_.outbox->OpenBase()->GetRecord(number);
+    return record ? !record->Is(kNotQueued) : record.error().kind != ErrorKind::NotFound;
+}
+
 std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFiler& filer) {
     OnStatus(GetLng(Text::ComposingMessage));
     if (!filer.Take(number)) return std::nullopt;
     // The user may have parked or deleted the message while earlier ones were being sent.
+    if (!IsQueued(number)) return std::nullopt;
     const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
-    if (stored ? (*stored)->record.Is(kNotQueued) : stored.error().kind == ErrorKind::NotFound)
-        return std::nullopt;
     if (stored && !(*stored)->record.Complete()) folders_.outbox->FetchBodies({&number, 1});
     bool lacksProtection = false;
     auto message = stored ? PrepareOutgoing(context_, *account_, *folders_.outbox, **stored,
@@ -366,15 +371,17 @@ void SmtpJob::Run(std::stop_token stop) {
             if (!filer.HasFailed()) unsent_.push_back({record.number, sessionProblem_, mayRetrySession_});
             continue;
         }
-        const auto message = Prepare(record.number, filer);
+        auto message = Prepare(record.number, filer);
         if (message && refusals >= kMostRefusals) {
             (void)session->Quit();
             session.reset();
             refusals = 0;
         }
         if (message && !session) {
-            const ::mailer::Status opened = session.emplace(Options(stop)).Open();
+            ::mailer::Status opened = session.emplace(Options(stop)).Open();
             NoteLogin(opened, stop);
+            if (opened)
+                if (opened = ListServerOutbox(*folders_.outbox, stop); !opened) (void)session->Quit();
             if (!opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();
@@ -390,6 +397,7 @@ void SmtpJob::Run(std::stop_token stop) {
                 return FailToConnect(opened.error());
             }
             SetState(JobState::Transferring);
+            if (!IsQueued(record.number)) message.reset(); // Another device has taken it from the server.
         }
         progress_.BeginMessage(record.size, message ? message->size : 0);
         const int sentBefore = sent_;

@@ -62,6 +62,7 @@ private:
     void KeepLogin(const net::Login& login) override;
     ::mailer::Status CheckPreconditions();
     Result<std::vector<MessageRecord>> FindQueued() const;
+    bool IsQueued(MessageNumber number) const;
     // Returns nothing if the message cannot be sent or is no longer queued.
     std::optional<OutgoingMessage> Prepare(MessageNumber number, OutboxFiler& filer);
     void Send(net::TSmtpSession& session, const OutgoingMessage& message, OutboxFiler& filer);
