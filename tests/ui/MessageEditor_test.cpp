@@ -2179,6 +2179,18 @@ TEST_F(MessageEditor, SendsNoDraftThatThePhoneHasSentInTheMeantime) {
     EXPECT_THAT(Open(), SizeIs(1));
     EXPECT_TRUE(editor.Storing().IsModified()); // Closing asks whether to save it.
     EXPECT_THAT(Outbox(), IsEmpty());
+
+    services->settings.Set<"Editor/Autosave">(1);
+    Type(editor, "more");
+    ASSERT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    ASSERT_TRUE(account->SaveSettings());
+    Restart();
+    program->Run().Begin();
+    ASSERT_THAT(Open(), SizeIs(1));
+    std::string question;
+    AnswerNext("b2", &question);
+    Run(*Open()[0], "Store"_id);
+    EXPECT_THAT(question, HasSubstr("no longer in the Outbox"));
 }
 
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
