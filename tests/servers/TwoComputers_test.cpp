@@ -1102,5 +1102,20 @@ TEST_F(NumberedMail, NewMailIsFetchedWhateverHadItsNumber) {
     }
 }
 
+TEST_F(NumberedMail, DeletingOldMailSparesTheNewOneWithItsNumber) {
+    a->Ann().Set(AccountProperty::DeleteTrashFromServer, true);
+    a->test.clock.Advance(std::chrono::days(15));
+    a->Check();
+    ASSERT_EQ(OnServer(), Names{});
+    Deliver("m4");
+    a->Check();
+    a->Delete("m1", kInbox);
+    a->Check();
+    EXPECT_EQ(OnServer(), Names{"m4"});
+    b->Restore({.archives = {a->BackUp(disk / "x", {.options = Option::Accounts})}});
+    b->Check();
+    EXPECT_EQ(b->PlaceOf("m4"), kInbox);
+}
+
 }
 }

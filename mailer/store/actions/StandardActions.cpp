@@ -1,7 +1,9 @@
 #include "store/actions/StandardActions.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
+#include <optional>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -33,14 +35,43 @@ Result<Ref<TMailMessage>> FindMessage(TUnixMsgBase& base, MessageNumber number, 
     return Ref<TMailMessage>();
 }
 
-// Returns the id by which the account's server knows a message; empty if it does not.
-std::string FindServerId(const FolderHandle& folder, const TMailMessage& message) {
-    const std::string_view id = message.Get(MessageField::ServerId);
-    if (!OwnsServerId(folder.FolderNumber(), message.record.number) ||
-        !IsFromThisServer(folder.Account(), id, TimeOf(message.record.received)))
-        return {};
-    return std::string(id);
-}
+// Finds the ids by which an account's server knows the messages of a folder.
+class ServerIdFinder {
+public:
+    explicit ServerIdFinder(const FolderHandle& folder) : folder_(folder) {}
+
+    // Returns an empty string if the server does not know the message.
+    std::string Find(const TMailMessage& message) {
+        const std::string_view id = message.Get(MessageField::ServerId);
+        const std::chrono::sys_seconds received = TimeOf(message.record.received);
+        if (id.empty() || !OwnsServerId(folder_.FolderNumber(), message.record.number) ||
+            !IsFromThisServer(folder_.Account(), id, received))
+            return {};
+        // The day may have been noted in another time zone.
+        if (!IsLongId(id) && FirstSeen(id) > GetDay(received) + 1) return {};
+        return std::string(id);
+    }
+
+private:
+    // Returns the day on which the server first used a short id for its present message, or 0. Servers give
+    // it to new mail after the old message has left.
+    std::int64_t FirstSeen(std::string_view id) {
+        if (!days_) {
+            days_.emplace();
+            for (const ReceivedEntry& entry :
+                 ParseReceivedLines(folder_.Account().Retrieved().Text().ValueOr({})))
+                if (!IsLongId(entry.uidl)) {
+                    std::int64_t& day = (*days_)[entry.uidl];
+                    day = std::max(day, entry.day);
+                }
+        }
+        const auto found = days_->find(id);
+        return found == days_->end() ? 0 : found->second;
+    }
+
+    const FolderHandle& folder_;
+    std::optional<std::map<std::string, std::int64_t, std::less<>>> days_; // by short id
+};
 
 // Returns whether the folder may have messages that the account's list of received ones names.
 bool HoldsReceived(const FolderHandle& folder) {
@@ -106,6 +137,7 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         (deletes || undeletes) && !IsTrash(Folder()->FolderNumber()) && HoldsReceived(*Folder());
     std::vector<MessageNumber> replied;
     std::vector<std::string> serverIds, noted;
+    ServerIdFinder finder(*Folder());
     for (const MessageNumber number : numbers) {
         const auto found = FindRecord(folder.base, number, result);
         if (!found) return found.error();
@@ -126,7 +158,7 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         if (!isTold && !changes) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
-        const std::string id = FindServerId(*Folder(), **message);
+        const std::string id = finder.Find(**message);
         if (isTold && !id.empty()) serverIds.push_back(GetIdOnServer(id));
         if (changes && !id.empty()) noted.push_back(id);
     }
@@ -159,12 +191,13 @@ Status ChangeTagsAction::Process(std::span<const MessageNumber> numbers, ActionR
 
 Status DeleteFromServerAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {
     FolderBase folder = Folder()->OpenBase();
+    ServerIdFinder finder(*Folder());
     std::vector<std::string> ids;
     for (const MessageNumber number : numbers) {
         const auto message = FindMessage(folder.base, number, result);
         if (!message) return message.error();
         if (!*message) continue;
-        const std::string id = FindServerId(*Folder(), **message);
+        const std::string id = finder.Find(**message);
         if (id.empty()) {
             result.refused.push_back({number, GetLng(NamedText::MessageUnknownToServer)});
             continue;
@@ -209,10 +242,10 @@ void TMsgCopyAction::NoteCopies(std::span<const MessageNumber> numbers) const {
     if (change == 0) return;
     std::vector<std::string> ids;
     FolderBase source = Folder()->OpenBase();
+    ServerIdFinder finder(*Folder());
     for (const MessageNumber number : numbers)
         if (const auto message = source->GetMessage(number))
-            if (std::string id = FindServerId(*Folder(), **message); !id.empty())
-                ids.push_back(std::move(id));
+            if (std::string id = finder.Find(**message); !id.empty()) ids.push_back(std::move(id));
     CountCopies(Folder()->Account(), ids, change);
 }
 
