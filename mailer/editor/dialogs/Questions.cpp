@@ -15,6 +15,7 @@
 #include "editor/dialogs/TextNames.h"
 #include "message/rfc822/AddressList.h"
 #include "message/rfc822/LocalFiles.h"
+#include "message/rfc822/Tokens.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/Confirm.h"
@@ -36,19 +37,35 @@ void LayOut(QDialog& dialog, std::initializer_list<QWidget*> controls) {
 
 bool HasBareAt(std::string_view text) { return !text.starts_with('"') && text.find('@') != text.npos; }
 
+// Whether a word follows the address in angle brackets. It would be dropped, although it may be a recipient.
+// Comments, full stops and invisible characters, which come with copied text, are no words.
+bool HasWordAfterBrackets(std::string_view entry) {
+    bool isAfter = false, hasWord = false;
+    for (const TRFCToken& token : TokenizeRFC822(entry)) {
+        if (token.Is('<') || token.Is('>')) {
+            isAfter = token.Is('>');
+            hasWord = false;
+        } else if (isAfter && token.kind == TRFCToken::Atom) {
+            const QString text = QString::fromStdString(token.text);
+            hasWord |= std::ranges::any_of(text, [](QChar c) { return c.isLetterOrNumber(); });
+        }
+    }
+    return hasWord;
+}
+
 // Whether mail reaches every address that was typed into this entry of an address list.
 bool IsComplete(std::string_view entry) {
-    // A name after the angle brackets would be dropped, like a comment.
-    const std::size_t end = entry.rfind('>'), quote = entry.rfind('"');
-    if (end != entry.npos && (quote == entry.npos || quote < end))
-        if (const std::string_view rest = Trim(entry.substr(end + 1)); !rest.empty() && rest.front() != '(')
-            return false;
+    if (HasWordAfterBrackets(entry)) return false;
     std::ptrdiff_t kept = 0;
     for (const TRFCAddressItem& item : TRFCAddressList(entry)) {
         if (IsLocalRecipient(item)) return true;
         if (item.localPart.empty() || item.domain.empty() || HasBareAt(item.localPart)) return false;
         // Without a comma between two addresses, the first one counts as the name of the second.
-        if (HasBareAt(item.name) && !EqualNoCase(item.name, item.GetAddress())) return false;
+        // Some programs put the address between single quotes as its own name.
+        const std::string address = item.GetAddress();
+        if (HasBareAt(item.name) && !EqualNoCase(item.name, address) &&
+            !EqualNoCase(item.name, "'" + address + "'"))
+            return false;
         kept += std::ranges::count(item.GetFullAddress(), '@');
     }
     // What follows an address in angle brackets is dropped.
