@@ -261,14 +261,14 @@ void OptionCommands::ApplyMessageDelay(TProperty& command) {
     std::optional<std::string> delay = "";
     if (id == "MsgDelayUser"_id || id == "MsgDelayUserSave"_id) {
         delay = ShowDelayDialog(&editor_, editor_.GetServices(), editor_.GetDraft().options.delay);
-        // Without a time, the message would be sent at once.
-        if (delay && delay->empty() && id == "MsgDelayUserSave"_id) delay.reset();
     } else if (id == "MessageDelay"_id || id == "MessageDelaySave"_id) {
         const auto choices = editor_.Account().GetPostponedSendingChoices();
         const auto position = static_cast<std::size_t>(command.GetInt());
         delay = position < choices.size() ? std::optional(choices[position].code) : std::nullopt;
     }
-    if (!delay) return ShowOptions();
+    // Without a time, "Send later" would send the message at once.
+    const bool needsTime = id == "MsgDelayUserSave"_id || id == "MessageDelaySave"_id;
+    if (!delay || (needsTime && delay->empty())) return ShowOptions();
     editor_.ChangeDraft([&](Draft& draft) { draft.options.delay = *delay; });
     if (id == "MsgDelayNoneSave"_id || id == "MessageDelaySave"_id || id == "MsgDelayUserSave"_id)
         editor_.Storing().Send();
