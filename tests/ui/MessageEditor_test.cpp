@@ -2194,6 +2194,25 @@ TEST_F(MessageEditor, SendsNoDraftThatThePhoneHasSentInTheMeantime) {
     EXPECT_THAT(question, HasSubstr("no longer in the Outbox"));
 }
 
+TEST_F(MessageEditor, SavingDoesNotHideThatThePhoneHasSentTheDraft) {
+    const net::testing::ProviderServer server("small");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
+    TMsgEditor& editor = Compose();
+    const auto save = [&] {
+        Run(editor, "SaveMessage"_id);
+        ASSERT_TRUE(Soon([&] { return Outbox().size() == 1 && !editor.Storing().Session().IsBusy(); }));
+    };
+    save();
+    server.Python("move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
+    Type(editor, "more");
+    save();
+    std::string question;
+    AnswerNext("b2", &question); // Do not send it.
+    Run(editor, "Store"_id);
+    EXPECT_THAT(question, HasSubstr("Send it once more?"));
+    EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+}
+
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
     const MessageId letter = Receive(
         "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n.\r\n");

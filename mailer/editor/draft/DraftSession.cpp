@@ -74,9 +74,12 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     if (!request.isDraft && services.hooks.checkForViruses)
         if (Status clean = services.hooks.checkForViruses(assembled->file, *request.draft.account); !clean)
             return clean.error();
-    if (!request.isDraft)
+    if (!request.isDraft) {
         if (Status there = CheckThatCopyIsThere(previous, *action.Folder(), stop); !there)
             return there.error();
+    } else if (previous.folder) {
+        std::ignore = ListServerOutbox(*previous.folder, stop); // Without an answer, saving is tried anyway.
+    }
 
     NewMessage& message = action.messages.front();
     message.raw = assembled->file;
@@ -88,6 +91,9 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.tags = old->Get(MessageField::Tags);
         message.memo = request.isDraft ? old->Memo() : WithoutSendNotes(old->Memo());
         if (request.isDraft) message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
+        // Another device may have sent it. The new version must not hide that from the user.
+        if (request.isDraft && old->record.Is(MessageFlag::GoneFromServer))
+            message.extendedFlags = kMayHaveArrived;
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
