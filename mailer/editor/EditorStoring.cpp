@@ -17,6 +17,7 @@
 #include "editor/dialogs/Questions.h"
 #include "editor/draft/Delay.h"
 #include "editor/draft/Originals.h"
+#include "editor/draft/TextNames.h"
 #include "message/content/Attachment.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Confirmations.h"
@@ -133,7 +134,8 @@ void EditorStoring::ForgetDeletedCopy() {
 void EditorStoring::NoticeDeletedCopy() {
     if (session_->IsBusy() || !session_->IsCopyDeleted()) return;
     saved_ = {};
-    isCopyOnlyAutomatic_ = false;
+    isCopyOnlyAutomatic_ = isDraftUnnoticed_ = false;
+    Edited();
 }
 
 void EditorStoring::Detach() {
@@ -255,10 +257,10 @@ void EditorStoring::Dispatch(Purpose purpose) {
         saved_ = {}; // This window may have the only copy until it is stored again.
         Edited();
         if (Ask(&editor_, GetLng(NamedText::EdDraftGone), Buttons::YesNo, Answer::No) != Answer::Yes) return;
-    }
-    if (session_->MayCopyHaveArrived() &&
-        Ask(&editor_, GetLng(NamedText::EdSendOnceMore), Buttons::YesNo, Answer::No) != Answer::Yes)
+    } else if (session_->MayCopyHaveArrived() &&
+               Ask(&editor_, GetLng(NamedText::EdSendOnceMore), Buttons::YesNo, Answer::No) != Answer::Yes) {
         return;
+    }
     for (const auto& check : checksBeforeSending)
         if (!check()) return;
     std::string missing;
@@ -470,9 +472,11 @@ EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
         editor_.Activate();
         return Ask(&editor_, text, Buttons::YesNoCancel, Answer::Yes);
     };
+    const std::string gone =
+        session_->IsCopyGone() ? GetLng(NamedText::EdSentElsewhere) + "\r\r" : std::string();
     if (IsModified())
         if (const Answer answer =
-                ask(GetLng(Text::SaveTheMessage) + "\r\r" +
+                ask(gone + GetLng(Text::SaveTheMessage) + "\r\r" +
                     GetLng(session_->IsWaiting() ? NamedText::EdBecomesDraft : NamedText::EdSavedAsDraft));
             answer != Answer::No)
             return answer == Answer::Yes ? CloseAction::Save : CloseAction::Refuse;
@@ -505,6 +509,7 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
 }
 
 Status EditorStoring::SaveEditorForRestart(bool mayAsk) {
+    NoticeDeletedCopy();
     const bool isKept = HasServerOutbox() && KeepInLocalFile(UnsavedPlace::Account);
     const std::chrono::seconds limit = isKept ? kLongestServerWait : kLongestWait;
     Status saved = WaitForStore(limit);

@@ -58,7 +58,7 @@ public:
 
     // If the stored copy has been deleted with its account, the message counts as modified.
     void ForgetDeletedCopy();
-    // The same if the user has deleted the stored copy in the Outbox. The window may have the only text.
+    // The same if the stored copy was deleted in the Outbox. The window may have the only text.
     void NoticeDeletedCopy();
 
     // Lets work that has begun go on without the window.

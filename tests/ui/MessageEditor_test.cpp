@@ -822,6 +822,9 @@ TEST_F(MessageEditor, DeletingARefusedMessageInTheOutboxLeavesItsWindowOpen) {
         .SetValues(Folders().Outbox()->Handle(), {&queued.number, 1}, {.setFlags = MessageFlag::Deleted})
         ->ExecuteAndWait();
     ASSERT_TRUE(Soon([&] { return isNoticed; }));
+    isNoticed = false;
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->Compress());
+    ASSERT_TRUE(Soon([&] { return isNoticed; }));
     ASSERT_THAT(Open(), SizeIs(1));
     AnswerNext("b1"); // Save it.
     Run(editor, "Cancel"_id);
@@ -2211,6 +2214,40 @@ TEST_F(MessageEditor, SavingDoesNotHideThatThePhoneHasSentTheDraft) {
     Run(editor, "Store"_id);
     EXPECT_THAT(question, HasSubstr("Send it once more?"));
     EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+}
+
+TEST_F(MessageEditor, ARefusedMessageOnAServerClosesItsWindowOnlyOnceItIsSent) {
+    const net::testing::ProviderServer server("small");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
+    account->Set(AccountProperty::SmtpHost, net::testing::ProviderServer::kHost);
+    account->Set(AccountProperty::SendConnection, 0);
+    for (const bool isSentLater : {false, true}) {
+        const net::testing::ScriptedServer busy("S: 220 ready\nC: EHLO\nS: 421 Too busy\n");
+        account->Set(AccountProperty::SmtpPort, busy.Port());
+        TMsgEditor& editor = Compose();
+        Run(editor, "Send"_id);
+        ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
+        if (isSentLater) {
+            account->Set(AccountProperty::SmtpPort, server.SmtpPort());
+            ASSERT_TRUE(services->interfaces.Find<MailService>()->Transfer().Send(*account));
+            WaitForClose();
+            EXPECT_THAT(server.Python("print(len(sent_mail))"), HasSubstr("1"));
+            break;
+        }
+        const MessageId queued = OnlyOutgoing().id;
+        server.Python("delete('INBOX.Drafts', 'Hi')");
+        bool isNoticed = false;
+        const EventWatcher watcher = services->store.Changes().Watch(
+            [&](const FolderChange& change) { isNoticed |= change.folder == queued.folder; });
+        services->selection.SelectFolder(Folders().Outbox());
+        ASSERT_TRUE(Soon([&] { return isNoticed && Outbox().empty(); }));
+        ASSERT_THAT(Open(), SizeIs(1));
+        std::string question;
+        AnswerNext("b2", &question); // Drop it.
+        Run(editor, "Cancel"_id);
+        WaitForClose();
+        EXPECT_THAT(question, HasSubstr("Save the message?"));
+    }
 }
 
 TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {

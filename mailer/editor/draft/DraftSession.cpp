@@ -247,10 +247,11 @@ void DraftSession::SendingEnded(SendFailure failure) {
 void DraftSession::CheckWhetherSent() {
     if (state_ != State::Failed || claim_) return;
     const Ref<TMailMessage> message = FindCopy(copy_);
-    if (message && message->record.Live())
+    if (!message) return; // Compacting has removed what the user had deleted.
+    if (message->record.Live())
         isQueued_ = !message->record.Is(MessageFlag::Parked); // The user may have released it in the Outbox.
-    else if (isQueued_ && (!message || IsCopyGone() || MayHaveArrived(message->record)))
-        SendingEnded({}); // Sending leaves this mark. Without it, the user has deleted the message.
+    else if (isQueued_ && MayHaveArrived(message->record))
+        SendingEnded({}); // Sending leaves this mark. Without it, the message was deleted, here or elsewhere.
 }
 
 bool DraftSession::IsWaiting() const {
@@ -267,8 +268,10 @@ bool DraftSession::MayCopyHaveArrived() const {
 }
 
 bool DraftSession::IsCopyDeleted() const {
+    if (copy_.number == 0) return false; // Nothing is stored, or its server has not listed it yet.
+    if (OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Sending, *copy_.folder, copy_.number)) return false;
     const Ref<TMailMessage> message = FindCopy(copy_);
-    return copy_.folder && !IsCopyGone() && (!message || !message->record.Live());
+    return !message || !message->record.Live();
 }
 
 void DraftSession::DeleteStoredCopy() {

@@ -57,7 +57,7 @@ public:
     bool IsCopyGone() const;
     // Returns true if sending the message again could deliver it twice.
     bool MayCopyHaveArrived() const;
-    // Returns true if the user has deleted the stored copy here, or moved it out of its folder.
+    // Returns true if the stored copy was deleted or moved out of its folder, here or on another device.
     bool IsCopyDeleted() const;
 
     // Called after the state has changed from Storing or Sending. A stored message passes through Stored

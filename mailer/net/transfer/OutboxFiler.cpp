@@ -42,6 +42,9 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
                                          .setExtendedFlags = kMayHaveArrived,
                                          .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
+    // No action changes what is gone from a server. An editor that still shows the message needs the flag.
+    if (outbox->IsServerFolder())
+        std::ignore = outbox->OpenBase()->Change(originals, {.setExtendedFlags = kMayHaveArrived});
 }
 
 std::set<std::string, LessAddress> SplitAddresses(std::string_view joined) {
