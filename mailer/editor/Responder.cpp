@@ -106,6 +106,14 @@ void LoadBody(TMsgEditor& editor, const TMsgContent& content, const std::string&
     editor.DetachInlinePictures();
 }
 
+// Shows a warning in an editor that has just been opened. It may come before the editor has the focus, which
+// would then return to the window below.
+void WarnInNewEditor(TMsgEditor& editor, const std::function<void()>& warn) {
+    const QPointer<QWidget> opened = &editor;
+    warn();
+    if (opened && opened->isVisible()) TakeFocusBack(*opened);
+}
+
 }
 
 Responder::Responder(EditorFeature& feature)
@@ -322,19 +330,23 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
     return false;
 }
 
-void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
-                           const Wish& wish, const Attachments& attached) {
+TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
+                                  const Wish& wish, const Attachments& attached) {
     const TMailFolder* folder = FindSenderFolder(services_.store, account, message.folder);
     const bool isReply = IsReply(wish.response), isForward = IsForward(wish.response);
     const bool quotes =
         wish.response != Response::ReplyWithoutQuotes && wish.response != Response::ReplyToAllWithoutQuotes;
+    const auto fail = [](const Error& error) {
+        ShowError(ActiveOwner(), error);
+        return nullptr;
+    };
     const Result<std::string> readText = original->GetText();
     // A forward or copy that silently lacks the text would look complete, unless the message is attached.
-    if (!readText && !isReply && attached.empty()) return ShowError(ActiveOwner(), readText.error());
+    if (!readText && !isReply && attached.empty()) return fail(readText.error());
     const std::string text = readText ? *readText : std::string();
     const Result<std::optional<HtmlBody>> copied =
         isReply || isForward ? std::optional<HtmlBody>() : ReadHtmlBody(*original);
-    if (!copied) return ShowError(ActiveOwner(), copied.error());
+    if (!copied) return fail(copied.error());
     Draft draft = PrepareMessage(account, folder);
     EditorTemplates::Setup setup{
         .kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
@@ -395,7 +407,7 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
         feature_.Present(editor);
         if (wish.response == Response::ReplyToSender && editor.GetDraft().Get("To").empty())
             editor.ShowNotice(Lng(NamedText::EdAuthorHidden));
-        return;
+        return &editor;
     }
     // The sender may have stolen the ciphertext, so a template must not send back its text or files unseen.
     const bool mayQuoteSecret =
@@ -406,6 +418,7 @@ void Responder::FillEditor(TUser& account, MessageId message, const Ref<TMsgCont
     if (wish.sends && !mayQuoteSecret && editor.Templates().GetProblem().empty()) editor.Storing().Send();
     // A quick reply counts as modified: its text is saved nowhere.
     if (!editor.Storing().Session().IsBusy()) editor.Activate();
+    return &editor;
 }
 
 // A message that is not on display would be shown with its first text.
@@ -446,13 +459,9 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     feature_.Present(*editor);
     if (!MayHaveArrived(entry->record)) return;
     const std::string memo = entry->Memo();
-    const QPointer<QWidget> opened = editor;
-    ShowMessage(
-        editor,
-        HasSendNote(memo) ? QString::fromStdString(GetSendNotes(memo)) : Lng(NamedText::EdMayHaveArrived),
-        PromptIcon::Warning);
-    // The warning may have come before the editor had the focus, which would then return to the window below.
-    if (opened && opened->isVisible()) TakeFocusBack(*opened);
+    const QString warning =
+        HasSendNote(memo) ? QString::fromStdString(GetSendNotes(memo)) : Lng(NamedText::EdMayHaveArrived);
+    WarnInNewEditor(*editor, [&] { ShowMessage(editor, warning, PromptIcon::Warning); });
 }
 
 TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, std::string_view extra) {
@@ -563,8 +572,9 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
             if (!copies) return ShowError(ActiveOwner(), copies.error());
             Load(first, [this, account, first, wish, copies = *copies](const Ref<TMsgContent>& original) {
                 if (!services_.store.Accounts().FindByNumber(account->Number())) return;
-                FillEditor(*account, first, original, wish, copies.parts);
-                WarnOfEncryptedCopies(ActiveOwner(), copies);
+                TMsgEditor* editor = FillEditor(*account, first, original, wish, copies.parts);
+                if (editor && !copies.stillEncrypted.empty())
+                    WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
             });
         });
 }
