@@ -99,7 +99,10 @@ std::string FindTemplate(const TUser& account, const TMailFolder* folder, Templa
          Text::DefaultConfirmationTemplate}};
     const auto& source = kSources[static_cast<int>(use)];
     const std::string text = folder ? (folder->*source.ofFolder)() : "";
-    const bool isBuiltIn = folder && folder->Account().IsRoot() && text == GetLng(source.builtIn);
+    const std::string builtIn = GetLng(source.builtIn);
+    // After "Restore Default Template", the settings dialogs store other line ends.
+    const bool isBuiltIn =
+        folder && folder->Account().IsRoot() && SplitLines(Trim(text)) == SplitLines(Trim(builtIn));
     return isBuiltIn || Trim(text).empty() ? account.GetTemplate(*source.ofAccount) : text;
 }
 

@@ -149,6 +149,9 @@ TEST_F(AutoMaker, ForwardsFromACommonFolderWithTheAccountsTemplate) {
     TFwdMsgMaker forward(help, std::make_shared<TMessageMakerSource>(common, *number));
     forward.to = "c@x.y";
     EXPECT_THAT(Make(forward), HasSubstr("Ann at home"));
+    const std::string restored(Trim(store.Root().Get(AccountProperty::ForwardTemplate)));
+    store.Root().Set(AccountProperty::ForwardTemplate, restored); // as the settings dialog does
+    EXPECT_THAT(Make(forward), HasSubstr("Ann at home"));
     store.Root().Set(AccountProperty::ForwardTemplate, "%TEXT\r\nFor all accounts");
     EXPECT_THAT(Make(forward), HasSubstr("For all accounts"));
 }
