@@ -156,9 +156,8 @@ protected:
         return queue->Call(ask, stop).value_or(std::nullopt);
     }
 
-    // Makes a rule for new mail, usually for texts that contain "urgent".
-    void Use(const std::string& action, const std::string& condition = "0`4`0`urgent",
-             bool onlyInbox = false) {
+    std::shared_ptr<const filters::TMessageFilter> MakeRule(const std::string& action,
+                                                            const std::string& condition, bool onlyInbox) {
         const std::string text =
             "beginFilter\nName: r\nFilter: " + condition + "\n" + action + "\nIsActive\nendFilter\n";
         std::string_view rest = text;
@@ -170,8 +169,24 @@ protected:
             rule->folderFlags = filters::TMessageFilter::OnlyListedFolders;
             rule->folders = inbox.GetText(engine->store);
         }
-        ASSERT_TRUE(rules->offices.SetFilterList(Account(), filters::RuleSetKind::Incoming,
-                                                 filters::TMsgFilterList({{rule, 0}})));
+        return rule;
+    }
+    // Makes a rule for new mail, usually for texts that contain "urgent".
+    void Use(const std::string& action, const std::string& condition = "0`4`0`urgent",
+             bool onlyInbox = false) {
+        ASSERT_TRUE(rules->offices.SetFilterList(
+            Account(), filters::RuleSetKind::Incoming,
+            filters::TMsgFilterList({{MakeRule(action, condition, onlyInbox), 0}})));
+    }
+    // Returns whether no listed message awaits the rules any more.
+    bool HasFiltered() {
+        bool isDone = true;
+        for (const TMailFolder* folder : engine->Tree().All()) {
+            if (!folder->IsImap()) continue;
+            EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({.require = MessageFlag::AwaitsRules},
+                                                              [&](const auto&) { return isDone = false; }));
+        }
+        return isDone;
     }
     // Returns which of these words the messages in the Inbox contain that are not deleted.
     std::string WordsInInbox(const std::string& words) {
@@ -383,15 +398,6 @@ def file(subject):
                 ASSERT_TRUE(engine->Sync(*folder));
             }
     };
-    const auto hasFiltered = [&] {
-        bool isDone = true;
-        for (const TMailFolder* folder : engine->Tree().All()) {
-            if (!folder->IsImap()) continue;
-            EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({.require = MessageFlag::AwaitsRules},
-                                                              [&](const auto&) { return isDone = false; }));
-        }
-        return isDone;
-    };
     struct Case {
         const char *subject, *condition;
         bool onlyInbox, needsTexts;
@@ -408,7 +414,7 @@ def file(subject):
         Other(needsTexts ? "held = 'texts'" : "held = ''");
         ASSERT_TRUE(engine->Sync(Inbox()));
         Other("held = ''");
-        ASSERT_TRUE(Eventually(hasFiltered));
+        ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
         EXPECT_EQ(sounds, 1);
         EXPECT_EQ(announced, 1);
     }
@@ -422,9 +428,46 @@ def file(subject):
     ASSERT_TRUE(engine->Sync(Inbox()));
     Other("move(work.name, 'moved', 'INBOX')");
     EXPECT_THAT(Synced(Inbox()), HasSubstr("moved:"));
-    ASSERT_TRUE(Eventually(hasFiltered));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
     EXPECT_EQ(sounds, 0);
     EXPECT_EQ(announced, 1);
+}
+
+// Without MOVE, the original only gets a flag.
+TEST_P(RulesAtProvider, NewMailThatThePhoneFilesMeetsTheRules) {
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    TMailFolder& work =
+        *FindImapFolder(engine->Tree(), GetParam() == std::string("small") ? "INBOX.Work" : "Work");
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(work), "");
+    Use("PlaySound SystemSound");
+    Other(R"(
+work = next(box for box in mailboxes if box.name.endswith('Work'))
+def file(subject):
+    copy_entry(find_mailbox('INBOX'), find('INBOX', subject), work)
+    mark('INBOX', subject, '\\Deleted')
+fetch = Session.do_fetch
+def refuse_texts(self, words, by_uid):
+    return 'NO Request is throttled' if 'PEEK[' in str(words) else fetch(self, words, by_uid)
+add('INBOX', 'before', body='urgent')
+file('before'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(engine->Sync(work));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(sounds, 1);
+
+    // The phone is faster than the rules.
+    Other("Session.do_fetch = refuse_texts\nadd('INBOX', 'after', body='urgent')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("file('after')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("Session.do_fetch = fetch");
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+    ASSERT_TRUE(engine->Sync(work));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(sounds, 2);
 }
 
 class RulesAmongLabels : public RulesAtProvider {};

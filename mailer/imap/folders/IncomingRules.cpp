@@ -30,9 +30,11 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     if (!records) return records.error();
     numbers.clear();
     std::vector<ArrivedMessage> arrived;
+    std::vector<KnownMessages::Key> deleted;
     for (const MessageRecord& record : *records) {
         const auto key = keys.find(record.number);
         if (record.Live() && needed && Lacks(record, *needed)) continue;
+        if (!record.Live() && key != keys.end()) deleted.push_back(key->second);
         if (!record.Live() ||
             (key != keys.end() && !account.Arrived().BeginRules(*mirror->Folder(), key->second)))
             numbers.push_back(record.number);
@@ -42,6 +44,8 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
                                .isRetry = firstNew == 0 || record.number < firstNew});
     }
     const TransferContext& transfer = account.Context().transfer;
+    // Another program may have filed them by copying and deleting. Then the copies are new.
+    account.Arrived().AddUnfiltered(deleted, transfer.clock.Steady());
     TUser& user = account.User();
     for (const auto& hook : transfer.actions.Arrivals().CreateHooks(user, stop)) {
         try {

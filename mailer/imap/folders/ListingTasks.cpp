@@ -253,12 +253,14 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             // Another program may upload old mail, such as that of a previous provider.
             const bool isUploaded =
                 fetched.internalDate && message.received + kNewMailAge < TimeOf(listedUntil_);
-            const bool isNew = (!isKnown || account_.Arrived().MayBeNewIn(*mirror_->Folder(), key)) &&
-                               !isUploaded && !(message.flags & MessageFlag::Deleted);
-            if (isNew && !(message.flags & MessageFlag::Read) && use == SpecialUse::None)
+            const bool isNew =
+                (!isKnown || account_.Arrived().MayBeNewIn(*mirror_->Folder(), key)) && !isUploaded;
+            // Another program may have filed new mail by copying and deleting it. Then the copy is new.
+            const bool isDeleted = (message.flags & MessageFlag::Deleted) != 0;
+            if (isNew && !isDeleted && !(message.flags & MessageFlag::Read) && use == SpecialUse::None)
                 newUnread_.push_back(key);
             const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
-            if (isUnfiltered && usesRules) {
+            if (isUnfiltered && usesRules && !isDeleted) {
                 message.flags |= MessageFlag::AwaitsRules;
                 account_.Arrived().AwaitRules(key);
             } else if (isUnfiltered && ShowsMailOfOtherFolders(use)) {
