@@ -489,15 +489,36 @@ TEST_P(RulesAmongLabels, ArchivedMailIsNotNewUnderALaterLabel) {
     Other("archive = with_attribute('\\\\All'); add(archive.name, 'a')");
     listAll();
     test.clock.Advance(2min);
-    ASSERT_TRUE(engine->Sync(Inbox()));
+    listAll();
     Other(
         "work = next(box for box in mailboxes if box.name.endswith('Work')); "
         "copy_entry(archive, find(archive.name, 'a'), work)");
     listAll();
     Other("add('INBOX', 'a2')");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Eventually([&] { return sounds != 0; }));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
     EXPECT_EQ(sounds, 1);
+}
+
+// A rule can name only the Inbox.
+TEST_P(RulesAmongLabels, EachRuleRunsOnceIfTheLabelIsListedFirst) {
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const TMailFolder& work = *FindImapFolder(engine->Tree(), "Work");
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(work), "");
+    const std::string action = "PlaySound SystemSound\nIsContinue";
+    ASSERT_TRUE(
+        rules->offices.SetFilterList(Account(), filters::RuleSetKind::Incoming,
+                                     filters::TMsgFilterList({{MakeRule(action, "0`2`0`a", true), 0},
+                                                              {MakeRule(action, "0`2`0`a", false), 0}})));
+    Other("add('INBOX', 'a'); copy_entry(find_mailbox('INBOX'), find('INBOX', 'a'), find_mailbox('Work'))");
+    ASSERT_TRUE(engine->Sync(work));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(sounds, 2);
 }
 
 // Gmail keeps the first of two messages with the same Message-ID.

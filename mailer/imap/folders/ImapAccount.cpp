@@ -15,6 +15,9 @@ namespace mailer::imap {
 
 namespace {
 
+// How long the rules of other folders wait for those of the Inbox.
+constexpr std::chrono::seconds kInboxPatience(30);
+
 std::vector<KnownMessages::Key> ReadFiltered(const std::vector<Mirror>& mirrors) {
     std::vector<KnownMessages::Key> keys;
     const auto read = [&](const MessageRow& row) {
@@ -73,7 +76,11 @@ std::shared_ptr<Mailbox> ImapAccount::Inbox() {
 
 void ImapAccount::OnListed(const Mirror& mirror, Arrivals::Time begin) {
     arrived_.OnListed(*mirror->Folder(), begin);
-    if (mirror == Inbox()) known_.Add(arrived_.TakeSettled(begin));
+    if (mirror != Inbox()) return;
+    known_.Add(arrived_.TakeSettled(begin));
+    const std::lock_guard lock(mutex_);
+    ++inboxListings_;
+    inboxChanged_.notify_all();
 }
 
 std::shared_ptr<ImapAccount::Session> ImapAccount::GetSession() const {
@@ -204,9 +211,26 @@ void ImapAccount::OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) {
                                    Counting::Reason::Background));
 }
 
-void ImapAccount::ShowFiltering(bool isRunning) {
+void ImapAccount::ShowFiltering() {
+    const std::lock_guard showing(showingMutex_);
+    std::unique_lock lock(mutex_);
+    const bool isRunning = !filtering_.empty();
+    lock.unlock();
     if (const auto session = GetSession())
         session->ShowWork(isRunning ? GetLng(NamedText::ImapFilterFolder) : std::string());
+}
+
+void ImapAccount::WaitForInboxRules(std::stop_token stop) {
+    using Counting = TImapFoldersCounterStatusTask;
+    std::unique_lock lock(mutex_);
+    const Mirror inbox = inbox_;
+    const std::uint64_t before = inboxListings_;
+    lock.unlock();
+    if (!inbox || !IsConnected()) return;
+    Add(std::make_shared<Counting>(*this, inbox, Counting::Reason::Background));
+    lock.lock();
+    inboxChanged_.wait_for(lock, stop, kInboxPatience,
+                           [&] { return inboxListings_ != before && !filtering_.contains(inbox); });
 }
 
 void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {
@@ -216,17 +240,19 @@ void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {
     if (entry->second.firstNew == 0) entry->second.firstNew = firstNew;
     lock.unlock();
     if (!isNew) return;
-    ShowFiltering(true);
+    ShowFiltering();
     StartThread([this, mirror](std::stop_token stop) {
         for (;;) {
             std::unique_lock guard(mutex_);
             const Filtering request = std::exchange(filtering_[mirror], {});
             const bool isOver = !request.again || stop.stop_requested();
             if (isOver) filtering_.erase(mirror);
-            const bool isLast = filtering_.empty();
             guard.unlock();
-            if (isLast) ShowFiltering(false);
-            if (isOver) return;
+            if (isOver) {
+                inboxChanged_.notify_all();
+                return ShowFiltering();
+            }
+            if (mirror != Inbox()) WaitForInboxRules(stop);
             if (auto done = FilterNewMessages(*this, mirror, request.firstNew, stop); !done)
                 LogError("IMAP", "incoming rules: " + done.error().text);
         }

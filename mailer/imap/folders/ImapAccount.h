@@ -1,5 +1,7 @@
 #pragma once
 
+#include <condition_variable>
+
 #include "core/platform/ThreadGroup.h"
 #include "imap/folders/Arrivals.h"
 #include "imap/folders/MovedMessages.h"
@@ -105,7 +107,11 @@ private:
         MessageNumber firstNew = 0;
         bool again = false;
     };
-    void ShowFiltering(bool isRunning);
+    // Has the session's status show whether rules run. The exit waits for them by that.
+    void ShowFiltering();
+    // Rules can name only the Inbox, so a message that it shows too meets the rules there. Waits until the
+    // Inbox has been listed and its rules have run, but not for long.
+    void WaitForInboxRules(std::stop_token stop);
 
     const ImapContext& context_;
     const Ref<TUser> user_;
@@ -116,10 +122,13 @@ private:
     MovedMessages moved_{*this};
     Arrivals arrived_;
 
-    mutable std::mutex mutex_; // Guards everything below but the threads.
+    std::mutex showingMutex_; // Keeps the reports of ShowFiltering in order. Taken before `mutex_`.
+    std::condition_variable_any inboxChanged_; // Signals changes of `inboxListings_` and `filtering_`.
+    mutable std::mutex mutex_;                 // Guards everything below but the threads.
     std::map<std::uint32_t, Mirror> mirrors_;
     Mirror inbox_;
-    std::string server_; // GetServerKey at the last login
+    std::uint64_t inboxListings_ = 0; // How often the Inbox was found to be complete.
+    std::string server_;              // GetServerKey at the last login
     std::weak_ptr<Session> session_;
     std::map<Mirror, Filtering> filtering_;               // The folders that have a filter thread.
     std::map<Mirror, std::vector<MessageNumber>> wanted_; // See FetchWhenConnected.

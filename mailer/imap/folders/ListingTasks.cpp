@@ -386,14 +386,13 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
-    if (firstUnlisted_ == 0) {
-        account_.OnListed(mirror_, begin);
-        if (receivesMail) mirror_->SetListedUntil(std::max(serverTime, FindLatest(*entries, uidNext)));
-    }
+    if (firstUnlisted_ == 0 && receivesMail)
+        mirror_->SetListedUntil(std::max(serverTime, FindLatest(*entries, uidNext)));
     const Status started = StartFollowUps(uids->empty() ? 0 : std::min(uids->back(), listedBelow - 1),
                                           wasListed, std::ranges::any_of(*entries, [](const Entry& entry) {
                                               return (entry.flags & MessageFlag::AwaitsRules) != 0;
                                           }));
+    if (firstUnlisted_ == 0) account_.OnListed(mirror_, begin);
     return started ? refusal_ : started;
 }
 
