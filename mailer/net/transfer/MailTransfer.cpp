@@ -56,16 +56,16 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
     }
     TMailFolder* inbox = store_.Folders(account).Inbox();
     if (!inbox) return false;
+    std::vector<Ref<TUser>> users{Ref<TUser>(&account)};
     if (account.Get(AccountProperty::ExpectsRepeatedMail) || HasNewServer(account) ||
         !account.DeleteFromServer().All().empty()) {
-        std::vector<Ref<TUser>> users = store_.Accounts().All();
+        users = store_.Accounts().All();
         users.emplace_back(&store_.Root());
-        for (const Ref<TUser>& user : users)
-            for (const TMailFolder* folder :
-                 user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
-                if (folder->HasMessageBase() && !folder->IsVirtual())
-                    task.folders.push_back(folder->Handle());
     }
+    for (const Ref<TUser>& user : users)
+        for (const TMailFolder* folder :
+             user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
+            if (folder->HasMessageBase() && !folder->IsVirtual()) task.folders.push_back(folder->Handle());
     centre_.Add(std::make_shared<Pop3Job>(context_, Ref<TUser>(&account), inbox->Handle(), std::move(task)));
     return true;
 }

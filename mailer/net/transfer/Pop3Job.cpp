@@ -55,6 +55,9 @@ constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
 // other computer would learn that the user has changed a deletion.
 constexpr Property<std::string> kWantedAgain{33312, "WantedAgain"};
 
+// The last day on which ForgetReusedIds has compared messages.
+constexpr Property<std::int64_t> kDayOfIdCheck{33317, "DayOfIdCheck"};
+
 // Fails unless three times `needed` bytes are free in the folder.
 Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
     std::error_code failure;
@@ -78,6 +81,21 @@ std::string LineOfRefused(const TPopMsgRecord& record) {
 }
 std::string LineOfLarge(const TPopMsgRecord& record) {
     return net::RetrievalHistory::LineOf({.uidl = record.uidl});
+}
+
+bool IsNumber(std::string_view id) { return std::ranges::all_of(id, IsDigit); }
+
+// Returns whether two headers are those of the same message. A virus scanner may have changed one of them.
+bool IsSameMessage(std::string_view one, std::string_view other) {
+    if (net::MakeUidl(one) == net::MakeUidl(other)) return true;
+    HeaderBlock block, otherBlock;
+    block.Read(one);
+    otherBlock.Read(other);
+    const auto hasSame = [&](const char* name) {
+        const std::string value = block.Fields().Value(name);
+        return !value.empty() && value == otherBlock.Fields().Value(name);
+    };
+    return hasSame("Message-ID") && hasSame("Date");
 }
 
 std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net::MakeUidl(header); }
@@ -447,24 +465,34 @@ std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
 }
 
-Result<bool> Pop3Job::HasKnownMail(net::TPopSession& session) {
-    struct Place {
-        Ref<FolderHandle> folder;
-        MessageNumber number = 0;
-    };
-    std::map<std::string, Place, std::less<>> here; // By id.
+Pop3Job::Copies Pop3Job::FindCopies(const std::function<bool(std::string_view id)>& isWanted) {
+    Copies copies;
     for (const Ref<FolderHandle>& folder : task_.folders) {
         if (&folder->Account() != account_.get() || folder->IsServerFolder() || folder->IsOutbox()) continue;
         const ::mailer::Status walked = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
             const std::string_view id = row.Text(MessageField::ServerId);
             const MessageRecord& record = row.Record();
-            if (IsLongId(id) && record.Complete() && OwnsServerId(folder->FolderNumber(), record.number) &&
-                IsFromThisServer(*account_, id, TimeOf(record.received)))
-                here.insert_or_assign(std::string(id), Place{folder, record.number});
+            const std::chrono::sys_seconds received = TimeOf(record.received);
+            if (isWanted(id) && record.Complete() && OwnsServerId(folder->FolderNumber(), record.number) &&
+                IsFromThisServer(*account_, id, received))
+                copies.emplace(id, Copy{folder, record.number, GetDay(received)});
             return true;
         });
         if (!walked) Log(LogLevel::Warning, walked.error().text);
     }
+    return copies;
+}
+
+std::string Pop3Job::ReadHeaderOf(const Copy& copy) {
+    FolderBase base = copy.folder->OpenBase();
+    const auto body = base->FindBody(copy.number, TUnixMsgBase::Need::Unverified);
+    if (!body) return {};
+    const auto size = static_cast<std::size_t>(std::min(body->size, kMaxDigestedHeader));
+    return body->file->ReadExactly(body->offset, size).ValueOr({});
+}
+
+Result<bool> Pop3Job::HasKnownMail(net::TPopSession& session) {
+    const Copies here = FindCopies([](std::string_view id) { return IsLongId(id); });
     if (here.empty()) return false;
     net::TPopMsgList list;
     if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines),
@@ -478,13 +506,12 @@ Result<bool> Pop3Job::HasKnownMail(net::TPopSession& session) {
     if (auto read = session.ReadHeaders(list, compared, 0); !read) return read.error();
     return std::ranges::any_of(compared, [&](std::size_t i) {
         const TPopMsgRecord& record = list.records[i];
-        const Place& place = here.find(record.uidl)->second;
-        FolderBase base = place.folder->OpenBase();
-        const auto body = base->FindBody(place.number, TUnixMsgBase::Need::Unverified);
-        if (!body || record.isHeaderRefused || record.header.empty()) return false;
-        const auto size = static_cast<std::size_t>(std::min(body->size, kMaxDigestedHeader));
-        const auto text = body->file->ReadExactly(body->offset, size);
-        return text && net::MakeUidl(*text) == net::MakeUidl(record.header);
+        if (record.isHeaderRefused || record.header.empty()) return false;
+        const auto [first, last] = here.equal_range(record.uidl);
+        return std::any_of(first, last, [&](const auto& each) {
+            const std::string header = ReadHeaderOf(each.second);
+            return !header.empty() && net::MakeUidl(header) == net::MakeUidl(record.header);
+        });
     });
 }
 
@@ -633,41 +660,75 @@ void Pop3Job::NoteHandled(int number) {
     // The list may come from an archive that is older than the present messages.
     const bool isRestored = account_->Get(AccountProperty::ExpectsRepeatedMail) &&
                             !account_->Get(AccountProperty::HasCompleteList);
-    std::map<std::string, std::int64_t, std::less<>> firstSeen; // by short id
+    std::map<std::string, ReceivedEntry, std::less<>> known; // by short id
     for (const auto& entry : history.known)
         if (entry.day != 0 && !IsLongId(entry.uidl) && !history.unconfirmedDeletions.contains(entry.uidl)) {
-            std::int64_t& day = firstSeen[entry.uidl];
-            day = std::max(day, entry.day);
+            ReceivedEntry& newest = known.try_emplace(entry.uidl, entry).first->second;
+            if (entry.day > newest.day) newest = entry;
         }
-    // Otherwise it is enough to look before a message is deleted without being fetched.
-    const std::set<std::string_view> pending(history.pendingDeletions.begin(),
-                                             history.pendingDeletions.end());
-    if (!isRestored)
-        std::erase_if(firstSeen, [&](const auto& each) {
-            const bool isOld = rules.keepDays && each.second + *rules.keepDays < rules.today;
-            return !isOld && !pending.contains(each.first);
-        });
-    std::vector<std::size_t> doubtful;
+    if (known.empty()) return {};
+    std::vector<std::size_t> listed, doubtful;
     for (std::size_t i = 0; i < list.records.size(); ++i)
-        if (firstSeen.contains(list.records[i].uidl)) doubtful.push_back(i);
-    if (doubtful.empty()) return {};
-    if (auto read = session.ReadHeaders(list, doubtful, account_->Get(AccountProperty::PreviewLines)); !read)
-        return read;
-    std::set<std::string> reused;
-    for (const std::size_t i : doubtful) {
-        const TPopMsgRecord& record = list.records[i];
-        const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
-        // The day may have been noted in another time zone.
-        const std::int64_t lastDay = firstSeen[record.uidl] + (isRestored ? 0 : 1);
-        const bool isNew = arrived == std::chrono::sys_seconds()
-                               ? isRestored
-                               : GetDay(arrived) > lastDay && GetDay(arrived) <= rules.today + 1;
-        if (isNew) reused.insert(record.uidl);
+        if (known.contains(list.records[i].uidl)) listed.push_back(i);
+    if (listed.empty()) return {};
+    const auto firstSeen = [&](std::size_t i) { return known.find(list.records[i].uidl)->second.day; };
+    if (isRestored) {
+        doubtful = listed;
+    } else {
+        // If the server has begun again with 1, the message that has been known longest shows it. That is
+        // looked at once a day, and every other one before it is deleted without being fetched.
+        const std::size_t oldest = *std::ranges::min_element(listed, {}, firstSeen);
+        const bool isDue = account_->Get(kDayOfIdCheck) != rules.today;
+        const std::set<std::string_view> pending(history.pendingDeletions.begin(),
+                                                 history.pendingDeletions.end());
+        std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
+            const std::string& id = list.records[i].uidl;
+            return (i == oldest && isDue && IsNumber(id) && firstSeen(i) < rules.today) ||
+                   (rules.keepDays && firstSeen(i) + *rules.keepDays < rules.today) || pending.contains(id);
+        });
     }
+    if (doubtful.empty()) return {};
+
+    const Copies copies = FindCopies([&](std::string_view id) { return known.contains(id); });
+    std::set<std::string> reused;
+    const auto examine = [&](const std::vector<std::size_t>& indexes, bool isCertain) -> ::mailer::Status {
+        if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
+            !read)
+            return read;
+        for (const std::size_t i : indexes)
+            if (IsReused(list.records[i], known.find(list.records[i].uidl)->second, copies, isCertain,
+                         rules.today))
+                reused.insert(list.records[i].uidl);
+        return {};
+    };
+    if (auto examined = examine(doubtful, isRestored); !examined) return examined;
+    account_->Set(kDayOfIdCheck, rules.today);
     if (reused.empty()) return {};
+    if (doubtful.size() < listed.size())
+        if (auto examined = examine(listed, true); !examined) return examined;
     std::erase_if(history.known, [&](const auto& entry) { return reused.contains(entry.uidl); });
     return Logged(account_->Retrieved().Keep(
         [&](const std::string& line) { return !reused.contains(UidlOfLine(line)); }));
+}
+
+bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
+                       bool isLikely, std::int64_t today) {
+    if (!record.isHeaderRefused) {
+        bool isOther = false;
+        const auto [first, last] = copies.equal_range(record.uidl);
+        for (auto copy = first; copy != last; ++copy) {
+            const std::string header = ReadHeaderOf(copy->second);
+            if (header.empty()) continue;
+            if (IsSameMessage(header, record.header)) return false;
+            // What was received earlier had the id before the known message.
+            isOther |= copy->second.day >= known.day;
+        }
+        if (isOther && known.copies != 0) return true;
+    }
+    const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
+    if (arrived == std::chrono::sys_seconds()) return isLikely;
+    // The day may have been noted in another time zone.
+    return GetDay(arrived) > known.day + (isLikely ? 0 : 1) && GetDay(arrived) <= today + 1;
 }
 
 ::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {

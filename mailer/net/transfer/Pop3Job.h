@@ -20,7 +20,7 @@ public:
         std::optional<std::string> urlUidl{}; // The one message that a pop:// link asks for.
         bool interactive = false; // The user is present and can correct a password that used to work.
         Dispatch dispatch = Dispatch::AsSet;
-        // All folders with messages. They are searched if a message may be here already.
+        // The account's folders with messages, and those of all others if a message may be here already.
         std::vector<Ref<FolderHandle>> folders{};
     };
     Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task);
@@ -44,10 +44,23 @@ private:
     // Lists the mailbox and marks what is to be fetched and deleted.
     ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
     // Servers may give a short id to a new message after the old one has left, perhaps deleted by another
-    // computer. Removes the ids from the history whose messages arrived after the day on which the id was
-    // first seen.
+    // computer. Removes the ids of such messages from the history.
     ::mailer::Status ForgetReusedIds(net::TPopSession& session, net::TPopMsgList& list,
                                      net::RetrievalHistory& history, const net::RetrievalRules& rules);
+    struct Copy {
+        Ref<FolderHandle> folder;
+        MessageNumber number = 0;
+        std::int64_t day = 0; // on which it was received
+    };
+    using Copies = std::multimap<std::string, Copy, std::less<>>; // by id
+    // Finds the messages in the account's folders that have these ids from its present server.
+    Copies FindCopies(const std::function<bool(std::string_view id)>& isWanted);
+    // Returns the beginning of a message, or nothing if it cannot be read.
+    static std::string ReadHeaderOf(const Copy& copy);
+    // Returns whether a message on the server has got the id of a known one. Its copies here show that, or
+    // else the day of its arrival. `isLikely` decides where both are missing.
+    static bool IsReused(const net::TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
+                         bool isLikely, std::int64_t today);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     Dispatch DispatchKind(const net::TPopMsgList& list) const;

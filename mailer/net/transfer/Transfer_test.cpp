@@ -5,6 +5,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "message/rfc822/HeaderDate.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/SendNotes.h"
@@ -133,7 +134,9 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     office.account->Set(AccountProperty::AutoDispatch, true);
     std::vector<MessageNumber> opened;
     office.context.open = [&](std::uint32_t, MessageNumber number) { opened.push_back(number); };
-    const auto header = [](int number) { return Answer("TOP " + std::to_string(number) + " 0", "hh"); };
+    const auto header = [](int number) {
+        return Answer("TOP " + std::to_string(number) + " 0", "m" + std::to_string(number));
+    };
 
     // Receive and open; mark as read; leave for later; delete. A request that is under way is served first.
     Choose(office, "B105", 3);
@@ -522,6 +525,28 @@ TEST(Pop3Job, NewMailWithTheIdOfAnOldMessageIsFetchedBeforeItIsDeleted) {
     }
 }
 
+// The user has emptied the mailbox with a phone, on the day on which the old message was fetched.
+TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAlthoughItHasTheNumberOfAnOldMessage) {
+    for (const std::string id : {"a", "1"}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, id == "a");
+        office.account->Set(AccountProperty::LeaveDays, 14);
+        const std::string one = kLogin + Listing("S: 1 " + id + "\n", 1);
+        EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+        const std::string text = "S: +OK\nS: Received: by x.org; " + FormatRFCDate(test.clock.NowSeconds()) +
+                                 "\nS: Subject: m2\nS:\nS: text\nS: .\n";
+        test.clock.Advance(std::chrono::days(id == "a" ? 15 : 1));
+        EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\n" + text + "C: RETR 1\n" + text + kQuit), "");
+        EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+        // Each number is looked at once a day.
+        test.clock.Advance(std::chrono::days(1));
+        EXPECT_EQ(office.Fetch(one + (id == "a" ? "" : "C: TOP 1 0\n" + text) + kQuit), "");
+        EXPECT_EQ(office.Fetch(one + kQuit), "");
+        EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+    }
+}
+
 TEST(Pop3Job, TellsApartMessagesThatShareAnId) {
     TestContext test;
     Office office(test);
@@ -613,7 +638,7 @@ TEST(Pop3Job, AsksForTheSizesInALargeMailboxOnlyIfSomethingIsNew) {
     std::vector<std::string> lines;
     std::string ids = "C: UIDL\nS: +OK\n";
     for (int i = 1; i <= 1000; ++i) {
-        lines.push_back(net::RetrievalHistory::LineOf({20000, std::to_string(i)}));
+        lines.push_back(net::RetrievalHistory::LineOf({GetToday(test.clock), std::to_string(i)}));
         ids += "S: " + std::to_string(i) + " " + std::to_string(i) + "\n";
     }
     ASSERT_TRUE(office.account->Retrieved().Add(lines));
@@ -677,7 +702,7 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     EXPECT_EQ(server.Problem(), "");
     EXPECT_EQ(office.Inbox().count("huge"), 1u);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(listing + Deletion(1) + kQuit), "");
+    EXPECT_EQ(office.Fetch(listing + Answer("TOP 1 0", "huge") + "C: DELE 1\nS: +OK\n" + kQuit), "");
 }
 
 TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {
