@@ -319,9 +319,12 @@ std::string TBackupThread::ReceivedList(TUser& account) const {
         });
         isKnown &= bool(walked);
     }
+    PresentIds presentIds(account);
     std::map<std::string, int, std::less<>> deleted; // copies
     for (const Ref<FolderHandle>& folder : FoldersOf(account, deleted_))
-        ForEachReceived(account, *folder, [&](std::string_view id, auto) { ++deleted[std::string(id)]; });
+        ForEachReceived(account, *folder, [&](std::string_view id, std::chrono::sys_seconds received) {
+            if (presentIds.MayBelongTo(id, received)) ++deleted[std::string(id)];
+        });
     const std::string present = account.Retrieved().Text().ValueOr({});
     const std::int64_t today = GetToday(store_.Context().clock);
     std::string list;

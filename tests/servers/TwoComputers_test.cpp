@@ -1104,17 +1104,21 @@ TEST_F(NumberedMail, NewMailIsFetchedWhateverHadItsNumber) {
 
 TEST_F(NumberedMail, DeletingOldMailSparesTheNewOneWithItsNumber) {
     a->Ann().Set(AccountProperty::DeleteTrashFromServer, true);
+    a->Move("p2", kProjects, kInbox);
+    a->Move("m1", kInbox, kProjects);
     a->test.clock.Advance(std::chrono::days(15));
     a->Check();
     ASSERT_EQ(OnServer(), Names{});
     Deliver("m4");
+    Deliver("m5");
     a->Check();
-    a->Delete("m1", kInbox);
+    a->Delete("p2", kInbox);
+    a->DeleteFolder(kProjects, false, false);
     a->Check();
-    EXPECT_EQ(OnServer(), Names{"m4"});
+    EXPECT_EQ(OnServer(), (Names{"m4", "m5"}));
     b->Restore({.archives = {a->BackUp(disk / "x", {.options = Option::Accounts})}});
     b->Check();
-    EXPECT_EQ(b->PlaceOf("m4"), kInbox);
+    for (const char* name : {"m4", "m5"}) EXPECT_EQ(b->PlaceOf(name), kInbox);
 }
 
 }

@@ -10,6 +10,7 @@
 #include "core/LocalTime.h"
 #include "core/Log.h"
 #include "store/accounts/Account.h"
+#include "store/accounts/ServerLists.h"
 
 namespace mailer {
 
@@ -99,6 +100,21 @@ std::int64_t GetDay(std::chrono::sys_seconds time) {
 }
 
 std::int64_t GetToday(const platform::Clock& clock) { return GetDay(clock.NowSeconds()); }
+
+bool PresentIds::MayBelongTo(std::string_view id, std::chrono::sys_seconds received) {
+    if (IsLongId(id)) return true;
+    if (!days_) {
+        days_.emplace();
+        for (const ReceivedEntry& entry : ParseReceivedLines(account_.Retrieved().Text().ValueOr({})))
+            if (!IsLongId(entry.uidl)) {
+                std::int64_t& day = (*days_)[entry.uidl];
+                day = std::max(day, entry.day);
+            }
+    }
+    const auto found = days_->find(id);
+    // The day may have been noted in another time zone.
+    return found == days_->end() || found->second <= GetDay(received) + 1;
+}
 
 bool HasReceivedMail(TUser& account) {
     const std::string text = account.Retrieved().Text().ValueOr({});

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -42,6 +44,20 @@ std::string LineOf(const ReceivedEntry& entry);
 // Returns the day of a time as the lines have it.
 std::int64_t GetDay(std::chrono::sys_seconds time);
 std::int64_t GetToday(const platform::Clock& clock);
+
+// Servers may give a short id to a new message after the old one has left. This tells them apart.
+class PresentIds {
+public:
+    explicit PresentIds(TUser& account) : account_(account) {}
+    // Returns false if the server first used the id for its present message after a message here was
+    // received.
+    bool MayBelongTo(std::string_view id, std::chrono::sys_seconds received);
+
+private:
+    TUser& account_;
+    // By short id: the day on which the present message was first seen. Read when first needed.
+    std::optional<std::map<std::string, std::int64_t, std::less<>>> days_;
+};
 
 // Returns whether the list names any message.
 bool HasReceivedMail(TUser& account);

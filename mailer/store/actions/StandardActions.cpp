@@ -1,7 +1,6 @@
 #include "store/actions/StandardActions.h"
 
 #include <algorithm>
-#include <map>
 #include <numeric>
 #include <optional>
 
@@ -47,30 +46,12 @@ public:
         if (id.empty() || !OwnsServerId(folder_.FolderNumber(), message.record.number) ||
             !IsFromThisServer(folder_.Account(), id, received))
             return {};
-        // The day may have been noted in another time zone.
-        if (!IsLongId(id) && FirstSeen(id) > GetDay(received) + 1) return {};
-        return std::string(id);
+        return std::string(presentIds_.MayBelongTo(id, received) ? id : std::string_view());
     }
 
 private:
-    // Returns the day on which the server first used a short id for its present message, or 0. Servers give
-    // it to new mail after the old message has left.
-    std::int64_t FirstSeen(std::string_view id) {
-        if (!days_) {
-            days_.emplace();
-            for (const ReceivedEntry& entry :
-                 ParseReceivedLines(folder_.Account().Retrieved().Text().ValueOr({})))
-                if (!IsLongId(entry.uidl)) {
-                    std::int64_t& day = (*days_)[entry.uidl];
-                    day = std::max(day, entry.day);
-                }
-        }
-        const auto found = days_->find(id);
-        return found == days_->end() ? 0 : found->second;
-    }
-
     const FolderHandle& folder_;
-    std::optional<std::map<std::string, std::int64_t, std::less<>>> days_; // by short id
+    PresentIds presentIds_{folder_.Account()};
 };
 
 // Returns whether the folder may have messages that the account's list of received ones names.

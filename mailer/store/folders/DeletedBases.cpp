@@ -47,14 +47,16 @@ Worker& TheWorker() {
 }
 
 // Returns the ids that the account's server gave the messages in a directory.
-std::vector<std::string> FindReceived(StoredFiles& files, const TUser& account, const fs::path& directory,
+std::vector<std::string> FindReceived(StoredFiles& files, TUser& account, const fs::path& directory,
                                       MessageNumber lastForeign) {
     std::vector<std::string> ids;
+    PresentIds present(account);
     TUnixMsgBase base(files, directory / DataFiles::Messages.Name(files.Enciphered()));
     (void)base.ForEach({}, [&](const MessageRow& row) { // What cannot be read is left out.
         const std::string_view id = row.Text(MessageField::ServerId);
-        if (!id.empty() && row.Record().number > lastForeign &&
-            IsFromThisServer(account, id, TimeOf(row.Record().received)))
+        const std::chrono::sys_seconds received = TimeOf(row.Record().received);
+        if (!id.empty() && row.Record().number > lastForeign && IsFromThisServer(account, id, received) &&
+            present.MayBelongTo(id, received))
             ids.emplace_back(id);
         return true;
     });
