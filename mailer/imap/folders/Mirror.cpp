@@ -29,10 +29,12 @@ constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
 };
 
 // Returns the flags that a message of an Outbox takes over from the server. Only this program queues it, so a
-// draft stays one when another client has removed its flag or undeleted it.
+// draft stays one when another client has removed its flag or undeleted it. A queued message stays queued,
+// because some servers flag whatever is in their folder for drafts.
 unsigned FlagsForOutbox(const MessageRecord& record, unsigned reported) {
-    const bool isKept = record.Is(MessageFlag::Parked) || !record.Live();
-    return isKept && !(reported & ImapFlag::Deleted) ? reported | ImapFlag::Draft : reported;
+    if (reported & ImapFlag::Deleted) return reported;
+    const bool isDraft = record.Is(MessageFlag::Parked) || !record.Live();
+    return isDraft ? reported | ImapFlag::Draft : reported & ~ImapFlag::Draft;
 }
 
 }
