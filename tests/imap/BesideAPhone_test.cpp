@@ -247,6 +247,12 @@ protected:
     }
 
     TMailFolder& Outbox() { return *engine->Tree().Outbox(); }
+    void UseServerOutbox() {
+        Account().Set(AccountProperty::ImapServerOutbox, true);
+        Account().Set(AccountProperty::ImapOutboxPath, Name("Work"));
+        engine->service->Update();
+        ASSERT_TRUE(Outbox().Handle()->IsServerFolder());
+    }
     void Queue(const std::string& subject, const std::string& headers = "") {
         const auto store = engine->actions.CreateStoreAction(Outbox().Handle());
         store->messages = {NewMessage::FromBytes(
@@ -360,10 +366,7 @@ TEST_P(SentMail, KeepsItsBlindRecipientsInTheOnlyCopy) {
 }
 
 TEST_P(SentMail, WhatThePhoneTakesFromTheOutboxIsNotSentFromHere) {
-    Account().Set(AccountProperty::ImapServerOutbox, true);
-    Account().Set(AccountProperty::ImapOutboxPath, Name("Work"));
-    engine->service->Update();
-    ASSERT_TRUE(Outbox().Handle()->IsServerFolder());
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
     Queue("a");
     Queue("b");
     GoOffline(); // There is no news from the server.
@@ -374,6 +377,33 @@ TEST_P(SentMail, WhatThePhoneTakesFromTheOutboxIsNotSentFromHere) {
     ExpectFiled(otherJobs + 1); // It has connected.
     EXPECT_EQ(Other("print(len(sent_mail), b'Subject: b' in sent_mail[0], end='')"), "1 True");
     EXPECT_EQ(Other("show(profile.sent)"), "a: b:S");
+}
+
+TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    Queue("a");
+    GoOffline();
+    Other("refuse('LOGIN', 'NO [AUTHENTICATIONFAILED] Invalid credentials')");
+    std::optional<bool> mayRetry;
+    engine->transfer.notSent = [&](const auto&, const std::vector<UnsentMessage>& messages) {
+        for (const UnsentMessage& each : messages) queue->Post([&, each] { mayRetry = each.mayRetry; });
+        return true;
+    };
+    MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+    ASSERT_TRUE(transfer.Send(Account()));
+    ASSERT_TRUE(Eventually([&] { return mayRetry.has_value(); }));
+    EXPECT_FALSE(*mayRetry); // Each attempt would ask for the password.
+
+    // It is busy, and flags whatever is in its folder for drafts.
+    Other("mark('" + Name("Work") + "', 'a', '\\\\Draft'); refuse('UID SEARCH', 'NO [LIMIT] Slow down', 3)");
+    ASSERT_TRUE(transfer.Send(Account()));
+    EXPECT_TRUE(Eventually([&] {
+        return Outbox().GetCounts().total == 0 &&
+               std::ranges::none_of(engine->centre.Jobs(), [](const ConnectionCentre::Job& job) {
+                   return job->Kind() == "smtp" && !job->HasEnded();
+               });
+    }));
+    EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
 }
 
 }

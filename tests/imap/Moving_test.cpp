@@ -249,7 +249,7 @@ TEST_P(Imap, ARepeatedImportUploadsNothingTwice) {
               std::chrono::sys_days(std::chrono::year(2020) / 3 / 3) + 10h + 15min + 20s);
 
     // The connection fails for a moment.
-    SetServerMoves([](auto&&...) { return false; });
+    SetServerMoves([](auto&&...) { return Status(Error("away")); });
     EXPECT_FALSE(import());
     EXPECT_EQ(report.stored.size(), 0u);
 }

@@ -122,17 +122,22 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
         return std::make_unique<TUserIMAPMailChecker>(std::move(account), *this);
     });
     SetServerMoves([self = std::weak_ptr(self_), changed = std::make_shared<ChangedFolders>()](
-                       const TUser& user, const FolderHandle* folder, std::stop_token stop) {
+                       const TUser& user, const FolderHandle* folder, std::stop_token stop) -> Status {
         const auto service = self.lock();
         const auto account = service ? (*service)->FindAccount(user) : nullptr;
-        if (!account) return true;
-        if (std::this_thread::get_id() == (*service)->mainThread_) return false;
-        if (!folder) return changed->List(*account, std::move(stop));
+        if (!account) return {};
+        if (std::this_thread::get_id() == (*service)->mainThread_) return NotConnected(user);
+        if (!folder) return changed->List(*account, std::move(stop)) ? Status() : NotConnected(user);
         const Mirror mirror = account->FindMirror(folder->FolderNumber());
-        // The caller is about to store mail there, and that connects, too.
-        return !mirror ||
-               account->Run(std::make_shared<Listing>(*account, mirror, Listing::Reason::Maintenance),
-                            Trigger::Asked, [&] { return stop.stop_requested(); });
+        if (!mirror) return {};
+        const auto listing = std::make_shared<Listing>(*account, mirror, Listing::Reason::Maintenance);
+        account->Add(listing, Trigger::Asked); // The caller is about to store mail there, or to send some.
+        const Status listed = listing->WaitUnlessStopped(
+            [&] { return stop.stop_requested() || account->StopToken().stop_requested(); });
+        // While the session goes on trying, the server may have refused the right password by mistake.
+        if (!listed && listed.error().kind == ErrorKind::WrongKey && account->GetSession())
+            return Error(ErrorKind::Closed, listed.error().text);
+        return listed;
     });
     Update();
     watcher_ = store.Changes().Watch([this](const FolderChange& change) {

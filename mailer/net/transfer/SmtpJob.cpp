@@ -380,8 +380,10 @@ void SmtpJob::Run(std::stop_token stop) {
         if (message && !session) {
             ::mailer::Status opened = session.emplace(Options(stop)).Open();
             NoteLogin(opened, stop);
-            if (opened)
+            if (opened) {
+                if (folders_.outbox->IsServerFolder()) OnStatus(GetLng(NamedText::SendListingOutbox));
                 if (opened = ListServerOutbox(*folders_.outbox, stop); !opened) (void)session->Quit();
+            }
             if (!opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();

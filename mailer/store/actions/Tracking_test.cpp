@@ -220,7 +220,7 @@ TEST(MessageTracker, AsksTheServerBeforeItTakesAnotherCopy) {
         SetServerMoves([&](const TUser& account, const FolderHandle*, std::stop_token) {
             EXPECT_EQ(account.GetName(), "Ann");
             moved = add("Archive", "As it was received");
-            return true;
+            return Status();
         });
         const MessageRef found = isNextRun ? run.Find(link) : run.Find(tracked);
         SetServerMoves({});

@@ -164,7 +164,7 @@ Result<MessageTracker::Found> MessageTracker::Find(const TrackedMessage& message
     const bool isCertain = found && (wanted.size == 0 || found->message->record.size == wanted.size);
     bool isServerListed = true;
     if (!isCertain && folder && folder->IsServerFolder() && !stop.stop_requested()) {
-        isServerListed = ListServerMoves(folder->Account(), stop);
+        isServerListed = bool(ListServerMoves(folder->Account(), stop));
         if (auto moved = find()) found = std::move(moved);
     }
     if (found) return std::move(*found);

@@ -24,11 +24,11 @@ void SetServerMoves(ServerMoves list) {
     TheInstalled().list = std::move(list);
 }
 
-bool ListServerMoves(const TUser& account, std::stop_token stop, const FolderHandle* folder) {
+Status ListServerMoves(const TUser& account, std::stop_token stop, const FolderHandle* folder) {
     std::unique_lock lock(TheInstalled().mutex);
     const ServerMoves list = TheInstalled().list;
     lock.unlock();
-    return !list || list(account, folder, std::move(stop));
+    return list ? list(account, folder, std::move(stop)) : Status();
 }
 
 }
