@@ -1658,11 +1658,12 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     ASSERT_TRUE(old.Base("Inbox")->AddMessage(message));
     ASSERT_TRUE(old.Ann().Retrieved().Add({"         20450 1", "        20450d 2"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
-    // It has no server yet, or has never used the one that was entered.
+    // It has no server yet, no check of it was ever complete, or it has never used the one that was entered.
     for (const std::string server : {"", "pop.x.org", "pop.y.org"}) {
         System other;
         other.Ann().Set(AccountProperty::MailServer, server);
-        other.Ann().SetUserName(server == "pop.y.org" ? "bob" : "");
+        other.Ann().SetUserName(server == "" ? "" : server == "pop.x.org" ? old.Ann().GetUserName() : "bob");
+        if (server == "pop.x.org") (void)GetLastUnmarkedDay(other.Ann()); // as at the beginning of a check
         EXPECT_THAT(other.Run<TRestoreThread>(
                         RestoreRequest{.archives = {Open(file)}, .accounts = {"Ann"}, .isOwn = true}),
                     Succeeded());
