@@ -86,7 +86,8 @@ public:
         const ActionRegistry::Action action = CreateAction(actions, folder, numbers);
         if (!action) return FailRest(GetLng(NamedText::RuleActionUnavailable));
         const ActionResult& result = action->ExecuteAndWait();
-        wasStopped_ = result.stopped || IsServerAway(*folder, result);
+        wasStopped_ = result.stopped;
+        isServerAway_ = IsServerAway(*folder, result);
         if (step_.target && !IsLocalCopy(*folder) && !IsEmpty(step_.values) && !result.copies.empty())
             ChangeCopies(first, result.copies);
         for (std::size_t i = 0; i < result.done.size(); ++i)
@@ -133,7 +134,11 @@ private:
     }
 
     void End(MessageNumber number, const std::string* problem, MessageNumber copy) {
-        if (auto node = waiting_.extract(number)) node.mapped()->EndStep(step_, problem, copy, wasStopped_);
+        if (auto node = waiting_.extract(number)) {
+            // Some servers hang up each time instead of refusing, so this is tried only once more.
+            const bool mayPass = wasStopped_ || (isServerAway_ && !node.mapped()->IsRetry());
+            node.mapped()->EndStep(step_, problem, copy, mayPass);
+        }
     }
 
     void FailRest(const std::string& problem) {
@@ -189,7 +194,7 @@ private:
 
     const Step step_;
     std::map<MessageNumber, TBaseMsgSource*> waiting_;
-    bool wasStopped_ = false;
+    bool wasStopped_ = false, isServerAway_ = false;
 };
 
 TBaseMsgSource::TBaseMsgSource(const RuleServices& services, Ref<FolderHandle> folder,
@@ -402,11 +407,10 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
     return Step{Step::Change, nullptr, std::exchange(values_, {})};
 }
 
-void TBaseMsgSource::EndStep(const Step& step, const std::string* problem, MessageNumber copy,
-                             bool wasStopped) {
+void TBaseMsgSource::EndStep(const Step& step, const std::string* problem, MessageNumber copy, bool mayPass) {
     if (problem) {
         isInterrupted_ =
-            isFirstCommit_ && purpose_.stop.stop_possible() && (wasStopped || purpose_.stop.stop_requested());
+            isFirstCommit_ && purpose_.stop.stop_possible() && (mayPass || purpose_.stop.stop_requested());
         if (isInterrupted_) return;
         if (step.kind == Step::DeleteOnServer) return LogForRules(Account(), LogLevel::Warning, *problem);
         if (step.kind == Step::Delete) deletion_ = Deletion::None;

@@ -114,8 +114,9 @@ private:
 
     bool HasNotedValues() const;
     std::optional<Step> TakeNextStep();
-    // `copy` is the number of the message that a copy or move has made.
-    void EndStep(const Step& step, const std::string* problem, MessageNumber copy, bool wasStopped);
+    // `copy` is the number of the message that a copy or move has made. `mayPass`: another run may do what
+    // has failed.
+    void EndStep(const Step& step, const std::string* problem, MessageNumber copy, bool mayPass);
 
     const RuleServices& services_;
     const Ref<FolderHandle> origin_;
