@@ -651,6 +651,8 @@ Status ActionRun::RunProgram(const ProgramSettings& settings) {
         const bool wasEnded =
             result.error().kind == ErrorKind::Cancelled || result.error().kind == ErrorKind::TimedOut;
         if (result.error().kind == ErrorKind::Cancelled) Log(LogLevel::Warning, result.error().text);
+        // The user has ended the wait, and with it the rules for this message.
+        if (result.error().kind == ErrorKind::Cancelled && !context_.stop.stop_requested()) message_.Commit();
         return wasEnded ? result.error() : Error(notStarted(result.error()));
     }
     if (!imports) return {};

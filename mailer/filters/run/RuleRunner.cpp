@@ -69,7 +69,8 @@ void Decide(TPopMsgRecord& record, const TMessageFilter& rule) {
 class RuleRunner::Series {
 public:
     Series(RuleRunner& runner, const Ref<FolderHandle>& folder, const Request& request, std::stop_token stop)
-        : onCallerStop_(std::move(stop), RequestStop{stop_}),
+        : runner_(runner),
+          onCallerStop_(std::move(stop), RequestStop{stop_}),
           onRunnerStop_(runner.stopping_.get_token(), RequestStop{stop_}),
           context_(runner.services_, runner.offices_, runner.programs_, folder, stop_.get_token(),
                    request.ruleAccount),
@@ -86,6 +87,8 @@ public:
     // The outcome is complete after Finish.
     void Filter(ArrivedMessage& outcome) {
         outcome.postponed = !context_.Rules() || context_.stop.stop_requested();
+        if (outcome.postponed) return;
+        outcome.postponed = outcome.hasBegun = MayStartAgain() && runner_.IsInProgress(outcome);
         if (outcome.postponed) return;
         Result<Ref<TMailMessage>> stored = base_->GetMessage(outcome.number);
         if (!stored || !(*stored)->record.Live()) return;
@@ -109,6 +112,10 @@ public:
         if (done_.size() == kCommitTogether) Finish();
     }
 
+    // Returns whether the message whose rule is waiting awaits the rules until this run is over.
+    bool CurrentAwaitsRules() const {
+        return MayStartAgain() && current_->Message().record.Is(MessageFlag::AwaitsRules);
+    }
     // Makes the message whose rule is waiting count as done, because the session may end before the rule.
     void CommitCurrent() { current_->Commit(); }
     // Moves the message whose rule is waiting out of the series' folder. Returns false if it has to stay.
@@ -131,7 +138,8 @@ public:
         for (const auto& [message, outcome] : done_) messages.push_back(message.get());
         TBaseMsgSource::Commit(messages);
         for (const auto& [message, outcome] : done_) {
-            outcome->postponed = message->WasInterrupted();
+            // Only the changes to the message are left.
+            outcome->postponed = outcome->hasBegun = message->WasInterrupted();
             if (outcome->postponed) {
                 message->Postpone();
                 continue;
@@ -146,6 +154,8 @@ public:
 
 private:
     static constexpr std::size_t kCommitTogether = 5000;
+
+    bool MayStartAgain() const { return isForNewMail_ && context_.repeatsCancelledRuns; }
 
     void Run(TBaseMsgSource& message, ArrivedMessage& outcome) {
         RulePlugins* plugins = context_.services.plugins;
@@ -190,6 +200,7 @@ private:
         void operator()() const { source.request_stop(); }
     };
 
+    RuleRunner& runner_;
     std::stop_source stop_;
     std::stop_callback<RequestStop> onCallerStop_, onRunnerStop_;
     RunContext context_;
@@ -277,6 +288,11 @@ void RuleRunner::Resume(const std::function<Ref<FolderHandle>(const std::filesys
                   {.kinds = {static_cast<RuleSetKind>(entry.work)}, .isRetry = true});
 }
 
+bool RuleRunner::IsInProgress(const ArrivedMessage& message) {
+    const std::lock_guard lock(mutex_);
+    return inProgress_.contains({message.folder->FolderNumber(), message.number});
+}
+
 void RuleRunner::FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
                             std::stop_token stop) {
     FilterWithoutLongWaits(messages, {{RuleSetKind::Outgoing}}, sent, std::move(stop));
@@ -314,7 +330,8 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
         bool isAlone = false;
         std::string lateLine;
         series.SetOnLongWait([&] {
-            series.CommitCurrent();
+            const bool awaitsRules = series.CurrentAwaitsRules();
+            if (!awaitsRules) series.CommitCurrent();
             if (isAlone || longWaits_ >= kMaxLongWaits) return;
             if (waitingFolder && !series.MoveCurrentTo(waitingFolder)) return;
             const TBaseMsgSource& waiting = series.Current();
@@ -323,7 +340,14 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
             isAlone = true;
             ++longWaits_;
             series.Finish();
-            handOver->set_value({messages.begin(), messages.begin() + static_cast<std::ptrdiff_t>(count)});
+            std::vector<ArrivedMessage> done(messages.begin(),
+                                             messages.begin() + static_cast<std::ptrdiff_t>(count));
+            if (awaitsRules) {
+                const std::lock_guard lock(mutex_);
+                inProgress_.emplace(done.back().folder->FolderNumber(), done.back().number);
+                done.back().postponed = done.back().hasBegun = true;
+            }
+            handOver->set_value(std::move(done));
         });
         while (count < messages.size() && !isAlone) {
             ArrivedMessage& message = messages[count++];
@@ -334,6 +358,11 @@ std::vector<ArrivedMessage> RuleRunner::FilterUntilLongWait(std::span<const Arri
         if (!isAlone) return handOver->set_value(std::move(messages));
         --longWaits_;
         const ArrivedMessage& late = messages[count - 1];
+        if (late.postponed) {
+            const std::lock_guard lock(mutex_);
+            inProgress_.erase({late.folder->FolderNumber(), late.number});
+            return;
+        }
         LogForRules(late.folder->Account(), LogLevel::Information, std::string(Trim(lateLine)) + late.report);
     };
     if (threads_.Start("rules", [work = std::move(work), handOver](std::stop_token) mutable {

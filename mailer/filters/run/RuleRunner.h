@@ -1,6 +1,8 @@
 #pragma once
 
 #include <atomic>
+#include <mutex>
+#include <set>
 
 #include "filters/run/ExternalPrograms.h"
 #include "filters/run/RuleServices.h"
@@ -66,6 +68,7 @@ private:
     class Hook;
     class Series;
 
+    bool IsInProgress(const ArrivedMessage& message);
     void FilterWithoutLongWaits(std::span<ArrivedMessage> messages, const Request& request,
                                 const Ref<FolderHandle>& waitingFolder, std::stop_token stop);
     std::vector<ArrivedMessage> FilterUntilLongWait(std::span<const ArrivedMessage> messages,
@@ -78,6 +81,10 @@ private:
     WaitingMessages waiting_;
     std::stop_source stopping_;
     std::atomic<int> longWaits_ = 0;
+    std::mutex mutex_; // Guards inProgress_.
+    // The folders and numbers of messages whose rules have outlasted the session, because they wait for a
+    // program. These messages still await the rules, in case the run is interrupted.
+    std::set<std::pair<std::uint32_t, MessageNumber>> inProgress_;
     ExternalPrograms programs_;
     platform::ThreadGroup threads_; // Last, because its threads use the other members.
 };

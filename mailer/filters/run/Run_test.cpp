@@ -807,6 +807,21 @@ TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
     EXPECT_EQ(record.extendedFlags, 0u);
 }
 
+TEST_F(Rules, FinishLaterIfTheExitInterruptsALongProgram) {
+    Use(Rule("r", "",
+             "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again; exec sleep 1000' " +
+                 Path("start") + ">>|Forward template t address f@x.org|IsSendQueue"));
+    std::stop_source stop;
+    rules.Receive({Mail("a")}, stop.get_token());
+    rules.Receive({}); // The program is still running.
+    EXPECT_THAT(In("Outbox"), IsEmpty());
+    stop.request_stop();
+    EXPECT_TRUE(WaitUntil([&] { return rules.Receive({}), !In("Outbox").empty(); })) << Log();
+    rules.Receive({});
+    EXPECT_EQ(In("Outbox").size(), 1u);
+    EXPECT_TRUE(fs::exists(Path("start")) && !fs::exists(Path("start/again")));
+}
+
 TEST_F(Rules, StopAnsweringAProgramThatAnswersThem) {
     Use(Rule("r", "", "Reply template Away|IsSendQueue|IsContinue") +
         Rule("s", "", "Forward template t address f@x.org|IsSendQueue"));
@@ -912,7 +927,7 @@ TEST_F(Rules, DecideWhatIsDownloaded) {
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") + top(4, "4") +
+    EXPECT_EQ(office.Fetch(start + top(4, "4") + top(1, "Spam") + top(2, "later") +
                            "C: DELE 1\nS: +OK\nC: DELE 4\nS: +OK\nC: QUIT\nS: +OK\n"),
               "");
     EXPECT_THAT(Log(), HasSubstr("is marked for DELETION by the filter \"kill\""));

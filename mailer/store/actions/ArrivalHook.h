@@ -39,6 +39,9 @@ struct ArrivedMessage {
     bool isRetry = false;
     // Set by a hook that could not process the message. It keeps its flag for the next session.
     bool postponed = false;
+    // Set with `postponed` if the rules have begun and will finish in this folder. If the message appears in
+    // another one, it is no new mail there.
+    bool hasBegun = false;
 };
 
 // One hook object serves one session. Its functions are called on the session's storing thread, never at the
