@@ -307,6 +307,36 @@ def hang_up(self, words, by_uid):
     }
 }
 
+TEST_P(RulesAtProvider, AnInterruptedMoveSparesWhatTheUserHasMoved) {
+    const std::string prefix = GetParam() == std::string("small") ? "INBOX." : "";
+    const std::string kept = prefix + "Kept";
+    Other("create('" + kept + "')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const std::string path = FindImapFolder(engine->Tree(), prefix + "Work")->GetRelativePath();
+    Use("MoveMessage folder " + ReplaceAll(path, "\\", "\\5C"), "0`2`0`a");
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(*FindImapFolder(engine->Tree(), kept)), "");
+    Other(R"(
+copying, moving = Session.do_copy, Session.do_move
+def hang_up(self, words, by_uid):
+    leave()
+    raise ConnectionError
+Session.do_copy = Session.do_move = hang_up
+add('INBOX', 'a'))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+    Restart();
+    Other("Session.do_copy, Session.do_move = copying, moving\nmove('INBOX', 'a', '" + kept +
+          "')\ncome_back()");
+    const TMailFolder& folder = *FindImapFolder(engine->Tree(), kept);
+    ASSERT_TRUE(Eventually([&] { return engine->Sync(folder) && folder.Handle()->GetCounts().total == 1; }));
+    (void)folder.Handle()->OpenBase()->ForEach({}, [](const MessageRow& row) {
+        EXPECT_FALSE(row.Record().Is(MessageFlag::AwaitsRules));
+        return true;
+    });
+    EXPECT_EQ(OnServer(kept), "a:");
+}
+
 // The program was killed when the message was in the local folder, but still on the server.
 TEST_P(RulesAtProvider, AnInterruptedMoveToALocalFolderEndsOnTheServerToo) {
     TMailFolder& common = **engine->store.MakeFolder("Common", engine->store.Root());

@@ -34,7 +34,9 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     for (const MessageRecord& record : *records) {
         const auto key = keys.find(record.number);
         if (record.Live() && needed && Lacks(record, *needed)) continue;
-        if (!record.Live() && key != keys.end()) deleted.push_back(key->second);
+        // If the rules have begun with a message, it is known already.
+        if (!record.Live() && key != keys.end() && !account.Known().Contains(key->second))
+            deleted.push_back(key->second);
         if (!record.Live() ||
             (key != keys.end() && !account.Arrived().BeginRules(*mirror->Folder(), key->second)))
             numbers.push_back(record.number);
@@ -54,17 +56,22 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
             LogError("IMAP", "arrival hook", &exception);
         }
     }
+    std::vector<KnownMessages::Key> filtered;
+    // This comes before the exit, because the user may move them before the next start.
+    for (const ArrivedMessage& message : arrived)
+        if (const auto key = keys.find(message.number); message.hasBegun && key != keys.end())
+            filtered.push_back(key->second);
+    account.Known().Add(std::exchange(filtered, {}));
     if (stop.stop_requested()) return {};
     for (const ArrivedMessage& message : arrived) {
         if (!message.postponed)
             numbers.push_back(message.number);
-        else if (const auto key = keys.find(message.number); key != keys.end())
+        else if (const auto key = keys.find(message.number); !message.hasBegun && key != keys.end())
             account.Arrived().PostponeRules(key->second);
         for (const std::string& line : message.log)
             PostLogEvent({transfer.clock.NowSeconds(), user.Number(), user.GetName(), 0,
                           LogLevel::Information, LogCategory::Filter, line});
     }
-    std::vector<KnownMessages::Key> filtered;
     for (const MessageNumber number : numbers)
         if (const auto key = keys.find(number); key != keys.end()) filtered.push_back(key->second);
     account.Known().Add(std::move(filtered));
