@@ -818,8 +818,10 @@ TEST_F(MessageEditor, DeletingARefusedMessageInTheOutboxLeavesItsWindowOpen) {
     bool isNoticed = false;
     const EventWatcher watcher = services->store.Changes().Watch(
         [&](const FolderChange& change) { isNoticed |= change.folder == queued.folder; });
+    // The connection may also have broken during an earlier attempt.
     services->actions
-        .SetValues(Folders().Outbox()->Handle(), {&queued.number, 1}, {.setFlags = MessageFlag::Deleted})
+        .SetValues(Folders().Outbox()->Handle(), {&queued.number, 1},
+                   {.setFlags = MessageFlag::Deleted, .setExtendedFlags = kMayHaveArrived})
         ->ExecuteAndWait();
     ASSERT_TRUE(Soon([&] { return isNoticed; }));
     isNoticed = false;

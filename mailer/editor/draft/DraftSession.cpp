@@ -213,7 +213,6 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
 
 void DraftSession::Stored(Copy copy, Goal goal) {
     copy_ = std::move(copy);
-    isQueued_ = goal == Goal::Send;
     claim_.Release();
     if (goal == Goal::Draft) Hold();
     Enter(State::Stored);
@@ -231,11 +230,9 @@ void DraftSession::SendingEnded(SendFailure failure) {
     // One that was sent, but not filed, has its own notice.
     if (!message || !message->record.Live() || AwaitsFiling(message->record)) {
         copy_ = {};
-        isQueued_ = false;
         return Enter(State::Sent);
     }
     // The memo contains why the message was parked, and who has received it.
-    isQueued_ = !message->record.Is(MessageFlag::Parked);
     const std::string notes = GetSendNotes(message->Memo());
     failure.mayHaveArrived |= MayHaveArrived(message->record);
     if (failure.reason.find(notes) == std::string::npos)
@@ -246,12 +243,10 @@ void DraftSession::SendingEnded(SendFailure failure) {
 
 void DraftSession::CheckWhetherSent() {
     if (state_ != State::Failed || claim_) return;
+    // A message without this flag was deleted, here or elsewhere, and this window may have the only text.
     const Ref<TMailMessage> message = FindCopy(copy_);
-    if (!message) return; // Compacting has removed what the user had deleted.
-    if (message->record.Live())
-        isQueued_ = !message->record.Is(MessageFlag::Parked); // The user may have released it in the Outbox.
-    else if (isQueued_ && MayHaveArrived(message->record))
-        SendingEnded({}); // Sending leaves this mark. Without it, the message was deleted, here or elsewhere.
+    if (message && !message->record.Live() && (message->record.extendedFlags & kWasSent) != 0)
+        SendingEnded({});
 }
 
 bool DraftSession::IsWaiting() const {
@@ -278,13 +273,11 @@ void DraftSession::DeleteStoredCopy() {
     ChangeFlags(MessageFlag::Deleted, MessageFlag::Parked);
     if (copy_.event && services_.hooks.events) services_.hooks.events->Remove(copy_.event);
     copy_ = {};
-    isQueued_ = false;
 }
 
 void DraftSession::ForgetStoredCopy() {
     claim_.Release();
     copy_ = {};
-    isQueued_ = false;
 }
 
 bool DraftSession::Hold() {

@@ -100,8 +100,7 @@ private:
     Error error_{std::string()};
     SendFailure sendFailure_;
     Copy copy_;
-    OutgoingClaim claim_; // to the stored copy
-    bool isQueued_ = false;
+    OutgoingClaim claim_;         // to the stored copy
     std::stop_source protecting_; // for the version that was stored last
 };
 

@@ -39,12 +39,12 @@ void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
     if (originals.empty()) return;
     const auto note = actions.SetValues(outbox, originals,
                                         {.memo = MakeSendNote(GetLng(NamedText::SendNoteSent)),
-                                         .setExtendedFlags = kMayHaveArrived,
+                                         .setExtendedFlags = kMayHaveArrived | kWasSent,
                                          .clearExtendedFlags = kAwaitsFiling});
     if (note) note->ExecuteAndWait();
     // No action changes what is gone from a server. An editor that still shows the message needs the flag.
     if (outbox->IsServerFolder())
-        std::ignore = outbox->OpenBase()->Change(originals, {.setExtendedFlags = kMayHaveArrived});
+        std::ignore = outbox->OpenBase()->Change(originals, {.setExtendedFlags = kMayHaveArrived | kWasSent});
 }
 
 std::set<std::string, LessAddress> SplitAddresses(std::string_view joined) {

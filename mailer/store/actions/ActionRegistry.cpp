@@ -173,8 +173,8 @@ Action ActionRegistry::SetValues(const Ref<FolderHandle>& folder, std::span<cons
 
 Action ActionRegistry::Release(const Ref<FolderHandle>& outbox,
                                std::span<const MessageNumber> numbers) const {
-    const Action action =
-        SetValues(outbox, numbers, {.clearFlags = MessageFlag::Parked, .clearExtendedFlags = kAwaitsFiling});
+    const Action action = SetValues(
+        outbox, numbers, {.clearFlags = MessageFlag::Parked, .clearExtendedFlags = kAwaitsFiling | kWasSent});
     if (action) action->mayQueue = true;
     return action;
 }

@@ -10,6 +10,9 @@ inline constexpr std::uint64_t kMayHaveArrived = 1;
 // The message was sent, but could not be moved to Sent. Every round of mail tries that again, unless the user
 // releases the message for sending.
 inline constexpr std::uint64_t kAwaitsFiling = 2;
+// The message was sent, and its original in the Outbox is therefore deleted. Releasing it again removes this
+// flag. Rules use the value 4.
+inline constexpr std::uint64_t kWasSent = 8;
 
 inline bool MayHaveArrived(const MessageRecord& record) {
     return (record.extendedFlags & kMayHaveArrived) != 0;
