@@ -2218,6 +2218,26 @@ TEST_F(MessageEditor, SavingDoesNotHideThatThePhoneHasSentTheDraft) {
     EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
 }
 
+TEST_F(MessageEditor, ADraftForAnotherAccountIsStoredBeforeTheEarlierServerAnswers) {
+    const net::testing::ProviderServer server("small");
+    net::testing::FaultyLink link(server.ImapPort());
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(link.Port(), "INBOX.Drafts"));
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    const TMailFolder* outbox = *services->store.Folders(*work).Ensure(StandardFolder::Outbox);
+    TMsgEditor& editor = Compose();
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return Outbox().size() == 1 && !editor.Storing().Session().IsBusy(); }));
+
+    link.HoldWhenServerSends("OK");
+    server.Python("move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
+    editor.SetAccount(*work);
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return MessagesIn(outbox).size() == 1; }));
+    link.Release();
+    ASSERT_TRUE(Soon([&] { return !editor.Storing().Session().IsBusy(); }));
+    EXPECT_TRUE(MayHaveArrived(MessagesIn(outbox).at(0).record));
+}
+
 TEST_F(MessageEditor, ARefusedMessageOnAServerClosesItsWindowOnlyOnceItIsSent) {
     const net::testing::ProviderServer server("small");
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));

@@ -77,7 +77,7 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     if (!request.isDraft) {
         if (Status there = CheckThatCopyIsThere(previous, *action.Folder(), stop); !there)
             return there.error();
-    } else if (previous.folder) {
+    } else if (previous.folder && action.Folder()->IsServerFolder()) {
         std::ignore = ListServerOutbox(*previous.folder, stop); // Without an answer, saving is tried anyway.
     }
 
@@ -102,6 +102,13 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     if (replaces) action.replaces = {previous.folder, previous.number};
     const ActionResult& result = action.ExecuteAndWait(stop);
     if (result.copies.empty()) return result.whole.value_or(Error(result.FirstProblem()));
+
+    // A draft that now belongs to another account is on this disk before the earlier server is asked.
+    if (request.isDraft && previous.folder && !action.Folder()->IsServerFolder() &&
+        !CheckThatCopyIsThere(previous, *action.Folder(), stop))
+        if (const auto mark = services.actions.SetValues(action.Folder(), {&result.copies.front(), 1},
+                                                         {.setExtendedFlags = kMayHaveArrived}))
+            mark->ExecuteAndWait(stop);
 
     // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
     if (previous.folder && (!replaces || action.replaces))
