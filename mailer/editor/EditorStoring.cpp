@@ -52,6 +52,7 @@ Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer pres
 void ServeEventsUntil(const std::function<bool()>& isDone, std::chrono::seconds limit) {
     const QDeadlineTimer end(limit);
     QTimer wakeUp;
+    wakeUp.setTimerType(Qt::PreciseTimer); // Others may fire too early, which would double the wait.
     wakeUp.start(limit);
     while (!isDone() && !end.hasExpired())
         QCoreApplication::processEvents(QEventLoop::ExcludeUserInputEvents | QEventLoop::WaitForMoreEvents);
