@@ -124,10 +124,11 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     change(0, MessageFlag::Parked);
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Failed);
+    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = kMayHaveArrived}));
     change(MessageFlag::Deleted, 0);
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Failed) << "The user has only deleted it.";
-    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = kMayHaveArrived}));
+    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = kWasSent}));
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Sent);
 }
