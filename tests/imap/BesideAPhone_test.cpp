@@ -3,6 +3,7 @@
 #include "ImapFixture.h"
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/SendingJournal.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer::imap {
 namespace {
@@ -404,6 +405,20 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
                });
     }));
     EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
+}
+
+TEST_P(SentMail, IsNothingThatThePhoneHasMovedToTheOutbox) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    Other("add('INBOX', 'a', flags=['\\\\Draft'])");
+    ASSERT_EQ(Synced(Inbox()).front(), 'a');
+    GoOffline();
+    EXPECT_TRUE(Set(Inbox(), "a", {.clearFlags = MessageFlag::Parked}).AllDone());
+    Other("move('INBOX', 'a', '" + Name("Work") + "')");
+    // The change follows the message, whichever folder is listed first.
+    for (const TMailFolder* folder : {&Outbox(), &Inbox(), &Outbox()}) Synced(*folder);
+    const auto moved = Outbox().Handle()->OpenBase()->GetRecord(Find(Outbox(), "a").back());
+    ASSERT_TRUE(moved);
+    EXPECT_EQ(GetOutgoingState(*moved), OutgoingState::Draft);
 }
 
 }

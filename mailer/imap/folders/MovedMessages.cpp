@@ -2,6 +2,7 @@
 
 #include "core/Log.h"
 #include "imap/folders/ImapAccount.h"
+#include "store/outbox/Outgoing.h"
 
 namespace mailer::imap {
 
@@ -25,9 +26,11 @@ MessageValues MovedMessages::NewerNotes(const TMailMessage& old, const TMailMess
     return values;
 }
 
-void MovedMessages::Change(const Mirror& mirror, MessageNumber number, const MessageValues& values) {
+void MovedMessages::Change(const Mirror& mirror, const MessageRecord& message, MessageValues values) {
+    // Unparking a message elsewhere was no wish to send it.
+    if (mirror->Folder()->IsOutbox()) values = RestrictOutgoing(message, std::move(values), false);
     if (values == MessageValues()) return;
-    if (const Status changed = mirror->Change({&number, 1}, values); !changed)
+    if (const Status changed = mirror->Change({&message.number, 1}, values); !changed)
         LogError("IMAP", "changes of a moved message: " + changed.error().text);
     account_.SendChanges(mirror);
 }
@@ -54,7 +57,7 @@ void MovedMessages::OnListed(const Mirror& mirror, std::span<const std::pair<Mes
             key, Place{mirror->Folder()->FolderNumber(), number, Notes(**message), ++latest_});
         const auto unsent = unsent_.extract(key);
         lock.unlock();
-        if (unsent) Change(mirror, number, unsent.mapped());
+        if (unsent) Change(mirror, (*message)->record, unsent.mapped());
     }
 }
 
@@ -79,7 +82,7 @@ void MovedMessages::OnGone(const FolderHandle& folder,
             values.setFlags = unsent.setFlags | (old->record.flags & MessageFlag::Forwarded);
             values.clearFlags = unsent.clearFlags;
             values.colour = unsent.colour;
-            Change(mirror, place->number, values);
+            Change(mirror, present->record, std::move(values));
         } else if (unsent != MessageValues()) {
             lock.lock();
             unsent_.insert_or_assign(key, unsent);

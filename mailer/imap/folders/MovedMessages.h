@@ -42,7 +42,7 @@ private:
 
     static MessageValues NewerNotes(const TMailMessage& old, const TMailMessage& present,
                                     const Notes& listed);
-    void Change(const Mirror& mirror, MessageNumber number, const MessageValues& values);
+    void Change(const Mirror& mirror, const MessageRecord& message, MessageValues values);
 
     ImapAccount& account_;
     std::mutex mutex_; // Guards everything below.
