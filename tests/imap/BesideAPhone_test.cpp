@@ -384,22 +384,29 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
     Queue("a");
     GoOffline();
-    Other("refuse('LOGIN', 'NO [AUTHENTICATIONFAILED] Invalid credentials')");
     std::optional<bool> mayRetry;
     engine->transfer.notSent = [&](const auto&, const std::vector<UnsentMessage>& messages) {
         for (const UnsentMessage& each : messages) queue->Post([&, each] { mayRetry = each.mayRetry; });
         return true;
     };
     MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
-    ASSERT_TRUE(transfer.Send(Account()));
-    ASSERT_TRUE(Eventually([&] { return mayRetry.has_value(); }));
-    EXPECT_FALSE(*mayRetry); // Each attempt would ask for the password.
+    const std::string password = Account().GetPassword();
+    for (const bool isKnown : {true, false}) {
+        if (isKnown) Other("refuse('LOGIN', 'NO [AUTHENTICATIONFAILED] Invalid credentials')");
+        Account().SetPassword(isKnown ? password : "");
+        mayRetry.reset();
+        ASSERT_TRUE(transfer.Send(Account()));
+        ASSERT_TRUE(Eventually([&] { return mayRetry.has_value(); }));
+        EXPECT_FALSE(*mayRetry) << isKnown; // Each attempt would ask for the password.
+    }
+    Account().SetPassword(password);
 
-    // It is busy, and flags whatever is in its folder for drafts.
+    // It is busy, flags whatever is in its folder for drafts, and cannot read one that the phone has made.
     Other("mark('" + Name("Work") + "', 'a', '\\\\Draft'); refuse('UID SEARCH', 'NO [LIMIT] Slow down', 3)");
+    Other("add('" + Name("Work") + "', 'b'); refuse('UID FETCH', 'NO The message is damaged')");
     ASSERT_TRUE(transfer.Send(Account()));
     EXPECT_TRUE(Eventually([&] {
-        return Outbox().GetCounts().total == 0 &&
+        return Find(Outbox(), "a").empty() &&
                std::ranges::none_of(engine->centre.Jobs(), [](const ConnectionCentre::Job& job) {
                    return job->Kind() == "smtp" && !job->HasEnded();
                });

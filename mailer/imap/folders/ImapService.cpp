@@ -137,6 +137,13 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
         // While the session goes on trying, the server may have refused the right password by mistake.
         if (!listed && listed.error().kind == ErrorKind::WrongKey && account->GetSession())
             return Error(ErrorKind::Closed, listed.error().text);
+        if (!listed && IsLoginUnanswered(listed.error()))
+            return Error(ErrorKind::WrongKey, listed.error().text);
+        // What waits in an Outbox is known. Another message there that the server cannot read must not hold
+        // it up.
+        if (!listed && listed.error().kind == ErrorKind::Refused && folder->IsOutbox() &&
+            listing->LacksOnlyRefused())
+            return {};
         return listed;
     });
     Update();

@@ -393,6 +393,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
                                               return (entry.flags & MessageFlag::AwaitsRules) != 0;
                                           }));
     if (firstUnlisted_ == 0) account_.OnListed(mirror_, begin);
+    lacksOnlyRefused_ = started && !refusal_;
     return started ? refusal_ : started;
 }
 

@@ -21,6 +21,9 @@ public:
     TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason reason,
                                std::optional<TextId> description = {});
     bool Covers(const TImapCmdTask& newer) const override;
+    // Call it after a failure. Returns true if the local copy is up to date except for new messages that the
+    // server refuses to hand out.
+    bool LacksOnlyRefused() const { return lacksOnlyRefused_; }
 
 private:
     using Entries = std::vector<TImapFolderWatcher::Entry>;
@@ -47,6 +50,7 @@ private:
     std::uint32_t listedUntil_ = 0; // What the server had received by then was here before, or is not new.
     Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.
     Status refusal_;        // The first refused fetch of this run.
+    bool lacksOnlyRefused_ = false;
 };
 
 // Asks for a folder's counters without selecting it, and has it listed if they differ from the local copy.

@@ -29,6 +29,9 @@ public:
     virtual void OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) = 0;
 };
 
+// Returns true if a task has failed because the user was asked for the login and has not entered it.
+bool IsLoginUnanswered(const Error& error);
+
 // The intervals of a session. Tests shorten them.
 struct SessionTiming {
     using Duration = std::chrono::milliseconds;

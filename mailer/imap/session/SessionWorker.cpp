@@ -20,6 +20,13 @@ constexpr int kMaxRuns = 10;
 // After this many refusals, a login that has worked may have become wrong.
 constexpr int kMaxRefusals = 3;
 
+Error UnansweredError() { return {ErrorKind::Cancelled, GetLng(NamedText::ImapNoPasswordGiven)}; }
+
+}
+
+bool IsLoginUnanswered(const Error& error) {
+    const Error unanswered = UnansweredError();
+    return error.kind == unanswered.kind && error.text == unanswered.text;
 }
 
 Client::Options Session::MakeOptions(int number, std::stop_token stop) {
@@ -66,7 +73,7 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
     }
     if (!login) login = MailboxLogin();
     if (login->user.empty() || login->password.empty()) login = ask(*login, {});
-    if (!login) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapNoPasswordGiven));
+    if (!login) return UnansweredError();
     for (;;) {
         const mailer::Status loggedIn = client.LogIn(*login);
         if (loggedIn) break;
