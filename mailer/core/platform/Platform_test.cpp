@@ -4,12 +4,14 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <future>
 
 #include "core/platform/File.h"
 #include "core/platform/Process.h"
 #include "core/platform/ProgramEnvironment.h"
 #include "core/platform/RequestQueue.h"
 #include "core/platform/Thread.h"
+#include "core/platform/ThreadGroup.h"
 #include "core/platform/TimeLimit.h"
 #include "support/WaitUntil.h"
 
@@ -36,6 +38,18 @@ TEST(RequestQueue, CallsAnotherThreadAndEndsWhenItCloses) {
     EXPECT_FALSE(queue.Call([] { return 1; }));
     release = true;
     EXPECT_FALSE(queue.Post([] {}));
+}
+
+TEST(ThreadGroup, StopsNoWorkThatAnEndedThreadHasHandedOver) {
+    ThreadGroup group;
+    std::promise<std::stop_token> handOver;
+    group.Start("first", [&](std::stop_token stop) { handOver.set_value(stop); });
+    const std::stop_token stop = handOver.get_future().get();
+    EXPECT_TRUE(WaitUntil([&] { // The group has joined the first thread.
+        group.Start("next", [](std::stop_token) {});
+        return stop.stop_requested() || !stop.stop_possible();
+    }));
+    EXPECT_FALSE(stop.stop_requested());
 }
 
 TEST(RequestQueue, DrainsByHandAndSurvivesExceptions) {

@@ -27,6 +27,8 @@ public:
 
 private:
     struct Entry {
+        // Requests no stop, because work that an ended thread has handed over may still use its token.
+        ~Entry() { thread.Join(); }
         Thread thread;
         bool ended = false;
     };
