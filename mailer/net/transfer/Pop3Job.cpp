@@ -85,17 +85,18 @@ std::string LineOfLarge(const TPopMsgRecord& record) {
 
 bool IsNumber(std::string_view id) { return std::ranges::all_of(id, IsDigit); }
 
-// Returns whether two headers are those of the same message. A virus scanner may have changed one of them.
+// Returns whether two headers are those of the same message. A virus scanner may have changed one of them,
+// and some servers add fields whenever they send a message.
 bool IsSameMessage(std::string_view one, std::string_view other) {
     if (net::MakeUidl(one) == net::MakeUidl(other)) return true;
     HeaderBlock block, otherBlock;
     block.Read(one);
     otherBlock.Read(other);
     const auto hasSame = [&](const char* name) {
-        const std::string value = block.Fields().Value(name);
-        return !value.empty() && value == otherBlock.Fields().Value(name);
+        return block.Fields().Value(name) == otherBlock.Fields().Value(name);
     };
-    return hasSame("Message-ID") && hasSame("Date");
+    if (block.Fields().Value("Date").empty() || !hasSame("Date") || !hasSame("Message-ID")) return false;
+    return !block.Fields().Value("Message-ID").empty() || (hasSame("From") && hasSame("Subject"));
 }
 
 std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net::MakeUidl(header); }
@@ -465,17 +466,19 @@ std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
 }
 
-Pop3Job::Copies Pop3Job::FindCopies(const std::function<bool(std::string_view id)>& isWanted) {
+Pop3Job::Copies Pop3Job::FindCopies(const RowSelection& selection,
+                                    const std::function<bool(std::string_view id)>& isWanted) {
     Copies copies;
     for (const Ref<FolderHandle>& folder : task_.folders) {
         if (&folder->Account() != account_.get() || folder->IsServerFolder() || folder->IsOutbox()) continue;
-        const ::mailer::Status walked = folder->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        const ::mailer::Status walked = folder->OpenBase()->ForEach(selection, [&](const MessageRow& row) {
             const std::string_view id = row.Text(MessageField::ServerId);
             const MessageRecord& record = row.Record();
             const std::chrono::sys_seconds received = TimeOf(record.received);
             if (isWanted(id) && record.Complete() && OwnsServerId(folder->FolderNumber(), record.number) &&
                 IsFromThisServer(*account_, id, received))
-                copies.emplace(id, Copy{folder, record.number, GetDay(received)});
+                copies.emplace(id, Copy{folder, record.number, GetDay(received),
+                                        !record.Live() || IsInTrash(folder->FolderNumber())});
             return true;
         });
         if (!walked) Log(LogLevel::Warning, walked.error().text);
@@ -492,7 +495,7 @@ std::string Pop3Job::ReadHeaderOf(const Copy& copy) {
 }
 
 Result<bool> Pop3Job::HasKnownMail(net::TPopSession& session) {
-    const Copies here = FindCopies([](std::string_view id) { return IsLongId(id); });
+    const Copies here = FindCopies({}, [](std::string_view id) { return IsLongId(id); });
     if (here.empty()) return false;
     net::TPopMsgList list;
     if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines),
@@ -679,17 +682,19 @@ void Pop3Job::NoteHandled(int number) {
         // looked at once a day, and every other one before it is deleted without being fetched.
         const std::size_t oldest = *std::ranges::min_element(listed, {}, firstSeen);
         const bool isDue = account_->Get(kDayOfIdCheck) != rules.today;
+        const std::optional<int> keepDays = rules.deleteRetrieved ? std::nullopt : rules.keepDays;
         const std::set<std::string_view> pending(history.pendingDeletions.begin(),
                                                  history.pendingDeletions.end());
         std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
             const std::string& id = list.records[i].uidl;
             return (i == oldest && isDue && IsNumber(id) && firstSeen(i) < rules.today) ||
-                   (rules.keepDays && firstSeen(i) + *rules.keepDays < rules.today) || pending.contains(id);
+                   (keepDays && firstSeen(i) + *keepDays < rules.today) || pending.contains(id);
         });
     }
     if (doubtful.empty()) return {};
 
-    const Copies copies = FindCopies([&](std::string_view id) { return known.contains(id); });
+    const Copies copies =
+        FindCopies(RowSelection::All(), [&](std::string_view id) { return known.contains(id); });
     std::set<std::string> reused;
     const auto examine = [&](const std::vector<std::size_t>& indexes, bool isCertain) -> ::mailer::Status {
         if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
@@ -713,17 +718,18 @@ void Pop3Job::NoteHandled(int number) {
 
 bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
                        bool isLikely, std::int64_t today) {
-    if (!record.isHeaderRefused) {
+    if (!record.isHeaderRefused && !record.header.empty()) {
         bool isOther = false;
         const auto [first, last] = copies.equal_range(record.uidl);
         for (auto copy = first; copy != last; ++copy) {
             const std::string header = ReadHeaderOf(copy->second);
             if (header.empty()) continue;
             if (IsSameMessage(header, record.header)) return false;
-            // What was received earlier had the id before the known message.
-            isOther |= copy->second.day >= known.day;
+            // What was received earlier had the id before the known message. If that was deleted, so was its
+            // copy.
+            isOther |= copy->second.day >= known.day && (known.copies != 0 || copy->second.isDeleted);
         }
-        if (isOther && known.copies != 0) return true;
+        if (isOther) return true;
     }
     const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
     if (arrived == std::chrono::sys_seconds()) return isLikely;

@@ -51,10 +51,12 @@ private:
         Ref<FolderHandle> folder;
         MessageNumber number = 0;
         std::int64_t day = 0; // on which it was received
+        bool isDeleted = false;
     };
     using Copies = std::multimap<std::string, Copy, std::less<>>; // by id
     // Finds the messages in the account's folders that have these ids from its present server.
-    Copies FindCopies(const std::function<bool(std::string_view id)>& isWanted);
+    Copies FindCopies(const RowSelection& selection,
+                      const std::function<bool(std::string_view id)>& isWanted);
     // Returns the beginning of a message, or nothing if it cannot be read.
     static std::string ReadHeaderOf(const Copy& copy);
     // Returns whether a message on the server has got the id of a known one. Its copies here show that, or

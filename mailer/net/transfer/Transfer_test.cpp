@@ -547,6 +547,57 @@ TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAlthoughItHasTheNumberOfAnOldMessage) 
     }
 }
 
+// The same, but the old message was deleted here.
+TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAlthoughTheOldMessageIsInTheTrash) {
+    for (const std::string id : {"a", "1"}) {
+        SCOPED_TRACE(id);
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, id == "a");
+        office.account->Set(AccountProperty::LeaveDays, 14);
+        const std::string one = kLogin + Listing("S: 1 " + id + "\n", 1);
+        EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const MessageNumber old = *inbox->OpenBase()->NumberAt(0);
+        ActionRegistry().SetValues(inbox, {&old, 1}, {.setFlags = MessageFlag::Deleted})->ExecuteAndWait();
+        const std::string text = "S: +OK\nS: Received: by x.org; " + FormatRFCDate(test.clock.NowSeconds()) +
+                                 "\nS: Subject: m2\nS:\nS: text\nS: .\n";
+        test.clock.Advance(std::chrono::days(id == "a" ? 15 : 1));
+        EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\n" + text + "C: RETR 1\n" + text + kQuit), "");
+        EXPECT_EQ(office.Inbox().count("m2"), 1u);
+    }
+}
+
+TEST(Pop3Job, AnOldMessageLeavesTheServerAlthoughItsHeaderThereVaries) {
+    const std::string same = "S: Date: Tue, 12 May 2026 10:00:00 +0000\nS: From: ann@x.org\nS: Subject: m1\n";
+    for (const std::string& header : {"S: X-Sent: 2\n" + same + "S:\n", std::string()}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, true);
+        office.account->Set(AccountProperty::LeaveDays, 14);
+        const std::string one = kLogin + Listing("S: 1 a\n", 1);
+        EXPECT_EQ(
+            office.Fetch(one + "C: RETR 1\nS: +OK\nS: X-Sent: 1\n" + same + "S:\nS: text\nS: .\n" + kQuit),
+            "");
+        test.clock.Advance(std::chrono::days(15));
+        EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\nS: +OK\n" + header + "S: .\nC: DELE 1\nS: +OK\n" + kQuit),
+                  "");
+    }
+}
+
+// The limit of days stays in the settings, but no longer applies.
+TEST(Pop3Job, OldMailCostsNothingOnceTheAccountDeletesWhatItFetches) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::LeaveForDays, true);
+    office.account->Set(AccountProperty::LeaveDays, 14);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    test.clock.Advance(std::chrono::days(16));
+    EXPECT_EQ(office.Fetch(one + kQuit), "");
+}
+
 TEST(Pop3Job, TellsApartMessagesThatShareAnId) {
     TestContext test;
     Office office(test);
