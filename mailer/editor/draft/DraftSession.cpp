@@ -103,12 +103,14 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     const ActionResult& result = action.ExecuteAndWait(stop);
     if (result.copies.empty()) return result.whole.value_or(Error(result.FirstProblem()));
 
-    // A draft that now belongs to another account is on this disk before the earlier server is asked.
-    if (request.isDraft && previous.folder && !action.Folder()->IsServerFolder() &&
-        !CheckThatCopyIsThere(previous, *action.Folder(), stop))
-        if (const auto mark = services.actions.SetValues(action.Folder(), {&result.copies.front(), 1},
-                                                         {.setExtendedFlags = kMayHaveArrived}))
-            mark->ExecuteAndWait(stop);
+    // A draft that now belongs to another account is on this disk before the earlier server is asked. Another
+    // listing may have found out meanwhile that the old version is gone.
+    if (request.isDraft && previous.folder && !action.Folder()->IsServerFolder()) {
+        std::ignore = CheckThatCopyIsThere(previous, *action.Folder(), stop);
+        const auto mark = services.actions.SetValues(action.Folder(), {&result.copies.front(), 1},
+                                                     {.setExtendedFlags = kMayHaveArrived});
+        if (mark && IsGone(previous)) mark->ExecuteAndWait(stop);
+    }
 
     // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
     if (previous.folder && (!replaces || action.replaces))
