@@ -83,13 +83,16 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
 
     NewMessage& message = action.messages.front();
     message.raw = assembled->file;
-    if (const Ref<TMailMessage> old = FindCopy(previous)) {
+    const Ref<TMailMessage> old = FindCopy(previous);
+    // A message that was sent stays until it is in the Sent folder. The new version is another message.
+    const bool wasSent = old && AwaitsFiling(old->record);
+    if (old) {
         // In a local Outbox, the server id lists the recipients who already have the message.
         if (!previous.folder->IsServerFolder()) message.serverId = old->Get(MessageField::ServerId);
         message.flags |= old->record.flags & MessageFlag::Flagged;
         message.colour = old->record.colour;
         message.tags = old->Get(MessageField::Tags);
-        message.memo = request.isDraft ? old->Memo() : WithoutSendNotes(old->Memo());
+        message.memo = request.isDraft && !wasSent ? old->Memo() : WithoutSendNotes(old->Memo());
         if (request.isDraft) message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
         // Another device may have sent it. The new version must not hide that from the user.
         if (request.isDraft && old->record.Is(MessageFlag::GoneFromServer))
@@ -97,8 +100,8 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
-    const bool replaces =
-        previous.folder && previous.folder == action.Folder() && !previous.folder->IsServerFolder();
+    const bool replaces = !wasSent && previous.folder && previous.folder == action.Folder() &&
+                          !previous.folder->IsServerFolder();
     if (replaces) action.replaces = {previous.folder, previous.number};
     const ActionResult& result = action.ExecuteAndWait(stop);
     if (result.copies.empty()) return result.whole.value_or(Error(result.FirstProblem()));
@@ -113,7 +116,7 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     }
 
     // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
-    if (previous.folder && (!replaces || action.replaces))
+    if (previous.folder && !wasSent && (!replaces || action.replaces))
         if (const auto removal = services.actions.SetValues(
                 previous.folder, {&previous.number, 1},
                 {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))

@@ -133,6 +133,35 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     EXPECT_EQ(session->GetState(), State::Sent);
 }
 
+TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
+    TTagManager tags(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    const MakerHelp maker{.clock = test.clock};
+    const EditorHooks hooks;
+    const DraftServices services{store, actions, maker, hooks, {}};
+    const auto session = std::make_shared<DraftSession>(services);
+    Draft draft{.account = ann};
+    draft.Set("To", "bob@x.org", true);
+    const auto save = [&] {
+        EXPECT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, DraftSession::Goal::Draft));
+        EXPECT_TRUE(WaitUntil([&] {
+            test.mainQueue.Drain();
+            return !session->IsBusy();
+        }));
+        return session->StoredCopy().number;
+    };
+    FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    const MessageNumber sent = save();
+    ASSERT_TRUE(outbox->Change({&sent, 1}, {.setExtendedFlags = kMayHaveArrived | kAwaitsFiling}));
+    const MessageNumber changed = save();
+    EXPECT_TRUE(AwaitsFiling((*outbox->GetMessage(sent))->record));
+    const MessageRecord draftRecord = (*outbox->GetMessage(changed))->record;
+    EXPECT_TRUE(MayHaveArrived(draftRecord) && !AwaitsFiling(draftRecord));
+    save();
+    EXPECT_FALSE((*outbox->GetMessage(changed))->record.Live()) << "Its next version replaces it.";
+}
+
 TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
     struct HangingToken final : MessageProtector {
         Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&,
