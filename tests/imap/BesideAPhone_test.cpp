@@ -370,6 +370,7 @@ TEST_P(SentMail, WhatThePhoneTakesFromTheOutboxIsNotSentFromHere) {
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
     Queue("a");
     Queue("b");
+    ASSERT_EQ(Synced(Outbox()), "a: b:");
     GoOffline(); // There is no news from the server.
     Other("move('" + Name("Work") + "', 'a', profile.sent)");
     MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
@@ -402,7 +403,8 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
     Account().SetPassword(password);
 
     // It is busy, flags whatever is in its folder for drafts, and cannot read one that the phone has made.
-    Other("mark('" + Name("Work") + "', 'a', '\\\\Draft'); refuse('UID SEARCH', 'NO [LIMIT] Slow down', 3)");
+    Other("Entry.all_flags = lambda self: self.flags | self.message.flags | {'\\\\Draft'}");
+    Other("refuse('UID SEARCH', 'NO [LIMIT] Slow down', 3)");
     Other("add('" + Name("Work") + "', 'b'); refuse('UID FETCH', 'NO The message is damaged')");
     ASSERT_TRUE(transfer.Send(Account()));
     EXPECT_TRUE(Eventually([&] {
@@ -412,6 +414,33 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
                });
     }));
     EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
+}
+
+TEST_P(SentMail, IsNothingThatAnotherComputerHoldsBack) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+    const auto hasEnded = [&] {
+        return std::ranges::none_of(engine->centre.Jobs(), [](const ConnectionCentre::Job& job) {
+            return job->Kind() == "smtp" && !job->HasEnded();
+        });
+    };
+    for (const char* cut : {"", "UID STORE"}) {
+        Queue("a");
+        Synced(Outbox());
+        Other("mark('" + Name("Work") + "', 'a', '\\\\Draft')");
+        if (*cut) Other("cut('" + std::string(cut) + "')");
+        ASSERT_TRUE(transfer.Send(Account()));
+        EXPECT_TRUE(Eventually(hasEnded));
+        EXPECT_EQ(Other("print(len(sent_mail), end='')"), "0") << cut;
+        ASSERT_FALSE(Find(Outbox(), "a").empty());
+        const auto held = Outbox().Handle()->OpenBase()->GetRecord(Find(Outbox(), "a").back());
+        ASSERT_TRUE(held);
+        EXPECT_EQ(GetOutgoingState(*held), OutgoingState::Draft) << cut;
+        EXPECT_EQ(Other("print('\\\\Draft' in find('" + Name("Work") + "', 'a').all_flags(), end='')"),
+                  "True");
+        Other("delete('" + Name("Work") + "', 'a')");
+    }
+    Send("b");
 }
 
 TEST_P(SentMail, IsNothingThatThePhoneHasMovedToTheOutbox) {

@@ -471,13 +471,22 @@ Status TImapStoreTask::FileUploads() {
     const auto numbers = mirror->AddOwnMessages(messages);
     if (!numbers) return numbers.error();
     std::map<std::int32_t, std::vector<MessageNumber>> byColour;
+    std::vector<MessageNumber> queued;
     for (std::size_t i = 0; i < unfiled.size(); ++i) {
         unfiled[i]->copy = (*numbers)[i];
+        if (mirror->Folder()->IsOutbox() && (messages[i].flags & MessageFlag::Parked) == 0)
+            queued.push_back(unfiled[i]->copy);
         if (messages[i].colour != 0) byColour[messages[i].colour].push_back(unfiled[i]->copy);
     }
     // A keyword in APPEND would make a server without keywords refuse the message itself.
     for (const auto& [colour, coloured] : byColour)
-        if (auto queued = mirror->Change(coloured, {.colour = colour}); !queued) return queued;
+        if (auto changed = mirror->Change(coloured, {.colour = colour}); !changed) return changed;
+    // Some servers flag what arrives in their folder for drafts. A listing would take that for the wish of
+    // another computer to hold the message back.
+    if (const Status cleared = mirror->Change(queued, {.clearFlags = MessageFlag::Parked},
+                                              [&]() -> Result<std::vector<MessageNumber>> { return queued; });
+        !cleared)
+        return cleared;
     account_.SendChanges(mirror);
     return {};
 }

@@ -11,6 +11,7 @@
 #include "message/rfc822/AngleBrackets.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/StoppableReads.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::imap {
 
@@ -330,9 +331,47 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
         }
     }
     if (const Status fetched = connection.Fetch(std::move(doubtful), "UID FLAGS"); !fetched) return fetched;
+    if (const Status found = FindHeldBack(connection, entries); !found) return found;
     connection.NoteFlagsListed();
     mirror_->NoteFlagsListed(connection.ModSeq());
     return {};
+}
+
+// Another computer flags a message as a draft to hold it back. Some servers flag whatever is in their folder
+// for drafts, but then the flag cannot be taken away.
+Status Listing::FindHeldBack(TImapThread& connection, const Entries& entries) {
+    const auto isQueued = [](const Entry& entry) {
+        return (entry.flags & (MessageFlag::Parked | MessageFlag::Deleted)) == 0;
+    };
+    if (!mirror_->Folder()->IsOutbox() || std::ranges::none_of(entries, isQueued)) return {};
+    // The user may have released a message since the listing began.
+    if (const Status sent = SendPendingChanges(connection, account_, mirror_); !sent) return sent;
+    const auto flagged = connection.Search("DRAFT");
+    if (!flagged) return flagged.error();
+    std::vector<Uid> uids;
+    std::vector<MessageNumber> numbers;
+    for (const Entry& entry : entries)
+        if (isQueued(entry) && std::ranges::binary_search(*flagged, entry.uid)) {
+            uids.push_back(entry.uid);
+            numbers.push_back(entry.number);
+        }
+    if (uids.empty()) return {};
+    // The flag is queued first, so that it comes back even if the connection breaks or the program is killed.
+    if (const Status kept = mirror_->Change(numbers, {.setFlags = MessageFlag::Parked},
+                                            [&]() -> Result<std::vector<MessageNumber>> { return numbers; });
+        !kept)
+        return kept;
+    const Status taken = connection.Store(uids, "-FLAGS (\\Draft)");
+    if (!taken && (connection.IsBroken() || taken.error().kind == ErrorKind::Busy)) return taken;
+    const auto left = connection.Search("DRAFT");
+    if (!left) return left.error();
+    std::vector<MessageNumber> heldBack;
+    for (std::size_t i = 0; i < uids.size(); ++i)
+        if (!std::ranges::binary_search(*left, uids[i])) heldBack.push_back(numbers[i]);
+    // The other computer may have sent it.
+    const auto parked = mirror_->Folder()->OpenBase()->Change(
+        heldBack, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived});
+    return parked ? SendPendingChanges(connection, account_, mirror_) : parked.error();
 }
 
 std::uint32_t Listing::FindLatest(const Entries& entries, Uid below) const {

@@ -30,7 +30,8 @@ constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
 
 // Returns the flags that a message of an Outbox takes over from the server. Only this program queues it, so a
 // draft stays one when another client has removed its flag or undeleted it. A queued message stays queued,
-// because some servers flag whatever is in their folder for drafts.
+// because some servers flag whatever is in their folder for drafts. Listings find those that another computer
+// holds back.
 unsigned FlagsForOutbox(const MessageRecord& record, unsigned reported) {
     if (reported & ImapFlag::Deleted) return reported;
     const bool isDraft = record.Is(MessageFlag::Parked) || !record.Live();
