@@ -88,7 +88,8 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     const bool wasSent = old && AwaitsFiling(old->record);
     if (old) {
         // In a local Outbox, the server id lists the recipients who already have the message.
-        if (!previous.folder->IsServerFolder()) message.serverId = old->Get(MessageField::ServerId);
+        if (!wasSent && !previous.folder->IsServerFolder())
+            message.serverId = old->Get(MessageField::ServerId);
         message.flags |= old->record.flags & MessageFlag::Flagged;
         message.colour = old->record.colour;
         message.tags = old->Get(MessageField::Tags);

@@ -7,6 +7,7 @@
 #include "editor/draft/Preparation.h"
 #include "message/charsets/Charset.h"
 #include "message/text/Url.h"
+#include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/SendNotes.h"
 #include "store/actions/MailActions.h"
 #include "store/outbox/SecondDelivery.h"
@@ -153,11 +154,13 @@ TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
     };
     FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
     const MessageNumber sent = save();
-    ASSERT_TRUE(outbox->Change({&sent, 1}, {.setExtendedFlags = kMayHaveArrived | kAwaitsFiling}));
+    ASSERT_TRUE(outbox->Change({&sent, 1}, {.serverId = ServedRecipientsId({"bob@x.org"}),
+                                            .setExtendedFlags = kMayHaveArrived | kAwaitsFiling}));
     const MessageNumber changed = save();
     EXPECT_TRUE(AwaitsFiling((*outbox->GetMessage(sent))->record));
     const MessageRecord draftRecord = (*outbox->GetMessage(changed))->record;
     EXPECT_TRUE(MayHaveArrived(draftRecord) && !AwaitsFiling(draftRecord));
+    EXPECT_EQ((*outbox->GetMessage(changed))->Get(MessageField::ServerId), "") << "It is for everybody.";
     save();
     EXPECT_FALSE((*outbox->GetMessage(changed))->record.Live()) << "Its next version replaces it.";
 }
