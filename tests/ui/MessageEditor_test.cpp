@@ -961,7 +961,8 @@ TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
     const Draft draft = editor.GetDraft();
     EXPECT_EQ(draft.Get("Subject"), "Re[4]: Plans");
     EXPECT_EQ(draft.Get("To"), "\"Doe, John\" <john@x.org>");
-    EXPECT_EQ(draft.Get("CC"), "carl@x.org, Dora <dora@x.org>, hidden@x.org");
+    EXPECT_EQ(draft.Get("CC"), "carl@x.org, Dora <dora@x.org>");
+    EXPECT_EQ(draft.Get("BCC"), "hidden@x.org");
     EXPECT_FALSE(editor.Storing().IsModified());
     Run(editor, "Store"_id);
     WaitForClose();

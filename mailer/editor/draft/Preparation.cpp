@@ -86,7 +86,9 @@ void AddressToAll(Draft& draft, const TMsgContent& original) {
     // A reply to one's own message goes to its recipients.
     if (to.empty()) to = collect({"To"});
     if (!to.empty()) draft.Set("To", to, true);
-    draft.Set("CC", collect({"To", "Reply-To", "Cc", "Bcc"}), true);
+    draft.Set("CC", collect({"To", "Reply-To", "Cc"}), true);
+    // The user's own messages name their blind recipients, whom nobody else may see.
+    if (std::string blind = collect({"Bcc"}); !blind.empty()) draft.Set("BCC", std::move(blind), true);
 }
 
 }
