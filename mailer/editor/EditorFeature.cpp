@@ -17,6 +17,7 @@
 #include "editor/draft/Preparation.h"
 #include "editor/quickreply/QuickReplyPanes.h"
 #include "editor/quickreply/TextNames.h"
+#include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
 #include "net/ui/MailService.h"
 #include "store/folders/AccountChoice.h"
@@ -51,9 +52,13 @@ bool OpenQuickReply(EditorFeature& feature, const TFrQreply::Unsent& reply) {
     const Ref<TUser> account = found.account;
     if (!account || !account->IsAccessible()) return false;
     Draft draft = PrepareMessage(*account, nullptr);
-    if (reply.original) PrepareReply(draft, *reply.original, ReplyTo::Usual);
-    if (reply.original && SecrecyOf(*reply.original).isSecret)
-        draft.quotesSecret = draft.options.encrypt = true;
+    if (reply.original) {
+        PrepareReply(draft, *reply.original, ReplyTo::Usual);
+        TURLMsgID link = MakeMessageLink(*reply.original, store);
+        link.action = "reply";
+        draft.referredLink = link.GetURL();
+        if (SecrecyOf(*reply.original).isSecret) draft.quotesSecret = draft.options.encrypt = true;
+    }
     if (!reply.recipient.isEmpty())
         draft.Set("To", templates::CleanAddressList(reply.recipient.toStdString()), true);
     TMsgEditor& editor = *feature.OpenMessageEditor(std::move(draft), EditorOpenKind::Reply).window;

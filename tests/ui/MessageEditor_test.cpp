@@ -1349,6 +1349,17 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
                                                    HasSubstr("\r\n\r\nFine with me")));
+
+    ASSERT_TRUE(show(second));
+    ASSERT_TRUE(Soon([&] {
+        program->Window().activateWindow();
+        pane.Driver().GetControl().setFocus();
+        return pane.IsActive();
+    }));
+    QTest::keyClicks(&pane.Driver().GetControl(), "Why?");
+    services->interfaces.Find<EditorFeature>()->PrepareExit(false);
+    EXPECT_EQ(Newest().Body().GetText(), u"Why?");
+    EXPECT_THAT(Newest().GetDraft().referredLink, HasSubstr("reply")) << "Sending it marks the original.";
     Folders().Inbox()->Set(FolderProperty::QuickReply, 2);
     ASSERT_TRUE(Folders().Inbox()->Save());
     EXPECT_TRUE(Soon([&] { return !pane.isVisible(); }));
