@@ -379,6 +379,17 @@ TEST_P(SentMail, WhatThePhoneTakesFromTheOutboxIsNotSentFromHere) {
     ExpectFiled(otherJobs + 1); // It has connected.
     EXPECT_EQ(Other("print(len(sent_mail), b'Subject: b' in sent_mail[0], end='')"), "1 True");
     EXPECT_EQ(Other("show(profile.sent)"), "a: b:S");
+
+    // The phone deletes the next message while a large one is being sent.
+    Queue("c");
+    Queue("d");
+    engine->transfer.delivered = [this](auto&&...) {
+        Other("delete('" + Name("Work") + "', 'd')");
+        test.clock.Advance(1min);
+    };
+    ASSERT_TRUE(transfer.Send(Account()));
+    EXPECT_TRUE(Eventually([&] { return Find(Outbox(), "c").empty() && Find(Outbox(), "d").empty(); }));
+    EXPECT_EQ(Other("print(len(sent_mail), end='')"), "2");
 }
 
 TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {

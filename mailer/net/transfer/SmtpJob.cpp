@@ -21,6 +21,8 @@ namespace {
 constexpr std::uint32_t kNotQueued = MessageFlag::Deleted | MessageFlag::Parked;
 // Servers end a connection in which they refuse too much, and the messages after that would never leave.
 constexpr int kMostRefusals = 8;
+// Large messages take long. Meanwhile, the user may delete the next ones on another device.
+constexpr std::chrono::seconds kLongestUnlisted(5);
 
 bool WantsBiometrics(const TDataContainer& server) {
     return server.Get(AccountProperty::ReceiveBioLogin) || server.Get(AccountProperty::SmtpBioOption);
@@ -362,6 +364,7 @@ void SmtpJob::Run(std::stop_token stop) {
     progress_.Expect(queued->size(), bytes);
 
     std::optional<net::TSmtpSession> session; // Opened for the first message that can be sent.
+    platform::SteadyTime listed{};            // When the Outbox was last compared with its server.
     bool isOver = false;
     int refusals = 0; // in this session
     for (const MessageRecord& record : *queued) {
@@ -377,9 +380,14 @@ void SmtpJob::Run(std::stop_token stop) {
             session.reset();
             refusals = 0;
         }
-        if (message && !session) {
-            ::mailer::Status opened = session.emplace(Options(stop)).Open();
-            NoteLogin(opened, stop);
+        const bool mustList =
+            folders_.outbox->IsServerFolder() && context_.clock.Steady() - listed > kLongestUnlisted;
+        if (message && (!session || mustList)) {
+            ::mailer::Status opened;
+            if (!session) {
+                opened = session.emplace(Options(stop)).Open();
+                NoteLogin(opened, stop);
+            }
             if (opened) {
                 if (folders_.outbox->IsServerFolder()) OnStatus(GetLng(NamedText::SendListingOutbox));
                 if (opened = ListServerOutbox(*folders_.outbox, stop); !opened) (void)session->Quit();
@@ -398,6 +406,7 @@ void SmtpJob::Run(std::stop_token stop) {
                 SettleRequests(folders_.outbox, numbers, unsent_);
                 return FailToConnect(opened.error());
             }
+            listed = context_.clock.Steady();
             SetState(JobState::Transferring);
             if (!IsQueued(record.number)) message.reset(); // Another device has taken it from the server.
         }
