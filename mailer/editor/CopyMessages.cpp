@@ -1,6 +1,7 @@
 #include "editor/CopyMessages.h"
 
 #include <QPointer>
+#include <utility>
 
 #include "core/CountText.h"
 #include "core/Texts.h"
@@ -25,6 +26,15 @@ void CopyMessages(QWidget* owner, const EditorContext& context, std::vector<Orig
     TProgressForm* form = CreateProgressForm(owner, {}, Lng(NamedText::EdAttachingMessages),
                                              std::ssize(originals), TProgressForm::Cancel::Allowed);
     form->ShowLater(std::chrono::seconds(1));
+    // The server may answer long after the user has cancelled, and is writing something else.
+    const auto report =
+        [once = std::make_shared<decltype(done)>(std::move(done))](Result<CopiedMessages> copies) {
+            if (const auto done = std::exchange(*once, nullptr)) done(std::move(copies));
+        };
+    QObject::connect(form, &TProgressForm::Cancelled, form, [form, report] {
+        form->Finish();
+        report(Error(ErrorKind::Cancelled, {}));
+    });
     RunInBackground(
         context.services.executor,
         [&context, originals = std::move(originals), files, updater = form->Updater()](std::stop_token stop) {
@@ -34,9 +44,9 @@ void CopyMessages(QWidget* owner, const EditorContext& context, std::vector<Orig
             };
             return CopyAsAttachments(context.templates, context.drafts.hooks, originals, files, goesOn, stop);
         },
-        [form = QPointer(form), done = std::move(done)](Result<CopiedMessages> copies) {
+        [form = QPointer(form), report](Result<CopiedMessages> copies) {
             if (form) form->Finish();
-            done(std::move(copies));
+            report(std::move(copies));
         });
 }
 

@@ -1472,6 +1472,27 @@ TEST_F(MessageEditor, AsksBeforeQuotingADecryptedMessageInTheClear) {
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
 }
 
+TEST_F(MessageEditor, ACancelledForwardOpensNoEditorWhenItsServerAnswersAtLast) {
+    std::atomic<int> copies = 0;
+    std::atomic<bool> answers = false;
+    services->interfaces.Find<EditorHooks>()->decrypt = [&](const TRFCMessage&, std::stop_token) {
+        ++copies;
+        EXPECT_TRUE(WaitUntil([&] { return answers.load(); }));
+        return Result<std::shared_ptr<const ByteFile>>(Error(ErrorKind::NotFound, {}));
+    };
+    editors->Respond(Response::ForwardAsAttachment, {Receive(kLetter)}, {});
+    ASSERT_TRUE(Soon([&] { return copies == 1; }));
+    const QPointer<TProgressForm> progress = &program->Find<TProgressForm>("TProgressForm");
+    progress->reject();
+    EXPECT_TRUE(Soon([&] { return !progress; }));
+    answers = true;
+    editors->Respond(Response::ForwardAsAttachment, {Receive("From: eve@y.org\r\nSubject: Next\r\n\r\n")},
+                     {});
+    ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
+    EXPECT_THAT(Open(), SizeIs(1));
+    EXPECT_EQ(Newest().GetDraft().Get("Subject"), "Fwd: Next");
+}
+
 TEST_F(MessageEditor, ForwardsAndRedirectsWithoutTheBlindCopies) {
     const MessageId letter = Receive(kLetter);
     TMsgEditor& editor =
