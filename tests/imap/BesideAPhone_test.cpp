@@ -69,6 +69,21 @@ TEST_P(BesideAPhone, AMessageIsOnlyReplacedByOneThatTheServerHasStored) {
     EXPECT_EQ(Synced(Inbox()), left);
 }
 
+TEST_P(BesideAPhone, TheNextStartFinishesNoMoveThatHasFailed) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    Other("leave()");
+    EXPECT_EQ(Move(Inbox(), Work(), "a").failed.size(), 1u);
+    // Meanwhile, the phone adds a copy or label.
+    Other("copy_entry(find_mailbox('INBOX'), find('INBOX', 'a'), find_mailbox('" + Name("Work") +
+          "')); come_back()");
+    Start();
+    engine->actions.SettleInterruptedMoves();
+    EXPECT_TRUE(Set(Inbox(), "b", {.setFlags = MessageFlag::Read}).AllDone()); // This is done afterwards.
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX").ends_with("b:S"); })) << OnServer("INBOX");
+    EXPECT_EQ(OnServer("INBOX"), "a: b:S");
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

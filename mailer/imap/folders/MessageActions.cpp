@@ -25,6 +25,12 @@ constexpr std::chrono::seconds kLongWait(2);
 // Returns a sentence that says what has failed, from the number of messages and the server's reason.
 using Describe = std::function<std::string(std::size_t count, const std::string& reason)>;
 
+// Returns whether the server may have carried out a command whose answer is missing, so that the next start
+// has to look what became of the messages. If nothing was sent, a copy that appears later is somebody else's.
+bool IsUnsettled(std::span<const Transfer> transfers) {
+    return std::ranges::count(transfers, Stage::Sent, &Transfer::stage) != 0;
+}
+
 // Lists each message by what became of its transfer.
 void ListTransfers(std::span<const MessageNumber> numbers, std::span<const Transfer> transfers,
                    const Status& outcome, const FolderHandle& target, const Describe& describe,
@@ -117,7 +123,7 @@ private:
         };
         ListTransfers(places, task->Transfers(), outcome, *Folder(), describe, result);
         if (result.whole) result.whole->text = describe(result.failed.size(), result.whole->text);
-        if (!outcome) entry.Keep(); // The next start has to look what became of the message.
+        if (IsUnsettled(task->Transfers())) entry.Keep();
         if (!replacesHere || result.done.size() != messages.size()) return {};
         // Some servers keep only the first message with a Message-ID. Then the old version is the only one.
         if (std::ranges::any_of(result.copies, [this](MessageNumber copy) {
@@ -356,7 +362,7 @@ private:
         if (mayWorkLater && IsDeletion() && std::ranges::all_of(task->Transfers(), isWaiting) &&
             MoveLater(numbers))
             return;
-        isUnsettled_ |= !outcome;
+        isUnsettled_ |= IsUnsettled(task->Transfers());
         ListTransfers(numbers, task->Transfers(), outcome, *Target(),
                       std::bind_front(&TImapMsgCopyAction::NotTransferred, this), result);
     }
