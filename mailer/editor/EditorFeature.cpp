@@ -153,6 +153,11 @@ bool EditorFeature::AskBeforeExit() {
     using Action = EditorStoring::CloseAction;
     std::vector<TMsgEditor*> toSave, toDrop, toDelete;
     for (TMsgEditor* editor : LiveEditors()) {
+        // Needs no question: a local file keeps what a server does not take in time.
+        if (editor->Storing().IsSavingAllOnServer()) {
+            toSave.push_back(editor);
+            continue;
+        }
         // After a failure the editor is still modified, and asks.
         std::ignore = editor->Storing().WaitForStore();
         if (editor->IsFinished()) continue;

@@ -175,9 +175,9 @@ void EditorStoring::Edited() {
 
 void EditorStoring::AutoSave() {
     if (!IsModified()) return;
-    // A server may be slow or out of reach. In a local Outbox, each version of a large message would take its
-    // space again until the folder is compacted.
-    if (HasServerOutbox() || HasLargeAttachments(editor_.GetDraft()))
+    // In a local Outbox, each version of a large message would take its space again until the folder is
+    // compacted.
+    if (MayWaitForServer() || HasLargeAttachments(editor_.GetDraft()))
         return StartLocalCopy(UnsavedPlace::Account, [](bool) {});
     // The end of a store restarts the timer.
     if (session_->IsBusy()) return;
@@ -509,9 +509,14 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     return session_->GetState() == State::Failed ? Status(session_->GetError()) : Status();
 }
 
+bool EditorStoring::IsSavingAllOnServer() const {
+    return storing_ && !Differs(*storing_) && IsModified() && !isDraftUnnoticed_ && HasServerOutbox() &&
+           (purpose_ == Purpose::Save || purpose_ == Purpose::SaveAndClose);
+}
+
 Status EditorStoring::SaveEditorForRestart(bool mayAsk) {
     NoticeDeletedCopy();
-    const bool isKept = HasServerOutbox() && KeepInLocalFile(UnsavedPlace::Account);
+    const bool isKept = MayWaitForServer() && KeepInLocalFile(UnsavedPlace::Account);
     const std::chrono::seconds limit = isKept ? kLongestServerWait : kLongestWait;
     Status saved = WaitForStore(limit);
     if (!session_->IsBusy()) {
@@ -528,6 +533,10 @@ bool EditorStoring::HasServerOutbox() const {
     const TMailFolder* outbox = OutboxOf(editor_);
     return outbox && outbox->Handle()->IsServerFolder();
 }
+
+// A server may be slow or out of reach. After a change of the account, a save under way may still wait for
+// the earlier one.
+bool EditorStoring::MayWaitForServer() const { return HasServerOutbox() || (storing_ && Differs(*storing_)); }
 
 // Returns whether the message is safe in the file.
 bool EditorStoring::KeepInLocalFile(UnsavedPlace place) {

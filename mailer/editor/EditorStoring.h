@@ -55,6 +55,8 @@ public:
     void RemoveUnsavedFile();
     // Waits in the same way for a store that is under way.
     Status WaitForStore() { return WaitForStore(kLongestWait); }
+    // Whether the user is saving the whole message in an Outbox on a server, which may hang.
+    bool IsSavingAllOnServer() const;
 
     // If the stored copy has been deleted with its account, the message counts as modified.
     void ForgetDeletedCopy();
@@ -84,6 +86,7 @@ private:
     void Edited();
     void AutoSave();
     bool HasServerOutbox() const;
+    bool MayWaitForServer() const;
     bool KeepInLocalFile(UnsavedPlace place);
     // Copies the message to a new local file, and then calls `done` with whether it is safe there.
     void StartLocalCopy(UnsavedPlace place, std::function<void(bool)> done);

@@ -2171,6 +2171,19 @@ TEST_F(MessageEditor, AFailedSaveOnAServerLeavesNoLocalCopyOfAQueuedMessage) {
     EXPECT_THAT(FindUnsaved(*account), IsEmpty());
 }
 
+TEST_F(MessageEditor, TheExitKeepsWhatIsBeingSavedOnAHangingServer) {
+    const net::testing::ProviderServer server("small");
+    net::testing::FaultyLink link(server.ImapPort());
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(link.Port(), "INBOX.Drafts"));
+    TMsgEditor& editor = Compose();
+    Type(editor, "words");
+    link.HoldWhenServerSends("OK");
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return link.IsHolding(); }));
+    EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(true)); // without a question
+    EXPECT_THAT(FindUnsaved(*account), SizeIs(1));
+}
+
 TEST_F(MessageEditor, AsksBeforeSendingADraftThatThePhoneHasSent) {
     const net::testing::ProviderServer server("small");
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
@@ -2266,6 +2279,10 @@ TEST_F(MessageEditor, ADraftForAnotherAccountIsStoredBeforeTheEarlierServerAnswe
     editor.SetAccount(*work);
     Run(editor, "SaveMessage"_id);
     ASSERT_TRUE(Soon([&] { return MessagesIn(outbox).size() == 1; }));
+    services->settings.Set<"Editor/Autosave">(1);
+    Type(editor, "more");
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*work).size() == 1; }));
+    services->settings.Set<"Editor/Autosave">(0);
     link.Release();
     ASSERT_TRUE(Soon([&] { return !editor.Storing().Session().IsBusy(); }));
     EXPECT_TRUE(MayHaveArrived(MessagesIn(outbox).at(0).record));
