@@ -2270,15 +2270,17 @@ TEST_F(MessageEditor, ADraftForAnotherAccountIsStoredBeforeTheEarlierServerAnswe
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(link.Port(), "INBOX.Drafts"));
     const Ref<TUser> work = *services->store.AddAccount("Work");
     const TMailFolder* outbox = *services->store.Folders(*work).Ensure(StandardFolder::Outbox);
-    TMsgEditor& editor = Compose();
-    Run(editor, "SaveMessage"_id);
-    ASSERT_TRUE(Soon([&] { return Outbox().size() == 1 && !editor.Storing().Session().IsBusy(); }));
+    Run(Compose(), "Store"_id);
+    WaitForClose();
+    TMsgEditor& editor = Respond(Response::Edit, {OnlyOutgoing().id});
 
     link.HoldWhenServerSends("OK");
     server.Python("move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
     editor.SetAccount(*work);
     Run(editor, "SaveMessage"_id);
     ASSERT_TRUE(Soon([&] { return MessagesIn(outbox).size() == 1; }));
+    // A crash would let it leave.
+    EXPECT_TRUE(Soon([&] { return OnlyOutgoing().record.Is(MessageFlag::Parked); }));
     services->settings.Set<"Editor/Autosave">(1);
     Type(editor, "more");
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*work).size() == 1; }));

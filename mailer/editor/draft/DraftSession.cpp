@@ -109,7 +109,12 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
 
     // A draft that now belongs to another account is on this disk before the earlier server is asked. Another
     // listing may have found out meanwhile that the old version is gone.
-    if (request.isDraft && previous.folder && !action.Folder()->IsServerFolder()) {
+    if (request.isDraft && previous.folder && previous.folder->IsServerFolder() &&
+        !action.Folder()->IsServerFolder()) {
+        // The old version may be queued, and would leave if the program crashed before the server answers.
+        if (const auto park = services.actions.SetValues(previous.folder, {&previous.number, 1},
+                                                         {.setFlags = MessageFlag::Parked}))
+            park->ExecuteAndWait(stop);
         std::ignore = CheckThatCopyIsThere(previous, *action.Folder(), stop);
         const auto mark = services.actions.SetValues(action.Folder(), {&result.copies.front(), 1},
                                                      {.setExtendedFlags = kMayHaveArrived});
