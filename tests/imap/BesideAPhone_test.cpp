@@ -4,6 +4,7 @@
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/SendingJournal.h"
 #include "store/outbox/Outgoing.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::imap {
 namespace {
@@ -467,6 +468,22 @@ TEST_P(SentMail, IsNothingThatAnotherComputerHoldsBack) {
         Other("delete('" + Name("Work") + "', 'a')");
     }
     Send("b");
+}
+
+TEST_P(SentMail, DoesNotLeaveAgainUnaskedForThoseWhoHaveIt) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    Queue("a", "Cc: eve@mail.test\r\n");
+    Other("refuse('RCPT', '250 ok'); refuse('RCPT', '452 too many'); refuse('RCPT', '550 no such user')");
+    MailTransfer transfer(engine->transfer, engine->store, engine->centre, engine->checkers);
+    ASSERT_TRUE(transfer.Send(Account()));
+    const auto isParked = [&] {
+        const auto message = Outbox().Handle()->OpenBase()->GetMessage(Find(Outbox(), "a").back());
+        return message && GetOutgoingState((*message)->record) == OutgoingState::Draft &&
+               MayHaveArrived((*message)->record) &&
+               (*message)->Memo().find("bob@mail.test") != std::string::npos;
+    };
+    EXPECT_TRUE(Eventually(isParked));
+    EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
 }
 
 TEST_P(SentMail, IsNothingThatThePhoneHasMovedToTheOutbox) {

@@ -892,7 +892,10 @@ async def serve_smtp(reader, writer):
 
     answer("220 ready")
     while line := (await reader.readline()).strip().upper():
-        if line.startswith(b"EHLO"):
+        interruption = take_interruption(line.split()[0].decode())
+        if interruption:
+            answer(interruption[1])
+        elif line.startswith(b"EHLO"):
             answer("250-hello\r\n250-SIZE 35882577\r\n250-8BITMIME\r\n250 AUTH PLAIN")
         elif line.startswith(b"AUTH"):
             if line == b"AUTH PLAIN":

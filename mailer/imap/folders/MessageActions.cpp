@@ -72,9 +72,7 @@ public:
 private:
     Status Prepare() override {
         if (EqualNoCase(Name(), ActionName::kDeleteFromServer)) values.setFlags |= MessageFlag::Deleted;
-        // The server id holds the UID here, so an Outbox cannot note in it who has received a message. The
-        // message is parked instead of going to them again.
-        if (std::exchange(values.serverId, std::nullopt)) values.setFlags |= MessageFlag::Parked;
+        values.serverId.reset(); // It holds the UID here.
         return SetValuesAction::Prepare();
     }
 

@@ -311,15 +311,17 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     }
 
     MessageValues values;
+    const bool isOnServer = folders_.outbox->IsServerFolder();
     // Every note so far means that a second attempt could deliver something twice, so the user must decide.
-    if (!notes.empty()) {
+    // The same holds if the Outbox cannot remember who has the message.
+    if (!notes.empty() || (isOnServer && !reached.empty())) {
         values.setFlags = MessageFlag::Parked;
         values.setExtendedFlags = kMayHaveArrived;
     }
     if (!reached.empty()) {
         notes.push_back(FormatText(NamedText::SendNoteServed, Join(reached, ", ")));
         reached.insert(reached.begin(), message.served.begin(), message.served.end());
-        values.serverId = ServedRecipientsId(reached);
+        if (!isOnServer) values.serverId = ServedRecipientsId(reached);
     }
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
     if (!failure.mayHaveArrived) unsent_.push_back({message.number, failure.reason, mayRetry});
