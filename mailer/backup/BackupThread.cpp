@@ -121,11 +121,8 @@ Status TBackupThread::Run() {
             folder.lastBefore = LastNumber(*folder.handle).ValueOr(std::numeric_limits<MessageNumber>::max());
 
     // A synchronisation needs no proof, and its files are open to the partner.
-    const Authenticator authenticate = [this](std::string_view bytes) {
-        return store_.Context().secrets.Authenticate(bytes);
-    };
     writer_.emplace(**file, request_.password,
-                    request_.kind == ArchiveKind::Backup ? authenticate : Authenticator());
+                    request_.kind == ArchiveKind::Backup ? GetAuthenticator() : Authenticator());
     Status done = WriteAll();
     if (done) done = Publish(unfinished);
     return done || done.error().kind == ErrorKind::Cancelled ? done : WriteFailure(target, done.error());
@@ -238,10 +235,24 @@ Status TBackupThread::WriteAll() {
     return done ? writer_->Finish() : done;
 }
 
+Authenticator TBackupThread::GetAuthenticator() const {
+    return [this](std::string_view bytes) { return store_.Context().secrets.Authenticate(bytes); };
+}
+
+bool TBackupThread::MayBeOfOther(const fs::path& file) const {
+    const auto archive = Archive::Open(file, ArchiveKind::Backup, [this] { return request_.password; });
+    if (archive) return archive->GetProof(GetAuthenticator()) == Archive::Proof::None;
+    return archive.error().kind != ErrorKind::Invalid && archive.error().kind != ErrorKind::NotFound;
+}
+
 Status TBackupThread::Publish(const fs::path& written) {
     const fs::path& target = request_.target;
     std::error_code ignored;
-    if (!result_.problems.empty() && request_.kind == ArchiveKind::Backup && fs::exists(target, ignored)) {
+    const bool replaces = request_.kind == ArchiveKind::Backup && fs::exists(target, ignored);
+    // A restored event writes to the file of the old computer, perhaps before all mail was restored from it.
+    if (replaces && MayBeOfOther(target))
+        result_.problems.push_back(FormatText(NamedText::BackupOfOther, target.string()));
+    if (replaces && !result_.problems.empty()) {
         const auto date = ToLocal(now_).date;
         const fs::path kept =
             FreshPathIn(target.parent_path(),

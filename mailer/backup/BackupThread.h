@@ -52,6 +52,10 @@ private:
     void CollectFolders();
     Status ReadBase();
     Status WriteAll();
+    Authenticator GetAuthenticator() const;
+    // Returns whether the file is an archive that was not provably made from this data folder.
+    bool MayBeOfOther(const std::filesystem::path& file) const;
+    // Keeps the previous archive if the new one has problems, or if nothing proves that it was made here.
     Status Publish(const std::filesystem::path& written);
     // Lists a failure of `write` and discards what it wrote, unless the archive itself has failed.
     Status Attempt(const std::string& subject, const std::function<Status()>& write);

@@ -277,6 +277,7 @@ TEST_F(Backup, TheMasterPasswordOpensSecretsFromAnotherDataFolder) {
     ASSERT_TRUE(crypto::PasswordToken(old.context.dataFolder).Exists() ||
                 PlainFiles().Replace(old.context.dataFolder / crypto::kMasterKeyFile, wrapped));
     for (const std::string password : {"", "pw"}) {
+        fs::remove(file);
         ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts, .password = password}),
                     Succeeded());
         const Archive archive = Open(file, password);
@@ -698,6 +699,7 @@ TEST_F(Backup, APartnerSuppliesNeitherProgramsNorRulesNorLocalFiles) {
     message.isOurs = true;
     ASSERT_TRUE(old.Base("Outbox")->AddMessage(message));
     ASSERT_TRUE(old.files.Replace(old.Ann().GetFile(DataFiles::AccountFilters), "rules"));
+    fs::remove(file);
     ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts | Option::Folders}), Succeeded());
     ASSERT_THAT(fresh.Restore({Open(file)}, true), Succeeded());
     EXPECT_FALSE(fs::exists(fresh.Ann().GetFile(DataFiles::AccountFilters)));
@@ -1179,6 +1181,19 @@ TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {
     EXPECT_TRUE(old.Base("Inbox")->FindBody(1));
 }
 
+TEST_F(Backup, TheArchiveOfAnotherComputerIsNotReplaced) {
+    for (const std::string password : {"", "pw"}) {
+        const fs::path shared = disk / ("shared" + password + ".kvk");
+        ASSERT_THAT(old.BackUp({.target = shared, .password = password}), Succeeded());
+        const std::string good = *old.plain.Read(shared);
+        EXPECT_THAT(fresh.BackUp({.target = shared, .password = password}).problems,
+                    ElementsAre(HasSubstr("another computer")));
+        EXPECT_THAT(fresh.BackUp({.target = shared, .password = password}), Succeeded());
+        const auto isKept = [&](const fs::path& path) { return old.plain.Read(path).ValueOr({}) == good; };
+        EXPECT_EQ(std::ranges::count_if(ListDirectory(disk.Path()), isKept), 1);
+    }
+}
+
 TEST_F(Backup, AFailedWriteLeavesOnlyThePreviousArchive) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     const std::string good = *old.plain.Read(file);
@@ -1409,6 +1424,7 @@ TEST_F(Backup, TheNotesOfWhatRulesHaveSentComeAlong) {
             from.Add("Projects\\Moon", "3"); // It has no id, so the list of received mail is left out.
             TFolderIDList inbox;
             inbox.Add(**from.store.MakeFolder("Inbox", from.Ann()));
+            fs::remove(disk / "notes");
             BackupRequest request{.target = disk / "notes"};
             if (isPart) request.folders = inbox;
             ASSERT_THAT(from.BackUp(std::move(request)), Succeeded());
