@@ -342,6 +342,9 @@ Status TEventList::ImportEvent(const TTimeTemplate& imported) {
                            present->Get(E::Ident) == imported.Get(E::Ident))
             event = *present;
     event.AssignProperties(imported);
+    // The events of postponed messages still run, because a restore makes drafts of these messages.
+    if (event.StorageId() == 0 && event.Get(E::DelayEvent) == 0)
+        event.Set(E::RestoredAt, ToFileTime(ToEventTime(clock_.NowSeconds())));
     return StoreEvent(event);
 }
 

@@ -281,7 +281,7 @@ void TTaskWatcher::ReportMissed(const EventPtr& event, sys_seconds now) {
         if (event->Get(E::Notify) && event->GetTime(E::PutOffOccurrence) != occurrence &&
             std::ranges::find(shown, occurrence) == shown.end())
             Remind(event, occurrence);
-    if (!event->Get(E::RunMissed)) return;
+    if (!event->Get(E::RunMissed) || missed.front() <= FromFileTime(event->Get(E::RestoredAt))) return;
     RunList(*event, ActionTime::Start);
     RunList(*event, ActionTime::End);
 }

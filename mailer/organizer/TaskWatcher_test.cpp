@@ -269,6 +269,25 @@ TEST_F(Watcher, ReportsMissedOccurrencesOnlyOnce) {
     EXPECT_THAT(ran, ElementsAre("first 0507T1200"));
 }
 
+TEST_F(Watcher, WhatWasDueBeforeARestoreIsNotDoneAgain) {
+    StartAt("20260504T080000");
+    TTimeTemplate event = Event("daily", "20260504T090000", TimeUnit::Days);
+    for (const E::Boolean& option : {E::Notify, E::ReportMissed, E::RunMissed}) event.Set(option, true);
+    const TEventList::Id id = Store(event);
+    const auto copy = test.folder.Path() / "Copy.EFG";
+    std::filesystem::copy_file(File(), copy);
+    ASSERT_TRUE(events->DeleteEvent(id));
+
+    StartAt("20260506T120000");
+    ASSERT_TRUE(events->ImportEventsFile(test.files, copy));
+    Cycle();
+    EXPECT_THAT(reminded, ElementsAre("daily 0506T1200"));
+    EXPECT_THAT(ran, IsEmpty());
+    StartAt("20260508T080000");
+    Cycle();
+    EXPECT_THAT(ran, ElementsAre("daily 0508T0800"));
+}
+
 TEST_F(Watcher, RemindsAtTheNextStartIfItWasClosedAtTheTime) {
     StartAt("20260504T080000");
     TTimeTemplate event = Event("dentist", "20260506T090000");

@@ -141,6 +141,8 @@ inline constexpr Property<std::int64_t> DelayInstant{96, "DelayInstant"};
 inline constexpr String DelayStart{97, "DelayStart"};
 // The occurrences whose reminders were shown but not answered yet, separated by commas.
 inline constexpr String Unanswered{98, "Unanswered"};
+// When the event was restored from a backup, see ToFileTime. The old computer has run what was due before.
+inline constexpr Property<std::int64_t> RestoredAt{99, "RestoredAt"};
 
 inline constexpr auto kNotification =
     PropertyTable(PlaySound, SoundFile, UseSpeaker, RepeatSignal, SignalPeriod, SignalPeriodUnit, Activate);
