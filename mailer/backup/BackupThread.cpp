@@ -340,7 +340,7 @@ std::string TBackupThread::ReceivedList(TUser& account) const {
     const std::int64_t today = GetToday(store_.Context().clock);
     std::string list;
     for (const std::string_view line : SplitLines(present))
-        if (IsNoteOfSentMail(line, today)) list.append(line) += "\r\n";
+        if (IsNoteOfSentMail(line, today) || ParseHeaderNote(line)) list.append(line) += "\r\n";
     for (ReceivedEntry& entry : ParseReceivedLines(present)) {
         if (const auto found = deleted.find(entry.uidl);
             found != deleted.end() && entry.copies != ReceivedEntry::kMostCopies)

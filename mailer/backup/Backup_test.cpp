@@ -1672,7 +1672,10 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     message.serverId = "1";
     message.received = old.clock.NowSeconds() - std::chrono::days(1);
     ASSERT_TRUE(old.Base("Inbox")->AddMessage(message));
-    ASSERT_TRUE(old.Ann().Retrieved().Add({"         20450 1", "        20450d 2"}));
+    // What is here is compared itself. Only the note tells which message was deleted.
+    const std::string note = LineOf(HeaderNote{"b", "2"});
+    ASSERT_TRUE(old.Ann().Retrieved().Add(
+        {"         20450 1", "        20450d 2", LineOf(HeaderNote{"a", "1"}), note}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     // It has no server yet, no check of it was ever complete, or it has never used the one that was entered.
     for (const std::string server : {"", "pop.x.org", "pop.y.org"}) {
@@ -1684,7 +1687,7 @@ TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
                         RestoreRequest{.archives = {Open(file)}, .accounts = {"Ann"}, .isOwn = true}),
                     Succeeded());
         EXPECT_THAT(other.Ann().Retrieved().All(),
-                    testing::UnorderedElementsAre("         20450 1", "       20450db 2"))
+                    testing::UnorderedElementsAre("         20450 1", "       20450db 2", note))
             << server;
     }
 }

@@ -157,6 +157,12 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
         if (copies > 0 && isCounting) entry.copies = looksForLosses ? copies : std::max(copies, entry.copies);
         received.emplace(uidl, std::move(entry));
     }
+    const auto takeHeaderNotes = [&](std::string_view list, const auto& isWanted) {
+        for (const std::string_view line : SplitLines(list))
+            if (const auto note = ParseHeaderNote(line); note && isWanted(note->uidl)) lines.emplace(line);
+    };
+    takeHeaderNotes(*text, [&](std::string_view uidl) { return received.contains(uidl); });
+    std::map<std::string, const ArchivedLists*, std::less<>> deletedIn; // by id
     for (auto& [uidl, report] : reports) {
         const ArchivedLists& lists = *report.lists;
         ReceivedEntry entry = std::move(report.entry);
@@ -186,8 +192,15 @@ Status SettleReceivedMail(TUser& account, const std::vector<Ref<FolderHandle>>& 
             // must not choose that day. Without a day, they are never deleted because of their age.
             entry.day = isHere ? today : 0;
         }
+        if (lists.origin == Origin::Own && entry.copies == 0) deletedIn[uidl] = &lists;
         received.emplace(uidl, std::move(entry));
     }
+    // A message that is here is compared itself, because the archived note may be about another one.
+    for (const ArchivedLists& lists : archived)
+        takeHeaderNotes(lists.received, [&](std::string_view uidl) {
+            const auto found = deletedIn.find(uidl);
+            return found != deletedIn.end() && found->second == &lists;
+        });
     // What folders without lists have brought would otherwise be fetched once more, even if the user deletes
     // it before that.
     for (const auto& [id, copies] : here.copies)
@@ -220,7 +233,9 @@ void DropForeignIds(ArchivedLists& archived, SharedIds shared) {
     std::string received, deletions;
     for (const std::string_view line : SplitLines(archived.received)) {
         const std::vector<ReceivedEntry> entries = ParseReceivedLines(line, true);
-        if (entries.empty() || IsShared(shared, entries.front().uidl)) received.append(line) += "\r\n";
+        const auto note = ParseHeaderNote(line);
+        if (note ? IsShared(shared, note->uidl) : entries.empty() || IsShared(shared, entries.front().uidl))
+            received.append(line) += "\r\n";
     }
     for (const std::string_view line : SplitLines(archived.deletions))
         if (IsShared(shared, net::RetrievalHistory::UidlOfDeletion(line))) deletions.append(line) += "\r\n";

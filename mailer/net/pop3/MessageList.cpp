@@ -10,6 +10,7 @@
 #include "core/Ascii.h"
 #include "core/KeywordHash.h"
 #include "crypto/Hash.h"
+#include "message/rfc822/HeaderFields.h"
 
 namespace mailer::net {
 
@@ -84,6 +85,14 @@ bool IsMailboxField(std::string_view name) {
     return std::ranges::any_of(kNames, [&](std::string_view each) { return EqualNoCase(each, name); });
 }
 
+}
+
+RetrievalHistory RetrievalHistory::Parse(std::string_view text) {
+    RetrievalHistory history{ParseLines(text), {}};
+    while (!text.empty())
+        if (const auto note = ParseHeaderNote(CutToken(text, '\n')))
+            history.headers.emplace(note->uidl, note->digest);
+    return history;
 }
 
 void RetrievalHistory::ReadDeletions(std::vector<std::string> lines) {
@@ -251,6 +260,18 @@ std::string MakeUidl(std::string_view headerAndLines) {
         hasher.Update("\n");
     }
     return crypto::LowerHex(hasher.Finish());
+}
+
+std::string DigestHeader(std::string_view headerAndLines) {
+    constexpr std::size_t kDigits = 32;
+    HeaderBlock block;
+    block.Read(headerAndLines);
+    const HeaderFields fields = block.Fields();
+    // Of several Received fields, this is the oldest. Servers and scanners add theirs above it.
+    std::string text = fields.Value(fields.Has("Date") ? "Date" : "Received");
+    const std::string id = fields.Value("Message-ID");
+    text += "\n" + (id.empty() ? fields.Value("From") + "\n" + fields.Value("Subject") : id);
+    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text)).substr(0, kDigits);
 }
 
 std::string_view UnqualifiedId(std::string_view uidl) { return uidl.substr(0, uidl.find(kQualifier)); }

@@ -6,6 +6,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <vector>
 
 #include "store/accounts/ReceivedList.h"
@@ -17,6 +18,8 @@ class RetrievalHistory {
 public:
     using Entry = ReceivedEntry;
     static std::vector<Entry> ParseLines(std::string_view text) { return ParseReceivedLines(text); }
+    // Sets `known` and `headers`.
+    static RetrievalHistory Parse(std::string_view text);
     static std::string LineOf(const Entry& entry) { return mailer::LineOf(entry); }
 
     // Sorts the lines of the account's deletion list into `pendingDeletions` and `unconfirmedDeletions`.
@@ -32,6 +35,8 @@ public:
     // The deletions whose QUIT got no positive reply. The server may have carried them out and given the id
     // to a new message. The value is the digest of the old message's text, or empty if that is not known.
     std::map<std::string, std::string, std::less<>> unconfirmedDeletions{};
+    // By short id: the digests of the headers that its message may have. See HeaderNote.
+    std::unordered_multimap<std::string, std::string> headers{};
 };
 
 // One message on the server. Its number there is its index in the list plus 1.
@@ -114,6 +119,11 @@ public:
 // versions.
 std::string MakeUidl(std::string_view headerAndLines);
 std::string MakeOldUidl(std::string_view headerAndLines);
+
+// Returns what identifies a message with a short id: a digest of its date, its Message-ID and, if that is
+// missing, its author and subject. It is the same for the replies to RETR and TOP, and whatever other fields
+// a virus scanner or the server adds.
+std::string DigestHeader(std::string_view headerAndLines);
 
 // Returns an id without the suffix that made it distinct.
 std::string_view UnqualifiedId(std::string_view uidl);

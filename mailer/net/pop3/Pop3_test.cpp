@@ -247,6 +247,31 @@ TEST(Pop3, IgnoresTheServersOwnFieldsInMadeIds) {
     EXPECT_NE(MakeUidl("Subject: a\r\nTo: b\r\n c\r\n\r\ntext\r\n"), id);
 }
 
+TEST(Pop3, KnowsAMessageByItsHeaderWhateverIsAddedToIt) {
+    const std::string date = "Date: Tue, 12 May 2026 10:00:00 +0000\r\n", id = "Message-ID: <1@x>\r\n",
+                      from = "From: a@x\r\n", subject = "Subject: a\r\n",
+                      old = "Received: by x; Tue, 12 May 2026 10:00:00 +0000\r\n",
+                      late = "Received: by x; Tue, 12 May 2026 10:00:01 +0000\r\n";
+    const struct {
+        std::string one, other;
+        bool isSame;
+    } cases[] = {
+        {date + id + subject, "X-Scanned: yes\r\n" + late + date + id + "Subject: [safe] a\r\n\r\ntext",
+         true},
+        {date + from + subject, late + date + subject + from, true},
+        {date + from + subject, date + from + "Subject: b\r\n", false},
+        {date + id, date + "Message-ID: <2@x>\r\n", false},
+        {old + subject, late + old + subject, true},
+        {old + subject, late + subject, false},
+        {old + id, late + id, false}, // a web form that repeats its Message-ID
+        {subject, "Subject: b\r\n", false},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(DigestHeader(each.one + "\r\n") == DigestHeader(each.other), each.isSame)
+            << each.one << "and\n"
+            << each.other;
+}
+
 TEST(Pop3, LimitsWhatItHoldsInMemory) {
     const std::string megabyte = "S: " + std::string(1 << 20, 'x') + "\nS: .\n";
     const std::string start = "S: +OK\nC: CAPA\nS: -ERR\n";

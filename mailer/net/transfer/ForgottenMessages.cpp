@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/Log.h"
+#include "store/accounts/ServerLists.h"
 #include "store/folders/ServerIds.h"
 
 namespace mailer {
@@ -31,7 +32,8 @@ bool IsSame(const StoredBody& body, const ByteFile& raw) {
 }
 
 ForgottenMessages::ForgottenMessages(Ref<FolderHandle> inbox, const net::TPopMsgList& list,
-                                     const std::vector<Ref<FolderHandle>>& others) {
+                                     const std::vector<Ref<FolderHandle>>& others)
+    : searchesAll_(!others.empty()) {
     std::set<std::string_view> wanted;
     for (const net::TPopMsgRecord& record : list.records)
         if (record.Has(net::TPopMsgRecord::Retrieve) && !record.uidl.empty())
@@ -69,6 +71,7 @@ void ForgottenMessages::Collect(const RowSelection& selection,
             uidl = net::UnqualifiedId(row.Text(MessageField::ServerId));
         // Another account of the same mailbox has fetched this copy for itself. It may go with that account.
         if (isForeign && !uidl.empty()) return true;
+        if (searchesAll_ && !IsLongId(uidl)) uidl = {};
         if (uidl.empty() || isWanted(uidl))
             candidates_.push_back({record.size, HashOf(uidl), static_cast<std::uint32_t>(folders_.size() - 1),
                                    record.number, !record.Live() || IsInTrash(folder.FolderNumber())});

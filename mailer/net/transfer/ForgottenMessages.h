@@ -15,7 +15,8 @@ class ForgottenMessages {
 public:
     // Collects the recent messages of the Inbox that have no server id, or the id of a message that is about
     // to be fetched: a crashed check may have stored them. `others` are further folders to search as a whole,
-    // also for deleted messages. What other accounts have fetched themselves does not count.
+    // also for deleted messages. Then short ids do not count, because some servers change them. What other
+    // accounts have fetched themselves does not count.
     ForgottenMessages(Ref<FolderHandle> inbox, const net::TPopMsgList& list,
                       const std::vector<Ref<FolderHandle>>& others = {});
 
@@ -39,6 +40,7 @@ private:
     // Collects from the last folder.
     void Collect(const RowSelection& selection, const std::function<bool(std::string_view uidl)>& isWanted);
 
+    const bool searchesAll_;
     std::vector<Ref<FolderHandle>> folders_;
     std::vector<Candidate> candidates_; // sorted by size; the deleted ones come last
 };

@@ -225,6 +225,7 @@ void MessageStorer::Remember(const std::vector<Arrived*>& stored) {
     std::vector<int> all, numbers;
     for (const Arrived* arrived : stored) {
         all.push_back(arrived->number);
+        lines.push_back(arrived->headerNote);
         lines.push_back(arrived->isDeleted ? WithoutCopy(arrived->historyLine) : arrived->historyLine);
         if (!arrived->deleteThere) continue;
         uidls.push_back(arrived->uidl);

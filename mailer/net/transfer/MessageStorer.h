@@ -30,6 +30,7 @@ public:
         bool isKnown = false;        // Another folder has it already, so it is no new mail.
         bool isDeleted = false;      // The user, or a hook, has deleted it, so no folder has to have it.
         ArrivedMessage outcome;      // Where it went. The number is 0 if a hook disposed of it.
+        std::string headerNote;      // For the list of fetched messages if the uidl is short; see HeaderNote.
     };
     struct Outcome {
         int stored = 0; // without those that earlier checks have stored

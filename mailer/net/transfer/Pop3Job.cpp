@@ -55,9 +55,6 @@ constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
 // other computer would learn that the user has changed a deletion.
 constexpr Property<std::string> kWantedAgain{33312, "WantedAgain"};
 
-// The last day on which ForgetReusedIds has compared messages.
-constexpr Property<std::int64_t> kDayOfIdCheck{33317, "DayOfIdCheck"};
-
 // Fails unless three times `needed` bytes are free in the folder.
 Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
     std::error_code failure;
@@ -68,35 +65,21 @@ Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed)
     return {};
 }
 
-// Returns the UIDL of a line in the history.
-std::string UidlOfLine(std::string_view line) {
-    auto entries = net::RetrievalHistory::ParseLines(line);
-    return entries.empty() ? std::string() : std::move(entries.front().uidl);
+// Returns an empty string if the server has not sent the header.
+std::string DigestShownHeader(const TPopMsgRecord& record) {
+    return record.isHeaderRefused || record.header.empty() ? std::string() : net::DigestHeader(record.header);
 }
 
-// These return the line of a message that has not been received whole. Without a day, it stays on the server
-// until it is.
-std::string LineOfRefused(const TPopMsgRecord& record) {
-    return net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 0});
-}
+// Without a day in its line, a message that has not been received whole stays on the server until it is.
 std::string LineOfLarge(const TPopMsgRecord& record) {
     return net::RetrievalHistory::LineOf({.uidl = record.uidl});
 }
 
-bool IsNumber(std::string_view id) { return std::ranges::all_of(id, IsDigit); }
-
-// Returns whether two headers are those of the same message. A virus scanner may have changed one of them,
-// and some servers add fields whenever they send a message.
-bool IsSameMessage(std::string_view one, std::string_view other) {
-    if (net::MakeUidl(one) == net::MakeUidl(other)) return true;
-    HeaderBlock block, otherBlock;
-    block.Read(one);
-    otherBlock.Read(other);
-    const auto hasSame = [&](const char* name) {
-        return block.Fields().Value(name) == otherBlock.Fields().Value(name);
-    };
-    if (block.Fields().Value("Date").empty() || !hasSame("Date") || !hasSame("Message-ID")) return false;
-    return !block.Fields().Value("Message-ID").empty() || (hasSame("From") && hasSame("Subject"));
+// Adds the lines of a message that is not to be fetched. They have no day either.
+void AddRefused(const TPopMsgRecord& record, std::vector<std::string>& lines) {
+    if (const std::string digest = DigestShownHeader(record); !digest.empty())
+        lines.push_back(LineOf(HeaderNote{digest, record.uidl}));
+    lines.push_back(net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 0}));
 }
 
 std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net::MakeUidl(header); }
@@ -106,21 +89,21 @@ std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net
 // Reads the account's history on a thread of its own, while the job waits for the server.
 class Pop3Job::HistoryReader {
 public:
-    using Entries = std::vector<net::RetrievalHistory::Entry>;
-
     explicit HistoryReader(const IdList& list)
         : thread_("history", [this, &list](std::stop_token) {
               const auto lines = list.Text();
-              entries_ = lines ? Result<Entries>(net::RetrievalHistory::ParseLines(*lines)) : lines.error();
+              history_ = lines ? Result(net::RetrievalHistory::Parse(*lines)) : lines.error();
           }) {}
 
-    Result<Entries>& Wait() {
+    // The history lacks the deletions.
+    Result<net::RetrievalHistory>& Wait() {
         thread_.Join();
-        return entries_;
+        return history_;
     }
 
 private:
-    Result<Entries> entries_ = Error(GetLng(NamedText::LogHistoryNotRead)); // Kept if the thread throws.
+    // Kept if the thread throws.
+    Result<net::RetrievalHistory> history_ = Error(GetLng(NamedText::LogHistoryNotRead));
     platform::Thread thread_;
 };
 
@@ -180,7 +163,8 @@ public:
         arrived.number = request.number;
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
-        FetchedMessage fetched{.isWantedAgain = arrived.isChosen};
+        FetchedMessage fetched{.isWantedAgain = arrived.isChosen,
+                               .hasReusedId = !job_.userChose_ && job_.reused_.contains(record.uidl)};
         if (auto compared = CompareWithDeletion(record.uidl, fetched.unconfirmed); !compared) return compared;
         Recognition recognised;
         ForgottenMessages::Found found;
@@ -193,7 +177,7 @@ public:
         arrived.present = found.number;
         arrived.presentIn = std::move(found.folder);
         arrived.isDeleted = recognised.kind == Recognition::Kind::Deleted;
-        arrived.wasStored = recognised.repeatsDeletion;
+        arrived.wasStored = recognised.repeatsDeletion || arrived.isDeleted;
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();
@@ -207,6 +191,15 @@ public:
             entry.isUndeleted = again->second.isUndeleted;
         }
         arrived.historyLine = request.lines ? LineOfLarge(record) : net::RetrievalHistory::LineOf(entry);
+        if (!record.uidl.empty() && !IsLongId(record.uidl)) {
+            const auto beginning = ReadBeginning(*arrived.message.raw);
+            if (!beginning) return beginning.error();
+            std::string digest = net::DigestHeader(*beginning);
+            // A header that differs between TOP and RETR cannot identify the message.
+            if (const std::string shown = DigestShownHeader(record); !shown.empty() && shown != digest)
+                digest.clear();
+            arrived.headerNote = LineOf(HeaderNote{digest, record.uidl});
+        }
         if (request.lines) {
             const auto beginning =
                 arrived.message.raw->ReadExactly(0, static_cast<std::size_t>(output_->Position()));
@@ -260,12 +253,16 @@ private:
         return list_.records[static_cast<std::size_t>(number - 1)];
     }
 
+    // Reads enough of the text that has just arrived for its header.
+    Result<std::string> ReadBeginning(const ByteFile& file) const {
+        return file.ReadExactly(0, std::min<std::uint64_t>(output_->Position(), kMaxDigestedHeader));
+    }
+
     // Sets what an unconfirmed deletion has to do with the text that has just arrived.
     ::mailer::Status CompareWithDeletion(const std::string& uidl, FetchedMessage::Deletion& deletion) {
         const auto old = job_.unconfirmed_.find(uidl);
         if (old == job_.unconfirmed_.end()) return {};
-        const auto beginning =
-            file_->ReadExactly(0, std::min<std::uint64_t>(output_->Position(), kMaxDigestedHeader));
+        const auto beginning = ReadBeginning(*file_);
         if (!beginning) return beginning.error();
         using enum FetchedMessage::Deletion;
         const bool isSame = old->second == digests[uidl] || old->second == DigestOfHeader(*beginning);
@@ -462,7 +459,8 @@ void Pop3Job::Run(std::stop_token stop) {
 }
 
 std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
-    const bool maySeeAgain = account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty();
+    const bool maySeeAgain =
+        account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty() || !reused_.empty();
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
 }
 
@@ -558,8 +556,8 @@ void Pop3Job::NoteHandled(int number) {
 ::mailer::Status Pop3Job::Forget(const std::set<std::string>& uidls) {
     // The history goes first: without the unconfirmed deletion, a stale line would hide a new message.
     const auto kept = account_->Retrieved().Keep([&](const std::string& line) {
-        const std::string uidl = UidlOfLine(line);
-        return uidl.empty() || !uidls.contains(uidl);
+        const std::string_view uidl = GetIdOfLine(line);
+        return uidl.empty() || !uidls.contains(std::string(uidl));
     });
     if (!kept) return kept;
     return account_->DeleteFromServer().Keep([&](const std::string& line) {
@@ -577,7 +575,7 @@ void Pop3Job::NoteHandled(int number) {
     std::set<std::string_view> known;
     for (const auto& entry : history.known) known.insert(entry.uidl);
     const auto kept = account_->Retrieved().Keep([&](const std::string& line) {
-        return known.contains(UidlOfLine(line)) || IsNoteOfSentMail(line, GetToday(context_.clock));
+        return known.contains(GetIdOfLine(line)) || IsNoteOfSentMail(line, GetToday(context_.clock));
     });
     if (!kept) return kept;
     // Deletions that the user has requested since the list was read stay.
@@ -614,14 +612,14 @@ void Pop3Job::NoteHandled(int number) {
     // The number of the last message, if it is known, saves waiting for the history.
     const bool isLarge =
         std::cmp_greater_equal(account_->Get(AccountProperty::LastServerMessage), kLargeMailbox) ||
-        (reader.Wait() && reader.Wait()->size() >= kLargeMailbox);
+        (reader.Wait() && reader.Wait()->known.size() >= kLargeMailbox);
     using Sizes = net::TPopSession::Sizes;
     if (auto read = session.ReadList(list, headerLines, isLarge ? Sizes::Later : Sizes::Now); !read)
         return read;
 
     // Without the history, every message would be fetched again.
     if (!reader.Wait()) return Logged(reader.Wait().error());
-    net::RetrievalHistory history{std::move(*reader.Wait()), {}};
+    net::RetrievalHistory history = std::move(*reader.Wait());
     const std::vector<std::string> deletions = account_->DeleteFromServer().All();
     history.ReadDeletions(deletions);
     const std::size_t remembered = history.known.size() + deletions.size();
@@ -665,7 +663,8 @@ void Pop3Job::NoteHandled(int number) {
                             !account_->Get(AccountProperty::HasCompleteList);
     std::map<std::string, ReceivedEntry, std::less<>> known; // by short id
     for (const auto& entry : history.known)
-        if (entry.day != 0 && !IsLongId(entry.uidl) && !history.unconfirmedDeletions.contains(entry.uidl)) {
+        if (!IsLongId(entry.uidl) && (entry.day != 0 || history.headers.contains(entry.uidl)) &&
+            !history.unconfirmedDeletions.contains(entry.uidl)) {
             ReceivedEntry& newest = known.try_emplace(entry.uidl, entry).first->second;
             if (entry.day > newest.day) newest = entry;
         }
@@ -674,63 +673,74 @@ void Pop3Job::NoteHandled(int number) {
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (known.contains(list.records[i].uidl)) listed.push_back(i);
     if (listed.empty()) return {};
-    const auto firstSeen = [&](std::size_t i) { return known.find(list.records[i].uidl)->second.day; };
-    if (isRestored) {
-        doubtful = listed;
-    } else {
-        // If the server has begun again with 1, the message that has been known longest shows it. That is
-        // looked at once a day, and every other one before it is deleted without being fetched.
-        const std::size_t oldest = *std::ranges::min_element(listed, {}, firstSeen);
-        const bool isDue = account_->Get(kDayOfIdCheck) != rules.today;
-        const std::optional<int> keepDays = rules.deleteRetrieved ? std::nullopt : rules.keepDays;
-        const std::set<std::string_view> pending(history.pendingDeletions.begin(),
-                                                 history.pendingDeletions.end());
-        std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
-            const std::string& id = list.records[i].uidl;
-            return (i == oldest && isDue && IsNumber(id) && firstSeen(i) < rules.today) ||
-                   (keepDays && firstSeen(i) + *keepDays < rules.today) || pending.contains(id);
-        });
-    }
-    if (doubtful.empty()) return {};
+    // If the server has begun again with 1, or goes on from its highest number, the first or the last message
+    // shows it. Every other one is looked at before it is deleted without being fetched.
+    const std::optional<int> keepDays = rules.deleteRetrieved ? std::nullopt : rules.keepDays;
+    const std::set<std::string_view> pending(history.pendingDeletions.begin(),
+                                             history.pendingDeletions.end());
+    std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
+        const auto& [id, entry] = *known.find(list.records[i].uidl);
+        return isRestored || i == listed.front() || i == listed.back() || pending.contains(id) ||
+               (keepDays && entry.day != 0 && entry.day + *keepDays < rules.today);
+    });
 
-    const Copies copies =
-        FindCopies(RowSelection::All(), [&](std::string_view id) { return known.contains(id); });
-    std::set<std::string> reused;
-    const auto examine = [&](const std::vector<std::size_t>& indexes, bool isCertain) -> ::mailer::Status {
+    std::optional<Copies> copies;               // Set once a message without a note is compared.
+    std::map<std::string, std::string> unnoted; // the lines of the new notes by id
+    const auto examine = [&](const std::vector<std::size_t>& indexes, bool isLikely) -> ::mailer::Status {
         if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
             !read)
             return read;
-        for (const std::size_t i : indexes)
-            if (IsReused(list.records[i], known.find(list.records[i].uidl)->second, copies, isCertain,
-                         rules.today))
-                reused.insert(list.records[i].uidl);
+        for (const std::size_t i : indexes) {
+            const TPopMsgRecord& record = list.records[i];
+            const ReceivedEntry& entry = known.find(record.uidl)->second;
+            const std::string digest = DigestShownHeader(record);
+            const auto [first, last] = history.headers.equal_range(record.uidl);
+            const auto isNoted = [&](std::string_view header) {
+                return std::any_of(first, last, [&](const auto& each) { return each.second == header; });
+            };
+            bool isReused = isLikely;
+            if (!digest.empty() && first != last) {
+                isReused = !isNoted(digest);
+                // Only the time of its arrival tells anything about a message whose header varies.
+                if (isReused && isNoted(""))
+                    isReused = entry.day != 0 && IsReused(record, entry, {}, false, rules.today);
+            } else if (!digest.empty()) {
+                if (!copies)
+                    copies = FindCopies(RowSelection::All(),
+                                        [&](std::string_view id) { return known.contains(id); });
+                isReused = IsReused(record, entry, *copies, isLikely, rules.today);
+                unnoted[record.uidl] = LineOf(HeaderNote{digest, record.uidl});
+            }
+            if (isReused) reused_.insert(record.uidl);
+        }
         return {};
     };
     if (auto examined = examine(doubtful, isRestored); !examined) return examined;
-    account_->Set(kDayOfIdCheck, rules.today);
-    if (reused.empty()) return {};
-    if (doubtful.size() < listed.size())
+    if (!reused_.empty() && doubtful.size() < listed.size())
         if (auto examined = examine(listed, true); !examined) return examined;
-    std::erase_if(history.known, [&](const auto& entry) { return reused.contains(entry.uidl); });
+    std::vector<std::string> notes;
+    for (auto& [id, note] : unnoted)
+        if (!reused_.contains(id)) notes.push_back(std::move(note));
+    if (auto noted = Logged(account_->Retrieved().Add(notes)); !noted || reused_.empty()) return noted;
+    std::erase_if(history.known, [&](const auto& entry) { return reused_.contains(entry.uidl); });
     return Logged(account_->Retrieved().Keep(
-        [&](const std::string& line) { return !reused.contains(UidlOfLine(line)); }));
+        [&](const std::string& line) { return !reused_.contains(std::string(GetIdOfLine(line))); }));
 }
 
 bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
                        bool isLikely, std::int64_t today) {
-    if (!record.isHeaderRefused && !record.header.empty()) {
-        bool isOther = false;
-        const auto [first, last] = copies.equal_range(record.uidl);
-        for (auto copy = first; copy != last; ++copy) {
-            const std::string header = ReadHeaderOf(copy->second);
-            if (header.empty()) continue;
-            if (IsSameMessage(header, record.header)) return false;
-            // What was received earlier had the id before the known message. If that was deleted, so was its
-            // copy.
-            isOther |= copy->second.day >= known.day && (known.copies != 0 || copy->second.isDeleted);
-        }
-        if (isOther) return true;
+    const std::string digest = net::DigestHeader(record.header);
+    bool isOther = false;
+    const auto [first, last] = copies.equal_range(record.uidl);
+    for (auto copy = first; copy != last; ++copy) {
+        const std::string header = ReadHeaderOf(copy->second);
+        if (header.empty()) continue;
+        if (net::DigestHeader(header) == digest) return false;
+        // What was received earlier had the id before the known message. If that was deleted, so was its
+        // copy.
+        isOther |= copy->second.day >= known.day && (known.copies != 0 || copy->second.isDeleted);
     }
+    if (isOther) return true;
     const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
     if (arrived == std::chrono::sys_seconds()) return isLikely;
     // The day may have been noted in another time zone.
@@ -754,7 +764,7 @@ bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, 
     for (const TPopMsgRecord& record : list.records) {
         if (!record.Has(TPopMsgRecord::FilterMatched)) continue;
         const bool deletes = record.Has(TPopMsgRecord::Delete);
-        if (!deletes && record.Has(TPopMsgRecord::Present)) seen.push_back(LineOfRefused(record));
+        if (!deletes && record.Has(TPopMsgRecord::Present)) AddRefused(record, seen);
         header.Read(record.header);
         const HeaderFields fields = header.Fields();
         Log(LogLevel::Information,
@@ -817,7 +827,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
         if (!record.Has(TPopMsgRecord::Present) || record.Has(TPopMsgRecord::Retrieve) ||
             record.Has(TPopMsgRecord::InHistory) || record.uidl.empty())
             continue;
-        seen.push_back(LineOfRefused(record));
+        AddRefused(record, seen);
         // An unconfirmed deletion would override the history and have the message fetched after all.
         if (const auto old = unconfirmed_.find(record.uidl); old != unconfirmed_.end())
             settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));

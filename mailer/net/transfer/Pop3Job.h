@@ -44,7 +44,7 @@ private:
     // Lists the mailbox and marks what is to be fetched and deleted.
     ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
     // Servers may give a short id to a new message after the old one has left, perhaps deleted by another
-    // computer. Removes the ids of such messages from the history.
+    // computer. Removes the ids of such messages from the history, and notes the headers of known ones.
     ::mailer::Status ForgetReusedIds(net::TPopSession& session, net::TPopMsgList& list,
                                      net::RetrievalHistory& history, const net::RetrievalRules& rules);
     struct Copy {
@@ -59,8 +59,8 @@ private:
                       const std::function<bool(std::string_view id)>& isWanted);
     // Returns the beginning of a message, or nothing if it cannot be read.
     static std::string ReadHeaderOf(const Copy& copy);
-    // Returns whether a message on the server has got the id of a known one. Its copies here show that, or
-    // else the day of its arrival. `isLikely` decides where both are missing.
+    // Returns whether a message on the server has got the id of a known one whose header was not noted. Its
+    // copies here show that, or else the day of its arrival. `isLikely` decides where both are missing.
     static bool IsReused(const net::TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
                          bool isLikely, std::int64_t today);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
@@ -99,7 +99,8 @@ private:
     std::stop_token stop_;
     // As in RetrievalHistory. It does not change once messages are being fetched.
     std::map<std::string, std::string, std::less<>> unconfirmed_;
-    bool userChose_ = false; // The dispatcher has set the flags.
+    std::set<std::string> reused_; // The ids that ForgetReusedIds has removed from the history.
+    bool userChose_ = false;       // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
     std::atomic<int> stored_ = 0;

@@ -10,7 +10,9 @@ Recognition Recognise(const FetchedMessage& message) {
         !message.isWantedAgain &&
         (message.unconfirmed == OfThis || (message.unconfirmed == Unknown && message.copy != Copy::None));
     if (message.copy == Copy::Kept) return {Recognition::Kind::Copy, repeatsDeletion};
-    return {repeatsDeletion ? Recognition::Kind::Deleted : Recognition::Kind::New, repeatsDeletion};
+    // The whole text counts for more than a header that the server may have changed.
+    const bool isDeleted = repeatsDeletion || (message.hasReusedId && message.copy == Copy::Deleted);
+    return {isDeleted ? Recognition::Kind::Deleted : Recognition::Kind::New, repeatsDeletion};
 }
 
 }

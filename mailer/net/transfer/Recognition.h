@@ -12,6 +12,8 @@ struct FetchedMessage {
     enum class Deletion { None, OfThis, OfAnother, Unknown } unconfirmed = Deletion::None;
     // A message with the same text in a folder here.
     enum class Copy { None, Kept, Deleted } copy = Copy::None;
+    // The list named the id, but the header on the server seemed to be that of another message.
+    bool hasReusedId = false;
 };
 
 struct Recognition {

@@ -26,6 +26,7 @@ TEST(Recognise, StoresInDoubtButNothingTwiceAndNothingThatTheUserHasDeleted) {
         {"old or new", {false, Deletion::Unknown, Here::None}, {New}},
         {"old, and here", {false, Deletion::Unknown, Here::Kept}, {Copy, true}},
         {"old, and in the Trash", {false, Deletion::Unknown, Here::Deleted}, {Deleted, true}},
+        {"its header has changed", {.copy = Here::Deleted, .hasReusedId = true}, {Deleted}},
         {"the user wants it again", {true, Deletion::OfThis, Here::None}, {New}},
         {"again, from the Trash", {true, Deletion::Unknown, Here::Deleted}, {New}},
     };

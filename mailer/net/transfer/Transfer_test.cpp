@@ -41,10 +41,14 @@ std::string Answer(const std::string& command, const std::string& subject, const
     return "C: " + command + "\nS: +OK\nS: Subject: " + subject + "\nS:\nS: " + body + "\nS: .\n";
 }
 const std::string kQuit = "C: QUIT\nS: +OK\n";
-// Deletes a message that is not being fetched. Its short id may soon belong to another one.
-std::string Deletion(int number) {
+// Each check compares the first and the last message that is known by a short id, and every other one before
+// it is deleted.
+std::string Header(int number) {
     const std::string n = std::to_string(number);
-    return Answer("TOP " + n + " 0", "m" + n) + "C: DELE " + n + "\nS: +OK\n";
+    return Answer("TOP " + n + " 0", "m" + n);
+}
+std::string Deletion(int number) {
+    return Header(number) + "C: DELE " + std::to_string(number) + "\nS: +OK\n";
 }
 
 class AccountLog {
@@ -73,8 +77,8 @@ TEST(Pop3Job, FetchesWhatIsNewAndDeletesOnlyWhatIsSafe) {
 
     // The next check finds one more. From now on the account wants deleted there what it fetches.
     office.account->Set(AccountProperty::DeleteFromServer, true);
-    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\n", 3) + Message(3) +
-                           "C: DELE 3\nS: +OK\nC: QUIT\nS: +OK\n"),
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\n", 3) + Header(1) + Header(2) +
+                           Message(3) + "C: DELE 3\nS: +OK\nC: QUIT\nS: +OK\n"),
               "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3"}));
     EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
@@ -86,7 +90,7 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     const std::string both = Listing("S: 1 a\nS: 2 b\n", 2);
     office.Fetch(kLogin + both + Message(1) + "C: RETR 2\nS: +OK\nS: Subject: m2\nCUT\n");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
-    EXPECT_EQ(office.Fetch(kLogin + both + Message(2) + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(kLogin + both + Header(1) + Message(2) + "C: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
 
     // A run that was ended between storing and remembering: the messages are fetched and recognised.
@@ -99,7 +103,8 @@ TEST(Pop3Job, ABrokenConnectionLeavesNoHalfMessageAndNothingIsFetchedTwice) {
     ASSERT_TRUE(inbox->AddMessage(NewMessage::FromBytes("Subject: m3\r\n\r\ntext\r\n")));
     const std::string four = Listing("S: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\n", 4);
     const std::string again = "C: RETR 4\nS: +OK\nS: Subject: m3\nS:\nS: text\nS: .\n"; // it was sent twice
-    EXPECT_EQ(office.Fetch(kLogin + four + Message(3) + again + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(kLogin + four + Header(1) + Header(2) + Message(3) + again + "C: QUIT\nS: +OK\n"),
+              "");
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3", "m3"}));
 }
 
@@ -134,14 +139,11 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     office.account->Set(AccountProperty::AutoDispatch, true);
     std::vector<MessageNumber> opened;
     office.context.open = [&](std::uint32_t, MessageNumber number) { opened.push_back(number); };
-    const auto header = [](int number) {
-        return Answer("TOP " + std::to_string(number) + " 0", "m" + std::to_string(number));
-    };
 
     // Receive and open; mark as read; leave for later; delete. A request that is under way is served first.
     Choose(office, "B105", 3);
-    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\n", 4) + header(1) + header(2) +
-                           header(3) + header(4) + Message(3) + Message(1) + "C: DELE 4\nS: +OK\n" + kQuit),
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\n", 4) + Header(1) + Header(2) +
+                           Header(3) + Header(4) + Message(3) + Message(1) + "C: DELE 4\nS: +OK\n" + kQuit),
               "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
     EXPECT_EQ(opened.size(), 1u);
@@ -149,29 +151,29 @@ TEST(Pop3Job, DoesWhatTheDispatchersUserChose) {
     // Only the message that was left is offered again. Cancelling changes nothing.
     const std::string three = kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\n", 3);
     office.context.dispatch = [](std::shared_ptr<DispatchRound> round) { round->Cancel(); };
-    EXPECT_EQ(office.Fetch(three + header(3) + kQuit), "");
+    EXPECT_EQ(office.Fetch(three + Header(1) + Header(2) + Header(3) + kQuit), "");
     EXPECT_EQ(office.error, "");
 
     // Among all messages, the user withdraws a pending deletion and makes one count as new again.
     office.account->Set(AccountProperty::DispatchAll, true);
     ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
     Choose(office, "101");
-    EXPECT_EQ(office.Fetch(three + header(1) + header(2) + header(3) + kQuit), "");
+    EXPECT_EQ(office.Fetch(three + Header(1) + Header(2) + Header(3) + kQuit), "");
     office.account->Set(AccountProperty::AutoDispatch, false);
-    EXPECT_EQ(office.Fetch(three + Message(2) + kQuit), "");
+    EXPECT_EQ(office.Fetch(three + Header(1) + Header(3) + Message(2) + kQuit), "");
 
     // The age deletes only what has been received.
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(three + Answer("TOP 1 0", "m1") + Answer("TOP 2 0", "m2") +
+    EXPECT_EQ(office.Fetch(three + Header(1) + Header(2) + Header(3) +
                            "C: DELE 1\nS: +OK\nC: DELE 2\nS: +OK\n" + kQuit),
               "");
 }
 
 // Otherwise, deleting the new copy would count as deleting the message, and a restore would not fetch it.
 TEST(Pop3Job, CountsFiledMailThatIsFetchedOnceMoreAsAnotherCopy) {
-    const std::string one = kLogin + Listing("S: 1 a\n", 1), header = Answer("TOP 1 0", "m1");
+    const std::string one = kLogin + Listing("S: 1 a\n", 1), header = Header(1);
     for (const bool receives : {true, false}) {
         TestContext test;
         Office office(test);
@@ -184,7 +186,7 @@ TEST(Pop3Job, CountsFiledMailThatIsFetchedOnceMoreAsAnotherCopy) {
         Choose(office, receives ? "3" : "0");
         EXPECT_EQ(office.Fetch(one + header + (receives ? Message(1) : "") + kQuit), "");
         office.account->Set(AccountProperty::AutoDispatch, false);
-        EXPECT_EQ(office.Fetch(one + (receives ? "" : Message(1)) + kQuit), "");
+        EXPECT_EQ(office.Fetch(one + (receives ? Header(1) : Message(1)) + kQuit), "");
         EXPECT_EQ(office.Inbox(), Subjects{"m1"});
         CountCopies(*office.account, {"a"}, -1);
         for (const ReceivedEntry& entry : ParseReceivedLines(office.account->Retrieved().Text().ValueOr("")))
@@ -211,7 +213,7 @@ TEST(Pop3Job, AfterARestoreADeletedCopyHidesNoMessageThatIsWanted) {
         office.account->Set(AccountProperty::DispatchAll, true);
         Choose(office, "3");
         ASSERT_TRUE(office.account->Retrieved().Keep([&](const std::string&) { return isChosen; }));
-        const std::string header = isChosen ? Answer("TOP 1 0", "m1") : "";
+        const std::string header = isChosen ? Header(1) : "";
         EXPECT_EQ(office.Fetch(one + header + Message(1) + kQuit), "");
         EXPECT_EQ(office.Inbox(), Subjects{"m1"});
     }
@@ -242,9 +244,9 @@ TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
         office.Fetch(one + Message(1) + "C: DELE 1\nS: +OK\nC: QUIT\nCUT\n");
         office.account->Set(AccountProperty::AutoDispatch, true);
         Choose(office, receives ? "3" : "1");
-        EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m1") + (receives ? Message(1) : "") + kQuit), "");
+        EXPECT_EQ(office.Fetch(one + Header(1) + (receives ? Message(1) : "") + kQuit), "");
         office.account->Set(AccountProperty::AutoDispatch, false);
-        EXPECT_EQ(office.Fetch(one + kQuit), "");
+        EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
         EXPECT_EQ(office.Inbox(), Subjects{"m1"});
     }
 }
@@ -259,7 +261,7 @@ TEST(Pop3Job, ADeletionRequestedWhileTheDispatcherIsOpenIsKept) {
         round->StartTransfer();
     };
     EXPECT_EQ(
-        office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\n", 2) + Answer("TOP 2 0", "m2") + Message(2) + kQuit),
+        office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\n", 2) + Header(1) + Header(2) + Message(2) + kQuit),
         "");
     EXPECT_EQ(office.account->DeleteFromServer().All(), std::vector<std::string>{"a"});
 }
@@ -313,9 +315,9 @@ TEST(Pop3Job, AWrongClockDeletesNoOldMessagesOnTheServer) {
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
     EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
     test.clock.Advance(std::chrono::days(3650));
-    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m1") + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
     test.clock.Advance(-std::chrono::days(3650 - 13));
-    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
     test.clock.Advance(std::chrono::days(2));
     EXPECT_EQ(office.Fetch(one + Deletion(1) + kQuit), "");
 }
@@ -387,7 +389,7 @@ TEST(Pop3Job, IsNotMisledByWhatAServerSaysOfItsMessages) {
         office.Fetch(kLogin +
                      "C: STAT\nS: +OK 2 60\nC: LIST\nS: +OK\nS: .\nC: UIDL\nS: +OK\nS: .\nC: QUIT\nS: +OK\n"),
         "");
-    EXPECT_EQ(office.Fetch(kLogin + both + "C: QUIT\nS: +OK\n"), "");
+    EXPECT_EQ(office.Fetch(kLogin + both + Header(1) + Header(2) + "C: QUIT\nS: +OK\n"), "");
     // The id of a message that has gone comes again with another message.
     EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 0 0\nC: QUIT\nS: +OK\n"), "");
     EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1 9\nC: LIST\nS: +OK\nS: 1 9\nS: .\nC: UIDL\nS: +OK\nS: "
@@ -448,7 +450,7 @@ TEST(Pop3Job, ComparesAMessageWhoseDeletionWasNotConfirmed) {
             if (isNew) expected.insert(subject);
             EXPECT_EQ(office.Inbox(), expected);
             EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
-            EXPECT_EQ(office.account->Retrieved().All().size(), stays ? 1u : 0u);
+            EXPECT_EQ(office.account->Retrieved().All().size(), stays ? 2u : 0u);
         }
 }
 
@@ -491,7 +493,7 @@ TEST(Pop3Job, AServerThatRefusesUidlOnceDoesNotSendEverythingAgain) {
     EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
     office.Fetch(login + "C: STAT\nS: +OK 1 60\nC: LIST\nS: +OK\nS: 1 21\nS: .\nC: UIDL\nS: -ERR busy\n");
     EXPECT_NE(office.error, "");
-    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
 }
 
@@ -501,7 +503,7 @@ TEST(Pop3Job, ADeletionRequestedForAnOldMessageSparesTheNewOneWithItsId) {
     ASSERT_TRUE(office.account->DeleteFromServer().Add({"a"}));
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
     EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
-    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
 }
 
@@ -539,10 +541,7 @@ TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAlthoughItHasTheNumberOfAnOldMessage) 
         test.clock.Advance(std::chrono::days(id == "a" ? 15 : 1));
         EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\n" + text + "C: RETR 1\n" + text + kQuit), "");
         EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
-        // Each number is looked at once a day.
-        test.clock.Advance(std::chrono::days(1));
-        EXPECT_EQ(office.Fetch(one + (id == "a" ? "" : "C: TOP 1 0\n" + text) + kQuit), "");
-        EXPECT_EQ(office.Fetch(one + kQuit), "");
+        EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\n" + text + kQuit), "");
         EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
     }
 }
@@ -568,6 +567,54 @@ TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAlthoughTheOldMessageIsInTheTrash) {
     }
 }
 
+// Nothing here but the list still tells what the old message was.
+TEST(Pop3Job, NewMailIsFetchedWhateverHasBecomeOfTheOldMessageWithItsId) {
+    enum class Old { Deleted, OfEarlierVersion, Filed, Large, Refused };
+    for (const Old old : {Old::Deleted, Old::OfEarlierVersion, Old::Filed, Old::Large, Old::Refused}) {
+        SCOPED_TRACE(static_cast<int>(old));
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, true);
+        office.account->Set(AccountProperty::LeaveDays, 14);
+        office.account->Set(AccountProperty::PreviewLines, 0);
+        office.account->Set(AccountProperty::SizeLimit, 1);
+        office.account->Set(AccountProperty::LimitMessageSize, old == Old::Large);
+        office.account->Set(AccountProperty::AutoDispatch, old == Old::Refused);
+        Choose(office, "1");
+        const std::string one = kLogin + Listing("S: 1 1\n", 1), header = Header(1);
+        const std::string large = ReplaceAll(one, "S: 1 21\n", "S: 1 9000\n");
+        EXPECT_EQ(office.Fetch(old == Old::Large     ? large + header + kQuit
+                               : old == Old::Refused ? one + header + kQuit
+                                                     : one + Message(1) + kQuit),
+                  "");
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const ActionRegistry& actions = office.context.actions;
+        if (old == Old::OfEarlierVersion) { // It had no notes.
+            ASSERT_TRUE(office.account->Retrieved().Keep(
+                [](const std::string& line) { return !ParseHeaderNote(line); }));
+            EXPECT_EQ(office.Fetch(one + header + kQuit), "");
+        }
+        if (old != Old::Large && old != Old::Refused) {
+            TMailFolder& shared = **office.store.MakeFolder("\\\\\\Shared", *office.account);
+            const MessageNumber number = *inbox->OpenBase()->NumberAt(0);
+            const auto done =
+                old == Old::Filed
+                    ? actions.CreateMsgCopyAction(inbox, shared.Handle(), {&number, 1}, {.move = true})
+                    : actions.SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted});
+            EXPECT_TRUE(done->ExecuteAndWait().AllDone());
+            EXPECT_TRUE(inbox->OpenBase()->Compress());
+        }
+        office.account->Set(AccountProperty::AutoDispatch, false);
+        // Another device has emptied the mailbox.
+        EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m2") + Answer("RETR 1", "m2") + kQuit), "");
+        EXPECT_EQ(office.Inbox().count("m2"), 1u);
+        EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m2") + kQuit), "");
+        test.clock.Advance(std::chrono::days(15));
+        EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m2") + "C: DELE 1\nS: +OK\n" + kQuit), "");
+        EXPECT_TRUE(office.account->Retrieved().All().empty());
+    }
+}
+
 TEST(Pop3Job, AnOldMessageLeavesTheServerAlthoughItsHeaderThereVaries) {
     const std::string same = "S: Date: Tue, 12 May 2026 10:00:00 +0000\nS: From: ann@x.org\nS: Subject: m1\n";
     for (const std::string& header : {"S: X-Sent: 2\n" + same + "S:\n", std::string()}) {
@@ -585,17 +632,57 @@ TEST(Pop3Job, AnOldMessageLeavesTheServerAlthoughItsHeaderThereVaries) {
     }
 }
 
+// Such a message must not be fetched at each check.
+TEST(Pop3Job, AHeaderThatTheServerVariesCostsAtMostOneTransfer) {
+    const auto text = [](const char* command, const char* subject) {
+        return std::string("C: ") + command + " 1\nS: +OK\nS: Subject: " + subject + "\nS:\nS: .\n";
+    };
+    for (const bool isDeleted : {false, true}) {
+        TestContext test;
+        Office office(test);
+        const std::string one = kLogin + Listing("S: 1 a\n", 1);
+        EXPECT_EQ(office.Fetch(one + text("RETR", "m1") + kQuit), "");
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const MessageNumber number = *inbox->OpenBase()->NumberAt(0);
+        if (isDeleted)
+            ActionRegistry()
+                .SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted})
+                ->ExecuteAndWait();
+        const Subjects before = office.Inbox();
+        EXPECT_EQ(office.Fetch(one + ReplaceAll(text("TOP", "[x] m1"), "TOP 1", "TOP 1 0") +
+                               text("RETR", "m1") + kQuit),
+                  "");
+        EXPECT_EQ(office.Inbox(), before);
+        for (const char* subject : {"m1", "[y] m1", "[z] m1"})
+            EXPECT_EQ(office.Fetch(one + ReplaceAll(text("TOP", subject), "TOP 1", "TOP 1 0") + kQuit), "");
+    }
+}
+
+// Some servers count the messages in the mailbox.
+TEST(Pop3Job, MessagesThatGetOtherNumbersAreNotStoredTwice) {
+    TestContext test;
+    Office office(test);
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 1\nS: 2 2\nS: 3 3\n", 3) + Message(1) + Message(2) +
+                           Message(3) + kQuit),
+              "");
+    const std::string two =
+        kLogin + Listing("S: 1 1\nS: 2 2\n", 2) + Answer("TOP 1 0", "m2") + Answer("TOP 2 0", "m3");
+    EXPECT_EQ(office.Fetch(two + Answer("RETR 1", "m2") + Answer("RETR 2", "m3") + kQuit), "");
+    EXPECT_EQ(office.Fetch(two + kQuit), "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3"}));
+}
+
 // The limit of days stays in the settings, but no longer applies.
 TEST(Pop3Job, OldMailCostsNothingOnceTheAccountDeletesWhatItFetches) {
     TestContext test;
     Office office(test);
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
-    const std::string one = kLogin + Listing("S: 1 a\n", 1);
-    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    const std::string three = kLogin + Listing("S: 1 a\nS: 2 b\nS: 3 c\n", 3);
+    EXPECT_EQ(office.Fetch(three + Message(1) + Message(2) + Message(3) + kQuit), "");
     office.account->Set(AccountProperty::DeleteFromServer, true);
     test.clock.Advance(std::chrono::days(16));
-    EXPECT_EQ(office.Fetch(one + kQuit), "");
+    EXPECT_EQ(office.Fetch(three + Header(1) + Header(3) + kQuit), "");
 }
 
 TEST(Pop3Job, TellsApartMessagesThatShareAnId) {
@@ -693,17 +780,17 @@ TEST(Pop3Job, AsksForTheSizesInALargeMailboxOnlyIfSomethingIsNew) {
         ids += "S: " + std::to_string(i) + " " + std::to_string(i) + "\n";
     }
     ASSERT_TRUE(office.account->Retrieved().Add(lines));
-    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\n" + ids + "S: .\n" + kQuit), "");
+    const std::string ends = Header(1) + Header(1000);
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\n" + ids + "S: .\n" + ends + kQuit), "");
     std::string backwards; // It is longer than one block of the connection.
     for (int i = 1000; i >= 1; --i)
         backwards += "S: " + std::to_string(i) + std::string(100, ' ') + std::to_string(i) + "\n";
-    EXPECT_EQ(
-        office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\nC: UIDL\nS: +OK\n" + backwards + "S: .\n" + kQuit),
-        "");
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1000 1\nC: UIDL\nS: +OK\n" + backwards + "S: .\n" +
+                           ends + kQuit),
+              "");
     office.context.pop3ForceTop = true; // The command then shows the size.
-    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1001 1\n" + ids +
-                           "S: 1001 new\nS: .\nC: LIST\nS: +OK\nS: 1001 21\nS: .\n" +
-                           Answer("TOP 1001 22", "m1") + kQuit),
+    EXPECT_EQ(office.Fetch(kLogin + "C: STAT\nS: +OK 1001 1\n" + ids + "S: 1001 new\nS: .\n" + ends +
+                           "C: LIST\nS: +OK\nS: 1001 21\nS: .\n" + Answer("TOP 1001 22", "m1") + kQuit),
               "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
 }
@@ -741,10 +828,11 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(listing + "C: QUIT\nS: +OK\n"), "");
+    const std::string header = Answer("TOP 1 0", "huge");
+    EXPECT_EQ(office.Fetch(listing + header + "C: QUIT\nS: +OK\n"), "");
 
     const std::string url = text.substr(link, text.find("\r\n", link) - link);
-    net::testing::ScriptedServer server(listing +
+    net::testing::ScriptedServer server(listing + header +
                                         "C: RETR 1\nS: +OK\nS: Subject: huge\nS: .\nC: QUIT\nS: +OK\n");
     office.account->Set(AccountProperty::Pop3Port, server.Port());
     office.checkers.GetMailChecker(*office.account)->FetchByUrl(url);
@@ -753,7 +841,7 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     EXPECT_EQ(server.Problem(), "");
     EXPECT_EQ(office.Inbox().count("huge"), 1u);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(listing + Answer("TOP 1 0", "huge") + "C: DELE 1\nS: +OK\n" + kQuit), "");
+    EXPECT_EQ(office.Fetch(listing + header + "C: DELE 1\nS: +OK\n" + kQuit), "");
 }
 
 TEST(Pop3Job, SendsNoPasswordUnprotectedUnlessTheUserWantsThat) {

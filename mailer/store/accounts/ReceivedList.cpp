@@ -18,6 +18,7 @@ namespace {
 
 constexpr std::size_t kDayWidth = 15; // Includes the space after the day.
 constexpr char kDeleted = 'd', kCopy = 'c', kBrought = 'b', kUndeleted = 'u';
+constexpr std::string_view kHeaderNote = "  h";
 
 Status ChangeCounts(TUser& account, const std::vector<std::string>& ids, int change) {
     static std::mutex changing; // held from the reading of a list to its change
@@ -93,6 +94,27 @@ std::string LineOf(const ReceivedEntry& entry) {
     if (entry.copies != 0 && entry.isUndeleted) day += kUndeleted;
     day.insert(0, kDayWidth - 1 - std::min(kDayWidth - 1, day.size()), ' ');
     return day + (entry.isLeftOut ? "  " : " ") + entry.uidl;
+}
+
+std::string LineOf(const HeaderNote& note) {
+    if (note.uidl.empty() || IsLongId(note.uidl)) return {};
+    std::string id(kHeaderNote);
+    id.append(note.digest).append(" ").append(note.uidl);
+    return LineOf(ReceivedEntry{.uidl = std::move(id)});
+}
+
+std::optional<HeaderNote> ParseHeaderNote(std::string_view line) {
+    line.remove_prefix(std::min(line.size(), kDayWidth));
+    if (!line.starts_with(kHeaderNote)) return std::nullopt;
+    line.remove_prefix(kHeaderNote.size());
+    const std::string_view digest = CutToken(line, ' ');
+    return HeaderNote{digest, line};
+}
+
+std::string_view GetIdOfLine(std::string_view line) {
+    if (const auto note = ParseHeaderNote(line)) return note->uidl;
+    line.remove_prefix(std::min(line.size(), kDayWidth));
+    return line.starts_with(' ') ? std::string_view() : line;
 }
 
 std::int64_t GetDay(std::chrono::sys_seconds time) {

@@ -21,8 +21,8 @@ class TUser;
 // means that an archive or a partner has reported the deletion, and "u" that the user has undeleted the
 // message since. An id may have two lines; then the one with "d" counts.
 //
-// A line whose id begins with a space names no received message, and earlier versions drop it. It is a note
-// of SentByRules.h or, in an archive, that of a message with `isLeftOut`.
+// A line whose id begins with a space names no received message, and earlier versions drop it. It is a
+// HeaderNote, a note of SentByRules.h or, in an archive, that of a message with `isLeftOut`.
 struct ReceivedEntry {
     // More copies are not counted. Such a message never counts as deleted.
     static constexpr int kMostCopies = 5;
@@ -41,6 +41,23 @@ struct ReceivedEntry {
 // list is that of an archive.
 std::vector<ReceivedEntry> ParseReceivedLines(std::string_view text, bool isArchived = false);
 std::string LineOf(const ReceivedEntry& entry);
+
+// Servers may give a short id to a new message after the old one has left. Beside the line of such an id, the
+// list therefore has a note of the message's header. It has the form of an id: two spaces, "h", a digest of
+// the header, a space and the id. Its day is 0.
+//
+// A note identifies a message, not an id, so several for one id do no harm.
+struct HeaderNote {
+    std::string_view digest; // Empty if the server varies the header, so that it proves nothing.
+    std::string_view uidl;
+};
+// Returns an empty string for a long id, which needs no note.
+std::string LineOf(const HeaderNote& note);
+// Returns nothing for any other line.
+std::optional<HeaderNote> ParseHeaderNote(std::string_view line);
+// Returns the id of the message that a line or a HeaderNote is about. It is empty for other notes.
+std::string_view GetIdOfLine(std::string_view line);
+
 // Returns the day of a time as the lines have it.
 std::int64_t GetDay(std::chrono::sys_seconds time);
 std::int64_t GetToday(const platform::Clock& clock);

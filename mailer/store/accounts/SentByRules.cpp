@@ -20,7 +20,7 @@ namespace {
 // A note has the form of an id: two spaces, which no id of a server begins with, a letter for the kind of
 // mail, and the digests of the address and the message. A "+" follows for each earlier mail of this kind,
 // address and message on the same day. Before the mail is stored, the note is written with a "?" and the
-// mail's Message-ID; after that, without them.
+// mail's Message-ID; after that, without them. The letter "h" is that of a HeaderNote.
 constexpr std::string_view kPrefix = "  ", kKinds = "acfrnx";
 constexpr std::size_t kAddressDigits = 16, kMessageDigits = 24;
 constexpr char kRepeated = '+', kBegun = '?';
