@@ -500,6 +500,39 @@ file('before'))");
     EXPECT_EQ(sounds, 2);
 }
 
+// The server does not report anything new in the folder, because nothing has changed there.
+TEST_P(RulesAtProvider, InterruptedRulesGoOnInAQuietFolder) {
+    std::atomic<int> sounds = 0;
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const std::string name = GetParam() == std::string("small") ? "INBOX.Work" : "Work";
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(*FindImapFolder(engine->Tree(), name)), "");
+    Use("PlaySound SystemSound");
+    Other(R"(
+fetch = Session.do_fetch
+def hang_up(self, words, by_uid):
+    if 'PEEK[' not in str(words): return fetch(self, words, by_uid)
+    leave()
+    raise ConnectionError)");
+    for (const bool isExit : {false, true}) {
+        SCOPED_TRACE(isExit);
+        Other("Session.do_fetch = hang_up\nadd('" + name + "', 'a" + std::to_string(isExit) +
+              "', body='urgent')");
+        ASSERT_TRUE(engine->Sync(*FindImapFolder(engine->Tree(), name)));
+        ASSERT_TRUE(Eventually([&] { return Other("print(is_away, end='')") == "True"; }));
+        if (isExit)
+            Restart();
+        else // The second call aborts what the first waits for.
+            for (int calls = 0; calls < 2; ++calls) engine->service->Disconnect(Account());
+        ASSERT_TRUE(Eventually([&] { return !engine->service->IsConnected(Account()); }));
+        rules->services.beep = [&] { ++sounds; };
+        Other("Session.do_fetch = fetch\ncome_back()");
+        ASSERT_TRUE(engine->Sync(Inbox()));
+        EXPECT_TRUE(Eventually([&] { return HasFiltered(); }));
+        EXPECT_EQ(sounds, 1 + isExit);
+    }
+}
+
 class RulesAmongLabels : public RulesAtProvider {};
 INSTANTIATE_TEST_SUITE_P(Profiles, RulesAmongLabels, ::testing::Values("gmail"));
 

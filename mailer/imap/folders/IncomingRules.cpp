@@ -107,6 +107,8 @@ Status FilterNewMessages(ImapAccount& account, const Mirror& mirror, MessageNumb
     for (const auto& entry : *entries)
         if (entry.flags & MessageFlag::AwaitsRules) firstUnfiltered = std::min(firstUnfiltered, entry.uid);
     if (firstUnfiltered != 0 && validity == mirror->UidValidity()) mirror->NoteFiltered(firstUnfiltered - 1);
+    // The next connection looks for messages that still await the rules, even if the folder has not changed.
+    if (firstUnfiltered != uidNext && !account.IsConnected()) mirror->NoteInStep({}, 0);
     return {};
 }
 

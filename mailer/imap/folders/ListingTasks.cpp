@@ -527,6 +527,14 @@ Status Counting::Run(TImapThread& connection) {
         entries->size() == status->state.exists && unseen == status->unseen) {
         noteInStep();
         mirror_->NoteInStep(status->state, status->unseen);
+        // The end of the program or of the connection may have interrupted the rules. The Inbox is listed
+        // after each login anyway.
+        const auto awaitsRules = [](const Entry& entry) {
+            return (entry.flags & MessageFlag::AwaitsRules) != 0;
+        };
+        if (mirror_ != account_.Inbox() && !account_.User().Get(AccountProperty::NoImapSortingOffices) &&
+            std::ranges::any_of(*entries, awaitsRules))
+            account_.StartFiltering(mirror_, 0);
         if (status->state.modSeq != 0 && !mirror_->HasFlagsOf(status->state.modSeq))
             account_.OnFlagsUnknown(mirror_);
         return mirror_->NoteListed(local.uidNext);
