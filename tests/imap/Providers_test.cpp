@@ -533,6 +533,57 @@ def hang_up(self, words, by_uid):
     }
 }
 
+// Some servers report a size that the text does not have. One copy has its text before the rules run.
+TEST_P(RulesAtProvider, ADownloadedCopyMeetsNoRules) {
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    Account().Set(ImapProperty::DownloadUnread, static_cast<int>(DownloadKind::Whole));
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const TMailFolder& work =
+        *FindImapFolder(engine->Tree(), GetParam() == std::string("small") ? "INBOX.Work" : "Work");
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(work), "");
+    Use("PlaySound SystemSound", "0`2`0`a");
+    Other(R"(
+fetch, isHeld = Session.do_fetch, True
+def fetch_unless_held(self, words, by_uid):
+    return 'NO Later' if isHeld and self.box is find_mailbox('INBOX') else fetch(self, words, by_uid)
+Session.do_fetch = fetch_unless_held
+add('INBOX', 'a')
+copy_entry(find_mailbox('INBOX'), find('INBOX', 'a'), next(box for box in mailboxes if box.name.endswith('Work'))))");
+    ASSERT_TRUE(engine->Sync(work));
+    ASSERT_TRUE(
+        Eventually([&] { return work.Handle()->OpenBase()->GetRecord(Find(work, "a").at(0))->Complete(); }));
+    Other("isHeld = False");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(sounds, 1);
+}
+
+// Otherwise it would meet the rules again if the program ended meanwhile.
+TEST_P(RulesAtProvider, ACopyDoesNotWaitForItsText) {
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const TMailFolder& work =
+        *FindImapFolder(engine->Tree(), GetParam() == std::string("small") ? "INBOX.Work" : "Work");
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(work), "");
+    Use("PlaySound SystemSound");
+    Other(R"(
+fetch, work = Session.do_fetch, next(box for box in mailboxes if box.name.endswith('Work'))
+def refuse_texts(self, words, by_uid):
+    isRefused = self.box is work and 'PEEK[' in str(words)
+    return 'NO Request is throttled' if isRefused else fetch(self, words, by_uid)
+Session.do_fetch = refuse_texts
+add('INBOX', 'a', body='urgent')
+copy_entry(find_mailbox('INBOX'), find('INBOX', 'a'), work))");
+    ASSERT_TRUE(engine->Sync(work));
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(sounds, 1);
+}
+
 class RulesAmongLabels : public RulesAtProvider {};
 INSTANTIATE_TEST_SUITE_P(Profiles, RulesAmongLabels, ::testing::Values("gmail"));
 

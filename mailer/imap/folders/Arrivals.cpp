@@ -54,9 +54,23 @@ void Arrivals::Settle(std::span<const Key> keys) {
             found->second.unfiltered.reset();
 }
 
-void Arrivals::AwaitRules(Key key) {
+void Arrivals::AwaitRules(const FolderHandle& folder, Uid uid, Key key) {
     const std::lock_guard lock(mutex_);
     unsettled_.erase(key);
+    awaiting_[{folder.FolderNumber(), uid}] = key;
+}
+
+std::optional<Arrivals::Key> Arrivals::FindKey(const FolderHandle& folder, Uid uid) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = awaiting_.find({folder.FolderNumber(), uid});
+    return found == awaiting_.end() ? std::nullopt : std::optional(found->second);
+}
+
+bool Arrivals::MeetsRulesElsewhere(const FolderHandle& folder, Key key) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = arrivals_.find(key);
+    return found != arrivals_.end() && found->second.filteredIn != 0 &&
+           found->second.filteredIn != folder.FolderNumber();
 }
 
 bool Arrivals::BeginRules(const FolderHandle& folder, Key key) {

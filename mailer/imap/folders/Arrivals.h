@@ -38,7 +38,12 @@ public:
     void Settle(std::span<const Key> keys);
 
     // A folder has shown a message that will meet its rules.
-    void AwaitRules(Key key);
+    void AwaitRules(const FolderHandle& folder, Uid uid, Key key);
+    // Returns the key with which AwaitRules was called. Some servers report a wrong size, so the key can no
+    // longer be found from the message once its text is here.
+    std::optional<Key> FindKey(const FolderHandle& folder, Uid uid) const;
+    // Returns whether the message meets the rules in another folder, or has done so.
+    bool MeetsRulesElsewhere(const FolderHandle& folder, Key key) const;
     // Call it before the rules run. Returns false if the message meets them in another folder, or has done
     // so.
     bool BeginRules(const FolderHandle& folder, Key key);
@@ -59,6 +64,7 @@ private:
     std::map<Key, Arrival> arrivals_;
     std::map<Key, Time> unsettled_;
     std::map<std::uint32_t, Time> listed_; // By folder.
+    std::map<std::pair<std::uint32_t, Uid>, Key> awaiting_;
 };
 
 }

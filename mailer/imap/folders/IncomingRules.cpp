@@ -14,11 +14,21 @@ constexpr std::size_t kBatch = 200;
 
 Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<MessageNumber> numbers,
                    MessageNumber firstNew, std::optional<Content> needed, std::stop_token stop) {
-    // The size that the server reported, which its other copies have too, is known only until the text is.
+    const FolderHandle& folder = *mirror->Folder();
     std::map<MessageNumber, KnownMessages::Key> keys;
     for (const MessageNumber number : numbers)
         if (const auto message = mirror->Folder()->OpenBase()->GetMessage(number))
-            keys[number] = KeyOf(**message);
+            keys[number] =
+                account.Arrived().FindKey(folder, (*message)->record.imapUid).value_or(KeyOf(**message));
+    // These do not wait for their texts. If the program ended meanwhile, they would meet the rules again.
+    std::vector<MessageNumber> copies;
+    std::erase_if(numbers, [&](MessageNumber number) {
+        const auto key = keys.find(number);
+        const bool isCopy = key != keys.end() && account.Arrived().MeetsRulesElsewhere(folder, key->second);
+        if (isCopy) copies.push_back(number);
+        return isCopy;
+    });
+    if (auto marked = MarkRulesApplied(*mirror->Folder(), copies); !marked || numbers.empty()) return marked;
     if (needed) {
         const auto fetching = std::make_shared<TImapGetMessageContentTask>(
             TImapCmdTask::Traits{NamedText::ImapFilterFolder, 11}, account, mirror, numbers, *needed);

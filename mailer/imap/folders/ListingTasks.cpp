@@ -263,7 +263,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
             if (isUnfiltered && usesRules && !isDeleted) {
                 message.flags |= MessageFlag::AwaitsRules;
-                account_.Arrived().AwaitRules(key);
+                account_.Arrived().AwaitRules(*mirror_->Folder(), fetched.uid, key);
             } else if (isUnfiltered && ShowsMailOfOtherFolders(use)) {
                 batch.unsettled.push_back(key);
             } else {
