@@ -74,12 +74,13 @@ std::shared_ptr<Mailbox> ImapAccount::Inbox() {
     return inbox_;
 }
 
-void ImapAccount::OnListed(const Mirror& mirror, Arrivals::Time begin) {
-    arrived_.OnListed(*mirror->Folder(), begin);
+void ImapAccount::OnListed(const Mirror& mirror, Arrivals::Time begin, bool isComplete) {
+    if (isComplete) arrived_.OnListed(*mirror->Folder(), begin);
     if (mirror != Inbox()) return;
-    known_.Add(arrived_.TakeSettled(begin));
+    if (isComplete) known_.Add(arrived_.TakeSettled(begin));
     const std::lock_guard lock(mutex_);
     ++inboxListings_;
+    inboxListed_ = begin;
     inboxChanged_.notify_all();
 }
 
@@ -225,12 +226,15 @@ void ImapAccount::WaitForInboxRules(std::stop_token stop) {
     std::unique_lock lock(mutex_);
     const Mirror inbox = inbox_;
     const std::uint64_t before = inboxListings_;
+    // A listing that is under way may lack the message.
+    const Arrivals::Time asked = context_.transfer.clock.Steady();
     lock.unlock();
     if (!inbox || !IsConnected()) return;
     Add(std::make_shared<Counting>(*this, inbox, Counting::Reason::Background));
     lock.lock();
-    inboxChanged_.wait_for(lock, stop, kInboxPatience,
-                           [&] { return inboxListings_ != before && !filtering_.contains(inbox); });
+    inboxChanged_.wait_for(lock, stop, kInboxPatience, [&] {
+        return inboxListings_ != before && inboxListed_ >= asked && !filtering_.contains(inbox);
+    });
 }
 
 void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {

@@ -57,8 +57,9 @@ public:
     KnownMessages& Known() { return known_; }
     MovedMessages& Moved() { return moved_; }
     Arrivals& Arrived() { return arrived_; }
-    // The local copy of the folder holds every message that the server had there at that time.
-    void OnListed(const Mirror& mirror, Arrivals::Time begin);
+    // The local copy of the folder holds every message that the server had there at that time, or if it is
+    // not complete, those that the server can read.
+    void OnListed(const Mirror& mirror, Arrivals::Time begin, bool isComplete = true);
 
     // Null if there is no session, or if it is ending.
     std::shared_ptr<Session> GetSession() const;
@@ -127,7 +128,8 @@ private:
     mutable std::mutex mutex_;                 // Guards everything below but the threads.
     std::map<std::uint32_t, Mirror> mirrors_;
     Mirror inbox_;
-    std::uint64_t inboxListings_ = 0; // How often the Inbox was found to be complete.
+    std::uint64_t inboxListings_ = 0; // How often the Inbox has been listed.
+    Arrivals::Time inboxListed_{};    // When the last of these listings began.
     std::string server_;              // GetServerKey at the last login
     std::weak_ptr<Session> session_;
     std::map<Mirror, Filtering> filtering_;               // The folders that have a filter thread.

@@ -431,7 +431,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
                                           wasListed, std::ranges::any_of(*entries, [](const Entry& entry) {
                                               return (entry.flags & MessageFlag::AwaitsRules) != 0;
                                           }));
-    if (firstUnlisted_ == 0) account_.OnListed(mirror_, begin);
+    account_.OnListed(mirror_, begin, firstUnlisted_ == 0);
     lacksOnlyRefused_ = started && !refusal_;
     return started ? refusal_ : started;
 }
