@@ -531,7 +531,8 @@ void TMsgEditor::ComeBack() {
         return QApplication::alert(this);
     }
     // A Wayland desktop would put this window in front, so it waits until the other one is left.
-    used->ShowNotice(Lng(NamedText::EdOtherNotSent, GetSubject()));
+    const bool hasFailed = storing_->Session().GetState() == DraftSession::State::Failed;
+    used->ShowNotice(Lng(hasFailed ? NamedText::EdOtherNotSent : NamedText::EdOtherReady, GetSubject()));
     auto* wait = new QObject(this);
     connect(qApp, &QGuiApplication::focusWindowChanged, wait, [this, wait, activate, other = QPointer(used)] {
         const bool isTyping = TypingGuard::IsTypingElsewhere(windowHandle());

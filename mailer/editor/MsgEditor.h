@@ -94,8 +94,8 @@ public:
     void Focus(const QString& field);
     // Shows the window and brings it to the front.
     void Activate();
-    // Shows a window that the user had closed or sent off, because of news about its message. If another
-    // editor is in use, the window stays behind it.
+    // Shows a window that the user had closed or sent off, because of news about its message, or a new one
+    // long after it was asked for. If another editor is in use, the window stays behind it.
     void ComeBack();
     // Shows news about the message above it, until this is called with an empty text.
     void ShowNotice(const QString& text);

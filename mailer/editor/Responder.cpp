@@ -165,7 +165,7 @@ Ref<TUser> Responder::ResolveAccount(const GuessedAccount& guessed, MessageId me
 }
 
 void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
-                     std::function<void()> finished) {
+                     std::function<void()> finished, std::chrono::steady_clock::time_point asked) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
@@ -180,11 +180,21 @@ void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> lo
     RunInBackground(
         services_.executor,
         [&help = help_, loading, original](std::stop_token) { return LoadOriginal(help, loading, original); },
-        [slow, loaded = std::move(loaded), finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
+        [this, slow, asked, loaded = std::move(loaded),
+         finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
+            if (slow) isLate_ = std::chrono::steady_clock::now() - asked > kSlowOriginal;
             delete slow;
             content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
             if (finished) finished();
         });
+}
+
+void Responder::Present(TMsgEditor& editor) {
+    const bool isWriting = std::ranges::any_of(
+        feature_.OpenEditorList(), [](const auto& other) { return other.window->isActiveWindow(); });
+    if (!isLate_ || !isWriting) return feature_.Present(editor);
+    editor.Storing().TakeSavedState();
+    editor.ComeBack();
 }
 
 // ---- New messages
@@ -404,7 +414,7 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
     if (!wish.quickReply) {
-        feature_.Present(editor);
+        Present(editor);
         if (wish.response == Response::ReplyToSender && editor.GetDraft().Get("To").empty())
             editor.ShowNotice(Lng(NamedText::EdAuthorHidden));
         return &editor;
@@ -456,7 +466,7 @@ void Responder::EditExisting(TUser& account, const TMsgContent& content) {
     editor->Storing().Session().SetEditMessage(
         {content.folder, content.record.number, ParseInteger<std::int32_t>(event).value_or(0)},
         std::move(claim));
-    feature_.Present(*editor);
+    Present(*editor);
     if (!MayHaveArrived(entry->record)) return;
     const std::string memo = entry->Memo();
     const QString warning =
@@ -566,17 +576,20 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
         if (std::string link = LinkTo(services_.store, originals.back(), "forward"); !link.empty())
             wish.furtherLinks.push_back(std::move(link));
     }
-    CopyMessages(
-        &services_.window.Widget(), feature_.Context(), std::move(originals), MessageCopy::Attachments::Keep,
-        [this, account = Ref(&account), first = messages.front(), wish](Result<CopiedMessages> copies) {
-            if (!copies) return ShowError(ActiveOwner(), copies.error());
-            Load(first, [this, account, first, wish, copies = *copies](const Ref<TMsgContent>& original) {
-                if (!services_.store.Accounts().FindByNumber(account->Number())) return;
-                TMsgEditor* editor = FillEditor(*account, first, original, wish, copies.parts);
-                if (editor && !copies.stillEncrypted.empty())
-                    WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
-            });
-        });
+    CopyMessages(&services_.window.Widget(), feature_.Context(), std::move(originals),
+                 MessageCopy::Attachments::Keep,
+                 [this, account = Ref(&account), first = messages.front(), wish,
+                  asked = std::chrono::steady_clock::now()](Result<CopiedMessages> copies) {
+                     if (!copies) return ShowError(ActiveOwner(), copies.error());
+                     const auto open = [this, account, first, wish,
+                                        copies = *copies](const Ref<TMsgContent>& original) {
+                         if (!services_.store.Accounts().FindByNumber(account->Number())) return;
+                         TMsgEditor* editor = FillEditor(*account, first, original, wish, copies.parts);
+                         if (editor && !copies.stillEncrypted.empty())
+                             WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
+                     };
+                     Load(first, open, true, {}, asked);
+                 });
 }
 
 void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,

@@ -65,9 +65,13 @@ private:
     Ref<TUser> ResolveAccount(const GuessedAccount& guessed, MessageId message, ChosenAccounts& chosen,
                               bool isOneOfSeveral = false) const;
     OriginalRef Locate(MessageId message) const;
-    // `finished`, if set, is called last, also after a failure.
+    // `finished`, if set, is called last, also after a failure. `asked` is when the user gave the command.
     void Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts = true,
-              std::function<void()> finished = {});
+              std::function<void()> finished = {},
+              std::chrono::steady_clock::time_point asked = std::chrono::steady_clock::now());
+    // Shows a new editor. If the user has had to wait for it, it doesn't take the place of another one that
+    // is in use by now, because the text for one person must not reach another.
+    void Present(TMsgEditor& editor);
     void OpenLoaded(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish);
 
     bool FindExistingEditor(MessageId message, const Wish& wish) const;
@@ -92,6 +96,7 @@ private:
     const templates::TemplateHelp& help_;
     std::list<QPointer<QWidget>> redirectors_;
     std::vector<MessageId> confirming_; // Messages whose reading has yet to be confirmed.
+    bool isLate_ = false; // Whether the user has had to wait for the last message that was loaded.
     WaitingMessages waitingConfirmations_;
 };
 

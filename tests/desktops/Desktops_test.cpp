@@ -4,6 +4,8 @@
 #include <QSystemTrayIcon>
 
 #include "app/desktop/TrayFeature.h"
+#include "editor/EditorFeature.h"
+#include "editor/MsgEditor.h"
 #include "msglist/ticker/MessageTicker.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
@@ -92,6 +94,36 @@ TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {
         ASSERT_TRUE(Comes(*notepad)) << round;
     }
     notepad->close();
+}
+
+TEST_F(Desktop, AnEditorThatOpensLateLeavesTheFocusToTheOneInUse) {
+    if (!WindowsMayChoosePlace()) GTEST_SKIP() << "only the user can leave the progress window";
+    QWidget probe;
+    probe.setAttribute(Qt::WA_ShowWithoutActivating);
+    probe.show();
+    if (QTest::qWaitFor([&] { return probe.isActiveWindow(); }, 500))
+        GTEST_SKIP() << "this window manager gives each new window the focus";
+    probe.close();
+    std::atomic<bool> answers = false;
+    Get<editor::EditorHooks>().decrypt = [&](const TRFCMessage&, std::stop_token) {
+        const auto late = std::chrono::steady_clock::now() + std::chrono::seconds(4);
+        EXPECT_TRUE(WaitUntil([&] { return answers && std::chrono::steady_clock::now() > late; }));
+        return Result<std::shared_ptr<const ByteFile>>(Error(ErrorKind::NotFound, {}));
+    };
+    const MessageId letter = Store("From: eve@x.org\r\nSubject: Slow\r\n\r\n");
+    Get<MessageEditors>().Respond(MessageEditors::Response::ForwardAsAttachment, {letter}, {});
+    QWidget* progress = nullptr;
+    ASSERT_TRUE(Soon([&] { return progress = FindWindow("TProgressForm"); }));
+    ASSERT_TRUE(Comes(*progress));
+    Get<MessageEditors>().Compose({.account = account_->Number()});
+    const auto& editors = Get<editor::EditorFeature>().OpenEditorList();
+    ASSERT_EQ(editors.size(), 1u);
+    QWidget& used = *editors.front().window;
+    ASSERT_TRUE(Comes(used));
+    answers = true;
+    ASSERT_TRUE(Soon([&] { return editors.size() == 2; }));
+    (void)QTest::qWaitFor([&] { return !used.isActiveWindow(); }, 500);
+    EXPECT_TRUE(used.isActiveWindow());
 }
 
 TEST_F(Desktop, OnlyASecondClickAtTheSamePlaceReachesNoOtherWindow) {
