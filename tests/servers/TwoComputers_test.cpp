@@ -910,7 +910,12 @@ void TwoComputers::WalkAtRandom() {
             walker.deleted.insert(subject);
         };
         SCOPED_TRACE(history);
-        switch (any(14)) {
+        switch (any(15)) {
+            case 14:
+                history += "phone ";
+                for (Walker& each : walkers) each.Check();
+                for (const fs::path& file : servers->GetMailFiles()) fs::remove(file);
+                break;
             case 13: {
                 history += "away" + name + " ";
                 for (Walker& each : walkers)

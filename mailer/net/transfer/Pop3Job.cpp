@@ -722,6 +722,15 @@ void Pop3Job::NoteHandled(int number) {
     for (auto& [id, note] : unnoted)
         if (!reused_.contains(id)) notes.push_back(std::move(note));
     if (auto noted = Logged(account_->Retrieved().Add(notes)); !noted || reused_.empty()) return noted;
+
+    // Otherwise, deleting an old message here would count for the new one.
+    std::map<Ref<FolderHandle>, std::vector<MessageNumber>> old;
+    for (const auto& [id, copy] : FindCopies(
+             RowSelection::All(), [&](std::string_view id) { return reused_.contains(std::string(id)); }))
+        old[copy.folder].push_back(copy.number);
+    for (const auto& [folder, numbers] : old)
+        if (const auto action = context_.actions.SetValues(folder, numbers, {.serverId = ""}))
+            action->ExecuteAndWait();
     std::erase_if(history.known, [&](const auto& entry) { return reused_.contains(entry.uidl); });
     return Logged(account_->Retrieved().Keep(
         [&](const std::string& line) { return !reused_.contains(std::string(GetIdOfLine(line))); }));

@@ -632,6 +632,23 @@ TEST(Pop3Job, AnOldMessageLeavesTheServerAlthoughItsHeaderThereVaries) {
     }
 }
 
+TEST(Pop3Job, DeletingAnOldMessageSparesTheNewOneThatGotItsIdOnTheSameDay) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteTrashFromServer, true);
+    const std::string one = kLogin + Listing("S: 1 1\n", 1);
+    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m2") + Answer("RETR 1", "m2") + kQuit), "");
+    const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+    const std::array numbers{*inbox->OpenBase()->NumberAt(0), *inbox->OpenBase()->NumberAt(1)};
+    for (const bool isNew : {false, true}) {
+        const MessageNumber number = numbers[isNew];
+        ActionRegistry().SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted})->ExecuteAndWait();
+        EXPECT_EQ(office.account->DeleteFromServer().All().size(), isNew);
+        EXPECT_EQ(ParseReceivedLines(*office.account->Retrieved().Text()).at(0).copies, !isNew);
+    }
+}
+
 // Such a message must not be fetched at each check.
 TEST(Pop3Job, AHeaderThatTheServerVariesCostsAtMostOneTransfer) {
     const auto text = [](const char* command, const char* subject) {
