@@ -430,7 +430,10 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
     Account().SetPassword(password);
 
     // It is busy, flags whatever is in its folder for drafts, and cannot read one that the phone has made.
-    Other("Entry.all_flags = lambda self: self.flags | self.message.flags | {'\\\\Draft'}");
+    Other(
+        "Entry.all_flags = lambda self: self.flags | self.message.flags | ({'\\\\Draft'} if self in "
+        "find_mailbox('" +
+        Name("Work") + "').entries else set())");
     Other("refuse('UID SEARCH', 'NO [LIMIT] Slow down', 3)");
     Other("add('" + Name("Work") + "', 'b'); refuse('UID FETCH', 'NO The message is damaged')");
     ASSERT_TRUE(transfer.Send(Account()));
@@ -441,6 +444,7 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
                });
     }));
     EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
+    EXPECT_EQ(Other("show(profile.sent)"), "a:S");
 }
 
 TEST_P(SentMail, IsNothingThatAnotherComputerHoldsBack) {

@@ -368,6 +368,12 @@ Status Listing::FindHeldBack(TImapThread& connection, const Entries& entries) {
     std::vector<MessageNumber> heldBack;
     for (std::size_t i = 0; i < uids.size(); ++i)
         if (!std::ranges::binary_search(*left, uids[i])) heldBack.push_back(numbers[i]);
+    if (heldBack.empty()) {
+        // Sent mail must not keep a flag that only belongs to the folder.
+        const auto first = mirror_->FirstPending();
+        const bool isOwn = first && first->uids == uids && first->set == ImapFlag::Draft;
+        return isOwn ? mirror_->RemovePending(*first) : Status();
+    }
     // The other computer may have sent it.
     const auto parked = mirror_->Folder()->OpenBase()->Change(
         heldBack, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived});
