@@ -726,10 +726,13 @@ TEST_F(Backup, TheUserIsToldThatAPostponedMessageIsADraftNow) {
 
 TEST_F(Backup, ADraftOfAPartnerMayHaveBeenSent) {
     old.Add("Outbox", "draft", MessageFlag::Parked);
+    for (const char* folder : {"Outbox", "Sent"}) old.Add(folder, "sent", MessageFlag::Parked);
+    fresh.Add("Sent", "sent");
     ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts | Option::Folders}), Succeeded());
     const JobResult result = fresh.Restore({Open(file)}, true);
     EXPECT_THAT(result, Succeeded());
     EXPECT_THAT(result.notes, IsEmpty());
+    EXPECT_THAT(fresh.List("Outbox"), ElementsAre("<draft>"));
     EXPECT_TRUE(MayHaveArrived(*fresh.Base("Outbox")->GetRecord(1)));
 }
 

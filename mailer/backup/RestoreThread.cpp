@@ -1005,12 +1005,14 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, S
     const bool onlyAdds = onServer || request_.isSync;
     std::vector<MailBefore::Place> moved; // What an earlier archive has put where it was then.
     IsElsewhere isElsewhere;
-    if (!mailBefore_.places.empty() && !target.IsOutbox())
+    if (!mailBefore_.places.empty() && (request_.isSync || !target.IsOutbox()))
         isElsewhere = [&](std::uint64_t identity) {
             const auto [first, last] = mailBefore_.places.equal_range(identity);
-            // A message that the archive has in both folders was copied, not moved.
+            // A message that the archive has in both folders was copied, not moved. But what the partner has
+            // in its Outbox has been sent here if it is in another folder, usually Sent.
             const auto other = std::find_if(first, last, [&](const auto& each) {
-                return each.second.folder.get() != &target && !each.second.isArchived &&
+                return each.second.folder.get() != &target &&
+                       (!each.second.isArchived || target.IsOutbox()) &&
                        SharesMail(*each.second.folder, target);
             });
             if (other == last || !other->second.isBrought || request_.isSync) return other != last;
