@@ -157,6 +157,7 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
     // unless the mail itself may be what ends the program each time. Other actions must not be repeated. A
     // noted deletion stays open, so that a failure of this action can still cancel it.
     const bool sends = std::holds_alternative<MailSettings>(action.settings) && !message_.IsDecrypted();
+    isNoted_ = false;
     if (!message_.IsDeleted() && !(sends && message_.MaySendAgain())) {
         std::optional<bool> wasBegun;
         if (context_.repeatsCancelledRuns && !sends && action.type != Type::Decrypt)
@@ -164,6 +165,7 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
                 message_.BeginAction(action.type == Type::RemindLater || action.type == Type::CreateEvent);
         // Its outcome is not known, so this counts as a failure, and the message is not deleted.
         if (wasBegun == true) return Error(GetLng(NamedText::RuleActionNotRepeated));
+        isNoted_ = wasBegun.has_value();
         if (!wasBegun) message_.Commit();
         if (message_.WasInterrupted()) return Error(ErrorKind::Cancelled, {});
     }
@@ -233,11 +235,18 @@ Result<Ref<FolderHandle>> ActionRun::FindFolder(const std::string& stored, bool 
     return found->handle;
 }
 
+bool ActionRun::IsPutOff() {
+    if (!context_.stop.stop_requested() || !std::exchange(isNoted_, false)) return false;
+    message_.TakeBackAction();
+    return true;
+}
+
 Result<fs::path> ActionRun::FindPath(const std::string& stored) {
     if (Trim(stored).empty()) return Error(ErrorKind::Invalid, GetLng(NamedText::RuleExportNameBlank));
     Result<fs::path> path = ExpandOutputPath(
         stored, PathMacros(services_.conditions.dataFolder), message_.Account().GetAttachmentDir(),
         [&](std::string_view text) { return Expand(text, templates::SafePathElement); });
+    if (IsPutOff()) return Error(ErrorKind::Cancelled, {});
     if (Status expanded = Expanded(); !expanded) return expanded.error();
     return path;
 }
@@ -626,6 +635,7 @@ Status ActionRun::RunProgram(const ProgramSettings& settings) {
         return FormatText(NamedText::RuleProgramNotStarted, name) + ": " + error.text;
     };
     Result<ExternalPrograms::Command> command = MakeCommand(settings);
+    if (IsPutOff()) return Error(ErrorKind::Cancelled, {});
     if (!command) return Error(command.error().kind, notStarted(command.error()));
     Log(LogLevel::Information, FormatText(NamedText::RuleProgramStarted, rule_.name));
     if (!(settings.options & ProgramSettings::Wait)) {

@@ -52,6 +52,8 @@ private:
     Status Expanded() const;
     Result<Ref<FolderHandle>> FindFolder(const std::string& path, bool create);
     Result<std::filesystem::path> FindPath(const std::string& stored);
+    // Returns true if a stop has kept the present action from beginning. The next run then does it.
+    bool IsPutOff();
     Result<MessageNumber> StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const;
     void Log(LogLevel level, std::string text) const {
         LogForRules(message_.Account(), level, std::move(text));
@@ -71,6 +73,7 @@ private:
     const RunCause cause_;
     std::unique_ptr<templates::TFilterTemplate> processor_;
     bool isUnreadable_ = false;
+    bool isNoted_ = false;   // the present action, by TBaseMsgSource::BeginAction
     bool skipsRest_ = false; // of this rule's actions
     bool endsRun_ = false;   // the present action's error does
 };

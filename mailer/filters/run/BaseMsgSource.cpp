@@ -249,6 +249,12 @@ std::optional<bool> TBaseMsgSource::BeginAction(bool needsPlace) {
     return false;
 }
 
+void TBaseMsgSource::TakeBackAction() {
+    const MessageNumber number = Number();
+    const std::uint64_t flag = kFirstAction << --begunActions_;
+    (void)folder_->OpenBase()->Change({&number, 1}, {.clearExtendedFlags = flag});
+}
+
 bool TBaseMsgSource::MaySendAgain() {
     if (!IsRetry() || wasCommitted_ || sendsAgain_) return true;
     values_.clearExtendedFlags = kAllActions;

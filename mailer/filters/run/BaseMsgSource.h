@@ -61,6 +61,8 @@ public:
     // again after an interruption. Returns nothing if that is not possible, and otherwise whether an
     // interrupted run has begun the same action. `needsPlace`: a noted move must come first.
     std::optional<bool> BeginAction(bool needsPlace);
+    // Takes back what BeginAction has just noted, because the action has not begun after all.
+    void TakeBackAction();
     // Notes that a repeated run begins to send mail. Returns false if the program has crashed in an earlier
     // one.
     bool MaySendAgain();

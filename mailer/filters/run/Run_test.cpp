@@ -807,6 +807,21 @@ TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
     EXPECT_EQ(record.extendedFlags, 0u);
 }
 
+// The exit comes while the arguments of the program are made.
+TEST_F(Rules, StartAProgramLaterThatTheExitHasPutOff) {
+    std::stop_source stop;
+    rules.help.getClipboard = [&] {
+        stop.request_stop();
+        return std::string("x");
+    };
+    Use(Rule("r", "", "RunExternal Wait CmdLine <<mkdir " + Path("start") + "%CLIPBOARD>>"));
+    rules.Receive({Mail("a")}, stop.get_token());
+    EXPECT_TRUE(stop.stop_requested());
+    EXPECT_FALSE(fs::exists(Path("startx")));
+    rules.Receive({});
+    EXPECT_TRUE(fs::exists(Path("startx"))) << Log();
+}
+
 TEST_F(Rules, FinishLaterIfTheExitInterruptsALongProgram) {
     Use(Rule("r", "",
              "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again; exec sleep 1000' " +
