@@ -23,12 +23,13 @@ extern "C" int LLVMFuzzerTestOneInput(const std::uint8_t* data, std::size_t size
     list.Reset(20);
     list.ParseList(bytes);
     list.ParseUidl(bytes);
-    RetrievalHistory history{RetrievalHistory::ParseLines(bytes), {}};
+    RetrievalHistory history = RetrievalHistory::Parse(bytes);
     list.ApplyHistory(history, {20000, false, 10});
     list.records[0].header = bytes;
     TPopMessage(1, list.records[0]);
     MakeOldUidl(bytes);
     MakeUidl(bytes);
+    DigestHeader(bytes);
     list.NumberEqualIds(list.FindSharedIds(history));
     return 0;
 }

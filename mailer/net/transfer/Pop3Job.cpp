@@ -725,8 +725,8 @@ void Pop3Job::NoteHandled(int number) {
 
     // Otherwise, deleting an old message here would count for the new one.
     std::map<Ref<FolderHandle>, std::vector<MessageNumber>> old;
-    for (const auto& [id, copy] : FindCopies(
-             RowSelection::All(), [&](std::string_view id) { return reused_.contains(std::string(id)); }))
+    const auto isOld = [&](std::string_view id) { return reused_.contains(GetIdOnServer(id)); };
+    for (const auto& [id, copy] : FindCopies(RowSelection::All(), isOld))
         old[copy.folder].push_back(copy.number);
     for (const auto& [folder, numbers] : old)
         if (const auto action = context_.actions.SetValues(folder, numbers, {.serverId = ""}))

@@ -633,19 +633,30 @@ TEST(Pop3Job, AnOldMessageLeavesTheServerAlthoughItsHeaderThereVaries) {
 }
 
 TEST(Pop3Job, DeletingAnOldMessageSparesTheNewOneThatGotItsIdOnTheSameDay) {
-    TestContext test;
-    Office office(test);
-    office.account->Set(AccountProperty::DeleteTrashFromServer, true);
-    const std::string one = kLogin + Listing("S: 1 1\n", 1);
-    EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
-    EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m2") + Answer("RETR 1", "m2") + kQuit), "");
-    const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
-    const std::array numbers{*inbox->OpenBase()->NumberAt(0), *inbox->OpenBase()->NumberAt(1)};
-    for (const bool isNew : {false, true}) {
-        const MessageNumber number = numbers[isNew];
-        ActionRegistry().SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted})->ExecuteAndWait();
-        EXPECT_EQ(office.account->DeleteFromServer().All().size(), isNew);
-        EXPECT_EQ(ParseReceivedLines(*office.account->Retrieved().Text()).at(0).copies, !isNew);
+    for (const bool isLarge : {false, true}) { // Then only a notice of the old message is here.
+        SCOPED_TRACE(isLarge);
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteTrashFromServer, true);
+        office.account->Set(AccountProperty::LimitMessageSize, true);
+        office.account->Set(AccountProperty::SizeLimit, 1);
+        office.account->Set(AccountProperty::PreviewLines, 0);
+        const std::string one = kLogin + Listing("S: 1 1\n", 1);
+        EXPECT_EQ(office.Fetch(
+                      (isLarge ? ReplaceAll(one, "S: 1 21\n", "S: 1 9000\n") + Header(1) : one + Message(1)) +
+                      kQuit),
+                  "");
+        EXPECT_EQ(office.Fetch(one + Answer("TOP 1 0", "m2") + Answer("RETR 1", "m2") + kQuit), "");
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const std::array numbers{*inbox->OpenBase()->NumberAt(0), *inbox->OpenBase()->NumberAt(1)};
+        for (const bool isNew : {false, true}) {
+            const MessageNumber number = numbers[isNew];
+            ActionRegistry()
+                .SetValues(inbox, {&number, 1}, {.setFlags = MessageFlag::Deleted})
+                ->ExecuteAndWait();
+            EXPECT_EQ(office.account->DeleteFromServer().All().size(), isNew);
+            EXPECT_EQ(ParseReceivedLines(*office.account->Retrieved().Text()).at(0).copies, !isNew);
+        }
     }
 }
 
