@@ -85,6 +85,25 @@ TEST_P(BesideAPhone, TheNextStartFinishesNoMoveThatHasFailed) {
     EXPECT_EQ(OnServer("INBOX"), "a: b:S");
 }
 
+TEST_P(BesideAPhone, AnInterruptedMoveSparesTheOriginalOfADeletedCopy) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    ASSERT_EQ(Synced(Work()), "");
+    const TImapFolderWatcher::State state = engine->service->Locate(*Work().Handle()).mirror->GetState();
+    engine->actions.Moves()
+        ->Begin({Inbox().Handle()->BaseFile(), Work().Handle()->BaseFile(), Find(Inbox()), state.uidNext,
+                 state.uidValidity})
+        .Keep();
+    Other(
+        "for subject in 'a', 'b':\n copy_entry(find_mailbox('INBOX'), find('INBOX', subject), "
+        "find_mailbox('" +
+        Name("Work") + "'))\nmark('" + Name("Work") + "', 'a', '\\Deleted')");
+    Start();
+    engine->actions.SettleInterruptedMoves();
+    const std::string left = GetParam() == std::string_view("gmail") ? "a:" : "a: b:D";
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

@@ -145,6 +145,10 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
                 IdentityOf(message.messageId, message.internalDate.value_or(TimeOf(0)));
             const auto [begin, end] = wanted.equal_range(identity);
             if (!message.envelope || begin == end) return Status();
+            // A copy that was deleted since then proves nothing, or the original would be deleted too.
+            if (begin->second->stage != Stage::Confirmed &&
+                (message.flags.value_or(0) & ImapFlag::Deleted) != 0)
+                return Status();
             const auto found =
                 std::find_if(begin, end, [&](const auto& each) { return each.second->size == message.size; });
             if (found != end)
