@@ -493,7 +493,11 @@ TEST_F(Rules, ALargeMessageAndASlowProgramDoNotBlockOtherMail) {
         const std::string text = Log();
         std::size_t started = 0;
         for (std::size_t at = 0; (at = text.find("Spawning", at)) != text.npos; ++at) ++started;
-        if (started == 4) office.centre.DisconnectAll(DisconnectKind::Abort);
+        if (started == 4) {
+            for (const auto& job : office.centre.Jobs())
+                EXPECT_THAT(job->GetStatus().name, HasSubstr("rule big"));
+            office.centre.DisconnectAll(DisconnectKind::Abort);
+        }
         return text.find("sleep was stopped") != text.npos;
     }));
     rules.runner.StopThreads();
