@@ -932,7 +932,8 @@ TEST_F(Rules, DecideWhatIsDownloaded) {
     const std::string start =
         "S: +OK\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS secret\nS: +OK\nC: STAT\nS: +OK 4 80\nC: "
         "LIST\nS: +OK\n"
-        "S: 1 20\nS: 2 20\nS: 3 20\nS: 4 20\nS: .\nC: UIDL\nS: +OK\nS: 1 a\nS: 2 b\nS: 3 c\nS: 4 d\nS: .\n";
+        "S: 1 20\nS: 2 20\nS: 3 20\nS: 4 20\nS: .\nC: UIDL\nS: +OK\n"
+        "S: 1 2026060112-a\nS: 2 2026060112-b\nS: 3 2026060112-c\nS: 4 2026060112-d\nS: .\n";
     const auto top = [](int n, const std::string& subject) {
         return "C: TOP " + std::to_string(n) + " *\nS: +OK\nS: Subject: " + subject + "\nS:\nS: .\n";
     };
@@ -946,7 +947,7 @@ TEST_F(Rules, DecideWhatIsDownloaded) {
     office.account->Set(AccountProperty::LeaveForDays, true);
     office.account->Set(AccountProperty::LeaveDays, 14);
     test.clock.Advance(std::chrono::days(15));
-    EXPECT_EQ(office.Fetch(start + top(4, "4") + top(1, "Spam") + top(2, "later") +
+    EXPECT_EQ(office.Fetch(start + top(1, "Spam") + top(2, "later") +
                            "C: DELE 1\nS: +OK\nC: DELE 4\nS: +OK\nC: QUIT\nS: +OK\n"),
               "");
     EXPECT_THAT(Log(), HasSubstr("is marked for DELETION by the filter \"kill\""));
