@@ -22,6 +22,7 @@
 #include "net/transfer/MailTransfer.h"
 #include "organizer/actions/AppStartAction.h"
 #include "organizer/actions/FileFinder.h"
+#include "organizer/actions/HandledFiles.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/ui/Controls.h"
@@ -330,6 +331,25 @@ TEST_F(SchedulerTest, WatchedFilesAreImportedOnceAndMovedToAFreeName) {
     EXPECT_TRUE(Execute(*action));
     EXPECT_THAT(Texts(*inbox_), SizeIs(3));
     EXPECT_TRUE(exists(watched / "sent/a.EML.1") && exists(watched / "b.eml") && !exists(watched / "a.EML"));
+}
+
+TEST_F(SchedulerTest, ABackupRemembersWhichWatchedFilesWereHandled) {
+    const fs::path watched = home_ / "watched";
+    fs::create_directory(watched);
+    std::ofstream(watched / "a.eml") << kLetter;
+    const auto action = Make<TSendFileAction>(ActionKind::SendFile, "Import:1");
+    action->Set(F::SearchDir, watched.string());
+    action->Set(F::ImportFolder, inbox_->GetIdText());
+    EXPECT_TRUE(Execute(*action));
+    for (const BackupSource& source : Get<BackupSources>().All()) {
+        if (!source.accepts || !source.accepts("Events.CFG")) continue;
+        const std::vector<BackupEntry> entries = *source.save();
+        const StoreContext& context = services_->store.Context();
+        ASSERT_TRUE(fs::remove(context.dataFolder / HandledFiles::kFile.Name(context.files.Enciphered())));
+        for (const BackupEntry& entry : entries) EXPECT_TRUE(source.restore(entry));
+    }
+    EXPECT_TRUE(Execute(*action));
+    EXPECT_THAT(Texts(*inbox_), SizeIs(1));
 }
 
 TEST_F(SchedulerTest, AMailboxThatIsReadAgainYieldsOnlyItsOtherMessages) {

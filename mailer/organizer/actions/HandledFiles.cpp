@@ -1,7 +1,6 @@
 #include "organizer/actions/HandledFiles.h"
 
 #include "core/Ascii.h"
-#include "core/DataFiles.h"
 #include "core/KeywordHash.h"
 #include "crypto/Hash.h"
 
@@ -11,7 +10,6 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr DataFile kHandledFiles{"WatchedFiles.INI", "WatchedFiles.ENI"};
 constexpr std::size_t kDigestSize = 12;
 
 std::string KeyOf(const FoundFile& file) { return HexOfBytes(file.path.native()); }
@@ -19,9 +17,26 @@ std::string KeyOf(const FoundFile& file) { return HexOfBytes(file.path.native())
 }
 
 HandledFiles::HandledFiles(const StoreContext& context, std::string_view watch)
-    : ini_(context.files, context.dataFolder / kHandledFiles.Name(context.files.Enciphered())),
+    : ini_(context.files, context.dataFolder / kFile.Name(context.files.Enciphered())),
       section_(std::to_string(KeywordHash(watch))),
       partsSection_(section_ + " parts") {}
+
+Status HandledFiles::Merge(const StoreContext& context, std::string_view archived) {
+    const fs::path path = context.dataFolder / kFile.Name(context.files.Enciphered());
+    const fs::path copy = path.string() + ".restored";
+    if (auto written = context.files.Replace(copy, archived, platform::Previous::Drop); !written)
+        return written;
+    TBigIniFile present(context.files, path);
+    const TBigIniFile other(context.files, copy);
+    for (const std::string& section : other.Sections())
+        for (const std::string& key : other.Keys(section))
+            if (!present.Has(section, key)) present.WriteString(section, key, other.ReadString(section, key));
+    std::error_code ignored;
+    fs::remove(copy, ignored);
+    if (!present.GetStatus() || !other.GetStatus())
+        return present.GetStatus() ? other.GetStatus() : present.GetStatus();
+    return present.Store();
+}
 
 bool HandledFiles::Has(const FoundFile& file) const {
     return ini_.ReadString(section_, KeyOf(file)) == file.version;

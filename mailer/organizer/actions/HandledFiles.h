@@ -4,6 +4,7 @@
 #include <span>
 #include <string>
 
+#include "core/DataFiles.h"
 #include "core/IniFile.h"
 #include "organizer/actions/FileFinder.h"
 #include "store/accounts/StoreContext.h"
@@ -13,6 +14,10 @@ namespace mailer::organizer {
 // Remembers what one watch has delivered of the files that are still in place, also across restarts.
 class HandledFiles {
 public:
+    static constexpr DataFile kFile{"WatchedFiles.INI", "WatchedFiles.ENI"};
+    // Adds what the file of a backup remembers, so that a restored event does not send it again.
+    static Status Merge(const StoreContext& context, std::string_view archived);
+
     // `watch` is a text that identifies the directory and the destination.
     HandledFiles(const StoreContext& context, std::string_view watch);
 

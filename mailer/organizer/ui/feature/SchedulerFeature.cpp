@@ -11,6 +11,7 @@
 #include "msglist/list/TextNames.h"
 #include "net/dialup/Dialler.h"
 #include "net/ui/MailService.h"
+#include "organizer/actions/HandledFiles.h"
 #include "organizer/actions/MailboxActions.h"
 #include "organizer/ui/actions/ActionDialogs.h"
 #include "organizer/ui/events/EventEdit.h"
@@ -32,14 +33,23 @@ namespace mailer::organizer {
 
 namespace {
 
-BackupSource MakeBackupSource(TEventList& events, StoredFiles& files, const EventPaths& paths) {
-    const auto save = [&events, &files]() -> Result<std::vector<BackupEntry>> {
+BackupSource MakeBackupSource(TEventList& events, const StoreContext& context, const EventPaths& paths) {
+    StoredFiles& files = context.files;
+    const auto save = [&events, &context]() -> Result<std::vector<BackupEntry>> {
         if (const Status opened = events.Open(); !opened) return opened.error();
-        Result<std::string> bytes = files.Read(events.Path());
+        Result<std::string> bytes = context.files.Read(events.Path());
         if (!bytes) return bytes.error();
-        return std::vector<BackupEntry>{{std::string(DataFiles::Events.plain), std::move(*bytes)}};
+        std::vector<BackupEntry> entries;
+        // It comes first, because a restored event may run at once.
+        if (auto handled =
+                context.files.Read(context.dataFolder / HandledFiles::kFile.Name(context.files.Enciphered())))
+            entries.push_back({std::string(HandledFiles::kFile.plain), std::move(*handled)});
+        entries.push_back({std::string(DataFiles::Events.plain), std::move(*bytes)});
+        return entries;
     };
-    const auto restore = [&events, &files, &paths](const BackupEntry& entry) {
+    const auto restore = [&events, &context, &files, &paths](const BackupEntry& entry) {
+        if (EqualNoCase(entry.name, HandledFiles::kFile.plain))
+            return HandledFiles::Merge(context, entry.bytes);
         const std::filesystem::path file = events.Path().string() + ".restored";
         const Status written = files.Replace(file, entry.bytes, platform::Previous::Drop);
         const auto follow = [&](TTimeTemplate& event) {
@@ -48,7 +58,11 @@ BackupSource MakeBackupSource(TEventList& events, StoredFiles& files, const Even
         return written ? events.ImportEventsFile(files, file, follow) : written;
     };
     return {.save = save,
-            .accepts = [](std::string_view name) { return EqualNoCase(name, DataFiles::Events.plain); },
+            .accepts =
+                [](std::string_view name) {
+                    return EqualNoCase(name, DataFiles::Events.plain) ||
+                           EqualNoCase(name, HandledFiles::kFile.plain);
+                },
             .restore = restore};
 }
 
@@ -96,7 +110,7 @@ SchedulerFeature::SchedulerFeature(Services& services)
         interfaces.Provide<filters::SchedulerActionWindows>(reminders_),
         reminders_.Attach(services.window.ListCommands(), services.selection, services.window.Widget())};
     if (auto* sources = interfaces.Find<BackupSources>())
-        offers_.push_back(sources->Add(MakeBackupSource(events_, services.files, paths_)));
+        offers_.push_back(sources->Add(MakeBackupSource(events_, services.store.Context(), paths_)));
 }
 
 SchedulerFeature::~SchedulerFeature() {
