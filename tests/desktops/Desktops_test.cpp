@@ -2,6 +2,8 @@
 
 #include <QPushButton>
 #include <QSystemTrayIcon>
+#include <atomic>
+#include <chrono>
 
 #include "app/desktop/TrayFeature.h"
 #include "editor/EditorFeature.h"

@@ -14,6 +14,7 @@
 #include <QPushButton>
 #include <QRadioButton>
 #include <QToolButton>
+#include <atomic>
 #include <csignal>
 #include <fstream>
 
