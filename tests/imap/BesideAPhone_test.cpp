@@ -493,6 +493,14 @@ TEST_P(SentMail, IsNothingThatAnotherComputerHoldsBack) {
     Send("b");
 }
 
+TEST_P(SentMail, LeavesAlthoughTheConnectionBreaksAfterItsUpload) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    ASSERT_EQ(Synced(Outbox()), "");
+    Other("cut('UID SEARCH')"); // Servers without UIDPLUS are asked for the UID.
+    Send("a");
+    EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
+}
+
 TEST_P(SentMail, DoesNotLeaveAgainUnaskedForThoseWhoHaveIt) {
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
     Queue("a", "Cc: eve@mail.test\r\n");

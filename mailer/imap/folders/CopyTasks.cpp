@@ -501,6 +501,9 @@ Status TImapStoreTask::Run(TImapThread& connection) {
     account_.Arrived().Settle(KeysOf(transfers_));
     account_.Known().Add(KeysOf(transfers_));
     Status done = SettleUnconfirmed(connection, target_, transfers_);
+    // The connection may have broken after an upload, but before its UID was known.
+    if (done)
+        done = LearnNewUids(connection, target_, Choose(transfers_, [](const Transfer&) { return true; }));
     const std::uint64_t limit = connection.GetClient().Has("MULTIAPPEND") ? kMultiAppendBytes : 0;
     for (std::size_t next = 0; done && !onlyFinds_ && next < transfers_.size();) {
         std::vector<std::size_t> batch;
