@@ -104,6 +104,22 @@ TEST_P(BesideAPhone, AnInterruptedMoveSparesTheOriginalOfADeletedCopy) {
     EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == left; })) << OnServer("INBOX");
 }
 
+TEST_P(BesideAPhone, ARestoredMessageStaysIfTheConnectionBreaks) {
+    if (GetParam() == std::string_view("gmail")) return; // It removes what is marked as deleted at once.
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    const std::vector<MessageNumber> numbers = Find(Inbox());
+    Other("mark('INBOX', 'a', '\\\\Deleted')");
+    ASSERT_EQ(Synced(Inbox()), "a:D");
+    Other("cut('UID MOVE'); cut('UID COPY')");
+    EXPECT_TRUE(
+        engine
+            ->Run(engine->actions.CreateMsgCopyAction(
+                Inbox(), Work(), numbers, {.move = true, .values = {.clearFlags = MessageFlag::Deleted}}))
+            .AllDone());
+    EXPECT_TRUE(Eventually([&] { return AtWork() == "a:"; })) << AtWork();
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

@@ -145,10 +145,7 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
                 IdentityOf(message.messageId, message.internalDate.value_or(TimeOf(0)));
             const auto [begin, end] = wanted.equal_range(identity);
             if (!message.envelope || begin == end) return Status();
-            // A copy that was deleted since then proves nothing, or the original would be deleted too.
-            if (begin->second->stage != Stage::Confirmed &&
-                (message.flags.value_or(0) & ImapFlag::Deleted) != 0)
-                return Status();
+            if (ignoresDeleted_ && (message.flags.value_or(0) & ImapFlag::Deleted) != 0) return Status();
             const auto found =
                 std::find_if(begin, end, [&](const auto& each) { return each.second->size == message.size; });
             if (found != end)
@@ -239,6 +236,7 @@ Copying::TImapCopyRemoteToRemoteSameAccountTask(ImapAccount& account, Mirror sou
 
 void Copying::OnlyFindCopies(const MailboxState& before) {
     onlyFinds_ = true;
+    target_.IgnoreDeletedCopies();
     target_.SetStateBefore(before);
     MarkSent(transfers_);
 }
@@ -419,6 +417,7 @@ void TImapStoreTask::FindCopiesFirst(const MailboxState& before) {
 
 void TImapStoreTask::OnlyFindCopies(const MailboxState& before) {
     onlyFinds_ = true;
+    target_.IgnoreDeletedCopies();
     FindCopiesFirst(before);
 }
 

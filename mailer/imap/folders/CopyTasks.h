@@ -32,6 +32,9 @@ public:
     // Replaces what Prepare would have found out.
     void SetStateBefore(const MailboxState& state) { before_ = state; }
     const MailboxState& GetStateBefore() const { return before_; }
+    // Since an earlier run, the user may have deleted a copy, and the original must not follow it. Copies
+    // that were just made can be marked as deleted because their originals are, until they are restored.
+    void IgnoreDeletedCopies() { ignoresDeleted_ = true; }
 
     const Mirror& GetMirror() const { return mirror_; }
     // Call it before each command. Creates a missing standard folder.
@@ -57,6 +60,7 @@ private:
     const Mirror mirror_;
     MailboxState before_;
     Uid listedBelow_ = 0; // What the local copy knew before the command.
+    bool ignoresDeleted_ = false;
     bool expectsTwins_ = false;
 };
 
