@@ -465,10 +465,15 @@ TEST_P(SentMail, LeavesAnOutboxOnAServerWithHabits) {
     Account().SetPassword(password);
 
     // It is busy, flags whatever is in its folder for drafts, and cannot read one that the phone has made.
-    Other(
-        "Entry.all_flags = lambda self: self.flags | self.message.flags | ({'\\\\Draft'} if self in "
-        "find_mailbox('" +
-        Name("Work") + "').entries else set())");
+    // The flag can only be taken away until the folder is selected again.
+    Other("box = find_mailbox('" + Name("Work") + "')" + R"(
+taken = set()
+Entry.all_flags = lambda self: self.flags | self.message.flags | (
+    {'\\Draft'} if self in box.entries and self not in taken else set())
+Entry.change = lambda self, add=(), remove=(), change=Entry.change: (
+    taken.add(self) if '\\Draft' in remove else None, change(self, add, remove))
+Session.do_select = lambda self, words, select=Session.do_select: (taken.clear(), select(self, words))[1]
+)");
     Other("refuse('UID SEARCH', 'NO [LIMIT] Slow down', 3)");
     Other("add('" + Name("Work") + "', 'b'); refuse('UID FETCH', 'NO The message is damaged')");
     ASSERT_TRUE(transfer.Send(Account()));

@@ -331,26 +331,28 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
         }
     }
     if (const Status fetched = connection.Fetch(std::move(doubtful), "UID FLAGS"); !fetched) return fetched;
-    if (const Status found = FindHeldBack(connection, entries); !found) return found;
     connection.NoteFlagsListed();
     mirror_->NoteFlagsListed(connection.ModSeq());
     return {};
 }
 
 // Another computer flags a message as a draft to hold it back. Some servers flag whatever is in their folder
-// for drafts, but then the flag cannot be taken away.
-Status Listing::FindHeldBack(TImapThread& connection, const Entries& entries) {
+// for drafts. Then the flag cannot be taken away, or only until the folder is selected again.
+Status Listing::FindHeldBack(TImapThread& connection) {
+    if (!mirror_->Folder()->IsOutbox()) return {};
+    const auto entries = mirror_->ReadEntries(account_.StopToken());
+    if (!entries) return entries.error();
     const auto isQueued = [](const Entry& entry) {
         return (entry.flags & (MessageFlag::Parked | MessageFlag::Deleted)) == 0;
     };
-    if (!mirror_->Folder()->IsOutbox() || std::ranges::none_of(entries, isQueued)) return {};
-    // The user may have released a message since the listing began.
+    if (std::ranges::none_of(*entries, isQueued)) return {};
+    // The user may just have released a message.
     if (const Status sent = SendPendingChanges(connection, account_, mirror_); !sent) return sent;
     const auto flagged = connection.Search("DRAFT");
     if (!flagged) return flagged.error();
     std::vector<Uid> uids;
     std::vector<MessageNumber> numbers;
-    for (const Entry& entry : entries)
+    for (const Entry& entry : *entries)
         if (isQueued(entry) && std::ranges::binary_search(*flagged, entry.uid)) {
             uids.push_back(entry.uid);
             numbers.push_back(entry.number);
@@ -363,6 +365,9 @@ Status Listing::FindHeldBack(TImapThread& connection, const Entries& entries) {
         return kept;
     const Status taken = connection.Store(uids, "-FLAGS (\\Draft)");
     if (!taken && (connection.IsBroken() || taken.error().kind == ErrorKind::Busy)) return taken;
+    Status selected = connection.Unselect();
+    if (selected) selected = Select(connection);
+    if (!selected) return selected;
     const auto left = connection.Search("DRAFT");
     if (!left) return left.error();
     std::vector<MessageNumber> heldBack;
@@ -400,6 +405,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     const Arrivals::Time begin = account_.Context().transfer.clock.Steady();
     // A mailbox that was already selected reports its changes with the next command.
     if (auto polled = Accepted(connection.Execute(TImapRfcCommand("NOOP"))); !polled) return polled;
+    if (auto found = FindHeldBack(connection); !found) return found;
     if (reason_ == Reason::Flags && !connection.IsOutOfStep()) {
         const auto present = mirror_->ReadEntries(account_.StopToken());
         return present ? CorrectFlags(connection, *present) : present.error();

@@ -39,7 +39,7 @@ private:
     std::uint32_t FindLatest(const Entries& entries, Uid below) const;
     Status CorrectFlags(TImapThread& connection, const Entries& entries);
     // Makes drafts of queued messages that another computer holds back.
-    Status FindHeldBack(TImapThread& connection, const Entries& entries);
+    Status FindHeldBack(TImapThread& connection);
     Status StartFollowUps(Uid highest, bool wasListed, bool awaitsRules);
 
     const Reason reason_;
