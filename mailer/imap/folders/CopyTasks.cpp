@@ -462,7 +462,7 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
     return learnt ? target_.DropTwins(connection, group) : learnt;
 }
 
-Status TImapStoreTask::FileUploads() {
+Status TImapStoreTask::FileUploads(TImapThread& connection) {
     const auto unfiled =
         Choose(transfers_, [](const Transfer& each) { return each.newUid != 0 && each.copy == 0; });
     if (unfiled.empty()) return {};
@@ -474,22 +474,20 @@ Status TImapStoreTask::FileUploads() {
     const auto numbers = mirror->AddOwnMessages(messages);
     if (!numbers) return numbers.error();
     std::map<std::int32_t, std::vector<MessageNumber>> byColour;
-    std::vector<MessageNumber> queued;
+    std::vector<Uid> queued;
     for (std::size_t i = 0; i < unfiled.size(); ++i) {
         unfiled[i]->copy = (*numbers)[i];
         if (mirror->Folder()->IsOutbox() && (messages[i].flags & MessageFlag::Parked) == 0)
-            queued.push_back(unfiled[i]->copy);
+            queued.push_back(unfiled[i]->newUid);
         if (messages[i].colour != 0) byColour[messages[i].colour].push_back(unfiled[i]->copy);
     }
     // A keyword in APPEND would make a server without keywords refuse the message itself.
     for (const auto& [colour, coloured] : byColour)
         if (auto changed = mirror->Change(coloured, {.colour = colour}); !changed) return changed;
     // Some servers flag what arrives in their folder for drafts. A listing would take that for the wish of
-    // another computer to hold the message back.
-    if (const Status cleared = mirror->Change(queued, {.clearFlags = MessageFlag::Parked},
-                                              [&]() -> Result<std::vector<MessageNumber>> { return queued; });
-        !cleared)
-        return cleared;
+    // another computer to hold the message back. Later, it may be one, so this is not tried again.
+    if (!queued.empty() && connection.Select(mirror))
+        std::ignore = connection.Store(queued, "-FLAGS (\\Draft)");
     account_.SendChanges(mirror);
     return {};
 }
@@ -516,7 +514,8 @@ Status TImapStoreTask::Run(TImapThread& connection) {
         done = CheckCancelled();
         if (done) done = Append(connection, batch);
     }
-    if (auto filed = FileUploads(); !filed) LogError("IMAP", "filing uploads: " + filed.error().text);
+    if (auto filed = FileUploads(connection); !filed)
+        LogError("IMAP", "filing uploads: " + filed.error().text);
     return done;
 }
 

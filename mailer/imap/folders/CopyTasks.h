@@ -124,7 +124,7 @@ public:
 private:
     void OnEnded(const Status&) override;
     Status Append(TImapThread& connection, std::span<const std::size_t> batch);
-    Status FileUploads();
+    Status FileUploads(TImapThread& connection);
 
     ImapAccount& account_;
     TransferTarget target_;
