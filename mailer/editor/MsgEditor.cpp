@@ -36,6 +36,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/controls/TypingGuard.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/shell/AccountSelector.h"
@@ -527,7 +528,11 @@ void TMsgEditor::ComeBack() {
     if (WindowsMayChoosePlace() || !used) {
         ShowWithoutFocus(*this);
         if (isBack) TypingGuard::KeepKeysFrom(*windowHandle());
-        if (used) used->raise();
+        if (QWidget* active = QApplication::activeWindow(); used && active) {
+            used->raise();
+            // Some window managers, such as IceWM, give the focus to each new window, even if it is behind.
+            TakeFocusBack(*active);
+        }
         return QApplication::alert(this);
     }
     // A Wayland desktop would put this window in front, so it waits until the other one is left.

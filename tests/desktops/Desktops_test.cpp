@@ -100,12 +100,6 @@ TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {
 
 TEST_F(Desktop, AnEditorThatOpensLateLeavesTheFocusToTheOneInUse) {
     if (!WindowsMayChoosePlace()) GTEST_SKIP() << "only the user can leave the progress window";
-    QWidget probe;
-    probe.setAttribute(Qt::WA_ShowWithoutActivating);
-    probe.show();
-    if (QTest::qWaitFor([&] { return probe.isActiveWindow(); }, 500))
-        GTEST_SKIP() << "this window manager gives each new window the focus";
-    probe.close();
     std::atomic<bool> answers = false;
     Get<editor::EditorHooks>().decrypt = [&](const TRFCMessage&, std::stop_token) {
         const auto late = std::chrono::steady_clock::now() + std::chrono::seconds(4);
@@ -124,8 +118,9 @@ TEST_F(Desktop, AnEditorThatOpensLateLeavesTheFocusToTheOneInUse) {
     ASSERT_TRUE(Comes(used));
     answers = true;
     ASSERT_TRUE(Soon([&] { return editors.size() == 2; }));
+    // Some window managers give each new window the focus for a moment.
     (void)QTest::qWaitFor([&] { return !used.isActiveWindow(); }, 500);
-    EXPECT_TRUE(used.isActiveWindow());
+    EXPECT_TRUE(Comes(used));
 }
 
 TEST_F(Desktop, OnlyASecondClickAtTheSamePlaceReachesNoOtherWindow) {
