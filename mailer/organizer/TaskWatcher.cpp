@@ -277,11 +277,15 @@ void TTaskWatcher::ReportMissed(const EventPtr& event, sys_seconds now) {
     if (missed.empty()) return;
     NoteRun(event->StorageId(), missed.front());
     const std::vector<EventTime> shown = event->GetUnanswered();
+    const bool runs = event->Get(E::RunMissed);
+    const bool wasRestored = missed.front() <= FromFileTime(event->Get(E::RestoredAt));
+    // The old computer may have failed before it ran an event that does not repeat, so the user decides.
+    const bool reminds = event->Get(E::Notify) || (runs && wasRestored && !event->Get(E::Recurring));
     for (const EventTime occurrence : missed)
-        if (event->Get(E::Notify) && event->GetTime(E::PutOffOccurrence) != occurrence &&
+        if (reminds && event->GetTime(E::PutOffOccurrence) != occurrence &&
             std::ranges::find(shown, occurrence) == shown.end())
             Remind(event, occurrence);
-    if (!event->Get(E::RunMissed) || missed.front() <= FromFileTime(event->Get(E::RestoredAt))) return;
+    if (!runs || wasRestored) return;
     RunList(*event, ActionTime::Start);
     RunList(*event, ActionTime::End);
 }

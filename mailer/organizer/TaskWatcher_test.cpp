@@ -274,14 +274,17 @@ TEST_F(Watcher, WhatWasDueBeforeARestoreIsNotDoneAgain) {
     TTimeTemplate event = Event("daily", "20260504T090000", TimeUnit::Days);
     for (const E::Boolean& option : {E::Notify, E::ReportMissed, E::RunMissed}) event.Set(option, true);
     const TEventList::Id id = Store(event);
+    TTimeTemplate once = Event("once", "20260505T090000");
+    for (const E::Boolean& option : {E::DeleteAfter, E::ReportMissed, E::RunMissed}) once.Set(option, true);
+    const TEventList::Id onceId = Store(once);
     const auto copy = test.folder.Path() / "Copy.EFG";
     std::filesystem::copy_file(File(), copy);
-    ASSERT_TRUE(events->DeleteEvent(id));
+    ASSERT_TRUE(events->DeleteEvents({id, onceId}));
 
     StartAt("20260506T120000");
     ASSERT_TRUE(events->ImportEventsFile(test.files, copy));
     Cycle();
-    EXPECT_THAT(reminded, ElementsAre("daily 0506T1200"));
+    EXPECT_THAT(reminded, ElementsAre("daily 0506T1200", "once 0506T1200"));
     EXPECT_THAT(ran, IsEmpty());
     StartAt("20260508T080000");
     Cycle();
