@@ -250,9 +250,9 @@ Status TBackupThread::Publish(const fs::path& written) {
     std::error_code ignored;
     const bool replaces = request_.kind == ArchiveKind::Backup && fs::exists(target, ignored);
     // A restored event writes to the file of the old computer, perhaps before all mail was restored from it.
-    if (replaces && MayBeOfOther(target))
-        result_.problems.push_back(FormatText(NamedText::BackupOfOther, target.string()));
-    if (replaces && !result_.problems.empty()) {
+    result_.keepsOther = replaces && MayBeOfOther(target);
+    if (result_.keepsOther) result_.notes.push_back(FormatText(NamedText::BackupOfOther, target.string()));
+    if (result_.keepsOther || (replaces && !result_.problems.empty())) {
         const auto date = ToLocal(now_).date;
         const fs::path kept =
             FreshPathIn(target.parent_path(),

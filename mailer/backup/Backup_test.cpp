@@ -1189,8 +1189,10 @@ TEST_F(Backup, TheArchiveOfAnotherComputerIsNotReplaced) {
         const fs::path shared = disk / ("shared" + password + ".kvk");
         ASSERT_THAT(old.BackUp({.target = shared, .password = password}), Succeeded());
         const std::string good = *old.plain.Read(shared);
-        EXPECT_THAT(fresh.BackUp({.target = shared, .password = password}).problems,
-                    ElementsAre(HasSubstr("another computer")));
+        const JobResult kept = fresh.BackUp({.target = shared, .password = password});
+        EXPECT_THAT(kept, Succeeded());
+        EXPECT_TRUE(kept.keepsOther);
+        EXPECT_THAT(kept.notes, Contains(HasSubstr("another computer")));
         EXPECT_THAT(fresh.BackUp({.target = shared, .password = password}), Succeeded());
         const auto isKept = [&](const fs::path& path) { return old.plain.Read(path).ValueOr({}) == good; };
         EXPECT_EQ(std::ranges::count_if(ListDirectory(disk.Path()), isKept), 1);

@@ -52,6 +52,7 @@ struct JobResult {
     std::optional<Error> error;        // why the job stopped; Cancelled if the user asked for that
     std::vector<std::string> problems; // what was left out
     std::vector<std::string> notes;
+    bool keepsOther = false; // The archive of another computer was not replaced. The notes tell the user.
 };
 
 struct TProgressMsg {

@@ -285,7 +285,10 @@ Status BackupFeature::StartAutomaticBackup(const TDataContainer& options, std::f
     if (centre_) centre_->setEnabled(false);
     automatic_->Run(std::move(*request), [this, done, failed](const JobResult& result) {
         if (centre_) centre_->setEnabled(true);
-        done(StatusOf(result, failed, NamedText::BackupFinishedWithErrors));
+        const Status status = StatusOf(result, failed, NamedText::BackupFinishedWithErrors);
+        // The new archive is complete, so the action has not failed.
+        if (status && result.keepsOther) TellUser(Join(result.notes, "\n\n"));
+        done(status);
     });
     automatic_->show();
     return {};
