@@ -28,13 +28,18 @@ Status HandledFiles::Merge(const StoreContext& context, std::string_view archive
         return written;
     TBigIniFile present(context.files, path);
     const TBigIniFile other(context.files, copy);
-    for (const std::string& section : other.Sections())
-        for (const std::string& key : other.Keys(section))
-            if (!present.Has(section, key)) present.WriteString(section, key, other.ReadString(section, key));
     std::error_code ignored;
     fs::remove(copy, ignored);
     if (!present.GetStatus() || !other.GetStatus())
         return present.GetStatus() ? other.GetStatus() : present.GetStatus();
+    // Adding thousands of keys one by one would take minutes.
+    if (present.Sections().empty() && !other.Sections().empty()) return context.files.Replace(path, archived);
+    for (const std::string& section : other.Sections()) {
+        const std::vector<std::string> keys = present.Keys(section);
+        const std::set<std::string> known(keys.begin(), keys.end());
+        for (const std::string& key : other.Keys(section))
+            if (!known.contains(key)) present.WriteString(section, key, other.ReadString(section, key));
+    }
     return present.Store();
 }
 
