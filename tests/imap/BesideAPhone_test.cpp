@@ -120,6 +120,23 @@ TEST_P(BesideAPhone, ARestoredMessageStaysIfTheConnectionBreaks) {
     EXPECT_TRUE(Eventually([&] { return AtWork() == "a:"; })) << AtWork();
 }
 
+TEST_P(BesideAPhone, ACopyDeletedDuringAnInterruptionSparesTheOriginal) {
+    if (GetParam() == std::string_view("gmail")) return; // It removes what is marked as deleted at once.
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    Other(R"(
+def copy_and_delete(self, words, by_uid, copy=Session.do_copy):
+    answer = copy(self, words, by_uid)
+    Session.do_copy = copy
+    mark(words[1].decode(), 'a', '\\Deleted')
+    return answer
+Session.do_copy = copy_and_delete
+refuse('UID MOVE', 'NO [NOPERM] Permission denied'); cut('UID COPY')
+)");
+    EXPECT_TRUE(Move(Inbox(), Work()).AllDone());
+    EXPECT_EQ(AtWork(), "a: a:D");
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

@@ -236,7 +236,6 @@ Copying::TImapCopyRemoteToRemoteSameAccountTask(ImapAccount& account, Mirror sou
 
 void Copying::OnlyFindCopies(const MailboxState& before) {
     onlyFinds_ = true;
-    target_.IgnoreDeletedCopies();
     target_.SetStateBefore(before);
     MarkSent(transfers_);
 }

@@ -32,8 +32,8 @@ public:
     // Replaces what Prepare would have found out.
     void SetStateBefore(const MailboxState& state) { before_ = state; }
     const MailboxState& GetStateBefore() const { return before_; }
-    // Since an earlier run, the user may have deleted a copy, and the original must not follow it. Copies
-    // that were just made can be marked as deleted because their originals are, until they are restored.
+    // While the connection was lost, or since an earlier run, the user may have deleted a copy, and the
+    // original must not follow it.
     void IgnoreDeletedCopies() { ignoresDeleted_ = true; }
 
     const Mirror& GetMirror() const { return mirror_; }
@@ -73,6 +73,8 @@ public:
 
     // Makes the task copy nothing, but confirm the copies that an earlier run has made since `before`.
     void OnlyFindCopies(const MailboxState& before);
+    // Call it unless the originals themselves may be marked as deleted.
+    void IgnoreDeletedCopies() { target_.IgnoreDeletedCopies(); }
     void ExpectTwins() { target_.ExpectTwins(); }
     // Makes the task move the messages if the server can do that. `onMoved` is called on the connection's
     // thread, before originals disappear here; the number of a copy that is not yet listed is 0. The caller

@@ -439,6 +439,7 @@ private:
             copied.setFlags &= ~MessageFlag::Read;
         const auto task = std::make_shared<TImapCopyRemoteToRemoteSameAccountTask>(
             *source_.account, source_.mirror, target_.mirror, numbers, std::move(transfers));
+        if (!(options.values.clearFlags & MessageFlag::Deleted)) task->IgnoreDeletedCopies();
         if (options.move && !options.callerDeletes)
             task->Move(
                 [this](std::span<const MessageNumber> originals, std::span<const MessageNumber> copies) {
