@@ -67,7 +67,8 @@ Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed)
 
 // Returns an empty string if the server has not sent the header.
 std::string DigestShownHeader(const TPopMsgRecord& record) {
-    return record.isHeaderRefused || record.header.empty() ? std::string() : net::DigestHeader(record.header);
+    return record.isHeaderRefused || Trim(record.header).empty() ? std::string()
+                                                                 : net::DigestHeader(record.header);
 }
 
 // Without a day in its line, a message that has not been received whole stays on the server until it is.
@@ -265,7 +266,8 @@ private:
         const auto beginning = ReadBeginning(*file_);
         if (!beginning) return beginning.error();
         using enum FetchedMessage::Deletion;
-        const bool isSame = old->second == digests[uidl] || old->second == DigestOfHeader(*beginning);
+        const bool isSame = old->second == digests[uidl] || old->second == DigestOfHeader(*beginning) ||
+                            old->second == net::DigestHeader(*beginning);
         deletion = old->second.empty() ? Unknown : isSame ? OfThis : OfAnother;
         return {};
     }
@@ -631,11 +633,11 @@ void Pop3Job::NoteHandled(int number) {
     // 0 days is what an account stores whose limit was never filled in.
     if (account_->Get(AccountProperty::LeaveForDays) && account_->Get(AccountProperty::LeaveDays) > 0)
         rules.keepDays = account_->Get(AccountProperty::LeaveDays);
-    if (auto checked = ForgetReusedIds(session, list, history, rules); !checked) return checked;
     if (rules.keepDays && IsClockFarAheadOfLastCheck(*account_)) {
         Log(LogLevel::Warning, GetLng(NamedText::LogOldOnesKept));
         rules.keepDays.reset();
     }
+    if (auto checked = ForgetReusedIds(session, list, history, rules); !checked) return checked;
     rules.chosenByUrl = task_.urlUidl.has_value();
     rules.urlUidl = task_.urlUidl;
     // While a server cannot reach its disk, it may report an empty mailbox. Later, everything is there again.
@@ -678,14 +680,17 @@ void Pop3Job::NoteHandled(int number) {
     const std::optional<int> keepDays = rules.deleteRetrieved ? std::nullopt : rules.keepDays;
     const std::set<std::string_view> pending(history.pendingDeletions.begin(),
                                              history.pendingDeletions.end());
-    std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
+    const auto isToBeDeleted = [&](std::size_t i) {
         const auto& [id, entry] = *known.find(list.records[i].uidl);
-        return isRestored || i == listed.front() || i == listed.back() || pending.contains(id) ||
-               (keepDays && entry.day != 0 && entry.day + *keepDays < rules.today);
+        return pending.contains(id) || (keepDays && entry.day != 0 && entry.day + *keepDays < rules.today);
+    };
+    std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
+        return isRestored || i == listed.front() || i == listed.back() || isToBeDeleted(i);
     });
 
     std::optional<Copies> copies;               // Set once a message without a note is compared.
     std::map<std::string, std::string> unnoted; // the lines of the new notes by id
+    std::map<std::string, std::string> unshown; // by id: the noted headers that the server does not show
     const auto examine = [&](const std::vector<std::size_t>& indexes, bool isLikely) -> ::mailer::Status {
         if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
             !read)
@@ -710,6 +715,8 @@ void Pop3Job::NoteHandled(int number) {
                                         [&](std::string_view id) { return known.contains(id); });
                 isReused = IsReused(record, entry, *copies, isLikely, rules.today);
                 unnoted[record.uidl] = LineOf(HeaderNote{digest, record.uidl});
+            } else if (first != last && isToBeDeleted(i)) {
+                unshown.emplace(record.uidl, first->second);
             }
             if (isReused) reused_.insert(record.uidl);
         }
@@ -718,6 +725,15 @@ void Pop3Job::NoteHandled(int number) {
     if (auto examined = examine(doubtful, isRestored); !examined) return examined;
     if (!reused_.empty() && doubtful.size() < listed.size())
         if (auto examined = examine(listed, true); !examined) return examined;
+    // A server without TOP must send the whole message, as after an unconfirmed deletion. It is then deleted
+    // if it is the known one, and stored otherwise.
+    std::vector<std::string> deletions;
+    for (const auto& [id, digest] : unshown)
+        if (reused_.insert(id).second) {
+            history.unconfirmedDeletions.emplace(id, digest);
+            deletions.push_back(net::RetrievalHistory::UnconfirmedLine(id, digest));
+        }
+    if (auto noted = Logged(account_->DeleteFromServer().Add(deletions)); !noted) return noted;
     std::vector<std::string> notes;
     for (auto& [id, note] : unnoted)
         if (!reused_.contains(id)) notes.push_back(std::move(note));

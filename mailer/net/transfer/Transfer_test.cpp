@@ -617,19 +617,47 @@ TEST(Pop3Job, NewMailIsFetchedWhateverHasBecomeOfTheOldMessageWithItsId) {
 
 TEST(Pop3Job, AnOldMessageLeavesTheServerAlthoughItsHeaderThereVaries) {
     const std::string same = "S: Date: Tue, 12 May 2026 10:00:00 +0000\nS: From: ann@x.org\nS: Subject: m1\n";
-    for (const std::string& header : {"S: X-Sent: 2\n" + same + "S:\n", std::string()}) {
-        TestContext test;
-        Office office(test);
-        office.account->Set(AccountProperty::LeaveForDays, true);
-        office.account->Set(AccountProperty::LeaveDays, 14);
-        const std::string one = kLogin + Listing("S: 1 a\n", 1);
-        EXPECT_EQ(
-            office.Fetch(one + "C: RETR 1\nS: +OK\nS: X-Sent: 1\n" + same + "S:\nS: text\nS: .\n" + kQuit),
-            "");
-        test.clock.Advance(std::chrono::days(15));
-        EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\nS: +OK\n" + header + "S: .\nC: DELE 1\nS: +OK\n" + kQuit),
-                  "");
-    }
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::LeaveForDays, true);
+    office.account->Set(AccountProperty::LeaveDays, 14);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1);
+    EXPECT_EQ(office.Fetch(one + "C: RETR 1\nS: +OK\nS: X-Sent: 1\n" + same + "S:\nS: text\nS: .\n" + kQuit),
+              "");
+    test.clock.Advance(std::chrono::days(15));
+    EXPECT_EQ(office.Fetch(one + "C: TOP 1 0\nS: +OK\nS: X-Sent: 2\n" + same +
+                           "S:\nS: .\nC: DELE 1\nS: +OK\n" + kQuit),
+              "");
+}
+
+// The message itself then shows whether it is the known one.
+TEST(Pop3Job, AServerThatShowsNoHeadersLosesNoNewMail) {
+    for (const std::string top : {"S: -ERR\n", "S: +OK\nS: .\n", "S: +OK\nS:\nS: .\n"})
+        for (const bool isOther : {false, true}) {
+            SCOPED_TRACE(top + (isOther ? "other" : "same"));
+            TestContext test;
+            Office office(test);
+            office.account->Set(AccountProperty::LeaveForDays, true);
+            office.account->Set(AccountProperty::LeaveDays, 14);
+            const std::string one = kLogin + Listing("S: 1 1\n", 1), shown = "C: TOP 1 0\n" + top;
+            EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+            EXPECT_EQ(office.Fetch(one + shown + kQuit), "");
+            const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+            const MessageNumber old = *inbox->OpenBase()->NumberAt(0);
+            ActionRegistry()
+                .SetValues(inbox, {&old, 1}, {.setFlags = MessageFlag::Deleted})
+                ->ExecuteAndWait();
+            EXPECT_TRUE(inbox->OpenBase()->Compress());
+            test.clock.Advance(std::chrono::days(15));
+            EXPECT_EQ(office.Fetch(one + shown + Answer("RETR 1", isOther ? "m2" : "m1") +
+                                   (isOther ? "" : "C: DELE 1\nS: +OK\n") + kQuit),
+                      "");
+            EXPECT_EQ(office.Inbox(), isOther ? Subjects{"m2"} : Subjects{});
+            if (isOther) {
+                EXPECT_EQ(office.Fetch(one + shown + kQuit), "");
+            }
+            EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+        }
 }
 
 TEST(Pop3Job, DeletingAnOldMessageSparesTheNewOneThatGotItsIdOnTheSameDay) {
