@@ -51,6 +51,7 @@
 #include "crypto/tokens/ui/TokenQuestions.h"
 #include "filters/run/RuleRunner.h"
 #include "imap/folders/ImapFolder.h"
+#include "imap/folders/ImapService.h"
 #include "message/charsets/CharsetNames.h"
 #include "net/options/NetworkAccess.h"
 #include "organizer/ui/Scheduler.h"
@@ -825,6 +826,8 @@ void Application::StopThreads() {
     // What fails from now on must not count as done.
     if (auto* rules = services_ ? services_->interfaces.Find<filters::RuleRunner>() : nullptr)
         rules->RequestStop();
+    if (auto* imap = services_ ? services_->interfaces.Find<imap::ImapService>() : nullptr)
+        imap->RequestStop();
     mainThread_->Close(); // Releases every thread that waits for the main thread.
     tokenWatch_.reset();
     connectionsTimer_.reset();

@@ -149,6 +149,7 @@ protected:
         rules.emplace(*engine);
     }
     std::optional<unsigned> GetRuleFlags(const FolderHandle& folder, std::stop_token stop) override {
+        if (!isMainThreadOpen) return std::nullopt;
         const auto ask = [this, number = folder.FolderNumber()] {
             return rules->offices.GetSnapshot(*engine->store.FindFolderByNumber(number))
                 ->GetServerSearchFlags();
@@ -197,6 +198,7 @@ protected:
     }
 
     std::optional<Rules> rules;
+    std::atomic<bool> isMainThreadOpen = true;
 };
 INSTANTIATE_TEST_SUITE_P(Profiles, RulesAtProvider, ::testing::ValuesIn(ProviderServer::kProfiles),
                          [](const auto& test) { return std::string(test.param); });
@@ -531,6 +533,23 @@ def hang_up(self, words, by_uid):
         EXPECT_TRUE(Eventually([&] { return HasFiltered(); }));
         EXPECT_EQ(sounds, 1 + isExit);
     }
+}
+
+// The main thread has stopped answering which rules there are, but the connections still work.
+TEST_P(RulesAtProvider, WhatArrivesDuringTheExitMeetsTheRulesLater) {
+    ASSERT_EQ(Synced(Inbox()), "");
+    Use("PlaySound SystemSound");
+    Other("add('INBOX', 'a', body='urgent')");
+    engine->service->RequestStop();
+    isMainThreadOpen = false;
+    EXPECT_FALSE(engine->Sync(Inbox()));
+    Restart();
+    isMainThreadOpen = true;
+    std::atomic<int> sounds = 0;
+    rules->services.beep = [&] { ++sounds; };
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(sounds, 1);
 }
 
 // Some servers report a size that the text does not have. One copy has its text before the rules run.

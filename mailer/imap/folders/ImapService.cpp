@@ -164,6 +164,13 @@ void ImapService::Post(platform::Task work) const {
     });
 }
 
+void ImapService::RequestStop() {
+    std::unique_lock lock(mutex_);
+    const auto accounts = accounts_;
+    lock.unlock();
+    for (const auto& [number, account] : accounts) account->RequestStop();
+}
+
 void ImapService::Stop() {
     SetServerMoves({});
     stop_.request_stop();

@@ -26,6 +26,9 @@ public:
     // Makes the accounts, standard folders and mirrors follow the store. It happens by itself shortly after a
     // change.
     void Update();
+    // Starts no session and lists no new mail from now on. Call it before the main thread stops answering,
+    // because listings would take that for an account without rules. Then call Stop.
+    void RequestStop();
     // Aborts the sessions, joins the threads that run rules, and stores the mirrors' state.
     void Stop();
 
