@@ -531,12 +531,16 @@ TEST_P(SentMail, IsNothingThatAnotherComputerHoldsBack) {
     Send("b");
 }
 
-TEST_P(SentMail, LeavesAlthoughTheConnectionBreaksAfterItsUpload) {
+TEST_P(SentMail, LeavesAlthoughTheServerFailsAfterItsUpload) {
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
     ASSERT_EQ(Synced(Outbox()), "");
-    Other("cut('UID SEARCH')"); // Servers without UIDPLUS are asked for the UID.
-    Send("a");
-    EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1");
+    // Servers without UIDPLUS are asked for the UID.
+    for (const auto& [subject, failure] :
+         {std::pair("a", "cut('UID SEARCH')"), {"b", "refuse('UID SEARCH', 'NO [LIMIT] Slow down')"}}) {
+        Other("del sent_mail[:]; " + std::string(failure));
+        Send(subject);
+        EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1") << failure;
+    }
 }
 
 TEST_P(SentMail, DoesNotLeaveAgainUnaskedForThoseWhoHaveIt) {

@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "core/OneLine.h"
 #include "core/Texts.h"
+#include "core/platform/TimeLimit.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TextNames.h"
@@ -27,6 +28,8 @@ constexpr std::size_t kUidsPerCopy = UidSet::kMaxText / 12;
 constexpr std::uint64_t kMultiAppendBytes = 131'072;
 // How far before its own copies a task looks for those of another computer.
 constexpr Uid kTwinRange = 1000;
+// Before a server that is busy is asked for the last time.
+constexpr std::chrono::seconds kLongestPause(4);
 
 // By this, a copy is recognised: the Message-ID or, without one, the time.
 std::string IdentityOf(std::string_view messageId, std::chrono::sys_seconds received) {
@@ -60,7 +63,13 @@ Status LearnNewUids(TImapThread& connection, TransferTarget& target, std::vector
                     std::span<const Uid> named = {}) {
     std::erase_if(confirmed,
                   [](const Transfer* each) { return each->stage != Stage::Confirmed || each->newUid != 0; });
-    const Status found = target.FindCopies(connection, confirmed, named);
+    Status found = target.FindCopies(connection, confirmed, named);
+    // Nothing leaves an Outbox before its UID is known. Servers that are busy usually answer a moment later.
+    for (std::chrono::seconds pause(1);
+         !found && found.error().kind == ErrorKind::Busy && !connection.IsBroken() &&
+         target.GetMirror()->Folder()->IsOutbox() && pause <= kLongestPause && target.Pause(pause);
+         pause *= 2)
+        found = target.FindCopies(connection, confirmed, named);
     return connection.IsBroken() ? found : Status();
 }
 
@@ -217,6 +226,10 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
     // They are not expunged, so that the user can still get them back.
     done = connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
     return connection.IsBroken() ? done : Status();
+}
+
+bool TransferTarget::Pause(std::chrono::seconds time) const {
+    return platform::PauseFor(time, account_.StopToken());
 }
 
 void TransferTarget::QueueCounterUpdate() {

@@ -53,6 +53,8 @@ public:
     // Call it after each command. If another computer has filed the same messages here first, its copies take
     // the place of those that were just made, which are marked as deleted.
     Status DropTwins(TImapThread& connection, std::span<Transfer* const> transfers);
+    // Returns false if the account is being stopped.
+    bool Pause(std::chrono::seconds time) const;
     void QueueCounterUpdate();
 
 private:
