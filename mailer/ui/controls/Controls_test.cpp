@@ -306,6 +306,36 @@ TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
     EXPECT_EQ(second.text(), u"a");
 }
 
+TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
+    WindowInput::Install();
+    ShortcutMap shortcuts;
+    QWidget first, second;
+    int sent = 0;
+    for (QWidget* window : {&second, &first}) {
+        shortcuts.Add(window, KeyOf("Ctrl+Enter"), this, [&sent, window] {
+            window->hide();
+            return ++sent > 0;
+        });
+        window->show();
+        window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    }
+    const auto press = [](QWidget& window) {
+        QTest::keyClick(window.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
+    };
+    const int interval = QApplication::doubleClickInterval();
+    QApplication::setDoubleClickInterval(60'000);
+    press(first);
+    second.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&second));
+    press(second);
+    EXPECT_EQ(sent, 1);
+    QApplication::setDoubleClickInterval(0);
+    press(second);
+    EXPECT_EQ(sent, 2);
+    QApplication::setDoubleClickInterval(interval);
+}
+
 // Some window managers first choose the main window, where Del would delete mail.
 TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     WindowInput::Install();

@@ -7,6 +7,7 @@
 #include <QKeyEvent>
 #include <QRadioButton>
 #include <QScopedValueRollback>
+#include <QStyleHints>
 #include <QTimer>
 #include <QWindow>
 #include <algorithm>
@@ -226,6 +227,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         if (WayBack::Redirect(static_cast<const QWindow&>(*watched), key)) return true;
+        if (IsSentTwice(static_cast<const QWindow&>(*watched), key)) {
+            key.accept();
+            return true;
+        }
         if (event->spontaneous()) NoticeFocus(static_cast<const QWindow&>(*watched));
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
@@ -251,6 +256,17 @@ bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) 
         key.isAutoRepeat() || (key.key() == releasedKey_ && key.timestamp() == releasedAt_);
     if (!isRepeated) pressedIn_ = &window;
     return pressedIn_ != &window && window.type() != Qt::Popup;
+}
+
+// The first Ctrl+Enter has closed its window, and the second one would send the message in the next.
+bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
+    if (!IsReturn(key) || !(key.modifiers() & Qt::ControlModifier) || window.type() == Qt::Popup)
+        return false;
+    const auto pause = static_cast<quint64>(QGuiApplication::styleHints()->mouseDoubleClickInterval());
+    const bool isSecond = sentAt_ != 0 && sentIn_ != &window && key.timestamp() - sentAt_ < pause;
+    if (!isSecond) sentIn_ = &window;
+    sentAt_ = key.timestamp();
+    return isSecond;
 }
 
 // A drop-down list closes as soon as it is asked whether it wants the key. Qt then looks for a shortcut, or

@@ -14,6 +14,7 @@ namespace mailer {
 // - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
 //   key that has closed a list does nothing else.
 // - A key that is held down repeats only in the window where it was pressed.
+// - Ctrl+Enter that is pressed twice does nothing in the window that comes up after the first.
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
@@ -32,10 +33,13 @@ private:
     WindowInput();
     bool OverridePopupKey(QWindow& window, QKeyEvent& key);
     bool IsHeldForAnother(const QWindow& window, const QKeyEvent& key);
+    bool IsSentTwice(const QWindow& window, const QKeyEvent& key);
 
     QPointer<const QWindow> pressedIn_;
     int releasedKey_ = 0;
     quint64 releasedAt_ = 0;
+    QPointer<const QWindow> sentIn_; // where Ctrl+Enter was pressed last
+    quint64 sentAt_ = 0;
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
