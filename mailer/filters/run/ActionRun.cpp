@@ -411,7 +411,8 @@ Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressL
     const bool isRequested =
         cause_ == RunCause::Other || (cause_ == RunCause::Refiltering && rule_.isManual && !isAnswer);
     if (cause_ == RunCause::Arrival &&
-        IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId))) {
+        IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId),
+                       TimeOf(message_.Message().record.date))) {
         for (const std::string& address : addresses)
             Log(LogLevel::Information, FormatText(NamedText::RuleSentBefore, address, rule_.name));
         return false;

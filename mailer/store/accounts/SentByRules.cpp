@@ -86,12 +86,13 @@ std::string NoteOfRepeatedMail(std::string_view uidl, std::int64_t today) {
                   std::string(kPrefix) + kRepeatedMail + Digest(uidl, kAddressDigits + kMessageDigits));
 }
 
-bool IsRepeatedMail(TUser& account, std::string_view uidl) {
-    // Servers give short ids to other messages later.
+bool IsRepeatedMail(TUser& account, std::string_view uidl, std::chrono::sys_seconds date) {
     const bool isKept = IsLongId(uidl) || account.Get(AccountProperty::ExpectsRepeatedMail);
     if (uidl.empty() || !isKept) return false;
     const std::int64_t today = GetToday(account.Context().clock);
-    for (std::int64_t day = today + kDaysAhead; day >= today - kDaysKept; --day)
+    std::int64_t first = today - kDaysKept;
+    if (!IsLongId(uidl)) first = std::max(first, GetDay(date) - kDaysAhead);
+    for (std::int64_t day = today + kDaysAhead; day >= first; --day)
         if (account.Retrieved().Contains(NoteOfRepeatedMail(uidl, day))) return true;
     return false;
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -23,9 +24,10 @@ bool IsNoteOfSentMail(std::string_view line, std::int64_t today);
 
 // A restore may have a message fetched again that the rules have had before. Earlier versions did not note
 // what they sent then, so a note with the server's id keeps the rules from sending anything when it arrives.
-// Short ids count only until a check has fetched everything after the restore.
+// Short ids count only until a check has fetched everything after the restore, and not for messages whose
+// Date is later than the note, because servers give such ids to new mail.
 std::string NoteOfRepeatedMail(std::string_view uidl, std::int64_t today);
-bool IsRepeatedMail(TUser& account, std::string_view uidl);
+bool IsRepeatedMail(TUser& account, std::string_view uidl, std::chrono::sys_seconds date);
 
 // Decides and notes what one run of the rules may send because of one message. Use it from one thread; other
 // runs for the same account may go on meanwhile.

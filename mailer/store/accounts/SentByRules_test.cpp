@@ -79,10 +79,16 @@ TEST_F(SentByRulesTest, AShortIdMarksARepeatedMessageOnlyWhileSomeAreExpected) {
         {NoteOfRepeatedMail("7", Today() - 1), NoteOfRepeatedMail(longId, Today() - 1)}));
     for (const bool isExpected : {true, false}) {
         account->Set(AccountProperty::ExpectsRepeatedMail, isExpected);
-        EXPECT_EQ(IsRepeatedMail(*account, "7"), isExpected);
-        EXPECT_TRUE(IsRepeatedMail(*account, longId));
-        EXPECT_FALSE(IsRepeatedMail(*account, "8"));
+        EXPECT_EQ(IsRepeatedMail(*account, "7", {}), isExpected);
+        EXPECT_TRUE(IsRepeatedMail(*account, longId, {}));
+        EXPECT_FALSE(IsRepeatedMail(*account, "8", {}));
     }
+    account->Set(AccountProperty::ExpectsRepeatedMail, true);
+    Wait(2);
+    const std::chrono::sys_seconds now = account->Context().clock.NowSeconds();
+    EXPECT_TRUE(IsRepeatedMail(*account, "7", now - std::chrono::days(3)));
+    EXPECT_FALSE(IsRepeatedMail(*account, "7", now)); // The server has given the id to new mail.
+    EXPECT_TRUE(IsRepeatedMail(*account, longId, now));
 }
 
 // Notes also come from archives and partners.
