@@ -32,6 +32,10 @@ bool IsWorking(const TMailConnectionCentreTask& job) {
     return !job.HasEnded() && !IsResting(job) && !(job.IsLasting() && !job.GetStatus().error.empty());
 }
 
+// The next start goes on with the rules for a message if the exit interrupts them while they wait for a
+// program. If the wait was aborted before that, they would be over.
+bool IsWaitOfRule(const TMailConnectionCentreTask& job) { return job.Kind() == "rule"; }
+
 QPointer<TProgressForm> ShowProgress(Services& services, TextId text, TProgressForm::Cancel cancel) {
     TProgressForm* form = CreateProgressForm(&services.window.Widget(), Lng(text), Lng(text), 0, cancel);
     form->setWindowModality(Qt::ApplicationModal);
@@ -83,17 +87,19 @@ void ExitControl::CheckIdle() {
 QStringList ExitControl::ListTasks() const {
     QStringList tasks;
     for (const auto& job : services_.connections.Jobs())
-        if (IsWorking(*job)) tasks += QString::fromStdString(job->GetStatus().name);
+        if (IsWorking(*job) && !(isStopping_ && IsWaitOfRule(*job)))
+            tasks += QString::fromStdString(job->GetStatus().name);
     for (const auto& [name, run] : RunningUserTasks()) tasks += QString::fromStdString(name);
     if (commandLine_.IsBusy()) tasks += Lng(NamedText::ExitProcessingCommandLine);
     return tasks;
 }
 
 void ExitControl::StopTasks(DisconnectKind kind) {
+    isStopping_ = true;
     commandLine_.Abort();
     for (const auto& [name, run] : RunningUserTasks()) run->Cancel();
     for (const auto& job : std::vector(services_.connections.Jobs()))
-        if (IsWorking(*job)) {
+        if (IsWorking(*job) && !IsWaitOfRule(*job)) {
             // One that is still connecting has no step to finish.
             const bool hasBegun = job->State() == JobState::Transferring;
             services_.connections.Disconnect(*job, hasBegun ? kind : DisconnectKind::Abort);
@@ -110,6 +116,7 @@ bool ExitControl::MayClose() {
     }
     if (isAsking_) return false;
     const QScopedValueRollback asking(isAsking_, true);
+    isStopping_ = false;
     if (!AskAboutTasks()) return false;
     if (!AskFeatures()) return ExitWhen(When::Never), false;
 

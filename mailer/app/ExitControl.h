@@ -64,6 +64,7 @@ private:
     QTimer idleTimer_;
     When when_ = When::Never;
     bool isAsking_ = false, isDecided_ = false;
+    bool isStopping_ = false; // The tasks have been stopped.
     std::vector<UserTask> userTasks_;
     const Interfaces::Offer offer_;
 };

@@ -14,6 +14,9 @@
 #include "app/MainStatusBar.h"
 #include "editor/EditorFeature.h"
 #include "editor/controls/EditDriver.h"
+#include "filters/conditions/Escapes.h"
+#include "filters/rules/RuleText.h"
+#include "filters/run/SortingOffices.h"
 #include "filters/ui/editor/RuleCreator.h"
 #include "store/config/Settings.h"
 #include "support/Gate.h"
@@ -295,6 +298,19 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
                     testing::IsEmpty());
 }
 
+Ref<TUser> AddPop3Account(Program& program, int port) {
+    const Ref<TUser> account = *program.Run().Store().AddAccount("Home");
+    account->Set(AccountProperty::MailServer, "127.0.0.1");
+    account->Set(AccountProperty::ReceiveConnection, static_cast<int>(ConnectionSecurity::None));
+    account->Set(AccountProperty::PlainLoginAllowed, true);
+    account->Set(AccountProperty::Pop3Port, port);
+    account->Set(AccountProperty::DeleteFromServer, true);
+    account->SetSecret(AccountProperty::UserName, MailServers::kUser);
+    account->SetSecret(AccountProperty::Password, MailServers::kPassword);
+    EXPECT_TRUE(account->SaveSettings());
+    return account;
+}
+
 TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
     MAILER_NEEDS_MAIL_SERVERS();
     MailServers servers;
@@ -309,15 +325,7 @@ TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
     const TestFolder home;
     {
         Program program(home);
-        const Ref<TUser> account = *program.Run().Store().AddAccount("Home");
-        account->Set(AccountProperty::MailServer, "127.0.0.1");
-        account->Set(AccountProperty::ReceiveConnection, static_cast<int>(ConnectionSecurity::None));
-        account->Set(AccountProperty::PlainLoginAllowed, true);
-        account->Set(AccountProperty::Pop3Port, gate.Port());
-        account->Set(AccountProperty::DeleteFromServer, true);
-        account->SetSecret(AccountProperty::UserName, MailServers::kUser);
-        account->SetSecret(AccountProperty::Password, MailServers::kPassword);
-        ASSERT_TRUE(account->SaveSettings());
+        AddPop3Account(program, gate.Port());
     }
     // The first run is interrupted, and the second one exits when it has the rest.
     for (const char* lastAnswer : {"bOK", "bLater"}) {
@@ -345,6 +353,43 @@ TEST(Closing, WhileMailArrivesLeavesEachMessageOnce) {
     }
     Program program(home);
     EXPECT_EQ(Inbox(program), expected);
+}
+
+TEST(Closing, WhileARuleWaitsForAProgramOnlyPutsOffItsMail) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    servers.Deliver(Message(1));
+    const TestFolder home;
+    {
+        Program program(home);
+        const Ref<TUser> account = AddPop3Account(program, servers.GetPorts().pop3);
+        program.Run().Begin();
+        auto& offices = *program.Run().GetServices().interfaces.Find<filters::SortingOffices>();
+        const auto rule = std::make_shared<filters::TMessageFilter>();
+        const std::string text =
+            "beginFilter\nName: r\nFilter: \nIsActive\nRunExternal Wait CmdLine " +
+            filters::EscapeValue("sh -c 'touch $0; exec sleep 1000' " + (home / "begun").string()) +
+            "\nForward template t address carl@mail.test\nIsSendQueue\nendFilter\n";
+        std::string_view rest = text;
+        ReadRuleText(*rule, rest, offices.TextContext());
+        ASSERT_TRUE(offices.SetFilterList(*account, filters::RuleSetKind::Incoming,
+                                          filters::TMsgFilterList({{rule, 0}})));
+        program.Press("AccountFetchMailCurrent");
+        ASSERT_TRUE(QTest::qWaitFor([&] { return std::filesystem::exists(home / "begun"); }, kPatience));
+        // The question comes once the wait is a task.
+        ASSERT_TRUE(QTest::qWaitFor(
+            [&] {
+                return std::ranges::any_of(program.Run().GetServices().connections.Jobs(),
+                                           [](const auto& job) { return job->Kind() == "rule"; });
+            },
+            kPatience));
+        WhenOpen("TaskFinisher", [](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+        EXPECT_TRUE(program.Window().close());
+    }
+    Program program(home);
+    program.Run().Begin();
+    program.Press("AccountFetchMailCurrent");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return CountOf(program, "Outbox") == 1; }, kPatience));
 }
 
 }
