@@ -760,7 +760,9 @@ bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, 
     for (auto copy = first; copy != last; ++copy) {
         const std::string header = ReadHeaderOf(copy->second);
         if (header.empty()) continue;
-        if (net::DigestHeader(header) == digest) return false;
+        // If it came later than the known message, the day of that must not have it deleted on the server. It
+        // is fetched again, recognised as a copy, and gets a day of its own.
+        if (net::DigestHeader(header) == digest) return copy->second.day > known.day + 1;
         // What was received earlier had the id before the known message. If that was deleted, so was its
         // copy.
         isOther |= copy->second.day >= known.day && (known.copies != 0 || copy->second.isDeleted);
