@@ -322,7 +322,10 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
         const DraftSession::Copy& copy = session.StoredCopy();
         if (wish.response == Response::Edit && copy.folder &&
             MessageId{copy.folder->FolderNumber(), copy.number} == message) {
-            if (session.GetState() != DraftSession::State::Sending) window->Activate();
+            if (session.GetState() == DraftSession::State::Sending)
+                ShowError(ActiveOwner(), Error(GetLng(NamedText::EdBeingSent)));
+            else
+                window->Activate();
             return true;
         }
         // The text of a quick reply exists nowhere else, so it always gets its editor.

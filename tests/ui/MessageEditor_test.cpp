@@ -43,6 +43,7 @@
 #include "store/config/InputHistory.h"
 #include "store/outbox/SecondDelivery.h"
 #include "support/CheckCommands.h"
+#include "support/Gate.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
@@ -918,17 +919,28 @@ TEST_F(MessageEditor, AnOpenMessageIsNotSentAndStaysWhatItWas) {
     WaitForClose();
     EXPECT_FALSE(transfer.Send(*account));
 
-    Run(Respond(Response::Edit, {OnlyOutgoing().id}), "Send"_id);
+    // While the server takes a message, it cannot be opened, also if its editor waits for the outcome.
+    Gate gate(servers.GetPorts().smtp);
+    gate.CloseAfter(0);
+    account->Set(AccountProperty::SmtpPort, gate.Port());
+    std::string error;
+    editor = &Respond(Response::Edit, {OnlyOutgoing().id});
+    Run(*editor, "Send"_id);
+    ASSERT_TRUE(Soon([&] { return editor->Storing().Session().GetState() == DraftSession::State::Sending; }));
+    AnswerNext("b1", &error);
+    editors->Respond(Response::Edit, {OnlyOutgoing().id}, {});
+    EXPECT_TRUE(Soon([&] { return !error.empty(); }));
+    EXPECT_THAT(error, HasSubstr("being sent"));
+    gate.Open();
     WaitForClose();
     EXPECT_TRUE(servers.WaitForMessages(1));
     ASSERT_THAT(MessagesIn(Folders().Sent()), SizeIs(1));
     EXPECT_THAT(MessagesIn(Folders().Sent())[0].raw, HasSubstr("new text"));
 
-    // While the server takes a message, it cannot be opened.
     ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{queued}));
     const OutgoingClaim sending = OutgoingClaim::Take(*Folders().Outbox()->Handle(), OnlyOutgoing().id.number,
                                                       OutgoingClaim::Holder::Sending);
-    std::string error;
+    error.clear();
     AnswerNext("b1", &error);
     editors->Respond(Response::Edit, {OnlyOutgoing().id}, {});
     EXPECT_TRUE(Soon([&] { return !error.empty(); }));
