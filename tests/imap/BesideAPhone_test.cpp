@@ -137,6 +137,34 @@ refuse('UID MOVE', 'NO [NOPERM] Permission denied'); cut('UID COPY')
     EXPECT_EQ(AtWork(), "a: a:D");
 }
 
+TEST_P(BesideAPhone, AnUploadDeletedDuringAnInterruptionSparesTheOriginal) {
+    if (GetParam() == std::string_view("gmail")) return; // It removes what is marked as deleted at once.
+    const ProviderServer second(GetParam());
+    const Ref<TUser> bob = *engine->store.AddAccount("Bob");
+    bob->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+    bob->Set(AccountProperty::MailServer, ProviderServer::kHost);
+    bob->Set(AccountProperty::ImapPort, second.ImapPort());
+    bob->Set(AccountProperty::ReceiveConnection, 0);
+    bob->Set(AccountProperty::PlainLoginAllowed, true);
+    bob->SetUserName(ImapServer::kUser);
+    bob->SetPassword(ImapServer::kPassword);
+    engine->service->Update();
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    second.Python(R"(
+def append_and_delete(self, words, append=Session.do_append):
+    answer = append(self, words)
+    Session.do_append = append
+    mark(words[0].decode(), 'a', '\\Deleted')
+    return answer
+Session.do_append = append_and_delete
+cut('APPEND')
+)");
+    EXPECT_TRUE(Move(Inbox(), *engine->store.Folders(*bob).Inbox()).AllDone());
+    EXPECT_EQ(second.Python("show('INBOX')"), "a: a:D");
+    engine.reset();
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

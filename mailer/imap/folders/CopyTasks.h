@@ -121,6 +121,8 @@ public:
     void FindCopiesFirst(const MailboxState& before);
     // Makes the task upload nothing, but confirm the copies that an earlier run has uploaded since `before`.
     void OnlyFindCopies(const MailboxState& before);
+    // Call it if the originals are on a server, where the user sees them beside their copies.
+    void IgnoreDeletedCopies() { target_.IgnoreDeletedCopies(); }
     void ExpectTwins() { target_.ExpectTwins(); }
     // In the order of the messages.
     const std::vector<Transfer>& Transfers() const { return transfers_; }

@@ -489,6 +489,7 @@ private:
                                                 : TImapCmdTask::Traits{Text::CopyMessagesFromLocalTo, 36};
         const auto task = std::make_shared<TImapStoreTask>(traits, *target_.account, target_.mirror,
                                                            std::move(uploads), askUser);
+        if (source_) task->IgnoreDeletedCopies();
         // The connection may have broken just before the server's answer. A folder that is missing on the
         // server is created by the upload.
         isRetry |= Folder()->IsOutbox() && options.move && task->MayBeRepeated();
