@@ -343,8 +343,7 @@ Status TEventList::ImportEvent(const TTimeTemplate& imported) {
             event = *present;
     event.AssignProperties(imported);
     // The events of postponed messages still run, because a restore makes drafts of these messages.
-    if (event.StorageId() == 0 && event.Get(E::DelayEvent) == 0)
-        event.Set(E::RestoredAt, ToFileTime(ToEventTime(clock_.NowSeconds())));
+    if (event.Get(E::DelayEvent) == 0) event.Set(E::RestoredAt, ToFileTime(ToEventTime(clock_.NowSeconds())));
     return StoreEvent(event);
 }
 

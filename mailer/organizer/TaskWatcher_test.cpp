@@ -277,12 +277,13 @@ TEST_F(Watcher, WhatWasDueBeforeARestoreIsNotDoneAgain) {
     TTimeTemplate once = Event("once", "20260505T090000");
     for (const E::Boolean& option : {E::DeleteAfter, E::ReportMissed, E::RunMissed}) once.Set(option, true);
     const TEventList::Id onceId = Store(once);
-    const auto copy = test.folder.Path() / "Copy.EFG";
-    std::filesystem::copy_file(File(), copy);
+    // An archive and its updates hold the same events.
+    const std::filesystem::path copies[] = {test.folder.Path() / "Copy.EFG", test.folder.Path() / "Next.EFG"};
+    for (const auto& copy : copies) std::filesystem::copy_file(File(), copy);
     ASSERT_TRUE(events->DeleteEvents({id, onceId}));
 
     StartAt("20260506T120000");
-    ASSERT_TRUE(events->ImportEventsFile(test.files, copy));
+    for (const auto& copy : copies) ASSERT_TRUE(events->ImportEventsFile(test.files, copy));
     Cycle();
     EXPECT_THAT(reminded, ElementsAre("daily 0506T1200", "once 0506T1200"));
     EXPECT_THAT(ran, IsEmpty());
