@@ -690,7 +690,7 @@ void Pop3Job::NoteHandled(int number) {
 
     std::optional<Copies> copies;               // Set once a message without a note is compared.
     std::map<std::string, std::string> unnoted; // the lines of the new notes by id
-    std::map<std::string, std::string> unshown; // by id: the noted headers that the server does not show
+    std::map<std::string, std::string> unshown; // by id: the known headers that the server does not show
     const auto examine = [&](const std::vector<std::size_t>& indexes, bool isLikely) -> ::mailer::Status {
         if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
             !read)
@@ -703,6 +703,9 @@ void Pop3Job::NoteHandled(int number) {
             const auto isNoted = [&](std::string_view header) {
                 return std::any_of(first, last, [&](const auto& each) { return each.second == header; });
             };
+            if (first == last && !copies && (!digest.empty() || isToBeDeleted(i)))
+                copies =
+                    FindCopies(RowSelection::All(), [&](std::string_view id) { return known.contains(id); });
             bool isReused = isLikely;
             if (!digest.empty() && first != last) {
                 isReused = !isNoted(digest);
@@ -710,13 +713,14 @@ void Pop3Job::NoteHandled(int number) {
                 if (isReused && isNoted(""))
                     isReused = entry.day != 0 && IsReused(record, entry, {}, false, rules.today);
             } else if (!digest.empty()) {
-                if (!copies)
-                    copies = FindCopies(RowSelection::All(),
-                                        [&](std::string_view id) { return known.contains(id); });
                 isReused = IsReused(record, entry, *copies, isLikely, rules.today);
                 unnoted[record.uidl] = LineOf(HeaderNote{digest, record.uidl});
             } else if (first != last && isToBeDeleted(i)) {
                 unshown.emplace(record.uidl, first->second);
+            } else if (isToBeDeleted(i)) {
+                // What came from another computer has no note.
+                if (const auto copy = copies->find(record.uidl); copy != copies->end())
+                    unshown.emplace(record.uidl, net::DigestHeader(ReadHeaderOf(copy->second)));
             }
             if (isReused) reused_.insert(record.uidl);
         }

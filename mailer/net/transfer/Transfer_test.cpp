@@ -660,6 +660,28 @@ TEST(Pop3Job, AServerThatShowsNoHeadersLosesNoNewMail) {
         }
 }
 
+// The list has no note of what came from another computer.
+TEST(Pop3Job, AServerThatShowsNoHeadersLosesNoNewMailAfterASynchronisation) {
+    for (const bool isOther : {false, true}) {
+        SCOPED_TRACE(isOther);
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, true);
+        office.account->Set(AccountProperty::LeaveDays, 14);
+        const std::string one = kLogin + Listing("S: 1 1\n", 1), shown = "C: TOP 1 0\nS: -ERR\n";
+        EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+        ASSERT_TRUE(
+            office.account->Retrieved().Keep([](const std::string& line) { return !ParseHeaderNote(line); }));
+        EXPECT_EQ(office.Fetch(one + shown + kQuit), "");
+        test.clock.Advance(std::chrono::days(15));
+        EXPECT_EQ(office.Fetch(one + shown + Answer("RETR 1", isOther ? "m2" : "m1") +
+                               (isOther ? "" : "C: DELE 1\nS: +OK\n") + kQuit),
+                  "");
+        EXPECT_EQ(office.Inbox(), isOther ? (Subjects{"m1", "m2"}) : Subjects{"m1"});
+        EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+    }
+}
+
 TEST(Pop3Job, DeletingAnOldMessageSparesTheNewOneThatGotItsIdOnTheSameDay) {
     for (const bool isLarge : {false, true}) { // Then only a notice of the old message is here.
         SCOPED_TRACE(isLarge);
