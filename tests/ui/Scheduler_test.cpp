@@ -341,6 +341,9 @@ TEST_F(SchedulerTest, ABackupRemembersWhichWatchedFilesWereHandled) {
     action->Set(F::SearchDir, watched.string());
     action->Set(F::ImportFolder, inbox_->GetIdText());
     EXPECT_TRUE(Execute(*action));
+    // The file is copied to the new computer by way of a disk that stores only seconds.
+    const auto written = fs::last_write_time(watched / "a.eml");
+    fs::last_write_time(watched / "a.eml", floor<seconds>(written));
     for (const BackupSource& source : Get<BackupSources>().All()) {
         if (!source.accepts || !source.accepts("Events.CFG")) continue;
         const std::vector<BackupEntry> entries = *source.save();
@@ -349,6 +352,26 @@ TEST_F(SchedulerTest, ABackupRemembersWhichWatchedFilesWereHandled) {
         for (const BackupEntry& entry : entries) EXPECT_TRUE(source.restore(entry));
     }
     EXPECT_TRUE(Execute(*action));
+    EXPECT_THAT(Texts(*inbox_), SizeIs(1));
+}
+
+TEST_F(SchedulerTest, WatchedFilesAreNotHandledAgainOnceTheirAccountIsRenamed) {
+    const fs::path watched = home_ / "watched";
+    fs::create_directory(watched);
+    std::ofstream(watched / "a.eml") << kLetter;
+    auto action = Make<TSendFileAction>(ActionKind::SendFile, "Import:1");
+    action->Set(M::User, account_->GetName());
+    action->Set(F::SearchDir, watched.string());
+    action->Set(F::ImportFolder, inbox_->GetIdText());
+    EXPECT_TRUE(Execute(*action));
+    TTimeTemplate event;
+    event.SetActions(ActionTime::Start, {action->ToStored()});
+    event.SetStart(Context().Now() + days(1));
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    ASSERT_TRUE(services_->store.RenameAccount(*account_, "Robert"));
+    const ActionList followed = Events().front()->GetActionsCopy(ActionTime::Start, Context().classes);
+    EXPECT_EQ(followed.front()->Get(M::User), "Robert");
+    EXPECT_TRUE(Execute(*followed.front()));
     EXPECT_THAT(Texts(*inbox_), SizeIs(1));
 }
 

@@ -12,14 +12,41 @@ namespace {
 
 constexpr std::size_t kDigestSize = 12;
 
+// The names that the accounts had when their first files were handled, by AccountId.
+constexpr std::string_view kSenders = "senders";
+
 std::string KeyOf(const FoundFile& file) { return HexOfBytes(file.path.native()); }
+
+// Splits what VersionOf returns into the size and the time.
+std::pair<std::string_view, std::chrono::nanoseconds> ParseVersion(std::string_view version) {
+    const std::string_view size = CutToken(version, '-'), seconds = CutToken(version, '.');
+    return {size, std::chrono::seconds(ParseInteger<std::int64_t>(seconds).value_or(0)) +
+                      std::chrono::nanoseconds(ParseInteger<std::int64_t>(version).value_or(0))};
+}
+
+// A file that was copied to another computer may have a coarser time. Disks and archives cut off up to two
+// seconds.
+bool IsSameVersion(std::string_view handled, std::string_view present) {
+    if (handled == present || handled.empty()) return handled == present;
+    const auto [size, time] = ParseVersion(handled);
+    const auto [presentSize, presentTime] = ParseVersion(present);
+    return size == presentSize && presentTime <= time && time - presentTime < std::chrono::seconds(2);
+}
 
 }
 
-HandledFiles::HandledFiles(const StoreContext& context, std::string_view watch)
-    : ini_(context.files, context.dataFolder / kFile.Name(context.files.Enciphered())),
-      section_(std::to_string(KeywordHash(watch))),
-      partsSection_(section_ + " parts") {}
+HandledFiles::HandledFiles(const StoreContext& context, std::string_view directory, std::string_view sender,
+                           const TUser* account, std::string_view destination)
+    : ini_(context.files, context.dataFolder / kFile.Name(context.files.Enciphered())) {
+    std::string name(sender);
+    if (const std::int64_t id = account ? account->Get(AccountProperty::AccountId) : 0) {
+        if (!ini_.Has(kSenders, std::to_string(id))) ini_.WriteString(kSenders, std::to_string(id), name);
+        name = ini_.ReadString(kSenders, std::to_string(id));
+    }
+    section_ =
+        std::to_string(KeywordHash(Join(std::array{directory, std::string_view(name), destination}, "\n")));
+    partsSection_ = section_ + " parts";
+}
 
 Status HandledFiles::Merge(const StoreContext& context, std::string_view archived) {
     const fs::path path = context.dataFolder / kFile.Name(context.files.Enciphered());
@@ -44,7 +71,7 @@ Status HandledFiles::Merge(const StoreContext& context, std::string_view archive
 }
 
 bool HandledFiles::Has(const FoundFile& file) const {
-    return ini_.ReadString(section_, KeyOf(file)) == file.version;
+    return IsSameVersion(ini_.ReadString(section_, KeyOf(file)), file.version);
 }
 
 Status HandledFiles::Add(std::span<const FoundFile> files) {

@@ -7,6 +7,7 @@
 #include "core/DataFiles.h"
 #include "core/IniFile.h"
 #include "organizer/actions/FileFinder.h"
+#include "store/accounts/Account.h"
 #include "store/accounts/StoreContext.h"
 
 namespace mailer::organizer {
@@ -18,8 +19,10 @@ public:
     // Adds what the file of a backup remembers, so that a restored event does not send it again.
     static Status Merge(const StoreContext& context, std::string_view archived);
 
-    // `watch` is a text that identifies the directory and the destination.
-    HandledFiles(const StoreContext& context, std::string_view watch);
+    // The directory, the sender and the destination identify the watch. The account is the one that has the
+    // sender's name, if there is one: the watch stays the same when it is renamed.
+    HandledFiles(const StoreContext& context, std::string_view directory, std::string_view sender,
+                 const TUser* account, std::string_view destination);
 
     const Status& GetStatus() const { return ini_.GetStatus(); }
     // True if this version of the file was delivered completely.
@@ -40,7 +43,7 @@ public:
 
 private:
     TBigIniFile ini_;
-    const std::string section_, partsSection_;
+    std::string section_, partsSection_;
 };
 
 }

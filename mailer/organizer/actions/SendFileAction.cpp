@@ -129,10 +129,9 @@ std::vector<FoundFile> TSendFileAction::FindFiles(const fs::path& directory, con
 }
 
 Status TSendFileAction::HandleFiles(const fs::path& directory, ActionRun& run) const {
-    HandledFiles handled(services_.store.Context(),
-                         Join(std::array{directory.string(), Get(M::User), Get(M::To), Get(kLinkedPersons),
-                                         Get(F::ImportFolder)},
-                              "\n"));
+    HandledFiles handled(services_.store.Context(), directory.string(), Get(M::User),
+                         services_.store.Accounts().FindUser(Get(M::User)).get(),
+                         Join(std::array{Get(M::To), Get(kLinkedPersons), Get(F::ImportFolder)}, "\n"));
     if (!handled.GetStatus()) return handled.GetStatus();
     Status outcome;
     const auto succeeded = [&outcome](Status status) {
