@@ -237,11 +237,13 @@ bool TBaseMsgSource::HasNotedValues() const {
 std::optional<bool> TBaseMsgSource::BeginAction(bool needsPlace) {
     // The flags belong to the run that the message still awaits.
     const bool isForeign = !purpose_.isForNewMail && Record().Is(MessageFlag::AwaitsRules);
-    if ((needsPlace && moveTo_) || isForeign || wasCommitted_ || begunActions_ == kMostActions)
-        return std::nullopt;
+    if ((needsPlace && moveTo_) || isForeign || begunActions_ == kMostActions) return std::nullopt;
     const std::uint64_t flag = kFirstAction << begunActions_;
+    // What an interrupted run has begun is not repeated after a commit either.
+    const bool wasBegun = IsRetry() && (Record().extendedFlags & flag) != 0;
+    if (wasCommitted_ && !wasBegun) return std::nullopt;
     values_.clearExtendedFlags = kAllActions;
-    if (IsRetry() && (Record().extendedFlags & flag) != 0) return ++begunActions_, true;
+    if (wasBegun) return ++begunActions_, true;
     const MessageNumber number = Number();
     // The flag is private to the local base, like MessageFlag::AwaitsRules.
     if (!folder_->OpenBase()->Change({&number, 1}, {.setExtendedFlags = flag})) return std::nullopt;

@@ -759,7 +759,10 @@ TEST_F(Rules, DoNotCrashForEver) {
     NewMessage awaiting = NewMessage::FromBytes(Mail("a"));
     awaiting.flags = MessageFlag::AwaitsRules;
     const MessageNumber number = *inbox->OpenBase()->AddMessage(awaiting);
-    Use(Rule("first", "", "Forward template t address f@x.org|IsSendQueue|IsContinue") +
+    Use(Rule("first", "",
+             "Forward template t address f@x.org|IsSendQueue|IsContinue|"
+             "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again' " +
+                 Path("start") + ">>") +
         Rule("second", "0`12``0`0", "Forward template t address g@x.org|IsSendQueue"));
     std::stop_source stop;
     MessageRecord stored;
@@ -778,6 +781,7 @@ TEST_F(Rules, DoNotCrashForEver) {
         EXPECT_TRUE(inbox->OpenBase()->Change({&number, 1}, {.extendedFlags = stored.extendedFlags}));
     }
     EXPECT_EQ(MessagesIn(tree.Inbox()).at(0)->record.extendedFlags, 0u);
+    EXPECT_TRUE(fs::exists(Path("start")) && !fs::exists(Path("start/again"))) << Log();
 }
 
 TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
