@@ -313,6 +313,7 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     int sent = 0;
     for (QWidget* window : {&second, &first}) {
         shortcuts.Add(window, KeyOf("Ctrl+Enter"), this, [&sent, window] {
+            window->setEnabled(false);
             window->hide();
             return ++sent > 0;
         });
@@ -333,6 +334,26 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     QApplication::setDoubleClickInterval(0);
     press(second);
     EXPECT_EQ(sent, 2);
+
+    // Saving may take long, and the user presses again as the window closes.
+    for (QWidget* window : {&second, &first}) {
+        window->setEnabled(true);
+        window->show();
+        window->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    }
+    const auto pressAt = [](QWidget& window, quint64 time) {
+        QKeyEvent key(QEvent::KeyPress, Qt::Key_Return, Qt::ControlModifier);
+        key.setTimestamp(time);
+        QCoreApplication::sendEvent(window.windowHandle(), &key);
+    };
+    pressAt(first, 1'000'000);
+    EXPECT_EQ(sent, 3);
+    second.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&second));
+    QApplication::setDoubleClickInterval(60'000);
+    pressAt(second, 2'000'000);
+    EXPECT_EQ(sent, 3);
     QApplication::setDoubleClickInterval(interval);
 }
 
@@ -511,11 +532,24 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     QApplication::setDoubleClickInterval(10'000); // The test's clicks are half a second apart.
     QTest::mouseClick(above.windowHandle(), Qt::LeftButton);
     EXPECT_TRUE(above.isHidden());
-    QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
+    for (int i = 0; i < 2; ++i) QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
     EXPECT_EQ(clicks, 0);
-    QApplication::setDoubleClickInterval(interval);
+    QApplication::setDoubleClickInterval(0);
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
     EXPECT_EQ(clicks, 1);
+
+    // Saving may take long, and the user clicks again as the window closes.
+    above.disconnect();
+    above.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&above));
+    QTest::mouseClick(above.windowHandle(), Qt::LeftButton);
+    QTest::lastMouseTimestamp += 60'000;
+    above.setEnabled(false);
+    above.hide();
+    QApplication::setDoubleClickInterval(10'000);
+    QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
+    EXPECT_EQ(clicks, 1);
+    QApplication::setDoubleClickInterval(interval);
 }
 
 // Otherwise a message would be sent without its last word.

@@ -153,9 +153,11 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     const QPoint place = (isGlobal ? event.globalPosition() : event.position()).toPoint();
     const bool isSamePlace = (place - (isGlobal ? clickedPlace_ : enteredPlace_)).manhattanLength() <=
                              hints.mouseDoubleClickDistance();
-    isStrayClick_ = clickedIn_ && clickedIn_ != &window && isSamePlace &&
-                    event.timestamp() - clickedAt_ < static_cast<quint64>(hints.mouseDoubleClickInterval());
-    clickedIn_ = &window;
+    const int pause = hints.mouseDoubleClickInterval();
+    const bool isSoon = event.timestamp() - clickedAt_ < static_cast<quint64>(pause) ||
+                        (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
+    isStrayClick_ = clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
+    if (!isStrayClick_) clickedIn_ = &window; // A third click is not meant for this window either.
     clickedAt_ = event.timestamp();
     clickedPlace_ = place;
     return isStrayClick_;
@@ -196,8 +198,12 @@ bool TypingGuard::eventFilter(QObject* watched, QEvent* event) {
             if (watched->isWindowType()) NoteShown(static_cast<QWindow&>(*watched));
             return false;
         case QEvent::Hide:
-            if (watched->isWindowType())
-                std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == watched; });
+            if (!watched->isWindowType()) return false;
+            std::erase_if(newcomers_, [&](const Newcomer& each) { return each.window == watched; });
+            // An editor is disabled while its message is being saved and sent.
+            if (const QWidget* widget = WidgetOf(static_cast<const QWindow*>(watched));
+                watched == clickedIn_ && widget && !widget->isEnabled())
+                sinceClosed_.start();
             return false;
         case QEvent::ShortcutOverride:
         case QEvent::KeyPress: {

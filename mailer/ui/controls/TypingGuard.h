@@ -22,7 +22,8 @@ namespace mailer {
 // the user has asked for, with the mouse or with any key that does not belong to the text, is not affected.
 //
 // It also ignores the second click of a double click if the first one has brought up or closed a window,
-// because that click was not meant for what is below the mouse now.
+// because that click was not meant for what is below the mouse now. The same holds for a click just after an
+// editor has closed that took long to save its message.
 //
 // There is one for each QApplication, which owns it. Main thread only.
 class TypingGuard final : public QObject {
@@ -85,6 +86,7 @@ private:
     QElapsedTimer sinceCommit_;
     const QWindow* clickedIn_ = nullptr; // Only compared; it may be gone.
     quint64 clickedAt_ = 0;
+    QElapsedTimer sinceClosed_;          // since that window closed
     QPoint clickedPlace_, enteredPlace_; // the latter in the window's own coordinates
     bool isStrayClick_ = false;
 };

@@ -215,6 +215,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         return WayBack::IsMistaken(window) || (window && window->property(kIsBlocked).toBool());
     }
     if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) WayBack::Cancel();
+    // An editor is disabled while its message is being saved and sent.
+    if (event->type() == QEvent::Hide && watched == sentIn_ && watched == QGuiApplication::focusWindow())
+        if (const QWidget* editor = QWidget::find(sentIn_->winId()); editor && !editor->isEnabled())
+            sinceClosed_.start();
     if (event->type() == QEvent::KeyRelease && watched->isWindowType()) {
         releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
         releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
@@ -258,12 +262,15 @@ bool WindowInput::IsHeldForAnother(const QWindow& window, const QKeyEvent& key) 
     return pressedIn_ != &window && window.type() != Qt::Popup;
 }
 
-// The first Ctrl+Enter has closed its window, and the second one would send the message in the next.
+// The first Ctrl+Enter has closed its window, and the second one would send the message in the next. If
+// saving takes long, the user presses again just as the window closes.
 bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
     if (!IsReturn(key) || !(key.modifiers() & Qt::ControlModifier) || window.type() == Qt::Popup)
         return false;
-    const auto pause = static_cast<quint64>(QGuiApplication::styleHints()->mouseDoubleClickInterval());
-    const bool isSecond = sentAt_ != 0 && sentIn_ != &window && key.timestamp() - sentAt_ < pause;
+    const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+    const bool isSoon = key.timestamp() - sentAt_ < static_cast<quint64>(pause) ||
+                        (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
+    const bool isSecond = sentAt_ != 0 && sentIn_ != &window && isSoon;
     if (!isSecond) sentIn_ = &window;
     sentAt_ = key.timestamp();
     return isSecond;

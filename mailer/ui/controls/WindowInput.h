@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QObject>
 #include <QPointer>
 
@@ -40,6 +41,7 @@ private:
     quint64 releasedAt_ = 0;
     QPointer<const QWindow> sentIn_; // where Ctrl+Enter was pressed last
     quint64 sentAt_ = 0;
+    QElapsedTimer sinceClosed_; // since that window closed while it was disabled and had the focus
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
