@@ -556,6 +556,7 @@ Status ActionRun::Export(const ExportSettings& settings) {
                                                                    .heading = std::move(heading),
                                                                    .stop = context_.stop},
                                                                   services_.templates);
+        if (IsPutOff()) return Error(ErrorKind::Cancelled, {});
         if (!rendered) return rendered.error();
         return text;
     });

@@ -815,19 +815,25 @@ TEST_F(Rules, StartNoProgramAgainAfterAnInterruption) {
     EXPECT_EQ(record.extendedFlags, 0u);
 }
 
-// The exit comes while the arguments of the program are made.
-TEST_F(Rules, StartAProgramLaterThatTheExitHasPutOff) {
+// The exit comes while the arguments of the program are made, or the text of the file.
+TEST_F(Rules, BeginLaterWhatTheExitHasPutOff) {
     std::stop_source stop;
     rules.help.getClipboard = [&] {
         stop.request_stop();
         return std::string("x");
     };
-    Use(Rule("r", "", "RunExternal Wait CmdLine <<mkdir " + Path("start") + "%CLIPBOARD>>"));
-    rules.Receive({Mail("a")}, stop.get_token());
-    EXPECT_TRUE(stop.stop_requested());
-    EXPECT_FALSE(fs::exists(Path("startx")));
-    rules.Receive({});
-    EXPECT_TRUE(fs::exists(Path("startx"))) << Log();
+    for (const std::string& action :
+         {"RunExternal Wait CmdLine <<mkdir " + Path("start") + "%CLIPBOARD>>",
+          "ExportMessage FmtText template %CLIPBOARD filename " + Path("textx")}) {
+        const std::string made = Path(action.starts_with("Run") ? "startx" : "textx");
+        stop = {};
+        Use(Rule("r", "", action));
+        rules.Receive({Mail("a")}, stop.get_token());
+        EXPECT_TRUE(stop.stop_requested());
+        EXPECT_FALSE(fs::exists(made));
+        rules.Receive({});
+        EXPECT_TRUE(fs::exists(made)) << Log();
+    }
 }
 
 TEST_F(Rules, FinishLaterIfTheExitInterruptsALongProgram) {
