@@ -170,9 +170,13 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
         if (message_.WasInterrupted()) return Error(ErrorKind::Cancelled, {});
     }
     switch (action.type) {
-        case Type::Print:
+        case Type::Print: {
             if (!services_.printer) return Unavailable();
-            return services_.printer->Print(*content, action.As<PrintSettings>().templateText);
+            Status printed = services_.printer->Print(*content, action.As<PrintSettings>().templateText);
+            // The message has not reached the printer's queue.
+            if (!printed && printed.error().kind == ErrorKind::Cancelled) IsPutOff();
+            return printed;
+        }
         case Type::Plugin:
             if (!services_.plugins) return Unavailable();
             return services_.plugins->RunPlugin(action.As<PluginSettings>(), *content);

@@ -836,6 +836,23 @@ TEST_F(Rules, BeginLaterWhatTheExitHasPutOff) {
     }
 }
 
+TEST_F(Rules, PrintLaterWhatTheExitHasPutOff) {
+    struct Printer final : RulePrinter {
+        std::stop_source stop;
+        std::vector<std::string> printed;
+        Status Print(const TMsgContent&, const std::string& templateText) override {
+            if (stop.request_stop()) return Error(ErrorKind::Cancelled, {}); // The main thread has closed.
+            printed.push_back(templateText);
+            return {};
+        }
+    } printer;
+    rules.services.printer = &printer;
+    Use(Rule("r", "", "Print t"));
+    rules.Receive({Mail("a")}, printer.stop.get_token());
+    rules.Receive({});
+    EXPECT_THAT(printer.printed, ElementsAre("t")) << Log();
+}
+
 TEST_F(Rules, FinishLaterIfTheExitInterruptsALongProgram) {
     Use(Rule("r", "",
              "RunExternal Wait CmdLine <<sh -c 'mkdir $0 || touch $0/again; exec sleep 1000' " +
