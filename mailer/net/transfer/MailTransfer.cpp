@@ -62,10 +62,18 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
         users = store_.Accounts().All();
         users.emplace_back(&store_.Root());
     }
-    for (const Ref<TUser>& user : users)
-        for (const TMailFolder* folder :
-             user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
-            if (folder->HasMessageBase() && !folder->IsVirtual()) task.folders.push_back(folder->Handle());
+    for (const Ref<TUser>& user : users) {
+        if (!user->IsAvailable()) continue;
+        const FolderTree& tree = store_.Folders(*user);
+        // If an IMAP account has the same mailbox, these folders lose what this one deletes there.
+        const auto isMirror = [&](const TMailFolder& folder) {
+            return user->GetProtocol() == MailProtocol::Imap &&
+                   (&folder == tree.Inbox() || ShowsMailOfOtherFolders(folder.GetSpecialUse()));
+        };
+        for (const TMailFolder* folder : tree.All())
+            if (folder->HasMessageBase() && !folder->IsVirtual() && !isMirror(*folder))
+                task.folders.push_back(folder->Handle());
+    }
     centre_.Add(std::make_shared<Pop3Job>(context_, Ref<TUser>(&account), inbox->Handle(), std::move(task)));
     return true;
 }

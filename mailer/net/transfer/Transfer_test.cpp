@@ -235,6 +235,20 @@ TEST(Pop3Job, AfterARestoreAnotherAccountsOwnCopyHidesNoMessage) {
     }
 }
 
+// Once this account has deleted the message on the server, the IMAP account has lost it, too.
+TEST(Pop3Job, AfterARestoreAnImapAccountOfTheSameMailboxHidesNoMessage) {
+    TestContext test;
+    Office office(test);
+    const auto other = office.store.AddAccount("Other");
+    ASSERT_TRUE(other);
+    (*other)->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+    ASSERT_TRUE(office.store.Folders(**other).Inbox()->Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("Subject: m1\r\n\r\ntext\r\n")));
+    office.account->Set(AccountProperty::ExpectsRepeatedMail, true);
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Message(1) + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
 TEST(Pop3Job, TheDispatchersUserOverridesAnUnconfirmedDeletion) {
     const std::string one = kLogin + Listing("S: 1 a\n", 1);
     for (const bool receives : {false, true}) {
