@@ -4,7 +4,6 @@
 #include "core/Log.h"
 #include "message/text/Url.h"
 #include "net/transfer/SendingJournal.h"
-#include "store/accounts/ServerLists.h"
 #include "store/accounts/SmtpServer.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
@@ -56,12 +55,8 @@ bool MailTransfer::CheckPop3(TUser& account, Pop3Job::Task task) {
     }
     TMailFolder* inbox = store_.Folders(account).Inbox();
     if (!inbox) return false;
-    std::vector<Ref<TUser>> users{Ref<TUser>(&account)};
-    if (account.Get(AccountProperty::ExpectsRepeatedMail) || HasNewServer(account) ||
-        !account.DeleteFromServer().All().empty()) {
-        users = store_.Accounts().All();
-        users.emplace_back(&store_.Root());
-    }
+    std::vector<Ref<TUser>> users = store_.Accounts().All();
+    users.emplace_back(&store_.Root());
     for (const Ref<TUser>& user : users) {
         if (!user->IsAvailable()) continue;
         const FolderTree& tree = store_.Folders(*user);

@@ -165,7 +165,8 @@ public:
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
         if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
         FetchedMessage fetched{.isWantedAgain = arrived.isChosen,
-                               .hasReusedId = !job_.userChose_ && job_.reused_.contains(record.uidl)};
+                               .hasReusedId = !job_.userChose_ && !IsLongId(record.uidl) &&
+                                              job_.account_->Get(AccountProperty::HasReusedIds)};
         if (auto compared = CompareWithDeletion(record.uidl, fetched.unconfirmed); !compared) return compared;
         Recognition recognised;
         ForgottenMessages::Found found;
@@ -461,8 +462,8 @@ void Pop3Job::Run(std::stop_token stop) {
 }
 
 std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
-    const bool maySeeAgain =
-        account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty() || !reused_.empty();
+    const bool maySeeAgain = account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty() ||
+                             account_->Get(AccountProperty::HasReusedIds);
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
 }
 
@@ -742,6 +743,9 @@ void Pop3Job::NoteHandled(int number) {
     for (auto& [id, note] : unnoted)
         if (!reused_.contains(id)) notes.push_back(std::move(note));
     if (auto noted = Logged(account_->Retrieved().Add(notes)); !noted || reused_.empty()) return noted;
+    // If this check is interrupted, the next one finds nothing in the history.
+    account_->Set(AccountProperty::HasReusedIds, true);
+    if (auto saved = Logged(account_->SaveSettings()); !saved) return saved;
 
     // Otherwise, deleting an old message here would count for the new one.
     std::map<Ref<FolderHandle>, std::vector<MessageNumber>> old;
@@ -948,8 +952,9 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     if (done && outcome.failed == 0 && !endSoon_ && dispatch == Dispatch::Never && task_.fetch &&
         !task_.urlUidl && list.complete &&
         (account_->Get(AccountProperty::ExpectsRepeatedMail) || !account_->Get(kWantedAgain).empty() ||
-         !account_->Get(AccountProperty::HasCompleteList))) {
+         account_->Get(AccountProperty::HasReusedIds) || !account_->Get(AccountProperty::HasCompleteList))) {
         account_->Set(AccountProperty::ExpectsRepeatedMail, false);
+        account_->Set(AccountProperty::HasReusedIds, false);
         account_->Set(AccountProperty::HasCompleteList, true);
         account_->Set(kWantedAgain, "");
         done = Logged(account_->SaveSettings());

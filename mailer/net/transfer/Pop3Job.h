@@ -20,7 +20,7 @@ public:
         std::optional<std::string> urlUidl{}; // The one message that a pop:// link asks for.
         bool interactive = false; // The user is present and can correct a password that used to work.
         Dispatch dispatch = Dispatch::AsSet;
-        // The account's folders with messages, and those of all others if a message may be here already.
+        // All folders with messages. Those of other accounts may have some that this one is about to fetch.
         std::vector<Ref<FolderHandle>> folders{};
     };
     Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task);

@@ -724,6 +724,45 @@ TEST(Pop3Job, DeletingAnOldMessageSparesTheNewOneThatGotItsIdOnTheSameDay) {
     }
 }
 
+// The user has deleted the first message with a phone, and the server uses the position in the mailbox as the
+// id.
+TEST(Pop3Job, RenumberedMailIsNotStoredAgain) {
+    for (const char* folder : {"Work", "\\\\\\Shared"})
+        for (const bool isInterrupted : {false, true}) {
+            SCOPED_TRACE(std::string(folder) + (isInterrupted ? " interrupted" : ""));
+            TestContext test;
+            Office office(test);
+            EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 1\nS: 2 2\nS: 3 3\nS: 4 4\n", 4) + Message(1) +
+                                   Message(2) + Message(3) + Message(4) + kQuit),
+                      "");
+            const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+            TMailFolder& work = **office.store.MakeFolder(folder, *office.account);
+            const MessageNumber filed = *inbox->OpenBase()->NumberAt(2),
+                                deleted = *inbox->OpenBase()->NumberAt(3);
+            const ActionRegistry& actions = office.context.actions;
+            EXPECT_TRUE(actions.CreateMsgCopyAction(inbox, work.Handle(), {&filed, 1}, {.move = true})
+                            ->ExecuteAndWait()
+                            .AllDone());
+            EXPECT_TRUE(inbox->OpenBase()->Compress());
+            EXPECT_TRUE(actions.SetValues(inbox, {&deleted, 1}, {.setFlags = MessageFlag::Deleted})
+                            ->ExecuteAndWait()
+                            .AllDone());
+            const std::string three = kLogin + Listing("S: 1 1\nS: 2 2\nS: 3 3\n", 3);
+            const std::string headers =
+                Answer("TOP 1 0", "m2") + Answer("TOP 3 0", "m4") + Answer("TOP 2 0", "m3");
+            const std::string rest = Answer("RETR 2", "m3") + Answer("RETR 3", "m4") + kQuit;
+            const std::string begun = three + headers + Answer("RETR 1", "m2");
+            if (isInterrupted) {
+                office.Fetch(begun + "C: RETR 2\nCUT\n");
+                EXPECT_EQ(office.Fetch(three + Answer("TOP 1 0", "m2") + rest), "");
+            } else {
+                EXPECT_EQ(office.Fetch(begun + rest), "");
+            }
+            EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+            EXPECT_EQ(office.Subjects(&work), Subjects{"m3"});
+        }
+}
+
 // Such a message must not be fetched at each check.
 TEST(Pop3Job, AHeaderThatTheServerVariesCostsAtMostOneTransfer) {
     const auto text = [](const char* command, const char* subject) {

@@ -27,6 +27,9 @@ inline constexpr Property<bool> ExpectsRepeatedMail{33310, "ExpectsRepeatedMail"
 inline constexpr Property<bool> MayHaveLostMail{33315, "MayHaveLostMail"};
 // A check of this server was complete, so the list of received messages named everything that was on it then.
 inline constexpr Property<bool> HasCompleteList{33316, "HasCompleteList"};
+// The server has given short identifiers of known messages to others, which may be here already. No check has
+// fetched everything since.
+inline constexpr Property<bool> HasReusedIds{33318, "HasReusedIds"};
 }
 
 // A large message and the notice of it are different messages: the notice has the large one's identifier with
