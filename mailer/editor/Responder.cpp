@@ -192,8 +192,11 @@ void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> lo
 void Responder::Present(TMsgEditor& editor) {
     const bool isWriting = std::ranges::any_of(
         feature_.OpenEditorList(), [](const auto& other) { return other.window->isActiveWindow(); });
-    if (!isLate_ || !isWriting) return feature_.Present(editor);
+    const auto* panes = services_.interfaces.Find<QuickReplyPanes>();
+    if (!isLate_ || (!isWriting && !(panes && panes->HasUnsent()))) return feature_.Present(editor);
     editor.Storing().TakeSavedState();
+    // The notice takes the focus, so that the rest of a quick reply does not go into this message.
+    if (!isWriting) editor.ShowNotice(Lng(NamedText::EdOpensLate));
     editor.ComeBack();
 }
 

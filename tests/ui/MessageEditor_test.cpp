@@ -1485,6 +1485,30 @@ TEST_F(MessageEditor, AsksBeforeQuotingADecryptedMessageInTheClear) {
     EXPECT_FALSE(editor.Storing().Session().IsBusy());
 }
 
+TEST_F(MessageEditor, AnAnswerThatOpensLateTakesNoTextOfAQuickReply) {
+    services->features.Begin();
+    Folders().Inbox()->Set(FolderProperty::QuickReply, 1);
+    ASSERT_TRUE(Folders().Inbox()->Save());
+    const MessageId slow = Receive("From: eve@y.org\r\nSubject: Slow\r\n\r\n"), letter = Receive(kLetter);
+    ASSERT_TRUE(Soon([&] {
+        services->interfaces.Find<MessageNavigator>()->ShowMessage(letter);
+        return services->interfaces.Find<MessageViewers>()->MainView().ShownMessage() == letter;
+    }));
+    auto& pane = *static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
+    QWidget& field = pane.Driver().GetControl();
+    ASSERT_TRUE(Soon([&] { return field.clearFocus(), field.setFocus(), pane.IsActive(); }));
+    QTest::keyClicks(&field, "Fine");
+
+    const auto late = std::chrono::steady_clock::now() + std::chrono::seconds(4);
+    services->interfaces.Find<EditorHooks>()->decrypt = [&](const TRFCMessage&, std::stop_token) {
+        EXPECT_TRUE(WaitUntil([&] { return std::chrono::steady_clock::now() > late; }));
+        return Result<std::shared_ptr<const ByteFile>>(Error(ErrorKind::NotFound, {}));
+    };
+    editors->Respond(Response::ForwardAsAttachment, {slow}, {});
+    ASSERT_TRUE(Soon([&] { return !Open().empty() && Open().back()->isVisible(); }));
+    EXPECT_EQ(Open().back()->focusWidget()->objectName(), u"lNotice");
+}
+
 TEST_F(MessageEditor, ACancelledForwardOpensNoEditorWhenItsServerAnswersAtLast) {
     std::atomic<int> copies = 0;
     std::atomic<bool> answers = false;
