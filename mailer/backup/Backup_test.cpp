@@ -727,13 +727,25 @@ TEST_F(Backup, TheUserIsToldThatAPostponedMessageIsADraftNow) {
 TEST_F(Backup, ADraftOfAPartnerMayHaveBeenSent) {
     old.Add("Outbox", "draft", MessageFlag::Parked);
     for (const char* folder : {"Outbox", "Sent"}) old.Add(folder, "sent", MessageFlag::Parked);
-    fresh.Add("Sent", "sent");
     ASSERT_THAT(old.BackUp({.target = file, .options = Option::Accounts | Option::Folders}), Succeeded());
-    const JobResult result = fresh.Restore({Open(file)}, true);
-    EXPECT_THAT(result, Succeeded());
-    EXPECT_THAT(result.notes, IsEmpty());
-    EXPECT_THAT(fresh.List("Outbox"), ElementsAre("<draft>"));
-    EXPECT_TRUE(MayHaveArrived(*fresh.Base("Outbox")->GetRecord(1)));
+    struct ServerFolder final : TMailFolder {
+        ServerFolder() : TMailFolder(77) {}
+        int GetActionKind() const override { return ActionKind::kImap; }
+        bool IsImap() const override { return true; }
+        SpecialUse GetSpecialUse() const override { return SpecialUse::Sent; }
+    };
+    for (const std::string sent : {"Sent", "On the server"}) {
+        System here;
+        here.store.Creator().RegisterFolderClass(77, [] { return std::make_unique<ServerFolder>(); });
+        FolderTree& tree = here.store.Folders(here.Ann());
+        ASSERT_TRUE(tree.Add(tree.Root(), "On the server", 77));
+        here.Add(sent, "sent");
+        const JobResult result = here.Restore({Open(file)}, true);
+        EXPECT_THAT(result, Succeeded());
+        EXPECT_THAT(result.notes, IsEmpty());
+        EXPECT_THAT(here.List("Outbox"), ElementsAre("<draft>"));
+        EXPECT_TRUE(MayHaveArrived(*here.Base("Outbox")->GetRecord(1)));
+    }
 }
 
 TEST_F(Backup, APartnerSuppliesNeitherTrustNorTemplatesNorDeletions) {

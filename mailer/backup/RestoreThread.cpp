@@ -531,10 +531,14 @@ Status TRestoreThread::NoteMailBefore(const Archive& archive) {
                     lists[folder->Number()].push_back(std::move(list.entry));
         std::vector<Ref<TUser>> users = store_.Accounts().All();
         users.emplace_back(&store_.Root());
+        // On a server, only sent mail counts: the partner may still have drafts of it.
+        const auto counts = [this](const TMailFolder& folder) {
+            return !folder.IsImap() || (request_.isSync && folder.GetSpecialUse() == SpecialUse::Sent);
+        };
         for (const Ref<TUser>& user : users)
             for (const TMailFolder* folder :
                  user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
-                if (folder->HasMessageBase() && !folder->IsVirtual() && !folder->IsImap())
+                if (folder->HasMessageBase() && !folder->IsVirtual() && counts(*folder))
                     folders.push_back(folder->Handle());
         return Status();
     });
@@ -1011,9 +1015,10 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, S
             // A message that the archive has in both folders was copied, not moved. But what the partner has
             // in its Outbox has been sent here if it is in another folder, usually Sent.
             const auto other = std::find_if(first, last, [&](const auto& each) {
-                return each.second.folder.get() != &target &&
-                       (!each.second.isArchived || target.IsOutbox()) &&
-                       SharesMail(*each.second.folder, target);
+                const auto& [folder, number, isBrought, isArchived] = each.second;
+                return folder.get() != &target &&
+                       (target.IsOutbox() || !(isArchived || folder->IsServerFolder())) &&
+                       SharesMail(*folder, target);
             });
             if (other == last || !other->second.isBrought || request_.isSync) return other != last;
             moved.push_back(other->second);
