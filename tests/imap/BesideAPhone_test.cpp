@@ -350,13 +350,16 @@ protected:
         engine->service->Update();
         ASSERT_TRUE(Outbox().Handle()->IsServerFolder());
     }
-    void Queue(const std::string& subject, const std::string& headers = "") {
+    ActionResult Store(const std::string& subject, const std::string& headers = "") {
         const auto store = engine->actions.CreateStoreAction(Outbox().Handle());
         store->messages = {NewMessage::FromBytes(
             "From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: " + subject + "\r\nMessage-ID: <" +
             subject + "@mail.test>\r\n" + headers + "\r\nHello\r\n")};
         store->mayQueue = true;
-        ASSERT_TRUE(engine->Run(store).AllDone());
+        return engine->Run(store);
+    }
+    void Queue(const std::string& subject, const std::string& headers = "") {
+        ASSERT_TRUE(Store(subject, headers).AllDone());
     }
     void Send(const std::string& subject, const std::string& headers = "") {
         Queue(subject, headers);
@@ -569,6 +572,20 @@ TEST_P(SentMail, LeavesAlthoughTheServerFailsAfterItsUpload) {
         Send(subject);
         EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1") << failure;
     }
+}
+
+TEST_P(SentMail, CountsAsQueuedOnlyIfItCanLeave) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    ASSERT_EQ(Synced(Outbox()), "");
+    const bool tellsUids = GetParam() != std::string_view("zoho"); // The others have UIDPLUS.
+    if (!tellsUids) Other("refuse('UID SEARCH', 'NO Not today')");
+    const ActionResult queued = Store("a");
+    EXPECT_EQ(queued.AllDone(), tellsUids);
+    EXPECT_EQ(queued.copies.size(), tellsUids ? 1u : 0u);
+    ASSERT_EQ(Synced(Outbox()), "a:");
+    const auto record = Outbox().Handle()->OpenBase()->GetRecord(Find(Outbox(), "a").front());
+    ASSERT_TRUE(record);
+    EXPECT_EQ(GetOutgoingState(*record), tellsUids ? OutgoingState::Queued : OutgoingState::Draft);
 }
 
 TEST_P(SentMail, DoesNotLeaveAgainUnaskedForThoseWhoHaveIt) {

@@ -122,6 +122,7 @@ private:
         ListTransfers(places, task->Transfers(), outcome, *Folder(), describe, result);
         if (result.whole) result.whole->text = describe(result.failed.size(), result.whole->text);
         if (IsUnsettled(task->Transfers())) entry.Keep();
+        if (Folder()->IsOutbox()) FailUnlisted(result);
         if (!replacesHere || result.done.size() != messages.size()) return {};
         // Some servers keep only the first message with a Message-ID. Then the old version is the only one.
         if (std::ranges::any_of(result.copies, [this](MessageNumber copy) {
@@ -139,6 +140,22 @@ private:
         if (deleted) replaces.reset();
         place_.account->SendChanges(place_.mirror);
         return {};
+    }
+
+    // A message for sending whose UID the server has not told becomes a draft with the next listing, so it
+    // would never leave.
+    void FailUnlisted(ActionResult& result) const {
+        for (std::size_t i = result.done.size(); i-- > 0;) {
+            const NewMessage& message = messages[static_cast<std::size_t>(result.done[i] - 1)];
+            const bool isDraft =
+                (message.flags & (MessageFlag::Parked | MessageFlag::Delayed)) == MessageFlag::Parked;
+            if (isDraft || result.copies[i] != 0) continue;
+            const std::string reason = FormatText(NamedText::ImapOnlyDraft, Folder()->DisplayName());
+            result.failed.push_back({result.done[i], reason});
+            result.whole = Error(ErrorKind::TimedOut, reason);
+            result.done.erase(result.done.begin() + static_cast<std::ptrdiff_t>(i));
+            result.copies.erase(result.copies.begin() + static_cast<std::ptrdiff_t>(i));
+        }
     }
 
     const Location place_;
