@@ -181,7 +181,8 @@ TEST_F(SchedulerTest, WhatWasSentWithoutANetworkLeavesLater) {
     EXPECT_EQ(Folders().Sent()->GetCounts().total, 0);
     account_->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
     retry();
-    EXPECT_EQ(Folders().Sent()->GetCounts().total, 1);
+    // On a busy machine, the sending has not begun yet.
+    EXPECT_TRUE(Soon([&] { return Folders().Sent()->GetCounts().total == 1; }));
     EXPECT_TRUE(servers.WaitForMessages(1));
     retry();
     EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
