@@ -34,12 +34,8 @@ protected:
     MessageId Store(const std::string& raw) const {
         return {inbox_->Number(), *inbox_->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(raw))};
     }
-    // The list learns of a new message a moment after it is stored.
     [[nodiscard]] ::testing::AssertionResult Select(MessageId message) const {
-        return Soon([&] {
-            Get<MessageNavigator>().ShowMessage(message);
-            return services_->selection.FocusedMessage() == message;
-        });
+        return FocusMessage(*services_, message);
     }
 
     const TestFolder home_;

@@ -16,6 +16,9 @@
 #include "app/MailerForm.h"
 #include "support/TestData.h"
 #include "support/WaitUntil.h"
+#include "ui/shell/MessageWindows.h"
+#include "ui/shell/Selection.h"
+#include "ui/shell/Services.h"
 
 namespace mailer {
 
@@ -30,6 +33,15 @@ template <class Condition>
         QCoreApplication::processEvents();
         QCoreApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         return condition();
+    });
+}
+
+// Chooses a message in the main list, which learns of a new one a moment after it is stored. Don't repeat
+// this until the message is on display: each time, it is loaded anew.
+[[nodiscard]] inline ::testing::AssertionResult FocusMessage(Services& services, MessageId message) {
+    return Soon([&] {
+        services.interfaces.Find<MessageNavigator>()->ShowMessage(message);
+        return services.selection.FocusedMessage() == message;
     });
 }
 

@@ -178,10 +178,8 @@ TEST_F(ImapWindows, TheViewerShowsTheTextAndFetchesAnAttachmentToSaveIt) {
     ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 3; }));
     viewer::TMsgViewFrame& frame = *services->interfaces.Find<viewer::ViewerEnvironment>()->frames.front();
     const MessageId message{Tree().Inbox()->Number(), 3};
-    ASSERT_TRUE(Soon([&] {
-        services->interfaces.Find<MessageNavigator>()->ShowMessage(message);
-        return frame.ShownMessage() == message;
-    }));
+    ASSERT_TRUE(FocusMessage(*services, message));
+    ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == message; }));
     EXPECT_THAT(frame.ActiveViewer()->GetText(), HasSubstr("the text"));
     ASSERT_EQ(frame.Attachments().size(), 1u);
     EXPECT_TRUE(viewer::IsOnServer(*frame.Content(), *frame.Attachments()[0]));

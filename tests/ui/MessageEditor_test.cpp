@@ -1324,8 +1324,8 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     services->features.Begin();
     const MessageId first = Receive(kLetter), second = Receive("From: eve@y.org\r\nSubject: No\r\n\r\n");
     const auto show = [&](MessageId message) {
+        EXPECT_TRUE(FocusMessage(*services, message));
         return Soon([&] {
-            services->interfaces.Find<MessageNavigator>()->ShowMessage(message);
             return services->interfaces.Find<MessageViewers>()->MainView().ShownMessage() == message;
         });
     };
@@ -1386,13 +1386,16 @@ TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
     Receive("From: eve@y.org\r\nSubject: No\r\n\r\n");
     const MessageId letter = Receive(kLetter);
     const MessageView& view = services->interfaces.Find<MessageViewers>()->MainView();
-    ASSERT_TRUE(Soon([&] {
-        services->interfaces.Find<MessageNavigator>()->ShowMessage(letter);
-        return view.ShownMessage() == letter;
-    }));
+    ASSERT_TRUE(FocusMessage(*services, letter));
+    ASSERT_TRUE(Soon([&] { return view.ShownMessage() == letter; }));
     auto& pane = *static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
     QWidget& field = pane.Driver().GetControl();
-    ASSERT_TRUE(Soon([&] { return field.clearFocus(), field.setFocus(), pane.IsActive(); }));
+    ASSERT_TRUE(Soon([&] {
+        program->Window().activateWindow(); // Another window may have come up in front.
+        field.clearFocus();
+        field.setFocus();
+        return pane.IsActive();
+    }));
     QTest::keyClicks(&field, "Fine");
     ASSERT_TRUE(inbox.Handle()->OpenBase()->DeleteMessages({{letter.number}}));
     ASSERT_TRUE(Soon([&] { return !view.ShownMessage(); }));

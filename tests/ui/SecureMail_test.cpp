@@ -151,10 +151,8 @@ sys.stdout.buffer.write(b'\r\n'.join(box.retr(1)[1]) + b'\r\n'); box.dele(1); bo
     }
     MessageId Show(MessageNumber number) {
         const MessageId message{Folders().Inbox()->Number(), number};
-        EXPECT_TRUE(Soon([&] {
-            services->interfaces.Find<MessageNavigator>()->ShowMessage(message);
-            return frame->ShownMessage() == message;
-        }));
+        EXPECT_TRUE(FocusMessage(*services, message));
+        EXPECT_TRUE(Soon([&] { return frame->ShownMessage() == message; }));
         return message;
     }
     MessageId Show(const std::string& rest) {

@@ -111,11 +111,7 @@ protected:
         return {folder_->Number(), *folder_->Handle()->OpenBase()->AddMessage(message)};
     }
     void Show(MessageId message) {
-        // The list learns of a new message a moment after it is stored.
-        ASSERT_TRUE(Eventually([&] {
-            services_->interfaces.Find<MessageNavigator>()->ShowMessage(message);
-            return services_->selection.FocusedMessage() == message;
-        }));
+        ASSERT_TRUE(FocusMessage(*services_, message));
         ASSERT_TRUE(Eventually([&] { return frame_->ShownMessage() == message; }));
     }
     void Show(const std::string& raw) { Show(Store(NewMessage::FromBytes(raw))); }
@@ -157,6 +153,7 @@ TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
     frame_->Commands().SetBool("ShowRFC822Info"_id, false);
     frame_->Commands().SetBool("ViewUsePlainView"_id, false);
     ASSERT_TRUE(Eventually([&] { return frame_->ActiveViewer()->CanZoom(); }));
+    ASSERT_TRUE(Shows("The map is at"));
 
     Fire("MessageFind"_id);
     auto& search = Find<QComboBox>("eFindText");
@@ -216,10 +213,8 @@ TEST(ReadingPosition, SurvivesARestart) {
             std::string text = kHeader + std::string("\r\n");
             for (int line = 0; line < 400; ++line) text += "line " + std::to_string(line) + "\r\n";
             const auto number = inbox->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes(text));
-            ASSERT_TRUE(Eventually([&] {
-                services.interfaces.Find<MessageNavigator>()->ShowMessage({inbox->Number(), *number});
-                return frame.ShownMessage().number == *number;
-            }));
+            ASSERT_TRUE(FocusMessage(services, {inbox->Number(), *number}));
+            ASSERT_TRUE(Eventually([&] { return frame.ShownMessage().number == *number; }));
             frame.ActiveViewer()->SetTextPosition(100);
             position = frame.ActiveViewer()->GetTextPosition();
             EXPECT_EQ(position, 100);
