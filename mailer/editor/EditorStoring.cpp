@@ -209,7 +209,10 @@ void EditorStoring::Send() { Request(Purpose::Send); }
 void EditorStoring::Request(Purpose purpose) {
     if (isAsking_ || editor_.IsFinished()) return;
     if (session_->IsBusy()) {
-        if (purpose_ < Purpose::SaveAndClose) waiting_ = purpose;
+        if (purpose_ >= Purpose::SaveAndClose) return;
+        waiting_ = purpose;
+        // Otherwise the message would leave in the middle of a word as soon as a slow server has saved it.
+        if (purpose >= Purpose::Queue) DisableEditor();
         return;
     }
     // Ending the edit may expand a nickname, which must not happen while the user is typing it.
@@ -240,12 +243,21 @@ Status EditorStoring::StoreMessage(Purpose purpose, bool recipientsConfirmed) {
     isCopyOnlyAutomatic_ =
         (purpose == Purpose::AutoSave || purpose == Purpose::Print) && (isCopyOnlyAutomatic_ || !hadCopy);
     // Whatever was typed from now on would not be part of the message.
-    if (purpose >= Purpose::Queue) {
-        focused_ = editor_.focusWidget();
-        editor_.setEnabled(false);
-    }
+    if (purpose >= Purpose::Queue) DisableEditor();
     emit StateChanged();
     return {};
+}
+
+void EditorStoring::DisableEditor() {
+    if (!editor_.isEnabled()) return;
+    focused_ = editor_.focusWidget();
+    editor_.setEnabled(false);
+}
+
+void EditorStoring::EnableEditor() {
+    editor_.setEnabled(true);
+    if (focused_) focused_->setFocus();
+    focused_.clear();
 }
 
 // ---- Sending
@@ -385,7 +397,10 @@ void EditorStoring::Stored() {
         printer->Print({{session_->StoredCopy().folder->FolderNumber(), session_->StoredCopy().number}},
                        &editor_);
     }
-    if (const std::optional<Purpose> next = std::exchange(waiting_, {})) return Request(*next);
+    if (const std::optional<Purpose> next = std::exchange(waiting_, {})) {
+        if (*next >= Purpose::Queue) EnableEditor();
+        return Request(*next);
+    }
     if (std::exchange(closeWanted_, false) || purpose_ == Purpose::SaveAndClose) RequestClose();
 }
 
@@ -396,9 +411,7 @@ void EditorStoring::Failed() {
     if (waiting_ || closeWanted_) reportedFailure_.clear();
     waiting_.reset();
     closeWanted_ = false;
-    editor_.setEnabled(true);
-    if (focused_) focused_->setFocus();
-    focused_.clear();
+    EnableEditor();
     if (!wasStored) {
         if (session_->IsCopyGone()) saved_ = {}; // This window may have the only copy.
         Edited();
@@ -495,7 +508,7 @@ EditorStoring::CloseAction EditorStoring::AskAboutClosing() {
 Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     if (session_->GetState() != State::Storing) return {};
     const QScopedValueRollback waiting(isWaiting_, true);
-    waiting_.reset();
+    if (std::exchange(waiting_, {}) >= Purpose::Queue) EnableEditor();
     closeWanted_ = false;
     const auto wait = [&](std::chrono::seconds time) {
         ServeEventsUntil([&] { return session_->GetState() != State::Storing; }, time);

@@ -93,6 +93,8 @@ private:
     Status WaitForStore(std::chrono::seconds limit);
     void Request(Purpose purpose);
     Status StoreMessage(Purpose purpose, bool recipientsConfirmed = false);
+    void DisableEditor();
+    void EnableEditor();
     void Dispatch(Purpose purpose);
     bool CheckHeader(const Draft& draft);
     bool ConfirmSending(const Draft& draft, Purpose purpose);

@@ -433,6 +433,24 @@ TEST_F(MessageEditor, TextTypedDuringASaveIsStillModified) {
     EXPECT_TRUE(OnlyOutgoing().record.Is(MessageFlag::Parked));
 }
 
+TEST_F(MessageEditor, NothingIsTypedIntoAMessageThatIsSentAfterASave) {
+    TMsgEditor& editor = Compose();
+    Type(editor, "one");
+    Run(editor, "SaveMessage"_id);
+    Run(editor, "Send"_id);
+    EXPECT_FALSE(editor.isEnabled());
+    // The account has no server.
+    ASSERT_TRUE(Soon([&] { return !NoticeIn(editor).empty(); }));
+    EXPECT_TRUE(editor.isEnabled());
+
+    // The exit waits for the save, and the user may cancel it then.
+    Type(editor, " two");
+    Run(editor, "SaveMessage"_id);
+    Run(editor, "Send"_id);
+    EXPECT_TRUE(editor.Storing().WaitForStore());
+    EXPECT_TRUE(editor.isEnabled());
+}
+
 TEST_F(MessageEditor, AutomaticSavingReportsAFullDiskAndTriesAgain) {
     services->settings.Set<"Editor/Autosave">(1);
     TMsgEditor& editor = Compose();
