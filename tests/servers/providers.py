@@ -906,6 +906,8 @@ async def serve_smtp(reader, writer):
             answer("354 go")
             raw = b""
             while (line := await reader.readline()) != b".\r\n":
+                if not line:  # The client has gone.
+                    return writer.close()
                 raw += line.removeprefix(b".")
             sent_mail.append(raw)
             if profile.files_sent:
