@@ -3,6 +3,7 @@
 #include "ImapFixture.h"
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/SendingJournal.h"
+#include "store/actions/FolderTurn.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
 
@@ -420,6 +421,36 @@ TEST_P(SentMail, IsFiledOnce) {
     engine->transfer.filesSentMail = {};
     Send("b");
     EXPECT_EQ(Other("show(profile.sent)"), "a:S b:S c:S d:S e:S");
+}
+
+TEST_P(SentMail, IsFiledOnceAfterACrashDuringItsMove) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    ASSERT_EQ(Synced(*engine->Tree().Sent()), "");
+    QueueSent("a");
+    const Ref<FolderHandle> sent = engine->Tree().Sent()->Handle();
+    const TImapFolderWatcher::State state = engine->service->Locate(*sent).mirror->GetState();
+    engine->actions.Moves()
+        ->Begin({Outbox().Handle()->BaseFile(), sent->BaseFile(), Find(Outbox()), state.uidNext,
+                 state.uidValidity})
+        .Keep();
+    Other("copy_entry(find_mailbox('" + Name("Work") + "'), find('" + Name("Work") +
+          "', 'a'), find_mailbox(profile.sent))");
+    Start();
+    FolderTurn busy({Outbox().Number()});
+    engine->actions.SettleInterruptedMoves();
+    MailTransfer settling(engine->transfer, engine->store, engine->centre, engine->checkers);
+    const std::size_t otherJobs = engine->centre.Jobs().size();
+    settling.SettleEarlierRun(Account());
+    // The message must not be claimed before its move is finished.
+    const auto isClaimed = [&] {
+        queue->Drain();
+        return OutgoingClaim::IsHeldBy(OutgoingClaim::Holder::Sending, *Outbox().Handle(),
+                                       Find(Outbox()).front());
+    };
+    EXPECT_FALSE(WaitUntil(isClaimed, 1s));
+    busy.Release();
+    ExpectFiled(otherJobs + 1); // It has connected.
+    EXPECT_EQ(Other("print(len(find_mailbox(profile.sent).entries), end='')"), "1");
 }
 
 TEST_P(SentMail, KeepsItsBlindRecipientsInTheOnlyCopy) {

@@ -17,6 +17,7 @@
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TransferRules.h"
+#include "store/actions/FolderTurn.h"
 #include "store/outbox/SecondDelivery.h"
 #include "store/tracking/MessageTracker.h"
 #include "store/tracking/ServerMoves.h"
@@ -95,6 +96,13 @@ Status OutboxFiler::Open() {
 }
 
 void OutboxFiler::SettleEarlierRun() {
+    if (journal_.Left().empty()) return;
+    {
+        // After a crash, an interrupted move to Sent is finished first. It would leave alone what is claimed
+        // here, and the message would be filed twice.
+        const FolderTurn earlier({outbox_->FolderNumber()});
+        std::ignore = earlier.Wait(platform::TimeLimit(kFilingLimit, stop_).Token(), [] { return false; });
+    }
     FolderBase outbox = outbox_->OpenBase();
     for (const auto& [number, state] : journal_.Left()) {
         const auto message = outbox->GetMessage(number);
