@@ -80,7 +80,8 @@ void ForgottenMessages::Collect(const RowSelection& selection,
     if (!walked) LogError("POP", walked.error().text);
 }
 
-ForgottenMessages::Found ForgottenMessages::Take(std::string_view uidl, const ByteFile& raw) {
+ForgottenMessages::Found ForgottenMessages::Take(std::string_view uidl, const ByteFile& raw,
+                                                 bool mayBeElsewhere) {
     const auto size = raw.Size();
     if (candidates_.empty() || !size) return {};
     const auto [first, last] = std::ranges::equal_range(candidates_, *size, {}, &Candidate::size);
@@ -88,6 +89,7 @@ ForgottenMessages::Found ForgottenMessages::Take(std::string_view uidl, const By
         for (Candidate& each : std::ranges::subrange(first, last)) {
             if (each.id != id || each.number == 0) continue;
             const Ref<FolderHandle>& folder = folders_[each.folder];
+            if (!mayBeElsewhere && &folder->Account() != &folders_.front()->Account()) continue;
             FolderBase base = folder->OpenBase();
             const auto body = base->FindBody(each.number, TUnixMsgBase::Need::Unverified);
             if (!body || body->size != *size || !IsSame(*body, raw)) continue;

@@ -25,8 +25,9 @@ public:
         MessageNumber number = 0;
         bool isDeleted = false;
     };
-    // Returns the message that holds exactly this text and fits the id. Each is returned only once.
-    Found Take(std::string_view uidl, const ByteFile& raw);
+    // Returns the message that holds exactly this text and fits the id. Each is returned only once. Common
+    // folders and those of other accounts count only if `mayBeElsewhere`.
+    Found Take(std::string_view uidl, const ByteFile& raw, bool mayBeElsewhere);
 
 private:
     // A million of them must not take much memory.

@@ -168,11 +168,17 @@ public:
                                .hasReusedId = !job_.userChose_ && !IsLongId(record.uidl) &&
                                               job_.account_->Get(AccountProperty::HasReusedIds)};
         if (auto compared = CompareWithDeletion(record.uidl, fetched.unconfirmed); !compared) return compared;
+        // Another account may have got the same text for itself.
+        const bool mayBeElsewhere =
+            fetched.unconfirmed != FetchedMessage::Deletion::None ||
+            job_.account_->Get(AccountProperty::ExpectsRepeatedMail) ||
+            (!job_.receivedHeaders_.empty() &&
+             job_.receivedHeaders_.contains(net::DigestHeader(ReadBeginning(*file_).ValueOr({}))));
         Recognition recognised;
         ForgottenMessages::Found found;
         do { // If a deleted copy does not count, there may be another one.
             using enum FetchedMessage::Copy;
-            found = forgotten_.Take(record.uidl, *file_);
+            found = forgotten_.Take(record.uidl, *file_, mayBeElsewhere);
             fetched.copy = !found.folder ? None : found.isDeleted ? Deleted : Kept;
             recognised = Recognise(fetched);
         } while (found.isDeleted && recognised.kind == Recognition::Kind::New);
@@ -747,6 +753,7 @@ void Pop3Job::NoteHandled(int number) {
     account_->Set(AccountProperty::HasReusedIds, true);
     if (auto saved = Logged(account_->SaveSettings()); !saved) return saved;
 
+    for (const auto& [id, digest] : history.headers) receivedHeaders_.insert(digest);
     // Otherwise, deleting an old message here would count for the new one.
     std::map<Ref<FolderHandle>, std::vector<MessageNumber>> old;
     const auto isOld = [&](std::string_view id) { return reused_.contains(GetIdOnServer(id)); };

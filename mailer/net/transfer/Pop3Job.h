@@ -99,8 +99,9 @@ private:
     std::stop_token stop_;
     // As in RetrievalHistory. It does not change once messages are being fetched.
     std::map<std::string, std::string, std::less<>> unconfirmed_;
-    std::set<std::string> reused_; // The ids that ForgetReusedIds has removed from the history.
-    bool userChose_ = false;       // The dispatcher has set the flags.
+    std::set<std::string> reused_;          // The ids that ForgetReusedIds has removed from the history.
+    std::set<std::string> receivedHeaders_; // Set with reused_: the noted headers of all known messages.
+    bool userChose_ = false;                // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
     std::atomic<int> stored_ = 0;

@@ -758,9 +758,33 @@ TEST(Pop3Job, RenumberedMailIsNotStoredAgain) {
             } else {
                 EXPECT_EQ(office.Fetch(begun + rest), "");
             }
-            EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+            // After an interruption, the copy in the common folder could be that of another account.
+            const bool isDoubtful = isInterrupted && &work.Tree() != &office.store.Folders(*office.account);
+            EXPECT_EQ(office.Inbox(), isDoubtful ? (Subjects{"m1", "m2", "m3"}) : (Subjects{"m1", "m2"}));
             EXPECT_EQ(office.Subjects(&work), Subjects{"m3"});
         }
+}
+
+// It was sent to two accounts of one server, and the other one's rule has filed it.
+TEST(Pop3Job, RenumberingHidesNoNewMailThatAnotherAccountHasGotToo) {
+    for (const bool isDeleted : {false, true}) {
+        SCOPED_TRACE(isDeleted);
+        TestContext test;
+        Office office(test);
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 1\nS: 2 2\n", 2) + Message(1) + Message(2) + kQuit),
+                  "");
+        auto shared = (*office.store.MakeFolder("\\\\\\Shared", *office.account))->Handle()->OpenBase();
+        const auto filed = shared->AddMessage(NewMessage::FromBytes("Subject: m3\r\n\r\ntext\r\n"));
+        ASSERT_TRUE(filed);
+        if (isDeleted) {
+            ASSERT_TRUE(shared->DeleteMessages({&*filed, 1}, true));
+        }
+        EXPECT_EQ(
+            office.Fetch(kLogin + Listing("S: 1 1\nS: 2 2\n", 2) + Answer("TOP 1 0", "m2") +
+                         Answer("TOP 2 0", "m3") + Answer("RETR 1", "m2") + Answer("RETR 2", "m3") + kQuit),
+            "");
+        EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3"}));
+    }
 }
 
 // Such a message must not be fetched at each check.
