@@ -13,6 +13,12 @@
 namespace mailer::organizer {
 
 // Remembers what one watch has delivered of the files that are still in place, also across restarts.
+//
+// The file has one section for each watch, named after a hash of the directory, the sender and the
+// destination. It maps the path of each delivered file, in hexadecimal, to the version that was delivered:
+// its size and time. What was delivered in part is in a second section, whose name ends in " parts". The hash
+// contains the name that the sending account had when its first files were handled; the section "senders"
+// keeps these names by AccountId. Earlier versions wrote no such section and used the present name.
 class HandledFiles {
 public:
     static constexpr DataFile kFile{"WatchedFiles.INI", "WatchedFiles.ENI"};
