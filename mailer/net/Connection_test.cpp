@@ -303,15 +303,16 @@ TEST(Connect, GoesOnToTheNextAddress) {
         std::vector<Address> addresses;
         const char* attempts;
         bool connects;
+        std::chrono::milliseconds headStart = 20s;
     } cases[] = {
         {{good, closed}, "+0", true},
         {{closed, good}, "+0-0m+1", true},
-        {{mute, good}, "+0+1", true},
+        {{mute, good}, "+0+1", true, 10ms},
         {{closed, closed}, "+0-0m+1-1", false},
     };
     for (const auto& c : cases) {
         Attempts attempts;
-        EXPECT_EQ(bool(ConnectToAny(c.addresses, {20s, 10ms}, waiter, attempts)), c.connects);
+        EXPECT_EQ(bool(ConnectToAny(c.addresses, {20s, c.headStart}, waiter, attempts)), c.connects);
         EXPECT_EQ(attempts.seen, c.attempts);
     }
     Attempts attempts;

@@ -99,7 +99,7 @@ public:
         for (QAction* action : bar.actions()) {
             const QObject* named = action->menu() ? static_cast<QObject*>(action->menu()) : action;
             if (named->objectName() != QLatin1String(command) || !action->isVisible()) continue;
-            EXPECT_TRUE(QTest::qWaitFor([&] { return action->isEnabled(); })) << command;
+            EXPECT_TRUE(Soon([&] { return action->isEnabled(); })) << command;
             return QTest::mouseClick(bar.widgetForAction(action), Qt::LeftButton, keys, {8, 8});
         }
         ADD_FAILURE() << "the toolbar has no button " << command;

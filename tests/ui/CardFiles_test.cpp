@@ -119,9 +119,11 @@ TEST_P(FormButtons, SendTheirValueWithTheForm) {
     };
     const auto pressEnter = [](QWidget& form) {
         auto& field = In<QLineEdit>(form, "a");
-        form.activateWindow();
-        field.setFocus();
-        ASSERT_TRUE(Soon([&] { return field.hasFocus(); }));
+        ASSERT_TRUE(Soon([&] {
+            form.activateWindow();
+            field.setFocus();
+            return field.hasFocus();
+        }));
         QTest::keyClick(&field, Qt::Key_Return);
     };
     const auto pressOk = [](QWidget& form) { Press(form, "bOK"); };

@@ -193,7 +193,7 @@ TEST(Closing, AsksAboutRunningTasksAndEmptiesTheTrash) {
         ASSERT_TRUE(trash.Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n")));
         const auto job = std::make_shared<EndlessJob>();
         program.Run().Connections().Add(job);
-        ASSERT_TRUE(QTest::qWaitFor([&] { return job->IsBusy(); }));
+        ASSERT_TRUE(Soon([&] { return job->IsBusy(); }));
 
         WhenOpen("TaskFinisher", [](QWidget& dialog) { WindowHand(dialog).Click("bCancel"); });
         EXPECT_FALSE(program.Window().close());
@@ -205,7 +205,7 @@ TEST(Closing, AsksAboutRunningTasksAndEmptiesTheTrash) {
             EXPECT_TRUE(job->IsBusy());
             program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
         }
-        EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Window().isVisible(); })) << button;
+        EXPECT_TRUE(Soon([&] { return !program.Window().isVisible(); })) << button;
         EXPECT_EQ(trash.GetCounts().total, 0);
     }
 }

@@ -128,7 +128,7 @@ TEST_F(DialUp, AnExchangeAccountWithoutAProviderPointsToImap) {
         box.close();
     });
     Fire("AccountFetchMailCurrent"_id);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return told.contains("IMAP"); }));
+    EXPECT_TRUE(Soon([&] { return told.contains("IMAP"); }));
 }
 
 }

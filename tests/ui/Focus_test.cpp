@@ -48,9 +48,11 @@ protected:
     }
     // Gives a control the focus as a click does.
     static void Enter(QWidget& control) {
-        control.window()->activateWindow();
-        control.setFocus();
-        ASSERT_TRUE(Soon([&] { return QApplication::focusWidget() == &control; }));
+        ASSERT_TRUE(Soon([&] { // The list may still take it for the message that it has just shown.
+            control.window()->activateWindow();
+            control.setFocus();
+            return QApplication::focusWidget() == &control;
+        }));
     }
     bool IsLive(MessageId message) const {
         const auto found = inbox_->Handle()->OpenBase()->GetMessage(message.number);

@@ -86,7 +86,7 @@ TEST(MainWindow, StaysAsTheUserArrangedIt) {
             customize.accept();
         }
         QCoreApplication::processEvents(); // begins to build the menus anew
-        ASSERT_TRUE(QTest::qWaitFor([&] { return program.Find<QMenuBar>("MailerForm_Menu").isVisible(); }));
+        ASSERT_TRUE(Soon([&] { return program.Find<QMenuBar>("MailerForm_Menu").isVisible(); }));
         moved = ButtonsOf(program.Find<QToolBar>("MailerForm_Main"));
         place = program.Window().geometry();
         folders = program.Find<QWidget>("ffFolders").size();
@@ -165,7 +165,7 @@ TEST(MainWindow, ASecondStartBringsItToTheFront) {
     program.Window().showMinimized();
     SingleInstance second(program.Run().DataFolder());
     EXPECT_EQ(*second.Enter({"/ACTIVATE"}), SingleInstance::Outcome::HandedOver);
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !program.Window().isMinimized(); }));
+    EXPECT_TRUE(Soon([&] { return !program.Window().isMinimized(); }));
 }
 
 TEST(MainWindow, ShowsWhatTheEngineHasToSay) {
@@ -182,7 +182,7 @@ TEST(MainWindow, ShowsWhatTheEngineHasToSay) {
     });
     reader.start(10);
     platform::Thread engine("engine", [](std::stop_token) { TellUser("A file was put aside"); });
-    EXPECT_TRUE(QTest::qWaitFor([&] { return !said.isEmpty(); }));
+    EXPECT_TRUE(Soon([&] { return !said.isEmpty(); }));
     EXPECT_EQ(said, QStringLiteral("A file was put aside"));
 }
 

@@ -2332,7 +2332,7 @@ TEST_F(MessageEditor, ADraftForAnotherAccountIsStoredBeforeTheEarlierServerAnswe
     WaitForClose();
     TMsgEditor& editor = Respond(Response::Edit, {OnlyOutgoing().id});
 
-    link.HoldWhenServerSends("OK");
+    link.HoldWhenServerSends("\n"); // An "EXPUNGE" may come before its "OK".
     server.Python("move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
     editor.SetAccount(*work);
     Run(editor, "SaveMessage"_id);

@@ -68,9 +68,11 @@ struct MessageList : testing::Test {
         inbox = services->store.Folders(*account).Inbox();
         frame = &services->interfaces.Find<MessageLists>()->MainFrame();
         services->selection.SelectFolder(inbox);
-        program.Window().activateWindow();
-        frame->setFocus();
-        ASSERT_TRUE(Soon([&] { return frame->Tree().hasFocus(); }));
+        ASSERT_TRUE(Soon([&] {
+            program.Window().activateWindow();
+            frame->setFocus();
+            return frame->Tree().hasFocus();
+        }));
     }
 
     void Add(const std::vector<NewMessage>& messages) {

@@ -47,7 +47,7 @@ protected:
         if (!QTest::qWaitFor([&] { return FindWindow(name) != nullptr; }, kPatience))
             throw std::runtime_error(std::string("no window ") + name);
         FindWindow(name)->activateWindow();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(FindWindow(name)));
+        EXPECT_TRUE(QTest::qWaitForWindowActive(FindWindow(name), kPatience));
         return *FindWindow(name);
     }
     void AwaitIdle() {

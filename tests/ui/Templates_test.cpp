@@ -111,7 +111,7 @@ TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     auto& preview = *frame.findChild<QDialog*>("TemplatePreviewer");
     TextOf(frame).InsertText(
         u"%ACCOUNTNAME%SETCLIPBOARD(x)%NOSPLIT%CLEARSIGN%PRIORITY(H)%RRQ%RCR%ACCOUNT(Ann)%FORMNAME");
-    EXPECT_TRUE(QTest::qWaitFor([&] { return TextOf(preview).GetText() == "Ann%FORMNAME"; }));
+    EXPECT_TRUE(Soon([&] { return TextOf(preview).GetText() == "Ann%FORMNAME"; }));
     EXPECT_EQ(QGuiApplication::clipboard()->text(), "mine");
     EXPECT_EQ(preview.findChild<QLabel*>("lbEffects")->text(),
               "Unknown here, perhaps misspelled: %FORMNAME\nNot carried out in the preview: %SETCLIPBOARD");

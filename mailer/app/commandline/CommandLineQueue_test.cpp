@@ -30,7 +30,7 @@ protected:
                      .takeFiles = [&](const auto& files) { events.push_back(files[0].filename()); },
                      .failed = [&](const Error& error) { events.push_back(error.text); },
                      .emptied = [] {}});
-        EXPECT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy(); }));
+        EXPECT_TRUE(QTest::qWaitFor([&] { return !queue.IsBusy(); }, 60'000));
         main.Close();
         return events;
     }

@@ -205,7 +205,7 @@ TEST(Pop3, NeverGoesOnInTheClear) {
         ScriptedServer server(script, identity);
         auto options = To(server);
         options.security = Security::StartTls;
-        options.connection.silence = 50ms;
+        options.connection.silence = 1s; // also for what comes before the silence
         EXPECT_FALSE(TPopSession(options).Open());
         EXPECT_EQ(server.Problem(), "");
     }
