@@ -1725,6 +1725,15 @@ TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
         QTest::keyClick(editor.focusWidget(), Qt::Key_Tab);
         EXPECT_EQ(editor.GetDraft().Get("To"), to);
     }
+
+    // A list would cover the next field, and a click there would choose from it.
+    services->store.History(*account)->AddEntry("TO History", "Ed Dunn <ed@x.org>");
+    TMsgEditor& editor = Compose({});
+    const auto& list = *editor.findChild<QListWidget*>("dropDown");
+    Type(editor, "ed@x.or");
+    EXPECT_TRUE(list.isVisible());
+    Type(editor, "g");
+    EXPECT_FALSE(list.isVisible());
 }
 
 TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {

@@ -171,7 +171,10 @@ void TWAGAddrListHandler::CompleteFromBooks(TXTRichTextEditor& edit, const Addre
 void TWAGAddrListHandler::Suggest(const QString& token) {
     const Sources sources(owner_.GetServices().settings.Get<"Address Suggestion Source">());
     // An address that is complete needs no list, which would cover the next field.
-    const auto isTyped = [token](const QString& text) { return !text.compare(token, Qt::CaseInsensitive); };
+    const auto isTyped = [token](const QString& text) {
+        return !text.compare(token, Qt::CaseInsensitive) ||
+               IsSameAddress(ExtractAddress(text.toStdString()), token.toStdString());
+    };
     suggestions_.clear();
     QStringList known;
     const std::string searched = FoldForSearch(token.toStdString());
