@@ -681,15 +681,7 @@ void Pop3Job::NoteHandled(int number) {
     std::vector<std::size_t> listed, doubtful;
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (known.contains(list.records[i].uidl)) listed.push_back(i);
-    // What is fetched may be here under another id.
-    const auto expectCopies = [&] {
-        for (const auto& [id, digest] : history.headers) receivedHeaders_.insert(digest);
-        // If this check is interrupted, the next one finds nothing in the history.
-        account_->Set(AccountProperty::HasReusedIds, true);
-        return Logged(account_->SaveSettings());
-    };
-    // If the server counts the messages in the mailbox, the known ones have got smaller numbers.
-    if (listed.empty()) return list.records.empty() ? ::mailer::Status() : expectCopies();
+    if (listed.empty()) return {};
     // If the server has begun again with 1, or goes on from its highest number, the first or the last message
     // shows it. Every other one is looked at before it is deleted without being fetched.
     const std::optional<int> keepDays = rules.deleteRetrieved ? std::nullopt : rules.keepDays;
@@ -757,8 +749,11 @@ void Pop3Job::NoteHandled(int number) {
     for (auto& [id, note] : unnoted)
         if (!reused_.contains(id)) notes.push_back(std::move(note));
     if (auto noted = Logged(account_->Retrieved().Add(notes)); !noted || reused_.empty()) return noted;
-    if (auto expected = expectCopies(); !expected) return expected;
+    // If this check is interrupted, the next one finds nothing in the history.
+    account_->Set(AccountProperty::HasReusedIds, true);
+    if (auto saved = Logged(account_->SaveSettings()); !saved) return saved;
 
+    for (const auto& [id, digest] : history.headers) receivedHeaders_.insert(digest);
     // Otherwise, deleting an old message here would count for the new one.
     std::map<Ref<FolderHandle>, std::vector<MessageNumber>> old;
     const auto isOld = [&](std::string_view id) { return reused_.contains(GetIdOnServer(id)); };

@@ -827,20 +827,22 @@ TEST(Pop3Job, MessagesThatGetOtherNumbersAreNotStoredTwice) {
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3"}));
 }
 
-// After the first message has left, none of the known numbers is there.
-TEST(Pop3Job, TheLastMessageThatGetsAnotherNumberIsNotStoredTwice) {
-    TestContext test;
-    Office office(test);
-    office.account->Set(AccountProperty::LeaveForDays, true);
-    office.account->Set(AccountProperty::LeaveDays, 14);
-    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 1\n", 1) + Message(1) + kQuit), "");
-    test.clock.Advance(std::chrono::days(10));
-    const std::string two = kLogin + Listing("S: 1 1\nS: 2 2\n", 2) + Answer("TOP 1 0", "m1");
-    EXPECT_EQ(office.Fetch(two + Message(2) + kQuit), "");
-    test.clock.Advance(std::chrono::days(5));
-    EXPECT_EQ(office.Fetch(two + Answer("TOP 2 0", "m2") + "C: DELE 1\nS: +OK\n" + kQuit), "");
-    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 1\n", 1) + Answer("RETR 1", "m2") + kQuit), "");
-    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2"}));
+// Each alert of a monitoring service has the same text. A phone has emptied the mailbox, and the server never
+// uses a number again.
+TEST(Pop3Job, ANewMessageWithTheTextOfAnOlderOneArrives) {
+    for (const bool isDeleted : {false, true}) {
+        SCOPED_TRACE(isDeleted);
+        TestContext test;
+        Office office(test);
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 7\n", 1) + Answer("RETR 1", "alert") + kQuit), "");
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        if (isDeleted) {
+            const MessageNumber old = *inbox->OpenBase()->NumberAt(0);
+            ASSERT_TRUE(inbox->OpenBase()->DeleteMessages({&old, 1}, true));
+        }
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 8\n", 1) + Answer("RETR 1", "alert") + kQuit), "");
+        EXPECT_EQ(office.Inbox(), isDeleted ? Subjects{"alert"} : (Subjects{"alert", "alert"}));
+    }
 }
 
 // The limit of days stays in the settings, but no longer applies.
