@@ -528,10 +528,10 @@ void Responder::OpenUnsaved() {
             const auto link = ParseURL(message->storedVersion);
             const auto* version = dynamic_cast<const TURLMsgID*>(link.get());
             const auto stored = version ? FindMessageByLink(*version, services_.store) : Ref<TMailMessage>();
+            const Ref<FolderHandle> folder =
+                stored && *stored ? services_.store.FindFolder(version->folder)->Handle() : nullptr;
             // The editor asks before it sends a message whose copy has disappeared from the server.
-            if (stored && *stored &&
-                ((*stored)->record.Live() || (*stored)->record.Is(MessageFlag::GoneFromServer))) {
-                const Ref<FolderHandle> folder = services_.store.FindFolder(version->folder)->Handle();
+            if (folder && ((*stored)->record.Live() || folder->IsServerFolder())) {
                 const MessageNumber number = (*stored)->record.number;
                 editor->Storing().Session().SetEditMessage(
                     {folder, number, message->event},

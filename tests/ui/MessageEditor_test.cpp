@@ -2284,14 +2284,23 @@ TEST_F(MessageEditor, AsksBeforeSendingADraftThatThePhoneHasSent) {
     EXPECT_THAT(Outbox(), SizeIs(1));
 }
 
-TEST_F(MessageEditor, SendsNoDraftThatThePhoneHasSentInTheMeantime) {
+class DraftSentElsewhere : public MessageEditor, public ::testing::WithParamInterface<bool> {
+protected:
+    // Another computer of the user only marks it as deleted.
+    const std::string takeDraft =
+        GetParam() ? "mark('INBOX.Drafts', 'Hi', '\\\\Deleted')" : "move('INBOX.Drafts', 'Hi', 'INBOX.Sent')";
+};
+
+INSTANTIATE_TEST_SUITE_P(Devices, DraftSentElsewhere, ::testing::Bool());
+
+TEST_P(DraftSentElsewhere, IsNotSentAgainWithoutAQuestion) {
     const net::testing::ProviderServer server("small");
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
     TMsgEditor& editor = Compose();
     Run(editor, "SaveMessage"_id);
     ASSERT_TRUE(Soon([&] { return Outbox().size() == 1; }));
     Settle(editor);
-    server.Python("leave(); move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
+    server.Python("leave(); " + takeDraft);
     Run(editor, "Store"_id);
     server.Python("come_back()");
     Settle(editor);
@@ -2312,7 +2321,7 @@ TEST_F(MessageEditor, SendsNoDraftThatThePhoneHasSentInTheMeantime) {
     EXPECT_THAT(question, HasSubstr("no longer in the Outbox"));
 }
 
-TEST_F(MessageEditor, SavingDoesNotHideThatThePhoneHasSentTheDraft) {
+TEST_P(DraftSentElsewhere, IsNotSentAgainWithoutAQuestionAfterSaving) {
     const net::testing::ProviderServer server("small");
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
     TMsgEditor& editor = Compose();
@@ -2321,7 +2330,7 @@ TEST_F(MessageEditor, SavingDoesNotHideThatThePhoneHasSentTheDraft) {
         ASSERT_TRUE(Soon([&] { return Outbox().size() == 1 && !editor.Storing().Session().IsBusy(); }));
     };
     save();
-    server.Python("move('INBOX.Drafts', 'Hi', 'INBOX.Sent')");
+    server.Python(takeDraft);
     Type(editor, "more");
     save();
     std::string question;

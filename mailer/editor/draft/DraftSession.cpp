@@ -29,9 +29,11 @@ Ref<TMailMessage> FindCopy(const DraftSession::Copy& copy) {
     return copy.folder ? copy.folder->OpenBase()->GetMessage(copy.number).ValueOr({}) : Ref<TMailMessage>();
 }
 
+// Many programs only mark what they have sent or replaced on a server as deleted, and so does this one on the
+// user's other computer.
 bool IsGone(const DraftSession::Copy& copy) {
     const Ref<TMailMessage> message = FindCopy(copy);
-    return message && message->record.Is(MessageFlag::GoneFromServer);
+    return message && copy.folder->IsServerFolder() && !message->record.Live();
 }
 
 // The user has been asked about a stored copy that was gone before. Another device may have removed it since.
@@ -96,8 +98,7 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.memo = request.isDraft && !wasSent ? old->Memo() : WithoutSendNotes(old->Memo());
         if (request.isDraft) message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
         // Another device may have sent it. The new version must not hide that from the user.
-        if (request.isDraft && old->record.Is(MessageFlag::GoneFromServer))
-            message.extendedFlags = kMayHaveArrived;
+        if (request.isDraft && IsGone(previous)) message.extendedFlags = kMayHaveArrived;
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
