@@ -10,6 +10,8 @@
 #include <QPrinterInfo>
 #include <QProcess>
 #include <QRegularExpression>
+#include <QTimer>
+#include <future>
 
 #include "core/StoredFiles.h"
 #include "store/config/Confirmations.h"
@@ -234,6 +236,33 @@ TEST_F(Printing, CancellingLeavesNoPartialFile) {
     };
     EXPECT_THAT(PrintAll(batch, {Get<templates::TemplateHelp>(), {}}, stop.get_token()), testing::IsEmpty());
     EXPECT_FALSE(std::filesystem::exists(file_));
+}
+
+// The user exits while the printer is slow, and then logs out.
+TEST_F(Printing, AForcedExitDoesNotWaitForThePrinter) {
+    const PrintContext context{Get<templates::TemplateHelp>(), {}};
+    PrintQueue queue(context, services_->mainQueue, services_->window.Widget());
+    std::promise<void> mayPrint;
+    TPrintMsgData job{.hasHeaderBlock = false};
+    job.options.profiles.emplace_back();
+    job.load = [&]() -> Result<Ref<TMsgContent>> {
+        mayPrint.get_future().wait();
+        return ContentOfBytes("text", "text/plain");
+    };
+    const auto printer = std::make_shared<QPrinter>();
+    printer->setOutputFileName(file_.c_str());
+    queue.Enqueue({printer, {job}});
+    // Qt warns that the window is open already.
+    const auto handler = qInstallMessageHandler([](QtMsgType, const QMessageLogContext&, const QString&) {});
+    QTimer::singleShot(0, [&] {
+        queue.WaitUntilIdle();
+        EXPECT_TRUE(queue.IsBusy());
+        mayPrint.set_value();
+    });
+    queue.WaitUntilIdle();
+    qInstallMessageHandler(handler);
+    EXPECT_FALSE(queue.IsBusy());
+    EXPECT_THAT(Printed(), HasSubstr("text"));
 }
 
 TEST_F(Printing, ALargePictureFitsOnOnePage) {

@@ -167,7 +167,12 @@ void PrintQueue::ReportFailures() {
 }
 
 void PrintQueue::WaitUntilIdle() {
-    while (isRunning_ && progress_) progress_->exec();
+    // A form that has not finished returns at once if it is open already, or if the program is told to end.
+    // Drafts must then be saved without waiting for the printer.
+    for (QPointer<TProgressForm> last; isRunning_ && progress_ && progress_ != last;) {
+        last = progress_;
+        last->exec();
+    }
 }
 
 }

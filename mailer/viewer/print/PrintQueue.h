@@ -42,7 +42,8 @@ public:
     bool JoinAutomaticBatch(const TPrintMsgData& job);
 
     bool IsBusy() const { return isRunning_; }
-    // Keeps the windows painted until everything is printed or the user has cancelled it.
+    // Keeps the windows painted until everything is printed, the user has cancelled it or the program is told
+    // to end.
     void WaitUntilIdle();
     void StopThreads();
 
