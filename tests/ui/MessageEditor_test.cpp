@@ -1727,7 +1727,8 @@ TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     }
 
     // A list would cover the next field, and a click there would choose from it.
-    services->store.History(*account)->AddEntry("TO History", "Ed Dunn <ed@x.org>");
+    for (const char* known : {"Ed Dunn <ed@x.org>", "Fred Hill <fred@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
     TMsgEditor& editor = Compose({});
     const auto& list = *editor.findChild<QListWidget*>("dropDown");
     Type(editor, "ed@x.or");

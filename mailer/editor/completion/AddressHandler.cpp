@@ -113,14 +113,18 @@ void TWAGAddrListHandler::TextChanged(TXTRichTextEditor& edit) {
     }
 
     // Completing in the middle of an address would overwrite the rest of it.
-    // An address that is complete may also be the start of somebody else's.
+    // An address that is complete may also be a part of somebody else's.
+    const bool isComplete = IsKnownAddress(typed.token);
     if (settings.Get<"Autocomplete Enabled">() && !isDeleting_ && typed.rest.trimmed().isEmpty() &&
-        !IsKnownAddress(typed.token)) {
+        !isComplete) {
         const Sources sources(settings.Get<"AutoComplete Source">());
         if (!(sources.history && CompleteFromHistory(edit, typed)) && sources.books)
             CompleteFromBooks(edit, typed, 1, sources.onlyOwnBook);
     }
-    if (settings.Get<"Address Suggestions">()) Suggest(typed.token);
+    if (isComplete)
+        owner_.Grid().ShowSuggestions({});
+    else if (settings.Get<"Address Suggestions">())
+        Suggest(typed.token);
 }
 
 QStringList TWAGAddrListHandler::GetKnownAddresses() {
