@@ -218,6 +218,8 @@ void EditorStoring::Request(Purpose purpose) {
     // Ending the edit may expand a nickname, which must not happen while the user is typing it.
     if (purpose != Purpose::AutoSave) editor_.Header().EndEdit();
     if (purpose >= Purpose::Queue) return Dispatch(purpose);
+    // Saving makes a draft of a waiting message, which the user has not changed.
+    if (purpose == Purpose::Print && !IsModified() && session_->IsWaiting()) return PrintCopy();
     const Status started = StoreMessage(purpose);
     if (started) return;
     purpose == Purpose::AutoSave ? ShowFailure(started.error()) : Report(started.error());
@@ -391,17 +393,19 @@ void EditorStoring::Stored() {
     if (purpose_ == Purpose::Queue) return editor_.Finish();
     Edited();
     if (isWaiting_) return;
-    if (auto* printer = editor_.GetServices().interfaces.Find<MessagePrinter>();
-        printer && purpose_ == Purpose::Print) {
-        const QScopedValueRollback asking(isAsking_, true);
-        printer->Print({{session_->StoredCopy().folder->FolderNumber(), session_->StoredCopy().number}},
-                       &editor_);
-    }
+    if (purpose_ == Purpose::Print) PrintCopy();
     if (const std::optional<Purpose> next = std::exchange(waiting_, {})) {
         if (*next >= Purpose::Queue) EnableEditor();
         return Request(*next);
     }
     if (std::exchange(closeWanted_, false) || purpose_ == Purpose::SaveAndClose) RequestClose();
+}
+
+void EditorStoring::PrintCopy() {
+    const QScopedValueRollback asking(isAsking_, true);
+    const DraftSession::Copy& copy = session_->StoredCopy();
+    if (auto* printer = editor_.GetServices().interfaces.Find<MessagePrinter>())
+        printer->Print({{copy.folder->FolderNumber(), copy.number}}, &editor_);
 }
 
 void EditorStoring::Failed() {

@@ -100,6 +100,7 @@ private:
     bool ConfirmSending(const Draft& draft, Purpose purpose);
     void SessionChanged();
     void Stored();
+    void PrintCopy();
     void Failed();
     void Report(const Error& error);
     void ShowFailure(const Error& error);

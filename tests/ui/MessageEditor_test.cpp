@@ -923,6 +923,11 @@ TEST_F(MessageEditor, AnOpenMessageIsNotSentAndStaysWhatItWas) {
     TMsgEditor* editor = &Respond(Response::Edit, {message});
     EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
     EXPECT_FALSE(transfer.Send(*account));
+    bool wasAsked = false;
+    WhenOpen("dPrint", [&](QWidget& dialog) { wasAsked = dialog.close(); });
+    Run(*editor, "Print"_id);
+    EXPECT_TRUE(Soon([&] { return wasAsked; }));
+    EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
     Run(*editor, "Cancel"_id);
     WaitForClose();
     EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 1u);
