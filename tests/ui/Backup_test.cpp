@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 
 #include <QCheckBox>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -22,7 +23,9 @@
 #include "organizer/ui/Scheduler.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/config/ConfigDB.h"
+#include "store/config/ConfigItems.h"
 #include "store/config/Settings.h"
+#include "store/folders/FolderIdList.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "ui/shell/FeatureList.h"
@@ -158,6 +161,34 @@ TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
         EXPECT_TRUE(Feature().RunSwitch("/RKVK:" + file.string()));
         EXPECT_EQ(bool(services.store.FindFolder("\\\\Ann\\Work")), agrees);
     }
+    EXPECT_EQ(Folder("Work").GetCounts().total, 1);
+}
+
+TEST_F(BackupWindows, AFolderSetRestoresAFolderThatWasDeleted) {
+    const fs::path file = home / "mail.kvk";
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, file.string());
+    ASSERT_TRUE(
+        Folder("Work").Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
+    ASSERT_TRUE(RunAction(options));
+    TFolderIDList list;
+    for (const char* path : {"Work", "Inbox"}) list.Add(Folder(path));
+    auto& sets = services.config.Single<TConfigFolderSets>();
+    sets.Set(TConfigFolderSets::kCount, 1);
+    sets.Set(TConfigFolderSets::Entry(0), std::string("Mine"));
+    sets.Set(Property<std::string>{10'000'010, "Folders"}, list.GetText(services.store));
+    ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
+
+    WhenOpen("BackupCentre", [&](QWidget& centre) {
+        const WindowHand hand(centre);
+        centre.findChild<QCheckBox*>("cbRestoreSelFolders")->click();
+        hand.Click("bOK");
+        hand.Click("bOK");
+        emit centre.findChild<QComboBox*>("cbFldSet")->activated(0);
+        hand.Click("bOK");
+        Close(centre);
+    });
+    EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
 }
 

@@ -89,7 +89,8 @@ TreeNode FolderChooser::AddPath(const std::string& account, const std::string& p
     const std::size_t cut = path.rfind('\\');
     const TreeNode parent = AddPath(account, cut == path.npos ? "" : path.substr(0, cut));
     const TreeNode node = tree_->AddNode(parent, path.substr(cut + 1), true);
-    folders_[key] = {node, "\\\\" + account + "\\" + path};
+    const bool isCommon = account == services_.store.Root().GetKey();
+    folders_[key] = {node, "\\\\" + (isCommon ? "" : account) + "\\" + path};
     return node;
 }
 
@@ -100,6 +101,11 @@ void FolderChooser::Check(const FolderSet& set) {
                 folders_.find(FolderKey(folder->Account().GetKey(), folder->GetRelativePath()));
             found != folders_.end())
             tree_->Nodes().SetChecked(found->second.node, true);
+    // The archive may have what is gone here, and that is what the user wants back.
+    const std::vector<std::string> paths = TFolderIDList::ReadPaths(set.folders);
+    for (const auto& [key, each] : folders_)
+        if (!services_.store.FindFolder(each.path) && std::ranges::find(paths, each.path) != paths.end())
+            tree_->Nodes().SetChecked(each.node, true);
     subfolders_->setChecked(set.subfolders);
     ShowSets(setBox_->findText(QString::fromStdString(set.name)));
 }

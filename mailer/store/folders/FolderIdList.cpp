@@ -66,6 +66,17 @@ TFolderIDList::TFolderIDList(const MailStore& store, std::string_view text) {
     }
 }
 
+std::vector<std::string> TFolderIDList::ReadPaths(std::string_view text) {
+    std::vector<std::string> paths;
+    while (!text.empty()) {
+        TakeNumber(text);
+        if (TakeColon(text)) TakeNumber(text);
+        TakeColon(text);
+        paths.push_back(TakePath(text));
+    }
+    return paths;
+}
+
 void TFolderIDList::Add(Entry entry) {
     const auto place = std::ranges::lower_bound(entries_, entry);
     if (place == entries_.end() || *place != entry) entries_.insert(place, entry);
