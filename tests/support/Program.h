@@ -79,6 +79,8 @@ public:
         parameters_[1] = parameter_.data();
         application_.emplace(count_, parameters_);
         started_ = application_->Start();
+        // Without a display, any window that appears takes the focus, even the mail ticker.
+        if (started_) application_->GetServices().settings.Set<"Ticker/ShowMode">(0);
     }
 
     const Status& Started() const { return started_; }

@@ -1361,8 +1361,7 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     ASSERT_TRUE(Folders().Inbox()->Save());
     ASSERT_TRUE(Soon([&] { return findPane() && findPane()->isVisible(); }));
     TFrQreply& pane = *findPane();
-    // The list may still take the focus for the message that it has just shown, and another window may have
-    // come up in front.
+    // The list may still take the focus for the message that it has just shown.
     ASSERT_TRUE(Soon([&] {
         program->Window().activateWindow();
         pane.Driver().GetControl().setFocus();
@@ -1414,7 +1413,7 @@ TEST_F(MessageEditor, AQuickReplyGoesToItsAuthorWhenTheMessageIsTakenAway) {
     auto& pane = *static_cast<TFrQreply*>(program->Window().findChild<QWidget*>("FrQreply"));
     QWidget& field = pane.Driver().GetControl();
     ASSERT_TRUE(Soon([&] {
-        program->Window().activateWindow(); // Another window may have come up in front.
+        program->Window().activateWindow();
         field.clearFocus();
         field.setFocus();
         return pane.IsActive();
