@@ -203,7 +203,10 @@ Status Connection::Impl::Flush() {
             bytesWritten += outcome.count;
             continue;
         }
-        if (outcome.kind == Channel::Outcome::Failed) return Fail(outcome);
+        if (outcome.kind == Channel::Outcome::Failed) {
+            if (!ended) Receive(); // The server's last words may explain why it has hung up.
+            return Fail(outcome);
+        }
         if (outcome.kind == Channel::Outcome::Closed) return Fail(ClosedError());
         short events = outcome.kind == Channel::Outcome::WantsInput ? POLLIN : POLLOUT;
         const bool listens = !ended && input.Bytes().size() < kMaxUnread;

@@ -127,7 +127,7 @@ Result<TSmtpSession::Reply> TSmtpSession::ReadReply() {
         reply.code = code;
         // The server goes away, whatever it was asked.
         if (code == 421)
-            return Error(ErrorKind::Refused, FormatText(Text::ServerReportsErrorTheResponse, reply.text),
+            return Error(ErrorKind::Busy, FormatText(Text::ServerReportsErrorTheResponse, reply.text),
                          reply.text);
         return reply;
     }
@@ -168,7 +168,7 @@ Status TSmtpSession::Greet() {
         const Error& error = greeting.error();
         if (error.kind == ErrorKind::Closed)
             return Error(ErrorKind::Refused, GetLng(NamedText::LogSmtpAborted));
-        return error.kind == ErrorKind::Refused ? notReady(error.detail) : error;
+        return error.kind == ErrorKind::Busy ? notReady(error.detail) : error;
     }
     if (!greeting->Positive()) return notReady(greeting->text);
     if (options_.security == Security::StartTls) {
@@ -475,6 +475,13 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
         connection_.Abort();
         return Fail(std::move(error));
     };
+    // A server that refuses the text before its end may hang up at once.
+    const auto hungUp = [&](Error error) {
+        const auto refusal = ReadReply(); // does not wait, because the connection has failed
+        if (refusal && !refusal->Positive())
+            error = Refusal(refusal->code, refusal->text, NamedText::LogSmtpNotSent);
+        return Fail(std::move(error));
+    };
     SmtpText text;
     std::string block(kBlock, '\0'), wire;
     for (;;) {
@@ -484,7 +491,7 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
         wire.clear();
         text.Feed(std::string_view(block).substr(0, *got), wire);
         if (connection_.Log()) connection_.Log()->Client(wire);
-        if (const Status sent = connection_.Write(wire); !sent) return Fail(sent.error());
+        if (const Status sent = connection_.Write(wire); !sent) return hungUp(sent.error());
         if (connection_.Log()) connection_.Log()->Client("{" + std::to_string(wire.size()) + " bytes sent}");
     }
     wire.clear();
@@ -492,7 +499,7 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     wire += ".\r\n";
     Status sent = connection_.Write(wire);
     if (sent) sent = connection_.Flush();
-    if (!sent) return Fail(sent.error()); // without its end the server keeps nothing
+    if (!sent) return hungUp(sent.error()); // without its end the server keeps nothing
 
     const auto silence = connection_.Silence();
     connection_.SetSilence(std::max(silence, options_.storing));
@@ -503,7 +510,7 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     for (SmtpReport::Recipient* recipient : group) {
         if (taken && taken->Positive())
             recipient->state = SmtpReport::State::Delivered;
-        else if (!taken && taken.error().kind != ErrorKind::Refused) // a clear no is no doubt
+        else if (!taken && taken.error().kind != ErrorKind::Busy) // a clear no is no doubt
             recipient->state = SmtpReport::State::Unknown;
     }
     if (!taken) return Fail(taken.error());

@@ -276,6 +276,41 @@ TEST(Smtp, EndsCleanlyWhereverTheServerFails) {
     }
 }
 
+TEST(Smtp, DoubtsThatNothingArrivedIfTlsFailsAfterTheFinalDot) {
+    const testing::TestAuthority authority;
+    ScriptedServer server(
+        "TLS\n" + kHello + "C: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<b@x>\nS: 250\n" + kText + "ALERT",
+        authority.Issue({"localhost"}));
+    auto options = To(server);
+    options.connection.host = "localhost";
+    options.connection.authorityFile = authority.File();
+    options.security = Security::Tls;
+    TSmtpSession session(options);
+    ASSERT_TRUE(session.Open());
+    const SmtpReport report = session.Send(MessageTo({"b@x"}));
+    EXPECT_EQ(Outcome(report), "b unknown");
+    EXPECT_NE(report.problem->text.find("TLS"), std::string::npos) << report.problem->text;
+}
+
+TEST(Smtp, TellsWhyTheServerHungUp) {
+    const std::string mail = kHello + "C: MAIL FROM:<ann@a.test>\nS: 250\nC: RCPT TO:<b@x>\nS: 250\n",
+                      large(20'000'000, 'x'); // More than the system's buffers hold.
+    const struct {
+        std::string script;
+        ErrorKind kind;
+    } cases[] = {{mail + "C: DATA\nS: 354\nC- 1000\nS: 552 too large\nCLOSE", ErrorKind::Refused},
+                 {mail + "C: DATA\nS: 421 too large\nCLOSE", ErrorKind::Busy}};
+    for (const auto& c : cases) {
+        ScriptedServer server(c.script);
+        TSmtpSession session(To(server));
+        ASSERT_TRUE(session.Open());
+        const SmtpReport report = session.Send(MessageTo({"b@x"}, large.c_str()));
+        EXPECT_EQ(Outcome(report), "b not sent");
+        EXPECT_EQ(report.problem->kind, c.kind);
+        EXPECT_NE(report.problem->text.find("too large"), std::string::npos) << report.problem->text;
+    }
+}
+
 TEST(SmtpText, LetsNothingInAMessageEndIt) {
     const struct {
         std::string_view text, sent;

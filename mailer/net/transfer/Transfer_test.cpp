@@ -1222,6 +1222,7 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
                  {"a break before the text", kHello + mail + "CUT\n", {{1, true}, {2, true}}},
                  {"a break after it", kHello + Delivery("CUT\n"), {{2, true}}},
                  {"busy", kHello + mail + "S: 451 greylisted\n" + rest, {{1, true}}},
+                 {"too much at once", kHello + mail + "S: 421 slow down\nCLOSE\n", {{1, true}, {2, true}}},
                  {"refused", kHello + mail + "S: 550 nobody\n" + rest, {{1, false}}},
                  {"a wrong password", login + mail + "S: 554 denied\n", {{1, false}, {2, false}}}};
     for (const auto& c : cases) {

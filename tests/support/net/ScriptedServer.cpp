@@ -71,6 +71,7 @@ public:
             while (line.starts_with(' ')) line.remove_prefix(1);
             if (line.empty()) continue;
             if (line == "CLOSE" || line == "CUT") return End(line == "CUT");
+            if (line == "ALERT") return SendAlert();
             const std::string problem = Step(line);
             if (!problem.empty())
                 return "line " + std::to_string(number) + " (" + std::string(line) + "): " + problem;
@@ -112,6 +113,16 @@ private:
             SSL_shutdown(ssl_);
         }
         return "";
+    }
+
+    // The library sends an alert only after input that it cannot read.
+    std::string SendAlert() {
+        static constexpr char kNoRecord[] = "This is not a record of TLS.";
+        SSL_set0_rbio(ssl_, BIO_new_mem_buf(kNoRecord, sizeof kNoRecord));
+        char none;
+        const bool hasFailed = SSL_read(ssl_, &none, 1) <= 0;
+        ERR_clear_error();
+        return hasFailed ? "" : "there was no error to report";
     }
 
     std::string Send(std::string_view bytes) {

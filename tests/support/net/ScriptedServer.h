@@ -17,6 +17,7 @@ namespace mailer::net::testing {
 //     S- half a li           sends the bytes without a line end; \\ \r \n and \0 are escapes
 //     C- 1000                reads this number of bytes
 //     TLS                    performs the handshake
+//     ALERT                  reports a TLS error and closes the connection
 //     CUT                    resets the connection
 //     CLOSE                  closes the connection
 //     SILENCE                sends nothing until the client closes the connection
