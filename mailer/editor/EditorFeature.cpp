@@ -159,7 +159,7 @@ bool EditorFeature::AskBeforeExit() {
             continue;
         }
         // After a failure the editor is still modified, and asks.
-        std::ignore = editor->Storing().WaitForStore();
+        editor->Storing().FinishStoring();
         if (editor->IsFinished()) continue;
         const Action action = editor->Storing().AskAboutClosing();
         if (action == Action::Refuse) return false;

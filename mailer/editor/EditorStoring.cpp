@@ -526,8 +526,17 @@ Status EditorStoring::WaitForStore(std::chrono::seconds limit) {
     return session_->GetState() == State::Failed ? Status(session_->GetError()) : Status();
 }
 
+void EditorStoring::FinishStoring() {
+    const std::optional<Purpose> next = waiting_;
+    if (!WaitForStore() || next < Purpose::Queue) return;
+    saved_ = {}; // If it cannot be sent, the user is asked before the window closes.
+    Request(*next);
+    std::ignore = WaitForStore();
+}
+
 bool EditorStoring::IsSavingAllOnServer() const {
-    return storing_ && !Differs(*storing_) && IsModified() && !isDraftUnnoticed_ && HasServerOutbox() &&
+    return waiting_ < Purpose::Queue && storing_ && !Differs(*storing_) && IsModified() &&
+           !isDraftUnnoticed_ && HasServerOutbox() &&
            (purpose_ == Purpose::Save || purpose_ == Purpose::SaveAndClose);
 }
 

@@ -55,7 +55,9 @@ public:
     void RemoveUnsavedFile();
     // Waits in the same way for a store that is under way.
     Status WaitForStore() { return WaitForStore(kLongestWait); }
-    // Whether the user is saving the whole message in an Outbox on a server, which may hang.
+    // The same at the exit. A message that the user has asked to send during the save is then sent.
+    void FinishStoring();
+    // Whether the user is only saving the whole message in an Outbox on a server, which may hang.
     bool IsSavingAllOnServer() const;
 
     // If the stored copy has been deleted with its account, the message counts as modified.

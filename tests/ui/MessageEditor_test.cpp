@@ -451,6 +451,15 @@ TEST_F(MessageEditor, NothingIsTypedIntoAMessageThatIsSentAfterASave) {
     EXPECT_TRUE(editor.isEnabled());
 }
 
+TEST_F(MessageEditor, TheExitSendsWhatWasToBeSentAfterASave) {
+    TMsgEditor& editor = Compose();
+    Type(editor, "words");
+    Run(editor, "SaveMessage"_id);
+    Run(editor, "Send"_id);
+    EXPECT_TRUE(services->interfaces.Find<EditorFeature>()->PrepareExit(true));
+    EXPECT_FALSE(OnlyOutgoing().record.Is(MessageFlag::Parked));
+}
+
 TEST_F(MessageEditor, AutomaticSavingReportsAFullDiskAndTriesAgain) {
     services->settings.Set<"Editor/Autosave">(1);
     TMsgEditor& editor = Compose();
