@@ -18,6 +18,7 @@ protected:
         ASSERT_TRUE(program_.Started());
         services_ = &program_.Run().GetServices();
         services_->settings.Set<"Viewer/UseVeloraHtmlViewer">(true);
+        services_->settings.Set<"Ticker/ShowMode">(0);
         account_ = *services_->store.AddAccount("Bob");
         inbox_ = services_->store.Folders(*account_).Inbox();
         program_.Window().resize(1100, 800);

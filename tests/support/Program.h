@@ -10,7 +10,6 @@
 #include <QMenu>
 #include <QTest>
 #include <QToolBar>
-#include <filesystem>
 #include <string>
 
 #include "app/Application.h"
@@ -79,10 +78,7 @@ public:
         parameter_ = "/PASSWORD_FD:" + std::to_string(ends[0]);
         parameters_[1] = parameter_.data();
         application_.emplace(count_, parameters_);
-        const bool isNew = !std::filesystem::exists(home / "data");
         started_ = application_->Start();
-        // Without a display, any window that appears takes the focus, even the mail ticker.
-        if (started_ && isNew) application_->GetServices().settings.Set<"Ticker/ShowMode">(0);
     }
 
     const Status& Started() const { return started_; }

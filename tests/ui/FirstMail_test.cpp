@@ -216,6 +216,7 @@ TEST(ADay, LeadsFromTheFirstStartToARestoredBackupAndLeavesNothingReadable) {
             return services.interfaces.Find<editor::EditorFeature>()->OpenEditorList();
         };
         ASSERT_TRUE(Soon([&] { return !editors().empty() && editors().back().window->isVisible(); }));
+        // Without a display, any window that appears takes the focus, even the mail ticker.
         editor::TMsgEditor& reply = *editors().back().window;
         QTest::keyClicks(reply.focusWidget(), "I will bring the telescope");
         EXPECT_THAT(reply.Body().GetText().toStdString(), testing::HasSubstr("telescope"));

@@ -46,6 +46,7 @@ struct FolderTools : testing::Test {
     void SetUp() override {
         ASSERT_TRUE(program.Started());
         services = &program.Run().GetServices();
+        services->settings.Set<"Ticker/ShowMode">(0); // Here, it would take the focus.
         ann = *services->store.AddAccount("Ann");
         services->features.Begin();
         services->selection.SelectFolder(&Folder("Inbox"));

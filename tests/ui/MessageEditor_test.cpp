@@ -138,6 +138,8 @@ struct MessageEditor : testing::Test {
         program.emplace(place);
         ASSERT_TRUE(program->Started());
         services = &program->Run().GetServices();
+        // Without a display, any window that appears takes the focus, even the mail ticker.
+        services->settings.Set<"Ticker/ShowMode">(0);
         const auto accounts = services->store.Accounts().All();
         account = accounts.empty() ? *services->store.AddAccount("Ann") : accounts.front();
         editors = services->interfaces.Find<MessageEditors>();

@@ -179,6 +179,7 @@ protected:
         ASSERT_TRUE(program_->Started());
         services_ = &program_->Run().GetServices();
         program_->Window().resize(1100, 800);
+        services_->settings.Set<"Ticker/ShowMode">(0);
     }
 
     TUser& Account(int account) const { return *services_->store.Accounts().FindUser(kNames[account]); }

@@ -70,6 +70,7 @@ protected:
         RunOnPhone(script);
         ASSERT_TRUE(program_.Started());
         Services& services = program_.Run().GetServices();
+        services.settings.Set<"Ticker/ShowMode">(0); // Here, it would take the focus.
         account_ = *services.store.AddAccount("Ann");
         SetAccount(*account_);
         ASSERT_TRUE(AddRule());
