@@ -10,7 +10,6 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/Thread.h"
-#include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
 #include "message/rfc822/MessageFile.h"
 #include "net/TextNames.h"
@@ -46,8 +45,11 @@ constexpr std::size_t kHeadSize = 8192;
 // So many headers are compared to find out whether a new server has the same mailbox.
 constexpr std::size_t kMostCompared = 20;
 
-// Precedes the digest of a message that was deleted without being fetched. It covers only the header.
+// Precedes the digest of a deleted message. It covers only the header, without the fields that a server adds
+// or changes once the message was fetched.
 constexpr char kHeaderDigest = 'h';
+// The same for a large message of which only the beginning was fetched.
+constexpr char kLargeDigest = 'l';
 constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
 
 // Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
@@ -83,7 +85,9 @@ void AddRefused(const TPopMsgRecord& record, std::vector<std::string>& lines) {
     lines.push_back(net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 0}));
 }
 
-std::string DigestOfHeader(std::string_view header) { return kHeaderDigest + net::MakeUidl(header); }
+std::string DigestOfHeader(std::string_view header, char kind = kHeaderDigest) {
+    return kind + net::MakeUidl(header);
+}
 
 }
 
@@ -145,10 +149,6 @@ public:
         limit_ = LargestPlausibleSize(request.size);
         head_.clear();
         author_.reset();
-        hasher_.reset();
-        const TPopMsgRecord& record = RecordOf(request.number);
-        if (request.lines || record.Has(TPopMsgRecord::Delete) || job_.unconfirmed_.contains(record.uidl))
-            hasher_.emplace(crypto::HashKind::Sha256);
         return static_cast<OutputStream*>(this);
     }
 
@@ -163,7 +163,11 @@ public:
         MessageStorer::Arrived arrived;
         arrived.number = request.number;
         arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
-        if (hasher_) digests[record.uidl] = crypto::LowerHex(hasher_->Finish());
+        if (request.lines || record.Has(TPopMsgRecord::Delete) || job_.unconfirmed_.contains(record.uidl)) {
+            const auto beginning = ReadBeginning(*file_);
+            if (!beginning) return beginning.error();
+            digests[record.uidl] = DigestOfHeader(*beginning, request.lines ? kLargeDigest : kHeaderDigest);
+        }
         FetchedMessage fetched{.isWantedAgain = arrived.isChosen,
                                .hasReusedId = !job_.userChose_ && !IsLongId(record.uidl) &&
                                               job_.account_->Get(AccountProperty::HasReusedIds)};
@@ -286,7 +290,6 @@ private:
         head_ += bytes.substr(0, kHeadSize - head_.size());
         if (!author_ && head_.size() == kHeadSize) ReadHead();
         job_.progress_.Advance(bytes.size());
-        if (hasher_) hasher_->Update(bytes);
         return output_->Write(bytes);
     }
 
@@ -352,7 +355,6 @@ private:
     bool isShown_ = false; // The status names the current message.
     std::shared_ptr<ByteFile> file_;
     std::optional<FileOutput> output_;
-    std::optional<crypto::Hasher> hasher_;
     std::uint64_t limit_ = 0;
     std::string head_, subject_;
     std::optional<std::string> author_; // Set once the head has been parsed.

@@ -468,6 +468,20 @@ TEST(Pop3Job, ComparesAMessageWhoseDeletionWasNotConfirmed) {
         }
 }
 
+// Servers that keep the mailbox in one file add such a field once the message was fetched.
+TEST(Pop3Job, MailThatTheServerHasMarkedAsReadInsteadOfDeletingItIsNotStoredAgain) {
+    for (const std::string id : {"a", "0000000a5f3c2b1d"}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteFromServer, true);
+        const std::string one = kLogin + Listing("S: 1 " + id + "\n", 1), deletion = "C: DELE 1\nS: +OK\n";
+        office.Fetch(one + Message(1) + deletion + "C: QUIT\nCUT\n");
+        const std::string marked = ReplaceAll(Message(1), "S: Subject", "S: Status: RO\nS: Subject");
+        EXPECT_EQ(office.Fetch(one + marked + deletion + kQuit), "");
+        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    }
+}
+
 TEST(Pop3Job, OldMailWhoseDeletionWasNotConfirmedIsNotStoredAgain) {
     for (const std::string id : {"a", "0000000a5f3c2b1d"})
         for (const bool isFiled : {false, true}) {
