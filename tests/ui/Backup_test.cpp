@@ -164,31 +164,56 @@ TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
 }
 
-TEST_F(BackupWindows, AFolderSetRestoresAFolderThatWasDeleted) {
-    const fs::path file = home / "mail.kvk";
-    TDataContainer options = AutoBackupSettings::Load(services).options;
-    options.Set(ActionProperty::File, file.string());
-    ASSERT_TRUE(
-        Folder("Work").Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
-    ASSERT_TRUE(RunAction(options));
-    TFolderIDList list;
-    for (const char* path : {"Work", "Inbox"}) list.Add(Folder(path));
-    auto& sets = services.config.Single<TConfigFolderSets>();
-    sets.Set(TConfigFolderSets::kCount, 1);
-    sets.Set(TConfigFolderSets::Entry(0), std::string("Mine"));
-    sets.Set(Property<std::string>{10'000'010, "Folders"}, list.GetText(services.store));
-    ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
+struct BackupFolderSets : BackupWindows {
+    // Backs up a message in "Work".
+    void SetUp() override {
+        BackupWindows::SetUp();
+        TDataContainer options = AutoBackupSettings::Load(services).options;
+        options.Set(ActionProperty::File, file.string());
+        ASSERT_TRUE(Folder("Work").Handle()->OpenBase()->AddMessage(
+            NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
+        ASSERT_TRUE(RunAction(options));
+    }
+    // Stores the set "Mine" of "Work" and the Inbox.
+    void StoreSet() {
+        TFolderIDList list;
+        for (const char* path : {"Work", "Inbox"}) list.Add(Folder(path));
+        auto& sets = services.config.Single<TConfigFolderSets>();
+        sets.Set(TConfigFolderSets::kCount, 1);
+        sets.Set(TConfigFolderSets::Entry(0), std::string("Mine"));
+        sets.Set(kFolders, list.GetText(services.store));
+    }
+    void RestoreSet() {
+        WhenOpen("BackupCentre", [&](QWidget& centre) {
+            const WindowHand hand(centre);
+            centre.findChild<QCheckBox*>("cbRestoreSelFolders")->click();
+            hand.Click("bOK");
+            hand.Click("bOK");
+            emit centre.findChild<QComboBox*>("cbFldSet")->activated(0);
+            hand.Click("bSaveFldSet");
+            EXPECT_THAT(services.config.Single<TConfigFolderSets>().Get(kFolders), HasSubstr("\\Work"));
+            hand.Click("bOK");
+            Close(centre);
+        });
+        EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
+    }
 
-    WhenOpen("BackupCentre", [&](QWidget& centre) {
-        const WindowHand hand(centre);
-        centre.findChild<QCheckBox*>("cbRestoreSelFolders")->click();
-        hand.Click("bOK");
-        hand.Click("bOK");
-        emit centre.findChild<QComboBox*>("cbFldSet")->activated(0);
-        hand.Click("bOK");
-        Close(centre);
-    });
-    EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
+    static constexpr Property<std::string> kFolders{10'000'010, "Folders"};
+    const fs::path file = home / "mail.kvk";
+};
+
+TEST_F(BackupFolderSets, RestoreAFolderThatWasDeleted) {
+    StoreSet();
+    ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
+    RestoreSet();
+    EXPECT_EQ(Folder("Work").GetCounts().total, 1);
+}
+
+TEST_F(BackupFolderSets, RestoreFoldersOfARenamedAccount) {
+    ASSERT_TRUE(services.store.RenameAccount(*ann, "Anna"));
+    StoreSet();
+    ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
+    RestoreSet();
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
 }
 

@@ -284,7 +284,14 @@ void TBackupCentre::LeaveSelection() {
             return std::ranges::count(checked, FoldCase(path.first), FoldCase) == 0;
         });
         std::ranges::sort(paths, {}, [](const auto& path) { return FolderKey(path.first, path.second); });
-        folders_->ShowPaths(std::move(paths));
+        std::map<std::string, std::string> present;
+        for (const Archive& archive : restorePage_->Archives()) {
+            const AccountMatcher matcher(archive, true);
+            for (const AccountMatcher::Account& each : matcher.Accounts())
+                if (const Ref<TUser> account = matcher.Find(services_.store.Accounts(), each.name))
+                    present.emplace(each.name, account->GetKey());
+        }
+        folders_->ShowPaths(std::move(paths), std::move(present));
     }
     Show(State::Folders);
 }

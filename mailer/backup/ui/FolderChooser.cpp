@@ -71,7 +71,9 @@ void FolderChooser::ShowAccounts(const std::vector<Ref<TUser>>& accounts) {
     ShowPaths(std::move(paths));
 }
 
-void FolderChooser::ShowPaths(std::vector<std::pair<std::string, std::string>> paths) {
+void FolderChooser::ShowPaths(std::vector<std::pair<std::string, std::string>> paths,
+                              std::map<std::string, std::string> present) {
+    present_ = std::move(present);
     tree_->Clear();
     folders_.clear();
     accounts_.clear();
@@ -89,23 +91,26 @@ TreeNode FolderChooser::AddPath(const std::string& account, const std::string& p
     const std::size_t cut = path.rfind('\\');
     const TreeNode parent = AddPath(account, cut == path.npos ? "" : path.substr(0, cut));
     const TreeNode node = tree_->AddNode(parent, path.substr(cut + 1), true);
-    const bool isCommon = account == services_.store.Root().GetKey();
-    folders_[key] = {node, "\\\\" + (isCommon ? "" : account) + "\\" + path};
+    const auto pathIn = [&](const std::string& owner) {
+        return "\\\\" + (owner == services_.store.Root().GetKey() ? "" : owner) + "\\" + path;
+    };
+    const auto here = present_.find(account);
+    folders_[key] = {node, pathIn(here == present_.end() ? account : here->second), pathIn(account)};
     return node;
 }
 
 void FolderChooser::Check(const FolderSet& set) {
     tree_->Nodes().SetCheckedTree(kNoNode, false);
-    for (const TMailFolder* folder : TFolderIDList(services_.store, set.folders).GetFolders(services_.store))
-        if (const auto found =
-                folders_.find(FolderKey(folder->Account().GetKey(), folder->GetRelativePath()));
-            found != folders_.end())
-            tree_->Nodes().SetChecked(found->second.node, true);
-    // The archive may have what is gone here, and that is what the user wants back.
-    const std::vector<std::string> paths = TFolderIDList::ReadPaths(set.folders);
-    for (const auto& [key, each] : folders_)
-        if (!services_.store.FindFolder(each.path) && std::ranges::find(paths, each.path) != paths.end())
+    const TFolderIDList listed(services_.store, set.folders);
+    const auto entries = TFolderIDList::ReadEntries(set.folders);
+    for (const auto& [key, each] : folders_) {
+        const TMailFolder* folder = services_.store.FindFolder(each.path);
+        // The archive may have what is gone here, and that is what the user wants back.
+        if (folder ? listed.Contains(*folder) : std::ranges::any_of(entries, [&](const auto& entry) {
+                return each.IsCalled(entry.path);
+            }))
             tree_->Nodes().SetChecked(each.node, true);
+    }
     subfolders_->setChecked(set.subfolders);
     ShowSets(setBox_->findText(QString::fromStdString(set.name)));
 }
@@ -188,7 +193,15 @@ void FolderChooser::DeleteSet() {
 
 void FolderChooser::SaveSet() {
     const int index = setBox_->currentIndex();
-    const FolderSet choice = GetChoice();
+    FolderSet choice = GetChoice();
+    // A deleted folder that is checked stays in the set, because it is about to be restored.
+    for (const TFolderIDList::StoredEntry& entry : TFolderIDList::ReadEntries(sets_[index].folders))
+        if (std::ranges::any_of(folders_, [&](const auto& folder) {
+                const Folder& each = folder.second;
+                return each.IsCalled(entry.path) && tree_->Nodes().IsChecked(each.node) &&
+                       !services_.store.FindFolder(each.path);
+            }))
+            choice.folders += (choice.folders.empty() ? "" : ",") + entry.text;
     sets_[index] = {sets_[index].name, choice.folders, choice.subfolders};
     StoreSets(index);
 }

@@ -33,7 +33,9 @@ public:
 
     // Both start with everything checked. A path is an account's key and the path within the account.
     void ShowAccounts(const std::vector<Ref<TUser>>& accounts);
-    void ShowPaths(std::vector<std::pair<std::string, std::string>> paths);
+    // `present` has the keys that the accounts of an archive have here, if these differ.
+    void ShowPaths(std::vector<std::pair<std::string, std::string>> paths,
+                   std::map<std::string, std::string> present = {});
     bool IsEmpty() const { return folders_.empty(); }
 
     void Check(const FolderSet& set);
@@ -46,8 +48,10 @@ public:
 
 private:
     struct Folder {
+        bool IsCalled(std::string_view name) const { return name == path || name == archivedPath; }
+
         TreeNode node;
-        std::string path; // with the account, as MailStore::FindFolder takes it
+        std::string path, archivedPath; // with the account, as MailStore::FindFolder takes them
     };
     TreeNode AddPath(const std::string& account, const std::string& path);
     std::optional<std::string> AskName(const QString& caption, const QString& prompt, std::string name,
@@ -67,6 +71,7 @@ private:
     std::vector<FolderSet> sets_;
     std::map<std::string, Folder> folders_; // by FolderKey
     std::map<std::string, TreeNode> accounts_;
+    std::map<std::string, std::string> present_; // see ShowPaths
 };
 
 }

@@ -66,15 +66,19 @@ TFolderIDList::TFolderIDList(const MailStore& store, std::string_view text) {
     }
 }
 
-std::vector<std::string> TFolderIDList::ReadPaths(std::string_view text) {
-    std::vector<std::string> paths;
+std::vector<TFolderIDList::StoredEntry> TFolderIDList::ReadEntries(std::string_view text) {
+    std::vector<StoredEntry> entries;
     while (!text.empty()) {
+        const std::string_view all = text;
         TakeNumber(text);
         if (TakeColon(text)) TakeNumber(text);
         TakeColon(text);
-        paths.push_back(TakePath(text));
+        std::string path = TakePath(text);
+        const std::size_t separator = text.empty() ? 0 : 1;
+        entries.push_back(
+            {std::string(all.substr(0, all.size() - text.size() - separator)), std::move(path)});
     }
-    return paths;
+    return entries;
 }
 
 void TFolderIDList::Add(Entry entry) {

@@ -17,8 +17,11 @@ public:
     TFolderIDList() = default;
     // Entries "id:unique id:path" joined by ","; those without both ids are dropped.
     TFolderIDList(const MailStore& store, std::string_view text);
-    // The paths in such a text, also of folders that are gone.
-    static std::vector<std::string> ReadPaths(std::string_view text);
+    struct StoredEntry {
+        std::string text, path;
+    };
+    // Splits such a text into its entries, also those of folders that are gone.
+    static std::vector<StoredEntry> ReadEntries(std::string_view text);
 
     bool includeSubfolders = false;
 
