@@ -141,6 +141,16 @@ TEST_F(HtmlEditor, ALongTextKeepsItsHeightAndPlaceWhileItChanges) {
     EXPECT_EQ(editor.document()->size().height(), height);
 }
 
+// Where a line may only end between words, Qt measures the whole rest of a word for each line.
+TEST_F(HtmlEditor, OnlyAVeryLongWordStartsInALineThatIsTooShortForIt) {
+    editor.show();
+    const auto firstLine = [&] { return editor.document()->begin().layout()->lineAt(0).textLength(); };
+    Load("a " + Repeated("x", 20'000));
+    EXPECT_GT(firstLine(), 2);
+    Load("a " + Repeated("x", 1000));
+    EXPECT_EQ(firstLine(), 2);
+}
+
 TEST_F(HtmlEditor, AVeryLongTextKeepsItsPlaceWhenTheLayoutIsExchanged) {
     constexpr int kLines = 20'000;
     editor.Load([](QTextCursor& cursor) { cursor.insertText(QString("a b c\n").repeated(kLines)); });

@@ -9,6 +9,7 @@
 #include <QRegularExpression>
 #include <QScopedValueRollback>
 #include <QScrollBar>
+#include <QTextBoundaryFinder>
 #include <QTextList>
 #include <QTextTable>
 #include <set>
@@ -69,6 +70,19 @@ void FinishLayout(const QTextDocument& document) { document.documentLayout()->do
 void LayOutMissingLines(QTextDocument& document, int position) {
     if (!LongTextLayout::IsUsedBy(document) && document.lastBlock().layout()->lineCount() == 0)
         document.markContentsDirty(position, document.characterCount() - position);
+}
+
+// With the usual wrapping, Qt looks for the end of a word again for each of its lines. One of a million
+// letters would take minutes.
+bool HasVeryLongWord(const QTextDocument& document) {
+    constexpr int kVeryLong = 10'000;
+    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
+        if (block.length() <= kVeryLong) continue;
+        QTextBoundaryFinder places(QTextBoundaryFinder::Line, block.text());
+        for (qsizetype start = 0, end; (end = places.toNextBoundary()) > 0; start = end)
+            if (end - start > kVeryLong) return true;
+    }
+    return false;
 }
 
 bool HasRightToLeftLetter(const QString& text) {
@@ -187,6 +201,9 @@ void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
         SetTextDirection(Qt::LeftToRight);
         QTextCursor cursor(document_);
         fill(cursor);
+        const auto wrapping = HasVeryLongWord(*document_) ? QTextOption::WrapAnywhere
+                                                          : QTextOption::WrapAtWordBoundaryOrAnywhere;
+        if (wordWrapMode() != wrapping) setWordWrapMode(wrapping);
         document_->setUndoRedoEnabled(true);
         document_->setModified(false);
         // Filling has moved the caret to the end. With a layout, Qt would lay out everything up to there.
