@@ -458,6 +458,10 @@ void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
 }
 
 void Responder::EditExisting(TUser& account, const TMsgContent& content) {
+    // The editor would send it to the recipients of the original.
+    if (const HeaderFields fields = content.Headers();
+        fields.Count() > 0 && StartsWithNoCase(fields.Name(0), "Resent-"))
+        return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdIsRedirected)));
     OutgoingClaim claim =
         OutgoingClaim::Take(*content.folder, content.record.number, OutgoingClaim::Holder::Editor);
     if (!claim) return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdBeingSent)));

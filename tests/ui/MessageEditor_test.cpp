@@ -762,6 +762,12 @@ TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
         ASSERT_THAT(sent, SizeIs(1));
         EXPECT_THAT(ExtractAddress(ParseRFCMessage(sent[0].raw).Headers().Value("Resent-From")), sender);
     }
+    // An editor would send it to the first recipients again.
+    std::string refusal;
+    AnswerNext("b1", &refusal);
+    editors->Respond(Response::Edit, {OnlyOutgoing().id}, {});
+    EXPECT_TRUE(Soon([&] { return !refusal.empty(); }));
+    EXPECT_THAT(Open(), IsEmpty());
 }
 
 TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {
