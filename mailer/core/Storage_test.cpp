@@ -203,6 +203,57 @@ TEST(StoredObjects, CompactingKeepsObjectsAndIds) {
     EXPECT_GT(again.AddNamed("next")->StorageId(), gone);
 }
 
+// Files on a disk that can be pulled out. Those that are open then fail for good, even if the disk comes
+// back.
+class RemovableFiles final : public StoredFiles {
+public:
+    int removals = 0;
+
+    bool Enciphered() const override { return false; }
+    Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
+                                           platform::OpenMode mode) override {
+        auto file = platform::File::Open(path, mode);
+        if (!file) return file.error();
+        return std::unique_ptr<ByteFile>(std::make_unique<Opened>(std::move(*file), removals));
+    }
+
+private:
+    class Opened final : public ByteFile {
+    public:
+        Opened(std::unique_ptr<ByteFile> file, const int& removals)
+            : file_(std::move(file)), removals_(removals), before_(removals) {}
+        Result<std::size_t> ReadAt(std::uint64_t offset, char* data, std::size_t size) const override {
+            return file_->ReadAt(offset, data, size);
+        }
+        Status WriteAt(std::uint64_t offset, std::string_view bytes) override {
+            return removals_ == before_ ? file_->WriteAt(offset, bytes) : Error("No disk");
+        }
+        Result<std::uint64_t> Size() const override { return file_->Size(); }
+        Status Resize(std::uint64_t size) override { return file_->Resize(size); }
+        Status Sync() override { return file_->Sync(); }
+
+    private:
+        const std::unique_ptr<ByteFile> file_;
+        const int& removals_;
+        const int before_;
+    };
+};
+
+TEST(StoredObjects, CanBeChangedAgainWhenTheirDiskIsBack) {
+    const TestFolder folder;
+    RemovableFiles files;
+    Items items(files, folder / "items");
+    ASSERT_TRUE(items.Load());
+    TStoredDC* item = items.AddNamed("one");
+    ++files.removals;
+    item->Set(kName, "two");
+    EXPECT_FALSE(items.Write(*item));
+    EXPECT_TRUE(items.Write(*item));
+    Items reopened(files, folder / "items");
+    ASSERT_TRUE(reopened.Load());
+    EXPECT_EQ(reopened.Names(), Names{"two"});
+}
+
 TEST(StoredFiles, AKillDuringReplaceLeavesTheOldOrTheNewContent) {
     const TestFolder folder;
     PlainFiles files;

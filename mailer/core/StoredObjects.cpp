@@ -1,6 +1,7 @@
 #include "core/StoredObjects.h"
 
 #include <algorithm>
+#include <tuple>
 
 #include "core/ByteReader.h"
 #include "core/KeywordHash.h"
@@ -175,8 +176,10 @@ Status TDCStorageAbstract::Append(std::string_view records) {
         end_ += records.size();
         return {};
     }
-    // A half-written record must not precede the next one.
-    if (!file_->Resize(end_)) file_.reset();
+    // A half-written record must not precede the next one. If the disk was removed, this file stays unusable,
+    // even if the disk is back.
+    std::ignore = file_->Resize(end_);
+    file_.reset();
     return written;
 }
 
