@@ -38,12 +38,14 @@
 #include "core/FileNames.h"
 #include "core/LocalTime.h"
 #include "core/Log.h"
+#include "core/MissingDisks.h"
 #include "core/OneLine.h"
 #include "core/Product.h"
 #include "core/platform/Memory.h"
 #include "core/platform/Thread.h"
 #include "core/platform/TimeLimit.h"
 #include "crypto/Hash.h"
+#include "crypto/KeyFile.h"
 #include "crypto/KeyMemory.h"
 #include "crypto/tokens/MasterToken.h"
 #include "crypto/tokens/TextNames.h"
@@ -440,6 +442,7 @@ void Application::AddSteps() {
                     if (!startedToExit_) KeepNotices(*files_, dataFolder_);
                     secrets_.reset();
                     files_.reset();
+                    ForgetDirectory(dataFolder_);
                 }});
     steps_.Add({"Interrupted restore", done([this] { backup::FinishInterruptedWork(dataFolder_); }), {}});
     steps_.Add({"Settings", [this] { return LoadSettings(); },
@@ -736,6 +739,7 @@ Status Application::Unlock() {
     if (!key) return key.error();
     files_ = std::make_unique<crypto::EncipheredFiles>(*key);
     secrets_ = std::make_unique<crypto::SecretBox>(**key);
+    ExpectDirectoryOf(dataFolder_ / crypto::kMasterKeyFile);
     return {};
 }
 

@@ -158,6 +158,25 @@ TEST(MainWindow, SavesSettingsWhileItRuns) {
         60'000));
 }
 
+TEST(MainWindow, WritesNothingIntoTheMountPointOfAMissingDataFolder) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    MailStore& store = program.Run().Store();
+    const Ref<FolderHandle> common = (*store.MakeFolder("Common", store.Root()))->Handle();
+    const auto add = [&] {
+        return common->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: x\r\n\r\n"));
+    };
+    const std::filesystem::path folder = program.Run().DataFolder(), away = home / "away";
+    std::filesystem::rename(folder, away);
+    std::filesystem::create_directory(folder);
+    EXPECT_FALSE(add());
+    EXPECT_TRUE(std::filesystem::is_empty(folder));
+    std::filesystem::remove_all(folder);
+    std::filesystem::rename(away, folder);
+    EXPECT_TRUE(add());
+}
+
 TEST(MainWindow, ASecondStartBringsItToTheFront) {
     const TestFolder home;
     Program program(home);

@@ -209,7 +209,8 @@ bool TUser::IsUnlocked() const {
 
 void TUser::LoadSettings() {
     TDataContainer settings;
-    ForgetDirectory(GetHomeDir()); // A damaged file may be moved aside.
+    // A damaged file may be moved aside. The root user's directory is known by the master key.
+    if (!IsRoot()) ForgetDirectory(GetHomeDir());
     const auto bytes =
         context_.files.ReadOrRecover(GetFile(DataFiles::AccountSettings),
                                      [&](std::string_view read) { return ParseSettings(read, settings); });
