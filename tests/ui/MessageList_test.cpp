@@ -10,6 +10,7 @@
 #include <QScrollBar>
 #include <QStatusBar>
 #include <QTabBar>
+#include <QTimer>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -17,6 +18,7 @@
 #include "editor/MsgEditor.h"
 #include "editor/controls/EditDriver.h"
 #include "filters/run/SortingOffices.h"
+#include "imap/folders/ImapFolder.h"
 #include "msglist/MessageFileImport.h"
 #include "msglist/list/ListTabs.h"
 #include "msglist/list/ListWindow.h"
@@ -810,6 +812,32 @@ TEST_F(MessageList, MailDroppedOnTheOutboxLeavesOnlyAfterYes) {
         {.exclude = MessageFlag::Parked},
         [&](const MessageRow& row) { return queued.push_back(row.Message()->Subject()), true; }));
     EXPECT_THAT(queued, ElementsAre("his"));
+}
+
+TEST_F(MessageList, ADraftFromThePhoneStaysADraftInTheOutbox) {
+    const Ref<TUser> server = *services->store.AddAccount("Server", MailProtocol::Imap);
+    FolderTree& tree = services->store.Folders(*server);
+    inbox = *tree.Add(tree.Root(), "Drafts", imap::TImapMailFolder::kClassId);
+    inbox->Set(FolderProperty::ImapName, "Drafts");
+    services->selection.SelectFolder(inbox);
+    NewMessage draft = NewMessage::FromBytes("From: alias@x.org\r\nTo: bob@x.org\r\nSubject: begun\r\n\r\n.");
+    draft.serverId = "1";
+    Add({draft});
+    frame->Tree().Nodes().SelectAll();
+    QTimer questions;
+    std::string asked;
+    questions.callOnTimeout([&] {
+        QWidget* question = QApplication::activeModalWidget();
+        if (!question) return;
+        for (const QLabel* label : question->findChildren<QLabel*>()) asked += label->text().toStdString();
+        question->close();
+    });
+    questions.start(std::chrono::milliseconds(50));
+    TMailFolder& outbox = *services->store.Folders(*account).Outbox();
+    dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(outbox, false);
+    ASSERT_TRUE(Soon([&] { return SubjectsIn(outbox).size() == 1 || !asked.empty(); }));
+    EXPECT_EQ(asked, "");
+    EXPECT_EQ(MailTransfer::CountQueued(services->store, *account), 0u);
 }
 
 TEST_F(MessageList, InAnOutboxOnlyTheNamedCommandsSend) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <set>
 #include <string>
 #include <unordered_set>
 
@@ -151,10 +152,20 @@ void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& mess
 void AskBeforeQueuing(Services& services, QWidget& owner, const MessageIds& messages,
                       std::function<void(const MessageIds& own, const MessageIds& others)> send) {
     const auto others = std::make_shared<Outgoing>();
+    // A draft that the phone has begun is moved to go on writing it, whichever of the user's addresses it
+    // has.
+    std::set<std::uint32_t> draftFolders;
+    for (const MessageId id : messages) draftFolders.insert(id.folder);
+    std::erase_if(draftFolders, [&](std::uint32_t number) {
+        const TMailFolder* folder = services.store.FindFolderByNumber(number);
+        return !folder || folder->GetSpecialUse() != SpecialUse::Drafts;
+    });
     VisitMessages(
         services, owner, messages,
-        [others, senders = OutboxesOfSenders(services.store)](MessageId id, const TMailMessage& message) {
-            if (message.Get(MessageField::IsOurs).empty() && senders.Find(message) == 0)
+        [others, draftFolders, senders = OutboxesOfSenders(services.store)](MessageId id,
+                                                                            const TMailMessage& message) {
+            if (message.Get(MessageField::IsOurs).empty() && senders.Find(message) == 0 &&
+                !draftFolders.contains(id.folder))
                 others->Add(id, message);
         },
         [&owner, messages, others, send = std::move(send)](bool isComplete) {
