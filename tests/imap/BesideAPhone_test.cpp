@@ -281,6 +281,29 @@ TEST_P(BesideAPhone, GetMailFollowsTheFoldersOfThePhone) {
     EXPECT_EQ(engine->Tree().Root().GetSubfolderCounts().unread, 0);
 }
 
+TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
+    const std::string work = "'" + Name("Work") + "'";
+    const auto replace = [&](const std::string& old, const std::string& subject) {
+        Other("find_mailbox(" + work + ").name = '" + Name(old) + "'; create(" + work + "); add(" + work +
+              ", '" + subject + "')");
+    };
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    Other("leave()"); // Otherwise, a connection may still have the old folder selected.
+    replace("Old", "c");
+    Other("come_back()");
+    EXPECT_EQ(Synced(Work()), "c:");
+
+    Other("add(" + work + ", 'd')");
+    ASSERT_EQ(Synced(Work()), "c: d:");
+    Other("leave()");
+    EXPECT_TRUE(Set(Work(), "c", {.setFlags = MessageFlag::Deleted}).AllDone());
+    replace("Older", "e");
+    Other("come_back()");
+    EXPECT_EQ(Synced(Work()), "e:");
+    EXPECT_EQ(AtWork(), "e:"); // The change was meant for another message.
+}
+
 TEST_P(BesideAPhone, MessagesCanBeMovedInAFullMailbox) {
     Other("add('INBOX', 'a', 'b'); profile.quota = 0");
     ASSERT_EQ(Synced(Inbox()), "a: b:");

@@ -254,6 +254,16 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
         ChangeState([&](State& state) { state.server = server; });
         return {};
     }
+    return StartOver(uidValidity, server);
+}
+
+Status Watcher::Forget() {
+    const std::lock_guard lock(baseMutex_);
+    const State state = GetState();
+    return StartOver(state.uidValidity, state.server);
+}
+
+Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server) {
     Numbers all;
     std::uint32_t newest = 0;
     std::size_t unsent = 0;

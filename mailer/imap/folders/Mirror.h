@@ -89,6 +89,8 @@ public:
     // Gives up the local copy and the pending changes if the mailbox has been replaced, or is on another
     // server.
     Status NoteValidity(std::uint32_t uidValidity);
+    // The same for a mailbox that was replaced although its UIDVALIDITY is the same.
+    Status Forget();
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
     // wish to send them.
@@ -154,6 +156,7 @@ private:
     void ChangeState(const std::function<void(State&)>& change);
 
     // With `baseMutex_` held.
+    Status StartOver(std::uint32_t uidValidity, const std::string& server);
     Result<std::vector<MessageNumber>> AddListed(std::vector<NewMessage> messages);
     PendingChanges& Pending();
     MessageValues UnsentChanges(Uid uid);

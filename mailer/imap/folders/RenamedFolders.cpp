@@ -34,17 +34,34 @@ private:
     std::uint32_t uidValidity_ = 0;
 };
 
-// Returns the Message-IDs of the latest messages.
-Result<std::map<Uid, std::string>> ReadLatest(TImapFolderWatcher& mirror) {
+// Returns the Message-IDs of the latest messages with lower UIDs than `below`.
+Result<std::map<Uid, std::string>> ReadLatest(TImapFolderWatcher& mirror, Uid below = ~Uid{0}) {
     const auto entries = mirror.ReadEntries();
     if (!entries) return entries.error();
     std::map<Uid, std::string> ids;
     FolderBase base = mirror.Folder()->OpenBase();
     for (auto entry = entries->rbegin(); entry != entries->rend() && ids.size() < kCompared; ++entry)
-        if (const auto message = base->GetMessage(entry->number))
+        if (const auto message = entry->uid < below ? base->GetMessage(entry->number) : Error(""))
             if (const auto id = WithoutBrackets((*message)->Get(MessageField::MessageId)); !id.empty())
                 ids.emplace(entry->uid, id);
     return ids;
+}
+
+struct Comparison {
+    std::size_t equal = 0, different = 0;
+};
+
+// Compares the Message-IDs with those in the selected mailbox.
+Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, std::string>& ids) {
+    std::vector<Uid> uids;
+    for (const auto& [uid, id] : ids) uids.push_back(uid);
+    Comparison found;
+    const Status fetched = connection.Fetch(uids, "UID ENVELOPE", [&](TImapMessage& message) {
+        if (const auto id = ids.find(message.uid); message.envelope && id != ids.end())
+            ++(WithoutBrackets(message.messageId) == id->second ? found.equal : found.different);
+        return Status();
+    });
+    return fetched ? Result<Comparison>(found) : fetched.error();
 }
 
 // Many servers give all mailboxes the same UIDVALIDITY, so the messages decide. Without any, it must be
@@ -54,19 +71,12 @@ Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, c
     const auto ids = ReadLatest(mirror);
     if (!ids) return ids.error();
     if (ids->empty()) return isUnique;
-    std::vector<Uid> uids;
-    for (const auto& [uid, id] : *ids) uids.push_back(uid);
-    std::size_t equal = 0, different = 0;
-    Status done = connection.Select(std::make_shared<NewMailbox>(rawName));
-    if (done)
-        done = connection.Fetch(uids, "UID ENVELOPE", [&](TImapMessage& message) {
-            if (const auto id = ids->find(message.uid); message.envelope && id != ids->end())
-                ++(WithoutBrackets(message.messageId) == id->second ? equal : different);
-            return Status();
-        });
-    if (done) done = connection.Unselect();
-    if (!done) return done.error();
-    return equal > 0 && different == 0;
+    if (const Status selected = connection.Select(std::make_shared<NewMailbox>(rawName)); !selected)
+        return selected.error();
+    const auto found = Compare(connection, *ids);
+    if (!found) return found.error();
+    if (const Status left = connection.Unselect(); !left) return left.error();
+    return found->equal > 0 && found->different == 0;
 }
 
 }
@@ -119,6 +129,15 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
         }
     }
     return renames;
+}
+
+Status ForgetIfReplaced(TImapThread& connection, TImapFolderWatcher& mirror) {
+    const Uid next = connection.UidNext();
+    if (next == 0 || next >= mirror.GetState().uidNext) return {};
+    const auto ids = ReadLatest(mirror, next);
+    const auto found = ids ? Compare(connection, *ids) : ids.error();
+    if (!found) return found.error();
+    return found->equal == 0 && found->different > 0 ? mirror.Forget() : Status();
 }
 
 }

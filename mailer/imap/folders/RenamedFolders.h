@@ -9,4 +9,8 @@ namespace mailer::imap {
 Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, const FolderListing& listing,
                                                      std::span<const Mirror> known);
 
+// Another program may have put a new mailbox in the place of the selected one. Many servers give it the same
+// UIDVALIDITY, and then its UIDs begin again and mean other messages. Gives up the local copy in this case.
+Status ForgetIfReplaced(TImapThread& connection, TImapFolderWatcher& mirror);
+
 }
