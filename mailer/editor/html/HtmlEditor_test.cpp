@@ -149,6 +149,9 @@ TEST_F(HtmlEditor, OnlyAVeryLongWordStartsInALineThatIsTooShortForIt) {
     EXPECT_GT(firstLine(), 2);
     Load("a " + Repeated("x", 1000));
     EXPECT_EQ(firstLine(), 2);
+    editor.SetCaret(2);
+    editor.InsertText(QString(20'000, u'x'));
+    EXPECT_GT(firstLine(), 2);
 }
 
 TEST_F(HtmlEditor, AVeryLongTextKeepsItsPlaceWhenTheLayoutIsExchanged) {

@@ -31,7 +31,7 @@ namespace {
 
 using editctl::TextStyle;
 
-constexpr int kPageMargin = 8, kSmallestDefaultSize = 10;
+constexpr int kPageMargin = 8, kSmallestDefaultSize = 10, kVeryLongWord = 10'000;
 
 QTextCharFormat FormatOf(const editctl::TStdStyleRec& style) {
     QTextCharFormat format;
@@ -74,13 +74,12 @@ void LayOutMissingLines(QTextDocument& document, int position) {
 
 // With the usual wrapping, Qt looks for the end of a word again for each of its lines. One of a million
 // letters would take minutes.
-bool HasVeryLongWord(const QTextDocument& document) {
-    constexpr int kVeryLong = 10'000;
-    for (QTextBlock block = document.begin(); block.isValid(); block = block.next()) {
-        if (block.length() <= kVeryLong) continue;
+bool HasVeryLongWord(QTextBlock block, int end) {
+    for (; block.isValid() && block.position() <= end; block = block.next()) {
+        if (block.length() <= kVeryLongWord) continue;
         QTextBoundaryFinder places(QTextBoundaryFinder::Line, block.text());
-        for (qsizetype start = 0, end; (end = places.toNextBoundary()) > 0; start = end)
-            if (end - start > kVeryLong) return true;
+        for (qsizetype start = 0, next; (next = places.toNextBoundary()) > 0; start = next)
+            if (next - start > kVeryLongWord) return true;
     }
     return false;
 }
@@ -127,6 +126,8 @@ RichEdit::RichEdit(bool isHtml) : isHtml_(isHtml), document_(new RichDocument(th
     SetTextDirection(Qt::LeftToRight);
     connect(document_, &QTextDocument::contentsChange, this, [this](int position, int, int added) {
         FollowTextDirection(position, added);
+        if (added > kVeryLongWord && HasVeryLongWord(document_->findBlock(position), position + added))
+            setWordWrapMode(QTextOption::WrapAnywhere);
         LayOutMissingLines(*document_, position);
     });
     connect(document_, &QTextDocument::contentsChanged, this, [this] {
@@ -201,8 +202,9 @@ void RichEdit::Load(const std::function<void(QTextCursor&)>& fill) {
         SetTextDirection(Qt::LeftToRight);
         QTextCursor cursor(document_);
         fill(cursor);
-        const auto wrapping = HasVeryLongWord(*document_) ? QTextOption::WrapAnywhere
-                                                          : QTextOption::WrapAtWordBoundaryOrAnywhere;
+        const auto wrapping = HasVeryLongWord(document_->begin(), document_->characterCount())
+                                  ? QTextOption::WrapAnywhere
+                                  : QTextOption::WrapAtWordBoundaryOrAnywhere;
         if (wordWrapMode() != wrapping) setWordWrapMode(wrapping);
         document_->setUndoRedoEnabled(true);
         document_->setModified(false);
