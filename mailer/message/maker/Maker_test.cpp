@@ -427,6 +427,22 @@ TEST_F(Maker, ExpandsOnlyTheListsAndFilesThatTheUserEntered) {
     EXPECT_EQ(ParseRFCMessage(WriteAll(maker)).Headers().Addresses(AddressField::To).size(), 1u);
 }
 
+TEST_F(Maker, RevealsNoBlindRecipientsOfAnEarlierRedirection) {
+    const TRFCMessage sent = ParseRFCMessage(
+        std::string("Resent-From: ann@x.y\r\nResent-Bcc: secret@x.y\r\nResent-Message-ID: <2@x.y>\r\n") +
+        kOriginal);
+    TMessageRedirector redirector(*account_, context_.clock);
+    redirector.to = "carl@x.y";
+    std::string redirected;
+    StringOutput output(redirected);
+    ASSERT_TRUE(redirector.Write(sent, output));
+    EXPECT_THAT(redirected, testing::Not(HasSubstr("secret@x.y")));
+
+    TMessageMaker maker(account_, help_);
+    maker.Add(MakeOriginalMessagePart(sent));
+    EXPECT_THAT(WriteAll(maker), testing::Not(HasSubstr("secret@x.y")));
+}
+
 TEST_F(Maker, FollowsTheAccountsHeaderAndAttachmentEncoding) {
     account_->Set(AccountProperty::Charset, "koi8-r");
     account_->Set(AccountProperty::HeaderEncoding, 4);

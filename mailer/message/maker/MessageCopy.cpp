@@ -49,7 +49,9 @@ bool IsIdentity(TransferEncoding encoding) {
 }
 
 // These fields mean nothing to the recipient of the copy.
-bool IsPrivateField(std::string_view name) { return IsLocalField(name) || EqualNoCase(name, "Bcc"); }
+bool IsPrivateField(std::string_view name) {
+    return IsLocalField(name) || EqualNoCase(name, "Bcc") || EqualNoCase(name, "Resent-Bcc");
+}
 
 bool HasPrivateFields(const TRFCMessagePart& part) {
     const HeaderFields fields = part.Headers();

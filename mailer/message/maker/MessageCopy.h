@@ -17,8 +17,8 @@ namespace mailer {
 // Copies a stored message, or one of its parts, into a new message.
 //
 // The bytes are kept, so that signatures stay valid, with these exceptions: lines end in CR LF, bodies that
-// would not survive transport are encoded, and Bcc and the fields that name local files are removed at every
-// level.
+// would not survive transport are encoded, and the blind recipients and the fields that name local files are
+// removed at every level.
 class MessageCopy {
 public:
     enum class Attachments { Keep, Drop };
