@@ -233,7 +233,7 @@ private:
                 return Error(ErrorKind::NotFound, FormatText(NamedText::RecipientListEmpty, name));
         }
         for (const TRFCAddressItem& item : expanded)
-            if (!item.localPart.empty() && known_.insert(WithAsciiDomain(item.GetAddress())).second) {
+            if (!item.localPart.empty() && known_.insert(AddressKey(item.GetAddress())).second) {
                 envelope_.recipients.push_back(item.GetAddress());
                 envelope_.names[item.GetAddress()] = item.GetDisplayName(&charset_);
             }

@@ -122,7 +122,7 @@ protected:
 TEST_F(Sendable, PutsInListsAndHidesBlindCopies) {
     Put("more.txt", "Carl <c@x.y>\nno address here:\n");
     const std::string message =
-        "From: Me <me@x.y>\nTo: Friends <LIST>\nSubject: x\nBcc: blind@x.y, b@x.y\n"
+        "From: Me <me@x.y>\nTo: Friends <LIST>\nSubject: x\nBcc: blind@x.y, B@X.y\n"
         "To: \"more.txt\" <FILE>\nX-Jox-Delay: 5\nDate: 1 Jan 2000 00:00 GMT\n\none\n";
     const Result<Envelope> envelope = Send(message, {.isOurs = true, .now = std::chrono::sys_seconds()});
     ASSERT_TRUE(envelope);
