@@ -92,10 +92,12 @@ TEST(CommandLine, AScriptNeedsNoAnswersAndHearsOfFailures) {
     run = RunIn(
         home, ProgramPath(),
         {"/PASSWORD_FD:0", "/MAILU=Wrok;TO=x@y.test", "/MAILF=Typo;TO=x@y.test", "/MAILF=Inbox;TO=x@y.test",
-         "/MAILTO=x@y.test", "/EXPORTU=Home;F=Outbox;O=sent", "/EXPORTU=Work;F=Outbox;O=sent", "/EXIT"});
+         "/MAILTO=x@y.test", "/MAILU=Work;TO=x@y.test z@y.test", "/MAILU=Work;SEND",
+         "/EXPORTU=Home;F=Outbox;O=sent", "/EXPORTU=Work;F=Outbox;O=sent", "/EXIT"});
     EXPECT_EQ(run.code, 1);
     for (const char* error :
-         {"Account \"Wrok\"", "Folder \"Typo\"", "have a folder \"Inbox\"", "configured as default"})
+         {"Account \"Wrok\"", "Folder \"Typo\"", "have a folder \"Inbox\"", "configured as default",
+          "\"x@y.test z@y.test\" is not one", "no address to write to"})
         EXPECT_THAT(run.output, HasSubstr(error));
     EXPECT_FALSE(exists(home / "sent/00000001.eml") || exists(home / "sent/00000002.eml"));
 }

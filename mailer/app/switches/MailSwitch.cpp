@@ -4,6 +4,7 @@
 #include "app/switches/TextNames.h"
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "editor/dialogs/Questions.h"
 #include "message/content/Attachment.h"
 #include "store/folders/AccountChoice.h"
 #include "templates/makers/AutoMaker.h"
@@ -53,6 +54,15 @@ Status SetText(TCmdLineMailMaker& maker, const SwitchItems& items, const TMailFo
     // The text enters as the value of a macro, so it is never expanded itself.
     maker.event = *text;
     maker.templateText += "%EVENT";
+    return {};
+}
+
+// Without a comma between two addresses, the first one would get nothing. Names without a domain are left to
+// the server.
+Status CheckRecipients(std::string_view recipients) {
+    for (const std::string& entry : editor::FindIncompleteAddresses(recipients))
+        if (entry.find('@') != entry.npos)
+            return Error(ErrorKind::Invalid, FormatText(NamedText::SwitchBadAddress, entry));
     return {};
 }
 
@@ -115,6 +125,9 @@ Status RunMailSwitch(Services& services, CommandLine& line, const SwitchItems& i
     maker->storeMode = items.Has({"EDIT", "E"})   ? StoreMode::Edit
                        : items.Has({"SEND", "N"}) ? StoreMode::SendNow
                                                   : StoreMode::Queue;
+    maker->needsRecipients = maker->storeMode == StoreMode::SendNow;
+    if (maker->storeMode != StoreMode::Edit) // The editor asks.
+        if (const Status checked = CheckRecipients(maker->to); !checked) return checked;
     line.Continue([maker](std::stop_token stop) -> Status {
         const auto stored = maker->Run(stop);
         if (stored) return {};
