@@ -59,6 +59,9 @@ using templates::StoreMode;
 constexpr DataFile kWaitingFile{"CONFIRM.WTM", "CONFIRM.ETM"};
 constexpr std::chrono::milliseconds kSlowOriginal(3000);
 constexpr std::uint32_t kBeingReplied = 1u << 24;
+// An extended flag of a received message. Its sender gets no second confirmation if the user marks it as
+// unread and reads it again.
+constexpr std::uint64_t kReadingConfirmed = 16;
 
 bool IsReply(Response response) { return response <= Response::ReplyToAllWithoutQuotes; }
 bool IsForward(Response response) {
@@ -683,6 +686,8 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
     const auto action = static_cast<std::size_t>(folder ? folder->GetConfirmationAction() : -1);
     if (action >= std::size(kModes)) return;
+    const auto entry = IndexEntryOf({folder->Handle(), message.number});
+    if (entry && (entry->record.extendedFlags & kReadingConfirmed) != 0) return;
     confirming_.push_back(message);
     const auto confirm = [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
                           owner = QPointer(owner)](const Ref<TMsgContent>& original) {
@@ -710,6 +715,10 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;
         services_.executor.Execute({maker});
+        if (!account) return;
+        if (const auto note = services_.actions.SetValues(original->folder, {&message.number, 1},
+                                                          {.setExtendedFlags = kReadingConfirmed}))
+            services_.actions.Run(note, [](const ActionResult&) {}); // A failure does no harm.
     };
     // The sender's request alone must not bring up the question for a passphrase.
     Load(message, confirm, false);

@@ -11,7 +11,7 @@ inline constexpr std::uint64_t kMayHaveArrived = 1;
 // releases the message for sending.
 inline constexpr std::uint64_t kAwaitsFiling = 2;
 // The message was sent, and its original in the Outbox is therefore deleted. Releasing it again removes this
-// flag. Rules use the value 4.
+// flag. Rules use the value 4, and reading confirmations 16.
 inline constexpr std::uint64_t kWasSent = 8;
 
 inline bool MayHaveArrived(const MessageRecord& record) {
