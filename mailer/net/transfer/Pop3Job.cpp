@@ -700,6 +700,7 @@ void Pop3Job::NoteHandled(int number) {
     std::optional<Copies> copies;               // Set once a message without a note is compared.
     std::map<std::string, std::string> unnoted; // the lines of the new notes by id
     std::map<std::string, std::string> unshown; // by id: the known headers that the server does not show
+    bool hasOther = false;                      // The server has used another id again.
     const auto examine = [&](const std::vector<std::size_t>& indexes, bool isLikely) -> ::mailer::Status {
         if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
             !read)
@@ -720,9 +721,9 @@ void Pop3Job::NoteHandled(int number) {
                 isReused = !isNoted(digest);
                 // Only the time of its arrival tells anything about a message whose header varies.
                 if (isReused && isNoted(""))
-                    isReused = entry.day != 0 && IsReused(record, entry, {}, false, rules.today);
+                    isReused = entry.day != 0 && IsReused(record, entry, {}, false, false, rules.today);
             } else if (!digest.empty()) {
-                isReused = IsReused(record, entry, *copies, isLikely, rules.today);
+                isReused = IsReused(record, entry, *copies, isLikely, hasOther, rules.today);
                 unnoted[record.uidl] = LineOf(HeaderNote{digest, record.uidl});
             } else if (first != last && isToBeDeleted(i)) {
                 unshown.emplace(record.uidl, first->second);
@@ -736,7 +737,8 @@ void Pop3Job::NoteHandled(int number) {
         return {};
     };
     if (auto examined = examine(doubtful, isRestored); !examined) return examined;
-    if (!reused_.empty() && doubtful.size() < listed.size())
+    hasOther = !reused_.empty();
+    if (hasOther)
         if (auto examined = examine(listed, true); !examined) return examined;
     // A server without TOP must send the whole message, as after an unconfirmed deletion. It is then deleted
     // if it is the known one, and stored otherwise.
@@ -770,7 +772,7 @@ void Pop3Job::NoteHandled(int number) {
 }
 
 bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
-                       bool isLikely, std::int64_t today) {
+                       bool isLikely, bool hasOther, std::int64_t today) {
     const std::string digest = net::DigestHeader(record.header);
     bool isOther = false;
     const auto [first, last] = copies.equal_range(record.uidl);
@@ -788,7 +790,7 @@ bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, 
     const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
     if (arrived == std::chrono::sys_seconds()) return isLikely;
     // The day may have been noted in another time zone.
-    return GetDay(arrived) > known.day + (isLikely ? 0 : 1) && GetDay(arrived) <= today + 1;
+    return GetDay(arrived) > known.day + (hasOther ? -1 : isLikely ? 0 : 1) && GetDay(arrived) <= today + 1;
 }
 
 ::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {

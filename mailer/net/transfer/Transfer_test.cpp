@@ -595,6 +595,30 @@ TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAlthoughTheOldMessageIsInTheTrash) {
     }
 }
 
+// A restored list has no notes of headers. The first message shows that the mailbox was emptied.
+TEST(Pop3Job, NewMailOfTheSameDayIsFetchedAfterARestoreAlthoughTheOldMessageWasDeleted) {
+    TestContext test;
+    Office office(test);
+    const std::string both = kLogin + Listing("S: 1 1\nS: 2 2\n", 2);
+    EXPECT_EQ(office.Fetch(both + Message(1) + Message(2) + kQuit), "");
+    ASSERT_TRUE(
+        office.account->Retrieved().Keep([](const std::string& line) { return !ParseHeaderNote(line); }));
+    office.account->Set(AccountProperty::ExpectsRepeatedMail, true);
+    office.account->Set(AccountProperty::HasCompleteList, false);
+    const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+    const MessageNumber old = *inbox->OpenBase()->NumberAt(1);
+    ActionRegistry().SetValues(inbox, {&old, 1}, {.setFlags = MessageFlag::Deleted})->ExecuteAndWait();
+    EXPECT_TRUE(inbox->OpenBase()->Compress());
+    const auto answer = [&](const std::string& command, const std::string& subject) {
+        return "C: " + command + "\nS: +OK\nS: Received: by x.org; " +
+               FormatRFCDate(test.clock.NowSeconds()) + "\nS: Subject: " + subject + "\nS:\nS: text\nS: .\n";
+    };
+    EXPECT_EQ(office.Fetch(both + answer("TOP 1 0", "n1") + answer("TOP 2 0", "n2") + answer("RETR 1", "n1") +
+                           answer("RETR 2", "n2") + kQuit),
+              "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"m1", "n1", "n2"}));
+}
+
 // Nothing here but the list still tells what the old message was.
 TEST(Pop3Job, NewMailIsFetchedWhateverHasBecomeOfTheOldMessageWithItsId) {
     enum class Old { Deleted, OfEarlierVersion, Filed, Large, Refused };
