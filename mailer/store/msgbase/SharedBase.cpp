@@ -283,7 +283,10 @@ Result<SharedBase::Writing> SharedBase::BeginWriting(const MessageBaseOwner* own
     }
     if (missing) {
         auto made = std::make_shared<OpenFiles>();
-        if (auto done = MakeFiles(*made); !done) return done.error();
+        if (auto done = MakeFiles(*made); !done) {
+            writing.MarkSuspect(); // The data file may be there already.
+            return done.error();
+        }
         writing.Replace(std::move(made));
     }
     return writing;

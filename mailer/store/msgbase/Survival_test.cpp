@@ -386,5 +386,19 @@ TEST_F(SurvivalTest, AFullDiskTakesNothingAway) {
     EXPECT_TRUE(after.Check()->Whole());
 }
 
+TEST_F(SurvivalTest, AFolderWhoseFirstMessageMetAFullDiskTakesTheNext) {
+    for (std::uint64_t sectors = 0; sectors < 100; sectors += 3) {
+        CrashFiles small(key, sectors * CrashFiles::kSector);
+        small.kind = ErrorKind::NoSpace;
+        TUnixMsgBase base(small, folder / std::to_string(sectors) / "MESSAGES.EBB");
+        if (base.AddMessage(NewMessage::FromBytes(MakeMail(1)))) continue;
+        small.GiveRoom(1000 * CrashFiles::kSector);
+        const auto next = base.AddMessage(NewMessage::FromBytes(MakeMail(2)));
+        ASSERT_TRUE(next) << sectors << ": " << next.error().text;
+        EXPECT_EQ(TextOf(base, *next), MakeMail(2));
+    }
+    EXPECT_TRUE(TakeNotices().empty());
+}
+
 }
 }
