@@ -7,6 +7,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QTabWidget>
 #include <fstream>
 #include <future>
 
@@ -215,6 +216,25 @@ TEST_F(BackupFolderSets, RestoreFoldersOfARenamedAccount) {
     ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
     RestoreSet();
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
+}
+
+TEST_F(BackupFolderSets, AreFollowedAfterTheBackupSettingsWereOpened) {
+    StoreSet();
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::SomeFolders, true);
+    options.Set(ActionProperty::FolderSetName, "Mine");
+    options.Set(ActionProperty::KeepToFolderSet, true);
+    // The set has changed since it was chosen, and later one of its folders was deleted.
+    options.Set(ActionProperty::FolderIds, "");
+    ASSERT_TRUE(services.store.RenameAccount(*ann, "Anna"));
+    ASSERT_TRUE(services.store.Folders(*ann).Remove(Folder("Work")));
+    WhenOpen("GlbBackup", [](QWidget& dialog) {
+        dialog.findChild<QTabWidget*>("Pages")->setCurrentIndex(2);
+        WindowHand(dialog).Click("bOK");
+    });
+    ASSERT_TRUE(EditBackupOptions(services, options, &program.Window()));
+    EXPECT_TRUE(options.Get(ActionProperty::KeepToFolderSet));
+    EXPECT_EQ(options.Get(ActionProperty::FolderSetName), "Mine");
 }
 
 TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {

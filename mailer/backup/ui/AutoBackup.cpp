@@ -125,6 +125,14 @@ bool IncludesBook(const TDataContainer& options, const addrbook::TAddressBook& b
                                         : Lists(options.Get(BookIds), book.Id());
 }
 
+FolderSet GetFolderSet(Services& services, const TDataContainer& options) {
+    const std::string name = options.Get(FolderSetName);
+    if (options.Get(KeepToFolderSet))
+        for (const FolderSet& set : LoadFolderSets(services.config))
+            if (set.name == name) return set;
+    return {name, options.Get(FolderIds), options.Get(Subfolders)};
+}
+
 Result<std::string> OpenPassword(const TDataContainer& options, const crypto::SecretBox& box) {
     const std::string stored = options.Get(Password);
     return crypto::SecretBox::IsSealed(stored) ? box.Open(stored) : stored;
@@ -160,9 +168,7 @@ Result<BackupRequest> MakeRequest(Services& services, const TDataContainer& opti
     std::ranges::copy_if(OfferedBooks(services), std::back_inserter(request.books),
                          [&](const auto& each) { return IncludesBook(options, *each); });
     if (options.Get(SomeFolders)) {
-        FolderSet chosen{options.Get(FolderSetName), options.Get(FolderIds), options.Get(Subfolders)};
-        for (const FolderSet& set : LoadFolderSets(services.config))
-            if (options.Get(KeepToFolderSet) && set.name == chosen.name) chosen = set;
+        const FolderSet chosen = GetFolderSet(services, options);
         request.folders.emplace(services.store, chosen.folders).includeSubfolders = chosen.subfolders;
     }
 

@@ -11,6 +11,8 @@ struct Services;
 
 namespace mailer::backup {
 
+struct FolderSet;
+
 // The options of an automatic backup. Lists have one entry per line, or are kAllItems.
 namespace ActionProperty {
 inline constexpr std::string_view kAllItems = "all";
@@ -60,6 +62,8 @@ private:
 // Return whether the options include the account or the book.
 bool IncludesAccount(const TDataContainer& options, const TUser& account);
 bool IncludesBook(const TDataContainer& options, const addrbook::TAddressBook& book);
+// Returns the chosen folders. If the options follow a stored set, these are its present ones.
+FolderSet GetFolderSet(Services& services, const TDataContainer& options);
 // An older version may have stored the password in the clear.
 Result<std::string> OpenPassword(const TDataContainer& options, const crypto::SecretBox& box);
 

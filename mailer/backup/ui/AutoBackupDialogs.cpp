@@ -189,7 +189,7 @@ private:
             std::vector<Ref<TUser>> users = Users();
             std::erase_if(users, [&](const Ref<TUser>& user) { return !IncludesAccount(options_, *user); });
             folders_->ShowAccounts(users);
-            folders_->Check({options_.Get(FolderSetName), options_.Get(FolderIds), options_.Get(Subfolders)});
+            folders_->Check(GetFolderSet(services_, options_));
         });
     }
 

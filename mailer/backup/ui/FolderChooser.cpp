@@ -99,18 +99,24 @@ TreeNode FolderChooser::AddPath(const std::string& account, const std::string& p
     return node;
 }
 
-void FolderChooser::Check(const FolderSet& set) {
-    tree_->Nodes().SetCheckedTree(kNoNode, false);
+std::set<TreeNode> FolderChooser::FindNodes(const FolderSet& set) const {
     const TFolderIDList listed(services_.store, set.folders);
     const auto entries = TFolderIDList::ReadEntries(set.folders);
+    std::set<TreeNode> nodes;
     for (const auto& [key, each] : folders_) {
         const TMailFolder* folder = services_.store.FindFolder(each.path);
         // The archive may have what is gone here, and that is what the user wants back.
         if (folder ? listed.Contains(*folder) : std::ranges::any_of(entries, [&](const auto& entry) {
                 return each.IsCalled(entry.path);
             }))
-            tree_->Nodes().SetChecked(each.node, true);
+            nodes.insert(each.node);
     }
+    return nodes;
+}
+
+void FolderChooser::Check(const FolderSet& set) {
+    tree_->Nodes().SetCheckedTree(kNoNode, false);
+    for (const TreeNode node : FindNodes(set)) tree_->Nodes().SetChecked(node, true);
     subfolders_->setChecked(set.subfolders);
     ShowSets(setBox_->findText(QString::fromStdString(set.name)));
 }
@@ -127,8 +133,14 @@ TFolderIDList FolderChooser::GetFolders() const {
 
 FolderSet FolderChooser::GetChoice() const {
     FolderSet choice{{}, GetFolders().GetText(services_.store), subfolders_->isChecked()};
-    if (const int index = setBox_->currentIndex();
-        index >= 0 && sets_[index].folders == choice.folders && sets_[index].subfolders == choice.subfolders)
+    const int index = setBox_->currentIndex();
+    if (index < 0 || sets_[index].subfolders != choice.subfolders) return choice;
+    // The texts may differ, because folders and accounts have been renamed or deleted since.
+    const std::set<TreeNode> nodes = FindNodes(sets_[index]);
+    if (std::ranges::all_of(folders_, [&](const auto& folder) {
+            const TreeNode node = folder.second.node;
+            return tree_->Nodes().IsChecked(node) == nodes.contains(node);
+        }))
         choice.name = sets_[index].name;
     return choice;
 }

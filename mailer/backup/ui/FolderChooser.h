@@ -54,6 +54,7 @@ private:
         std::string path, archivedPath; // with the account, as MailStore::FindFolder takes them
     };
     TreeNode AddPath(const std::string& account, const std::string& path);
+    std::set<TreeNode> FindNodes(const FolderSet& set) const;
     std::optional<std::string> AskName(const QString& caption, const QString& prompt, std::string name,
                                        int own);
     void NewSet();
