@@ -291,7 +291,7 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     ASSERT_EQ(Synced(Work()), "a: b:");
     Other("leave()"); // Otherwise, a connection may still have the old folder selected.
     replace("Old", "c");
-    Other("come_back()");
+    Other("refuse('UID FETCH', 'NO [LIMIT] Slow down'); come_back()");
     EXPECT_EQ(Synced(Work()), "c:");
 
     Other("add(" + work + ", 'd')");
@@ -302,6 +302,21 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     Other("come_back()");
     EXPECT_EQ(Synced(Work()), "e:");
     EXPECT_EQ(AtWork(), "e:"); // The change was meant for another message.
+}
+
+// Some servers derive UIDNEXT from the messages that are left.
+TEST_P(BesideAPhone, AFolderWhoseLatestMessageIsGoneKeepsItsChanges) {
+    Other(R"(
+end = b'@mail.test>'
+add_message(find_mailbox('INBOX'), Message(text('a').replace(end, end + b' (added by mail.test)')))
+add('INBOX', 'b')
+)");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    Other("leave()");
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    Other("box = find_mailbox('INBOX'); box.entries.pop(); box.next -= 1; come_back()");
+    EXPECT_EQ(Synced(Inbox()), "a:F");
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:F"; })) << OnServer("INBOX");
 }
 
 TEST_P(BesideAPhone, MessagesCanBeMovedInAFullMailbox) {

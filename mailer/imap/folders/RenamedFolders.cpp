@@ -3,6 +3,7 @@
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TreeSync.h"
 #include "message/rfc822/AngleBrackets.h"
+#include "message/rfc822/HeaderFields.h"
 
 namespace mailer::imap {
 
@@ -56,9 +57,14 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, std::str
     std::vector<Uid> uids;
     for (const auto& [uid, id] : ids) uids.push_back(uid);
     Comparison found;
+    HeaderBlock header;
     const Status fetched = connection.Fetch(uids, "UID ENVELOPE", [&](TImapMessage& message) {
-        if (const auto id = ids.find(message.uid); message.envelope && id != ids.end())
-            ++(WithoutBrackets(message.messageId) == id->second ? found.equal : found.different);
+        const auto id = ids.find(message.uid);
+        // Some servers return an empty envelope for a message that has just been expunged.
+        if (id == ids.end() || !message.envelope || message.envelope->empty()) return Status();
+        header.Read(*message.envelope);
+        const std::string messageId = header.Fields().MessageId(); // The same form as in the local copy.
+        ++(WithoutBrackets(messageId) == id->second ? found.equal : found.different);
         return Status();
     });
     return fetched ? Result<Comparison>(found) : fetched.error();
