@@ -110,26 +110,6 @@ void LoadBody(TMsgEditor& editor, const TMsgContent& content, const std::string&
     editor.DetachInlinePictures();
 }
 
-// Forwards messages without a window. The exit waits for it.
-struct Forwarding final : TSmallTask {
-    void Execute() override {
-        try {
-            outcome = work(stop.get_token());
-        } catch (const std::exception& exception) {
-            LogError("MEdit", "ForwardDirectly", &exception);
-            outcome = Error(exception.what());
-        }
-    }
-    bool Cancel() override {
-        stop.request_stop();
-        return true;
-    }
-
-    std::function<Status(std::stop_token)> work;
-    std::stop_source stop;
-    Status outcome;
-};
-
 // Shows a warning in an editor that has just been opened. It may come before the editor has the focus, which
 // would then return to the window below.
 void WarnInNewEditor(TMsgEditor& editor, const std::function<void()>& warn) {
@@ -634,32 +614,32 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
         if (!account) return;
         originals.emplace_back(Locate(message), account);
     }
-    const auto forwarding = std::make_shared<Forwarding>();
-    forwarding->work = [&help = help_, &hooks = feature_.Context().drafts.hooks, originals, to, asDrafts,
-                        text](std::stop_token stop) -> Status {
-        Status outcome;
-        for (const auto& [original, account] : originals) {
-            if (!original.folder || stop.stop_requested()) continue;
-            const std::shared_ptr<TMessageMakerSource> source = SourceOf(help, original);
-            if (Status decrypted = Decrypt(hooks, *source, stop); !decrypted) {
-                outcome = decrypted;
-                continue;
+    const auto run = RunInBackground(
+        services_.executor,
+        [&help = help_, &hooks = feature_.Context().drafts.hooks, originals, to, asDrafts,
+         text](std::stop_token stop) -> Status {
+            Status outcome;
+            for (const auto& [original, account] : originals) {
+                if (!original.folder || stop.stop_requested()) continue;
+                const std::shared_ptr<TMessageMakerSource> source = SourceOf(help, original);
+                if (Status decrypted = Decrypt(hooks, *source, stop); !decrypted) {
+                    outcome = decrypted;
+                    continue;
+                }
+                templates::TFwdMsgMaker maker(help, source);
+                maker.account = account;
+                maker.templateText = text.value_or("");
+                maker.to = to;
+                maker.recipientsEnteredByUser = true;
+                maker.originalParts.fileMasks = "*";
+                maker.storeMode = asDrafts ? StoreMode::Park : StoreMode::Queue;
+                if (Status passed = PassOn(help, maker, original, stop); !passed) outcome = passed;
             }
-            templates::TFwdMsgMaker maker(help, source);
-            maker.account = account;
-            maker.templateText = text.value_or("");
-            maker.to = to;
-            maker.recipientsEnteredByUser = true;
-            maker.originalParts.fileMasks = "*";
-            maker.storeMode = asDrafts ? StoreMode::Park : StoreMode::Queue;
-            if (Status passed = PassOn(help, maker, original, stop); !passed) outcome = passed;
-        }
-        return outcome;
-    };
-    const auto run =
-        services_.executor.Execute({forwarding}, {}, [forwarding, &interfaces = services_.interfaces] {
+            return outcome;
+        },
+        [&interfaces = services_.interfaces](const Status& outcome) {
             if (auto* tasks = interfaces.Find<UserTasks>()) tasks->RunEnded();
-            if (!forwarding->outcome) ShowError(ActiveOwner(), forwarding->outcome.error());
+            if (!outcome) ShowError(ActiveOwner(), outcome.error());
         });
     if (auto* tasks = services_.interfaces.Find<UserTasks>())
         tasks->Add(FormatText(NamedText::EdForwarding, to), run);

@@ -63,6 +63,7 @@
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/TemplateWindows.h"
+#include "ui/shell/UserTasks.h"
 #include "ui/widgets/ShortcutEdit.h"
 #include "viewer/attachments/AttachmentActions.h"
 
@@ -768,6 +769,22 @@ TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
     editors->Respond(Response::Edit, {OnlyOutgoing().id}, {});
     EXPECT_TRUE(Soon([&] { return !refusal.empty(); }));
     EXPECT_THAT(Open(), IsEmpty());
+}
+
+TEST_F(MessageEditor, TheExitWaitsForTheLastOfSeveralRedirectedMessages) {
+    struct Tasks final : UserTasks {
+        void Add(std::string, std::shared_ptr<TaskRun> added) override { run = std::move(added); }
+        void RunEnded() override {}
+        std::shared_ptr<TaskRun> run;
+    } tasks;
+    const auto offer = services->interfaces.Provide<UserTasks>(tasks);
+    editors->Respond(Response::Redirect, {Receive(kLetter), Receive(kLetter), Receive(kLetter)}, {});
+    ASSERT_TRUE(Soon([] { return FindWindow("MsgRedirector"); }));
+    QTest::keyClicks(FindWindow("MsgRedirector")->focusWidget(), "eve@mail.test");
+    WindowHand(*FindWindow("MsgRedirector")).Click("bQueue");
+    ASSERT_TRUE(tasks.run);
+    EXPECT_TRUE(Soon([&] { return tasks.run->Finished(); }));
+    EXPECT_THAT(MessagesIn(Folders().Outbox()), SizeIs(3));
 }
 
 TEST_F(MessageEditor, AMessageBeingSentOutlivesItsAccount) {

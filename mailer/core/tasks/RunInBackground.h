@@ -36,9 +36,9 @@ auto CallForResult(Work& work, std::stop_token stop) {
 
 // Runs `work()` or `work(stop)` on a thread of the executor, and then `done` with its Result on the main
 // thread. If the work threw an exception, or was cancelled before it began, that result is an error. Either
-// function may be destroyed on any thread.
+// function may be destroyed on any thread. The returned run ends before `done` is called.
 template <class Work, class Done>
-void RunInBackground(TaskExecutor& executor, Work work, Done done) {
+std::shared_ptr<TaskRun> RunInBackground(TaskExecutor& executor, Work work, Done done) {
     struct Job final : TSmallTask {
         explicit Job(Work itsWork) : work(std::move(itsWork)) {}
         void Execute() override {
@@ -59,7 +59,8 @@ void RunInBackground(TaskExecutor& executor, Work work, Done done) {
         decltype(detail::CallForResult(std::declval<Work&>(), {})) result = Error(ErrorKind::Cancelled, {});
     };
     const auto job = std::make_shared<Job>(std::move(work));
-    executor.Execute({job}, {}, [job, done = std::move(done)]() mutable { done(std::move(job->result)); });
+    return executor.Execute({job}, {},
+                            [job, done = std::move(done)]() mutable { done(std::move(job->result)); });
 }
 
 }

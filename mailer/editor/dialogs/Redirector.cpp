@@ -14,7 +14,6 @@
 #include "core/tasks/RunInBackground.h"
 #include "editor/dialogs/Questions.h"
 #include "editor/dialogs/TextNames.h"
-#include "editor/draft/Originals.h"
 #include "editor/draft/Preparation.h"
 #include "message/content/Secrecy.h"
 #include "store/config/ConfigDB.h"
@@ -27,6 +26,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
+#include "ui/shell/UserTasks.h"
 
 namespace mailer::editor {
 
@@ -207,43 +207,61 @@ void TMsgRedirector::Start(StoreMode mode) {
     if (!ConfirmIncompleteAddresses(this, incomplete)) return;
     completion_.RememberHeaderHistory();
     SetWorking(true);
-    ConfirmEncrypted(mode);
-}
 
-void TMsgRedirector::ConfirmEncrypted(StoreMode mode) {
     std::vector<OriginalRef> originals;
     for (const MessageId id : messages_)
         originals.push_back({services_.store.FindHandle(id.folder), id.number});
-    RunInBackground(
+    // One run for all messages, so that the exit waits for the last one.
+    const auto run = RunInBackground(
         services_.executor,
-        [originals, loader = TMsgContentLoader({}, loading_)](std::stop_token stop) -> Result<std::size_t> {
+        [self = QPointer(this), mode, originals, loader = TMsgContentLoader({}, loading_),
+         &queue = services_.mainQueue, &help = help_](std::stop_token stop) -> Status {
+            const Error cancelled(ErrorKind::Cancelled, {});
             std::size_t encrypted = 0;
             for (const OriginalRef& each : originals) {
                 if (!each.folder || stop.stop_requested()) continue;
                 const auto content = loader.LoadFromFolder(*each.folder, each.number);
                 encrypted += content && FindUndecrypted(**content);
             }
-            return encrypted;
+            const auto confirm = [self, encrypted] {
+                return self && !self->isHidden() && self->ConfirmEncrypted(encrypted);
+            };
+            if (!queue.Call(confirm, stop).value_or(false)) return cancelled;
+            for (;;) {
+                const std::optional<Result<Step>> next = queue.Call(
+                    [self, mode, cancelled] { return self ? self->PrepareNext(mode) : cancelled; }, stop);
+                if (!next) return cancelled;
+                if (!*next) return next->error();
+                const auto& [maker, original] = **next;
+                if (!maker) return {};
+                if (Status passed = PassOn(help, *maker, original, stop); !passed) return passed;
+                queue.Post([self] {
+                    if (self) self->RemoveFirst();
+                });
+            }
         },
-        [self = QPointer(this), mode](const Result<std::size_t>& encrypted) {
-            if (!self || self->isHidden()) return;
-            const bool goesOn = !encrypted || *encrypted == 0 ||
-                                AskToConfirm(self, FormatText(NamedText::EdRedirectEncrypted, *encrypted),
-                                             Buttons::YesNo, Answer::No);
-            if (self) goesOn ? self->RedirectNext(mode) : self->SetWorking(false);
+        [self = QPointer(this), &interfaces = services_.interfaces](const Status& passed) {
+            if (auto* tasks = interfaces.Find<UserTasks>()) tasks->RunEnded();
+            const bool isOpen = self && !self->isHidden();
+            if (isOpen) passed ? self->accept() : self->SetWorking(false);
+            if (!passed) ShowError(isOpen ? self.data() : ActiveOwner(), passed.error());
         });
+    if (auto* tasks = services_.interfaces.Find<UserTasks>())
+        tasks->Add(GetLng(NamedText::EdRedirecting), run);
 }
 
-void TMsgRedirector::RedirectNext(StoreMode mode) {
-    if (messages_.empty()) return accept();
-    const auto fail = [](TMsgRedirector& self, const Error& error) {
-        self.SetWorking(false);
-        ShowError(&self, error);
-    };
+bool TMsgRedirector::ConfirmEncrypted(std::size_t count) {
+    return count == 0 ||
+           AskToConfirm(this, FormatText(NamedText::EdRedirectEncrypted, count), Buttons::YesNo, Answer::No);
+}
+
+Result<TMsgRedirector::Step> TMsgRedirector::PrepareNext(StoreMode mode) {
+    if (isHidden()) return Error(ErrorKind::Cancelled, {});
+    if (messages_.empty()) return Step();
     const OriginalRef original{services_.store.FindHandle(messages_.front().folder),
                                messages_.front().number};
     const Ref<TMailMessage> message = Read(messages_.front());
-    if (!message || !Account()) return fail(*this, Error(GetLng(NamedText::EdRedirectGone)));
+    if (!message || !Account()) return Error(GetLng(NamedText::EdRedirectGone));
     progressText_->setText(Lng(NamedText::EdRedirectProgress, message->SenderName(), message->Subject()));
 
     const auto maker = std::make_shared<templates::TAutoRedirectMaker>(help_, SourceOf(help_, original));
@@ -257,19 +275,13 @@ void TMsgRedirector::RedirectNext(StoreMode mode) {
     maker->bcc = field("BCC");
     maker->recipientsEnteredByUser = true;
     maker->storeMode = mode;
-    RunInBackground(
-        services_.executor,
-        [&help = help_, maker, original](std::stop_token stop) {
-            return PassOn(help, *maker, original, stop);
-        },
-        [self = QPointer(this), mode, fail](Status passed) {
-            if (!self || self->isHidden()) return passed ? void() : ShowError(ActiveOwner(), passed.error());
-            if (!passed) return fail(*self, passed.error());
-            self->messages_.erase(self->messages_.begin());
-            self->tabs_->removeTab(0);
-            self->progress_->setValue(self->progress_->value() + 1);
-            self->RedirectNext(mode);
-        });
+    return Step{maker, original};
+}
+
+void TMsgRedirector::RemoveFirst() {
+    messages_.erase(messages_.begin());
+    tabs_->removeTab(0);
+    progress_->setValue(progress_->value() + 1);
 }
 
 void TMsgRedirector::EditField(TProperty& command) {

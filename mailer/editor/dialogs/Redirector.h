@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "editor/completion/Completion.h"
+#include "editor/draft/Originals.h"
 #include "message/content/ContentLoader.h"
 #include "templates/makers/AutoMaker.h"
 #include "ui/controls/CommandTable.h"
@@ -41,8 +42,13 @@ private:
     void ShowMessage();
     void Start(templates::StoreMode mode);
     // Asks before encrypted messages are passed on as they are. The new recipients may lack the key.
-    void ConfirmEncrypted(templates::StoreMode mode);
-    void RedirectNext(templates::StoreMode mode);
+    bool ConfirmEncrypted(std::size_t count);
+    struct Step {
+        std::shared_ptr<templates::TAutoRedirectMaker> maker; // null if no message is left
+        OriginalRef original;
+    };
+    Result<Step> PrepareNext(templates::StoreMode mode);
+    void RemoveFirst();
     void SetWorking(bool isWorking);
 
     Services& services_;
