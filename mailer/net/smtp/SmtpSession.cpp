@@ -385,6 +385,7 @@ SmtpReport TSmtpSession::Send(const SmtpMessage& message) {
     if (report.problem && report.problem->kind == ErrorKind::Refused && alive_ && !loginProblem_.empty()) {
         // The failed login is the real reason, and the other messages would be refused as well.
         alive_ = false;
+        report.needsLogin = true;
         report.problem->text = loginProblem_;
         for (SmtpReport::Recipient& recipient : report.recipients)
             if (recipient.state == SmtpReport::State::Refused) recipient.state = SmtpReport::State::NotSent;
@@ -477,9 +478,11 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     };
     // A server that refuses the text before its end may hang up at once.
     const auto hungUp = [&](Error error) {
-        const auto refusal = ReadReply(); // does not wait, because the connection has failed
-        if (refusal && !refusal->Positive())
-            error = Refusal(refusal->code, refusal->text, NamedText::LogSmtpNotSent);
+        const auto reply = ReadReply(); // does not wait, because the connection has failed
+        if (reply && !reply->Positive())
+            error = Refusal(reply->code, reply->text, NamedText::LogSmtpNotSent);
+        else if (!reply && reply.error().kind == ErrorKind::Busy)
+            error = reply.error();
         return Fail(std::move(error));
     };
     SmtpText text;

@@ -65,6 +65,8 @@ struct SmtpReport {
     // Set unless all recipients have the message. The kind Busy means a temporary refusal. It has been
     // logged.
     std::optional<Error> problem;
+    // The server refuses all mail because the login has failed.
+    bool needsLogin = false;
 
     std::vector<std::string> With(State state) const;
 };

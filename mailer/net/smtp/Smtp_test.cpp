@@ -299,6 +299,7 @@ TEST(Smtp, TellsWhyTheServerHungUp) {
         std::string script;
         ErrorKind kind;
     } cases[] = {{mail + "C: DATA\nS: 354\nC- 1000\nS: 552 too large\nCLOSE", ErrorKind::Refused},
+                 {mail + "C: DATA\nS: 354\nC- 1000\nS: 421 too large\nCLOSE", ErrorKind::Busy},
                  {mail + "C: DATA\nS: 421 too large\nCLOSE", ErrorKind::Busy}};
     for (const auto& c : cases) {
         ScriptedServer server(c.script);

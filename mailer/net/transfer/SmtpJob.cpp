@@ -276,6 +276,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         const std::size_t before = std::exchange(reached, report.With(Outcome::Delivered)).size();
         if (reached.size() == before) continue;
         failed = true;
+        if (report.needsLogin) mayRetrySession_ = false;
         // The kind Busy means that the server wants to be asked again later.
         mayRetry = !report.problem ||
                    (report.problem->kind != ErrorKind::Refused && report.problem->kind != ErrorKind::Invalid);
@@ -325,10 +326,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     }
     filer.NoteKept(message.number, std::move(values), Join(notes, "\n"));
     if (!failure.mayHaveArrived) unsent_.push_back({message.number, failure.reason, mayRetry});
-    if (!session.IsAlive()) {
-        sessionProblem_ = failure.reason;
-        mayRetrySession_ = mayRetry;
-    }
+    if (!session.IsAlive()) sessionProblem_ = failure.reason;
     NoteProblem(message.number, std::move(failure), filer);
 }
 

@@ -79,8 +79,8 @@ private:
     bool onlySettles_ = false;
     std::atomic<bool> endSoon_ = false, isLingering_ = false;
     std::atomic<int> sent_ = 0;
-    std::string sessionProblem_; // Why the connection has ended before its time.
-    bool mayRetrySession_ = true;
+    std::string sessionProblem_;  // Why the connection has ended before its time.
+    bool mayRetrySession_ = true; // Whether the messages after it may leave without the user's help.
     std::vector<UnsentMessage> unsent_;
 };
 

@@ -1262,6 +1262,9 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
                  {"busy", kHello + mail + "S: 451 greylisted\n" + rest, {{1, true}}},
                  {"too much at once", kHello + mail + "S: 421 slow down\nCLOSE\n", {{1, true}, {2, true}}},
                  {"refused", kHello + mail + "S: 550 nobody\n" + rest, {{1, false}}},
+                 {"refused before its end",
+                  kHello + mail + "S: 250\nC: DATA\nS: 354\nC- 1000\nS: 552 too large\nCLOSE\n",
+                  {{1, false}, {2, true}}},
                  {"a wrong password", login + mail + "S: 554 denied\n", {{1, false}, {2, false}}}};
     for (const auto& c : cases) {
         TestContext test;
@@ -1272,7 +1275,10 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
             return true;
         };
         office.account->Set(AccountProperty::SmtpAuth, c.script.starts_with(login));
-        for (int i = 0; i < 2; ++i) office.Queue(kMail);
+        // More than the system's buffers hold.
+        const std::string filler(c.script.find("too large") == std::string::npos ? 0 : 20'000'000, 'x');
+        office.Queue(kMail + filler);
+        office.Queue(kMail);
         if (c.script.empty()) {
             office.account->Set(AccountProperty::SmtpPort, 1);
             ASSERT_TRUE(office.transfer.Send(*office.account));
