@@ -74,10 +74,12 @@ void MailJob::NoteLogin(const ::mailer::Status& opened, const std::stop_token& s
         !opened && opened.error().kind == ErrorKind::Cancelled && !stop.stop_requested() && !asksNothing;
     context_.cachedLogins->NoteCancelled(*account_, category_, isCancelled);
     if (opened || category_ != LogCategory::Fetch || !context_.checked) return;
-    // After a refused or cancelled login, the next attempt would ask for the password or the token again.
-    const ErrorKind kind = opened.error().kind;
-    context_.checked(Account(), kind == ErrorKind::Cancelled || kind == ErrorKind::WrongKey ||
-                                    kind == ErrorKind::NoAccess);
+    context_.checked(Account(), NeedsUser(opened.error()));
+}
+
+bool MailJob::NeedsUser(const Error& error) {
+    return error.kind == ErrorKind::Cancelled || error.kind == ErrorKind::WrongKey ||
+           error.kind == ErrorKind::NoAccess;
 }
 
 void MailJob::FailToConnect(const Error& error) {

@@ -39,6 +39,16 @@ public:
         const std::lock_guard lock(mutex_);
         last_[account] = now;
     }
+    // Records that a login has failed, and whether it may succeed later without the user's help.
+    void NoteFailure(std::uint32_t account, bool mayRetry) {
+        const std::lock_guard lock(mutex_);
+        mayRetry_[account] = mayRetry;
+    }
+    bool MayRetry(std::uint32_t account) const {
+        const std::lock_guard lock(mutex_);
+        const auto found = mayRetry_.find(account);
+        return found != mayRetry_.end() && found->second;
+    }
     bool IsValid(std::uint32_t account, platform::SteadyTime now) const {
         const std::lock_guard lock(mutex_);
         const auto found = last_.find(account);
@@ -46,8 +56,9 @@ public:
     }
 
 private:
-    mutable std::mutex mutex_; // guards the map
+    mutable std::mutex mutex_; // guards the maps
     std::map<std::uint32_t, platform::SteadyTime> last_;
+    std::map<std::uint32_t, bool> mayRetry_; // of the last failure
 };
 
 // The user's answer to the login dialog.
@@ -151,6 +162,9 @@ protected:
     void LogAndFail(const Error& error);
     // Remembers whether the user has cancelled the login. `opened` is the result of opening the session.
     void NoteLogin(const ::mailer::Status& opened, const std::stop_token& stop);
+    // Returns whether the next attempt would ask for the password or the token again, because the login was
+    // refused or cancelled.
+    static bool NeedsUser(const Error& error);
     // Like Fail, for a session that could not be opened. Adds advice for the user.
     void FailToConnect(const Error& error);
     // Returns false if the job logs in with a user and password of its own.

@@ -434,7 +434,10 @@ void Pop3Job::Run(std::stop_token stop) {
     net::TPopSession session(Options(stop));
     const ::mailer::Status opened = session.Open();
     if (!task_.loginOnly) NoteLogin(opened, stop);
-    if (!opened) return FailToConnect(opened.error());
+    if (!opened) {
+        context_.popLogins->NoteFailure(Account(), !NeedsUser(opened.error()));
+        return FailToConnect(opened.error());
+    }
     loggedIn_ = true;
     context_.popLogins->Note(Account(), context_.clock.Steady());
     SetState(JobState::Transferring);

@@ -355,7 +355,9 @@ void SmtpJob::Run(std::stop_token stop) {
     SetQueue({numbers.begin(), numbers.end()});
     if (queued->empty() && !route_.conditions.empty()) return SetState(JobState::Finished);
     if (auto ready = CheckPreconditions(); !ready) {
-        SettleRequests(folders_.outbox, numbers, {});
+        const bool mayRetry = stop.stop_requested() || context_.popLogins->MayRetry(Account());
+        for (const MessageNumber number : numbers) unsent_.push_back({number, ready.error().text, mayRetry});
+        SettleRequests(folders_.outbox, numbers, unsent_);
         return LogAndFail(ready.error());
     }
     Log(LogLevel::Information, FormatText(NamedText::LogSendingQueue, queued->size()));
@@ -395,12 +397,7 @@ void SmtpJob::Run(std::stop_token stop) {
             if (!opened) {
                 filer.Return(); // The next job may begin as soon as this one has failed.
                 filer.Finish();
-                // After a refused or cancelled login, the next attempt would ask for the password or the
-                // token again.
-                const ErrorKind kind = opened.error().kind;
-                const bool mayRetry =
-                    stop.stop_requested() || (kind != ErrorKind::Cancelled && kind != ErrorKind::WrongKey &&
-                                              kind != ErrorKind::NoAccess);
+                const bool mayRetry = stop.stop_requested() || !NeedsUser(opened.error());
                 for (const MessageRecord* left = &record; left <= &queued->back(); ++left)
                     unsent_.push_back({left->number, opened.error().text, mayRetry});
                 SettleRequests(folders_.outbox, numbers, unsent_);

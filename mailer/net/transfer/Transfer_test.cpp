@@ -1382,6 +1382,27 @@ TEST(SmtpJob, AnImapAccountThatNeedsAPop3LoginMakesItAtThePop3Port) {
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 0u);
 }
 
+TEST(SmtpJob, TriesAgainIfTheServerForThePop3LoginIsAway) {
+    for (const bool isAway : {true, false}) {
+        TestContext test;
+        Office office(test);
+        std::map<MessageNumber, bool> unsent;
+        office.context.notSent = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
+            for (const UnsentMessage& message : messages) unsent[message.number] = message.mayRetry;
+            return true;
+        };
+        office.account->Set(AccountProperty::PopBeforeSmtp, true);
+        net::testing::ScriptedServer pop(
+            "S: +OK\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS secret\nS: -ERR wrong\n");
+        office.account->Set(AccountProperty::Pop3Port, isAway ? 1 : pop.Port());
+        office.Queue(kMail);
+        ASSERT_TRUE(office.transfer.Send(*office.account));
+        test.mainQueue.Drain();
+        office.Finish();
+        EXPECT_EQ(unsent, (std::map<MessageNumber, bool>{{1, isAway}}));
+    }
+}
+
 TEST(SendNotes, OldOnesAreRecognisedOnlyWordForWord) {
     const std::string user = "Call Bob\nAlready delivered to the office.\nThis message was sent already.";
     EXPECT_EQ(GetSendNotes(user), "");
