@@ -731,9 +731,11 @@ void Pop3Job::NoteHandled(int number) {
             } else if (first != last && isToBeDeleted(i)) {
                 unshown.emplace(record.uidl, first->second);
             } else if (isToBeDeleted(i)) {
-                // What came from another computer has no note.
-                if (const auto copy = copies->find(record.uidl); copy != copies->end())
-                    unshown.emplace(record.uidl, net::DigestHeader(ReadHeaderOf(copy->second)));
+                // What came from another computer has no note. Without a copy, it may be a new message.
+                const auto copy = copies->find(record.uidl);
+                unshown.emplace(record.uidl, copy == copies->end()
+                                                 ? std::string()
+                                                 : net::DigestHeader(ReadHeaderOf(copy->second)));
             }
             if (isReused) reused_.insert(record.uidl);
         }

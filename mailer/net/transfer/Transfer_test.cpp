@@ -734,6 +734,32 @@ TEST(Pop3Job, AServerThatShowsNoHeadersLosesNoNewMailAfterASynchronisation) {
     }
 }
 
+// Nothing here shows whether the message is the old one. In doubt, it is fetched once more.
+TEST(Pop3Job, AServerThatShowsNoHeadersLosesNoNewMailAfterTheOldMessageWasDeleted) {
+    for (const bool isRequested : {false, true}) {
+        SCOPED_TRACE(isRequested);
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::LeaveForDays, true);
+        office.account->Set(AccountProperty::LeaveDays, isRequested ? 30 : 14);
+        const std::string one = kLogin + Listing("S: 1 1\n", 1), shown = "C: TOP 1 0\nS: -ERR\n";
+        ASSERT_TRUE(office.account->Retrieved().Add(
+            {net::RetrievalHistory::LineOf({.day = GetToday(test.clock), .uidl = "1", .copies = 0})}));
+        test.clock.Advance(std::chrono::days(15));
+        if (isRequested) {
+            ASSERT_TRUE(office.account->DeleteFromServer().Add({"1"}));
+        }
+        EXPECT_EQ(office.Fetch(one + shown + Message(1) + kQuit), "");
+        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+        EXPECT_TRUE(office.account->DeleteFromServer().All().empty());
+        // It then has a note, and leaves the server in the end.
+        EXPECT_EQ(office.Fetch(one + shown + kQuit), "");
+        test.clock.Advance(std::chrono::days(31));
+        EXPECT_EQ(office.Fetch(one + shown + Message(1) + "C: DELE 1\nS: +OK\n" + kQuit), "");
+        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+    }
+}
+
 TEST(Pop3Job, DeletingAnOldMessageSparesTheNewOneThatGotItsIdOnTheSameDay) {
     for (const bool isLarge : {false, true}) { // Then only a notice of the old message is here.
         SCOPED_TRACE(isLarge);
