@@ -10,6 +10,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/Thread.h"
+#include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
 #include "message/rfc822/MessageFile.h"
 #include "net/TextNames.h"
@@ -45,8 +46,10 @@ constexpr std::size_t kHeadSize = 8192;
 // So many headers are compared to find out whether a new server has the same mailbox.
 constexpr std::size_t kMostCompared = 20;
 
-// Precedes the digest of a deleted message. It covers only the header, without the fields that a server adds
-// or changes once the message was fetched.
+// Precedes the digest of a deleted message. It covers the header, without the fields that a server adds or
+// changes once the message was fetched, and the beginning of the text.
+constexpr char kTextDigest = 't';
+// The same without the text, for a message that was deleted without being fetched.
 constexpr char kHeaderDigest = 'h';
 // The same for a large message of which only the beginning was fetched.
 constexpr char kLargeDigest = 'l';
@@ -87,6 +90,16 @@ void AddRefused(const TPopMsgRecord& record, std::vector<std::string>& lines) {
 
 std::string DigestOfHeader(std::string_view header, char kind = kHeaderDigest) {
     return kind + net::MakeUidl(header);
+}
+
+std::string Digest(std::string_view text) {
+    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text));
+}
+
+// Messages without a date may have the same header.
+std::string DigestOfText(std::string_view message) {
+    const std::size_t end = std::min(message.find("\r\n\r\n"), message.size());
+    return kTextDigest + Digest(net::MakeUidl(message).append(message.substr(end)));
 }
 
 }
@@ -166,7 +179,8 @@ public:
         if (request.lines || record.Has(TPopMsgRecord::Delete) || job_.unconfirmed_.contains(record.uidl)) {
             const auto beginning = ReadBeginning(*file_);
             if (!beginning) return beginning.error();
-            digests[record.uidl] = DigestOfHeader(*beginning, request.lines ? kLargeDigest : kHeaderDigest);
+            digests[record.uidl] =
+                request.lines ? DigestOfHeader(*beginning, kLargeDigest) : DigestOfText(*beginning);
         }
         FetchedMessage fetched{.isWantedAgain = arrived.isChosen,
                                .hasReusedId = !job_.userChose_ && !IsLongId(record.uidl) &&
@@ -277,8 +291,9 @@ private:
         const auto beginning = ReadBeginning(*file_);
         if (!beginning) return beginning.error();
         using enum FetchedMessage::Deletion;
+        // The last one is the form of earlier versions.
         const bool isSame = old->second == digests[uidl] || old->second == DigestOfHeader(*beginning) ||
-                            old->second == net::DigestHeader(*beginning);
+                            old->second == net::DigestHeader(*beginning) || old->second == Digest(*beginning);
         deletion = old->second.empty() ? Unknown : isSame ? OfThis : OfAnother;
         return {};
     }

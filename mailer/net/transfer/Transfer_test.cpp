@@ -5,6 +5,7 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "crypto/Hash.h"
 #include "message/rfc822/HeaderDate.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
@@ -480,6 +481,29 @@ TEST(Pop3Job, MailThatTheServerHasMarkedAsReadInsteadOfDeletingItIsNotStoredAgai
         EXPECT_EQ(office.Fetch(one + marked + deletion + kQuit), "");
         EXPECT_EQ(office.Inbox(), Subjects{"m1"});
     }
+}
+
+// Programs that write into the mailbox themselves may add no date.
+TEST(Pop3Job, ANewMessageWithTheHeaderOfADeletedOneArrivesAfterALostQuit) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    const std::string one = kLogin + Listing("S: 1 a\n", 1), deletion = "C: DELE 1\nS: +OK\n";
+    office.Fetch(one + Answer("RETR 1", "alert", "disk 1") + deletion + "C: QUIT\nCUT\n");
+    EXPECT_EQ(office.Fetch(one + Answer("RETR 1", "alert", "disk 2") + deletion + kQuit), "");
+    EXPECT_EQ(office.Inbox(), (Subjects{"alert", "alert"}));
+}
+
+// It recorded a digest of the whole text.
+TEST(Pop3Job, DeletedMailStaysAwayIfAnEarlierVersionHasDeletedItOnTheServer) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    const std::string text = "Subject: m1\r\n\r\ntext\r\n";
+    ASSERT_TRUE(office.account->DeleteFromServer().Add({net::RetrievalHistory::UnconfirmedLine(
+        "a", crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text)))}));
+    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Message(1) + "C: DELE 1\nS: +OK\n" + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{});
 }
 
 TEST(Pop3Job, OldMailWhoseDeletionWasNotConfirmedIsNotStoredAgain) {
