@@ -302,6 +302,11 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     Other("come_back()");
     EXPECT_EQ(Synced(Work()), "e:");
     EXPECT_EQ(AtWork(), "e:"); // The change was meant for another message.
+
+    Other("leave()");
+    replace("Oldest", "f', 'g', 'h");
+    Other("come_back()");
+    EXPECT_EQ(Synced(Work()), "f: g: h:");
 }
 
 // Some servers derive UIDNEXT from the messages that are left.

@@ -134,7 +134,7 @@ Result<std::vector<FlagReply>> AskFlags(TImapThread& connection, const std::vect
 }
 
 Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
-    if (const Status compared = ForgetIfReplaced(connection, *mirror); !compared) return compared;
+    if (const Status compared = ForgetIfReplaced(connection, account, *mirror); !compared) return compared;
     const platform::Clock& clock = account.Context().transfer.clock;
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();

@@ -397,7 +397,7 @@ std::uint32_t Listing::FindLatest(const Entries& entries, Uid below) const {
 Status Listing::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Headers);
     // Until a busy server answers, the messages of a new mailbox would count as those of the old one.
-    if (auto compared = ForgetIfReplaced(connection, *mirror_);
+    if (auto compared = ForgetIfReplaced(connection, account_, *mirror_);
         !compared && (connection.IsBroken() || compared.error().kind == ErrorKind::Busy))
         return compared;
     const bool wasListed = mirror_->GetState().uidNext != 0;

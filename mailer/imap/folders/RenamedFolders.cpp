@@ -13,6 +13,8 @@ namespace {
 constexpr std::size_t kMostNewFolders = 50;
 // This many messages prove that two names mean the same folder.
 constexpr std::size_t kCompared = 10;
+// In a folder full of messages without a Message-ID, the search for others ends after this many.
+constexpr std::ptrdiff_t kMostRead = 1000;
 
 // A mailbox that no folder mirrors yet.
 class NewMailbox final : public Mailbox {
@@ -37,12 +39,14 @@ private:
 
 // Returns the Message-IDs of the latest messages with lower UIDs than `below`.
 Result<std::map<Uid, std::string>> ReadLatest(TImapFolderWatcher& mirror, Uid below = ~Uid{0}) {
-    const auto entries = mirror.ReadEntries();
+    auto entries = mirror.ReadEntries();
     if (!entries) return entries.error();
+    std::erase_if(*entries, [&](const auto& entry) { return entry.uid >= below; });
+    const auto end = entries->rbegin() + std::min(std::ssize(*entries), kMostRead);
     std::map<Uid, std::string> ids;
     FolderBase base = mirror.Folder()->OpenBase();
-    for (auto entry = entries->rbegin(); entry != entries->rend() && ids.size() < kCompared; ++entry)
-        if (const auto message = entry->uid < below ? base->GetMessage(entry->number) : Error(""))
+    for (auto entry = entries->rbegin(); entry != end && ids.size() < kCompared; ++entry)
+        if (const auto message = base->GetMessage(entry->number))
             if (const auto id = WithoutBrackets((*message)->Get(MessageField::MessageId)); !id.empty())
                 ids.emplace(entry->uid, id);
     return ids;
@@ -137,9 +141,18 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
     return renames;
 }
 
-Status ForgetIfReplaced(TImapThread& connection, TImapFolderWatcher& mirror) {
-    const Uid next = connection.UidNext();
-    if (next == 0 || next >= mirror.GetState().uidNext) return {};
+Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror) {
+    const Uid next = connection.UidNext(), listed = mirror.GetState().uidNext;
+    if (next == 0 || listed == 0 || next == listed) return {};
+    if (next > listed) {
+        // Usually, this is new mail. The Inbox cannot be replaced, and servers that give each mailbox its own
+        // UIDVALIDITY report a replacement by that.
+        const std::vector<Mirror> all = account.Mirrors();
+        if (IsSameMailbox(mirror.RawName(), "INBOX") ||
+            std::ranges::count(all, mirror.UidValidity(),
+                               [](const Mirror& each) { return each->UidValidity(); }) < 2)
+            return {};
+    }
     const auto ids = ReadLatest(mirror, next);
     const auto found = ids ? Compare(connection, *ids) : ids.error();
     if (!found) return found.error();

@@ -11,6 +11,6 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
 
 // Another program may have put a new mailbox in the place of the selected one. Many servers give it the same
 // UIDVALIDITY, and then its UIDs begin again and mean other messages. Gives up the local copy in this case.
-Status ForgetIfReplaced(TImapThread& connection, TImapFolderWatcher& mirror);
+Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror);
 
 }
