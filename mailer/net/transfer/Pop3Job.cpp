@@ -718,7 +718,7 @@ void Pop3Job::NoteHandled(int number) {
     std::optional<Copies> copies;               // Set once a message without a note is compared.
     std::map<std::string, std::string> unnoted; // the lines of the new notes by id
     std::map<std::string, std::string> unshown; // by id: the known headers that the server does not show
-    bool hasOther = false;                      // The server has used another id again.
+    bool hasOther = false;                      // After a restore, the server has used another id again.
     const auto examine = [&](const std::vector<std::size_t>& indexes, bool isLikely) -> ::mailer::Status {
         if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
             !read)
@@ -757,8 +757,9 @@ void Pop3Job::NoteHandled(int number) {
         return {};
     };
     if (auto examined = examine(doubtful, isRestored); !examined) return examined;
-    hasOther = !reused_.empty();
-    if (hasOther)
+    // Only after a restore, because all mail that was deleted on the day it came would come back.
+    hasOther = isRestored && !reused_.empty();
+    if (!reused_.empty())
         if (auto examined = examine(listed, true); !examined) return examined;
     // A server without TOP must send the whole message, as after an unconfirmed deletion. It is then deleted
     // if it is the known one, and stored otherwise.

@@ -61,7 +61,8 @@ private:
     static std::string ReadHeaderOf(const Copy& copy);
     // Returns whether a message on the server has got the id of a known one whose header was not noted. Its
     // copies here show that, or else the day of its arrival. `isLikely` decides where both are missing.
-    // If the server has used another id again (`hasOther`), mail of the same day counts as new.
+    // If the server has used another id again after a restore (`hasOther`), mail of the same day counts as
+    // new.
     static bool IsReused(const net::TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
                          bool isLikely, bool hasOther, std::int64_t today);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
