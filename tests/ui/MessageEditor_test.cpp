@@ -1775,6 +1775,23 @@ TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     EXPECT_FALSE(list.isVisible());
 }
 
+TEST_F(MessageEditor, AClickTakesTheSuggestionUnderItWhileAWordIsComposed) {
+    for (const char* known : {"Bob Cox <cox@x.org>", "Bob Abel <abel@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
+    TMsgEditor& editor = Compose({});
+    Type(editor, "bob");
+    QInputMethodEvent composing(" c", {});
+    QCoreApplication::sendEvent(editor.focusWidget(), &composing);
+    const auto& list = *editor.findChild<QListWidget*>("dropDown");
+    ASSERT_TRUE(list.isVisible());
+    const QPoint first = list.visualItemRect(list.item(0)).center();
+    const std::string shown = list.item(0)->text().toStdString();
+    EXPECT_EQ(shown, "Bob Abel <abel@x.org>");
+    QTest::mouseMove(list.windowHandle(), first);
+    QTest::mouseClick(list.windowHandle(), Qt::LeftButton, {}, first);
+    EXPECT_EQ(editor.GetDraft().Get("To"), shown + ", ");
+}
+
 TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {
     constexpr char kPost[] = "List-Post: <https://lists.x/post>, <mailto:dev@lists.x>\r\n",
                    kId[] = "List-Id: Dev <dev.lists.x>\r\n";

@@ -290,6 +290,10 @@ void TXTHeaderEditorItems::Deliver(HeaderRow& row, QEvent& event) {
     const bool types = !key || (IsPrintable(*key) && !IsCommand(*key));
     const bool deletes = key && (key->key() == Qt::Key_Backspace || key->key() == Qt::Key_Delete);
     static_cast<QObject&>(row.Editor()).event(&event);
+    // A click on an entry first ends what an input method is composing. The entry must stay where it is.
+    if (event.type() == QEvent::InputMethod && dropDown_->isVisible() &&
+        dropDown_->viewport()->underMouse() && QGuiApplication::mouseButtons() != Qt::NoButton)
+        return;
     // Typing over a selected completion may leave the same text with a shorter selection.
     const bool retyped = hadSelection && key && types && row.Editor().Selection().IsEmpty();
     if (row.Field().text == before && !retyped) return;
