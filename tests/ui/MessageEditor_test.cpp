@@ -64,6 +64,7 @@
 #include "ui/shell/Selection.h"
 #include "ui/shell/TemplateWindows.h"
 #include "ui/shell/UserTasks.h"
+#include "ui/tree/XTreeView.h"
 #include "ui/widgets/ShortcutEdit.h"
 #include "viewer/attachments/AttachmentActions.h"
 
@@ -1790,6 +1791,27 @@ TEST_F(MessageEditor, AClickTakesTheSuggestionUnderItWhileAWordIsComposed) {
     QTest::mouseMove(list.windowHandle(), first);
     QTest::mouseClick(list.windowHandle(), Qt::LeftButton, {}, first);
     EXPECT_EQ(editor.GetDraft().Get("To"), shown + ", ");
+}
+
+TEST_F(MessageEditor, ADoubleClickPicksTheContactUnderItWhileAWordIsComposed) {
+    for (const char* known : {"Bob Abel <abel@x.org>", "Bob Cox <cox@x.org>"})
+        ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));
+    TMsgEditor& editor = Compose({});
+    WhenOpen("AddressSelector", [](QWidget& picker) {
+        QWidget* search = picker.findChild<QWidget*>("eSearch");
+        QTest::keyClicks(search, "bob");
+        QInputMethodEvent composing(" c", {});
+        QCoreApplication::sendEvent(search, &composing);
+        auto& contacts = *picker.findChild<TXTreeView*>();
+        const QPoint first =
+            contacts.viewport()->mapTo(&picker, contacts.GetCellRect(contacts.GetFocused(), -1).center());
+        QEnterEvent enter(first, first, first); // The tests' platform sends none to a dialog.
+        QCoreApplication::sendEvent(contacts.viewport(), &enter);
+        QTest::mouseDClick(picker.windowHandle(), Qt::LeftButton, {}, first);
+        QTest::keyClick(search, Qt::Key_Return);
+    });
+    Run(editor, "AddressPicker"_id);
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Abel <abel@x.org>");
 }
 
 TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {

@@ -102,7 +102,8 @@ TAddressSelector::TAddressSelector(BookContext& context, QWidget* owner, const T
     });
     connect(search_, &QLineEdit::textChanged, this, [this] {
         hasLookedUp_ = false;
-        Filter();
+        // A click on a contact first ends what an input method is composing. The contact must stay there.
+        if (!view_->viewport()->underMouse() || QGuiApplication::mouseButtons() == Qt::NoButton) Filter();
     });
     connect(view_, &TXTreeView::SelectionChanged, this, [this] { hasChoice_ = true; });
     connect(view_, &TXTreeView::ItemActivated, this,
