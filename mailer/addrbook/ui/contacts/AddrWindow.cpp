@@ -144,6 +144,8 @@ void TAddrWindow::BuildControls() {
     search_->installEventFilter(this);
 
     connect(search_, &QLineEdit::textChanged, this, [this](const QString& text) {
+        // A click on a contact first ends what an input method is composing. The contact must stay there.
+        if (grid_->viewport()->underMouse() && QGuiApplication::mouseButtons() != Qt::NoButton) return;
         grid_->Filter(text);
         ShowSelection();
     });
