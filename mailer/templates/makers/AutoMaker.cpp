@@ -256,6 +256,7 @@ std::uint32_t TMsgAutoMaker::GetStoreFlags() const { return MessageFlag::Read | 
 
 Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, std::stop_token stop) {
     const Ref<FolderHandle> folder = targetFolder ? targetFolder : GetDefaultFolder(message.account, stop);
+    if (!folder && stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
     const std::shared_ptr<StoreAction> action =
         folder ? (help_.actions ? *help_.actions : ActionRegistry::Local()).CreateStoreAction(folder)
                : nullptr;

@@ -251,6 +251,16 @@ TEST_F(AutoMaker, StoresAsTheModeAndTheTemplateSay) {
     EXPECT_FALSE(maker.Run()) << "Nothing can encrypt it, so it must not be queued in the clear.";
 }
 
+// The exit stops it while it waits for the main thread. That is no failure to report.
+TEST_F(AutoMaker, IsCancelledWithoutAnError) {
+    TAutoRedirectMaker redirect(help, Receive(kLetter));
+    redirect.to = "c@x.y";
+    std::stop_source stop;
+    stop.request_stop();
+    const auto stored = std::async(std::launch::async, [&] { return redirect.Run(stop.get_token()); }).get();
+    EXPECT_EQ(stored.error().kind, ErrorKind::Cancelled);
+}
+
 TEST_F(AutoMaker, CarriesTheOriginalAlong) {
     const auto source = Receive(kLetter, "Disposition-Notification-To: bob@x.y\r\n" + std::string(kWithFile));
     TFwdMsgMaker forward(help, source);

@@ -27,7 +27,7 @@ constexpr int kMaxStatusLength = 400;
 // Returns the dialog that keeps the user from using the window, or null.
 QDialog* FindBlocker(const QWidget& window) {
     auto* dialog = qobject_cast<QDialog*>(QApplication::activeModalWidget());
-    if (!dialog || dialog->windowModality() != Qt::ApplicationModal || window.isModal()) return nullptr;
+    if (!dialog || dialog->windowModality() != Qt::ApplicationModal) return nullptr;
     for (const QWidget* owner = &window; owner; owner = owner->parentWidget())
         if (owner == dialog) return nullptr;
     return dialog;

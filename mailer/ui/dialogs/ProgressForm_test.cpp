@@ -56,6 +56,23 @@ TEST(ProgressForm, WhatTheUserIsTypingDoesNotPressCancel) {
     form->Finish();
 }
 
+// The work may wait for the answer, for example at the exit.
+TEST(ProgressForm, DoesNotBlockAnOpenQuestion) {
+    QWidget owner;
+    owner.show();
+    QDialog question(&owner);
+    question.setModal(true);
+    question.show();
+    TProgressForm* form = CreateProgressForm(&owner, {}, {}, 0);
+    form->setWindowModality(Qt::ApplicationModal);
+    form->ShowLater(std::chrono::milliseconds(0));
+    QCoreApplication::processEvents();
+    EXPECT_FALSE(form->isVisible());
+    question.accept();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return form->isVisible(); }, 60'000));
+    form->Finish();
+}
+
 // Its progress window stays on top, so it would cover the question.
 TEST(OneByOne, HidesItsProgressWhileAQuestionIsOpen) {
     QWidget owner;
