@@ -54,6 +54,8 @@ constexpr char kHeaderDigest = 'h';
 // The same for a large message of which only the beginning was fetched.
 constexpr char kLargeDigest = 'l';
 constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
+// Less than what is read for the digest, so that a field that the server adds does not change the end.
+constexpr std::size_t kMaxDigestedText = 1 << 19;
 
 // Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
 // copies there are when it has been stored again. Without them, deleting one copy would count for all, and no
@@ -99,7 +101,7 @@ std::string Digest(std::string_view text) {
 // Messages without a date may have the same header.
 std::string DigestOfText(std::string_view message) {
     const std::size_t end = std::min(message.find("\r\n\r\n"), message.size());
-    return kTextDigest + Digest(net::MakeUidl(message).append(message.substr(end)));
+    return kTextDigest + Digest(net::MakeUidl(message).append(message.substr(end, kMaxDigestedText)));
 }
 
 }

@@ -471,16 +471,20 @@ TEST(Pop3Job, ComparesAMessageWhoseDeletionWasNotConfirmed) {
 
 // Servers that keep the mailbox in one file add such a field once the message was fetched.
 TEST(Pop3Job, MailThatTheServerHasMarkedAsReadInsteadOfDeletingItIsNotStoredAgain) {
-    for (const std::string id : {"a", "0000000a5f3c2b1d"}) {
-        TestContext test;
-        Office office(test);
-        office.account->Set(AccountProperty::DeleteFromServer, true);
-        const std::string one = kLogin + Listing("S: 1 " + id + "\n", 1), deletion = "C: DELE 1\nS: +OK\n";
-        office.Fetch(one + Message(1) + deletion + "C: QUIT\nCUT\n");
-        const std::string marked = ReplaceAll(Message(1), "S: Subject", "S: Status: RO\nS: Subject");
-        EXPECT_EQ(office.Fetch(one + marked + deletion + kQuit), "");
-        EXPECT_EQ(office.Inbox(), Subjects{"m1"});
-    }
+    std::string large; // Only the beginning of the text is compared.
+    for (int i = 0; i < 1200; ++i) large += std::string(900, 'x') + std::to_string(i) + "\nS: ";
+    for (const std::string id : {"a", "0000000a5f3c2b1d"})
+        for (const std::string& body : {std::string("text"), large + "end"}) {
+            TestContext test;
+            Office office(test);
+            office.account->Set(AccountProperty::DeleteFromServer, true);
+            const std::string one = kLogin + Listing("S: 1 " + id + "\n", 1),
+                              deletion = "C: DELE 1\nS: +OK\n", message = Answer("RETR 1", "m1", body);
+            office.Fetch(one + message + deletion + "C: QUIT\nCUT\n");
+            const std::string marked = ReplaceAll(message, "S: Subject", "S: Status: RO\nS: Subject");
+            EXPECT_EQ(office.Fetch(one + marked + deletion + kQuit), "");
+            EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+        }
 }
 
 // Programs that write into the mailbox themselves may add no date.
