@@ -694,11 +694,13 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         if (account) maker->templateText = FindTemplate(*account, settings, TemplateUse::Confirmation);
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;
-        services_.executor.Execute({maker});
-        if (!account) return;
-        if (const auto note = services_.actions.SetValues(original->folder, {&message.number, 1},
-                                                          {.setExtendedFlags = kReadingConfirmed}))
-            services_.actions.Run(note, [](const ActionResult&) {}); // A failure does no harm.
+        const auto noteConfirmed = [maker, message, folder = original->folder, &actions = services_.actions] {
+            if (!maker->isStored) return;
+            if (const auto note =
+                    actions.SetValues(folder, {&message.number, 1}, {.setExtendedFlags = kReadingConfirmed}))
+                actions.Run(note, [](const ActionResult&) {}); // A failure does no harm.
+        };
+        services_.executor.Execute({maker}, {}, noteConfirmed);
     };
     // The sender's request alone must not bring up the question for a passphrase.
     Load(message, confirm, false);

@@ -20,6 +20,7 @@
 
 #include "addrbook/AddressBooks.h"
 #include "app/commandline/CommandLineQueue.h"
+#include "core/AccountEvents.h"
 #include "core/DataFiles.h"
 #include "core/StoredFiles.h"
 #include "core/platform/Process.h"
@@ -2501,6 +2502,29 @@ TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
     editors->ConfirmReading(next, nullptr);
     ASSERT_TRUE(Soon([&] { return !question.empty(); }));
     EXPECT_THAT(question, HasSubstr("next@y.org"));
+}
+
+TEST_F(MessageEditor, AReadingConfirmationThatCannotBeStoredIsNotTakenForSent) {
+    const net::testing::ProviderServer server("small");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
+    server.Python(
+        "add('INBOX', 'Please', headers='Disposition-Notification-To: spy@y.org\\r\\n')\n"
+        "refuse('APPEND', 'NO [OVERQUOTA] Full')");
+    const auto inbox = Folders().Inbox()->Handle();
+    ASSERT_TRUE(Soon([&] { return inbox->OpenBase()->Count().ValueOr(0) == 1; }));
+    const MessageId letter{inbox->FolderNumber(), *inbox->OpenBase()->NumberAt(0)};
+    std::atomic<bool> hasFailed = false;
+    const EventWatcher log = WatchEvents({}, [&](const TLogEvent& event) {
+        hasFailed = hasFailed || event.text.find("Full") != std::string::npos;
+    });
+    for (const bool isFull : {true, false}) {
+        SCOPED_TRACE(isFull);
+        std::string question;
+        AnswerNext("b1", &question);
+        editors->ConfirmReading(letter, nullptr);
+        ASSERT_TRUE(
+            Soon([&] { return !question.empty() && (isFull ? hasFailed.load() : !Outbox().empty()); }));
+    }
 }
 
 TEST_F(MessageEditor, AQuickReplyIsLiteralAndIsKeptWhenItCannotBeSent) {

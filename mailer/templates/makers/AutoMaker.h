@@ -86,6 +86,7 @@ public:
     Result<StoredMessage> Run(std::stop_token stop = {});
     // Calls Run and writes an error to the account's log; for the task executor.
     void Execute() final;
+    bool isStored = false; // Set by Execute if it has succeeded.
     bool Cancel() final;
 
 protected:
