@@ -166,6 +166,27 @@ cut('APPEND')
     engine.reset();
 }
 
+TEST_P(BesideAPhone, AFullDiskCostsNoFlagsThatAreSetOffline) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    Other("leave()");
+    const std::filesystem::path notWritable = Inbox().Handle()->BaseFile().parent_path() / "PENDING.EMQ.new";
+    std::filesystem::create_directories(notWritable / "x");
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    EXPECT_EQ(engine
+                  ->Run(*engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox(), "b"),
+                                                               MailActions::DeleteHow::ToTrash))
+                  .failed.size(),
+              1u);
+    std::filesystem::remove_all(notWritable);
+    Start();
+    Other("come_back()");
+    const auto isSent = [&] {
+        return Synced(Inbox()).starts_with("a:F b:") && OnServer("INBOX") == Local(Inbox());
+    };
+    EXPECT_TRUE(Eventually(isSent)) << OnServer("INBOX");
+}
+
 TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");

@@ -638,9 +638,11 @@ Status Watcher::MoveToTrashLater(std::span<const MessageNumber> numbers) {
     const std::lock_guard lock(baseMutex_);
     const auto records = Resolve(numbers);
     if (!records) return records.error();
-    if (auto added = Pending().Add({.uidValidity = UidValidity(), .uids = UidsOf(*records), .toTrash = true});
-        !added)
+    const std::vector<Uid> uids = UidsOf(*records);
+    if (auto added = Pending().Add({.uidValidity = UidValidity(), .uids = uids, .toTrash = true}); !added) {
+        (void)Pending().KeepFromTrash(uids); // The user is told that they stay.
         return added;
+    }
     Numbers present;
     for (const MessageRecord& record : *records) present.push_back(record.number);
     if (const auto changed = folder_->OpenBase()->Change(present, {.setFlags = MessageFlag::Deleted});

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/ByteReader.h"
+#include "core/Log.h"
 #include "imap/protocol/Flags.h"
 
 namespace mailer::imap {
@@ -36,6 +37,11 @@ PendingChanges::PendingChanges(StoredFiles& files, std::filesystem::path file)
     if (!read) loaded_ = read.error();
 }
 
+PendingChanges::~PendingChanges() {
+    if (isSaved_) return;
+    if (const Status saved = Save(); !saved) LogError("IMAP", saved.error().text);
+}
+
 bool PendingChanges::Decode(std::string_view bytes) {
     ByteReader in(bytes);
     if (in.Bytes(kSignature.size()) != kSignature) return false;
@@ -56,7 +62,7 @@ bool PendingChanges::Decode(std::string_view bytes) {
     return in.Ok();
 }
 
-Status PendingChanges::Save() const {
+Status PendingChanges::Save() {
     if (!loaded_) return loaded_;
     std::string bytes(kSignature);
     ByteWriter out(bytes);
@@ -72,7 +78,9 @@ Status PendingChanges::Save() const {
                            : change.replied);
     }
     // A previous version would bring back changes that were sent long ago.
-    return files_.Replace(file_, bytes, platform::Previous::Drop);
+    Status saved = files_.Replace(file_, bytes, platform::Previous::Drop);
+    isSaved_ = bool(saved);
+    return saved;
 }
 
 Status PendingChanges::Add(PendingChange change) {

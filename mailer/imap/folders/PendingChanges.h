@@ -27,6 +27,9 @@ struct PendingChange {
 class PendingChanges {
 public:
     PendingChanges(StoredFiles& files, std::filesystem::path file);
+    PendingChanges(const PendingChanges&) = delete;
+    // Tries again to write the file if that has failed.
+    ~PendingChanges();
 
     // For a folder whose files have moved.
     void SetFile(std::filesystem::path file) { file_ = std::move(file); }
@@ -43,12 +46,13 @@ public:
 
 private:
     bool Decode(std::string_view bytes);
-    Status Save() const;
+    Status Save();
 
     StoredFiles& files_;
     std::filesystem::path file_;
     Status loaded_;
     std::deque<PendingChange> changes_;
+    bool isSaved_ = true;
 };
 
 }
