@@ -208,10 +208,12 @@ TEST(StoredObjects, CompactingKeepsObjectsAndIds) {
 class RemovableFiles final : public StoredFiles {
 public:
     int removals = 0;
+    bool isMissing = false;
 
     bool Enciphered() const override { return false; }
     Result<std::unique_ptr<ByteFile>> Open(const std::filesystem::path& path,
                                            platform::OpenMode mode) override {
+        if (isMissing) return Error("No disk");
         auto file = platform::File::Open(path, mode);
         if (!file) return file.error();
         return std::unique_ptr<ByteFile>(std::make_unique<Opened>(std::move(*file), removals));
@@ -230,7 +232,7 @@ private:
         }
         Result<std::uint64_t> Size() const override { return file_->Size(); }
         Status Resize(std::uint64_t size) override { return file_->Resize(size); }
-        Status Sync() override { return file_->Sync(); }
+        Status Sync() override { return removals_ == before_ ? file_->Sync() : Error("No disk"); }
 
     private:
         const std::unique_ptr<ByteFile> file_;
@@ -252,6 +254,31 @@ TEST(StoredObjects, CanBeChangedAgainWhenTheirDiskIsBack) {
     Items reopened(files, folder / "items");
     ASSERT_TRUE(reopened.Load());
     EXPECT_EQ(reopened.Names(), Names{"two"});
+}
+
+TEST(StoredObjects, ChangesThatWereNotSyncedAreWrittenWhenTheirDiskIsBack) {
+    const TestFolder folder;
+    const std::filesystem::path path = folder / "items";
+    RemovableFiles files;
+    Items items(files, path);
+    ASSERT_TRUE(items.Load());
+    TStoredDC* const first = items.AddNamed("one");
+    TStoredDC* const second = items.AddNamed("two");
+    const auto synced = std::filesystem::file_size(path);
+    EXPECT_FALSE(SyncOnce([&] {
+        first->Set(kName, "changed");
+        const Status written = items.Write(*first);
+        ++files.removals;
+        files.isMissing = true;
+        return written;
+    }));
+    std::filesystem::resize_file(path, synced);
+    files.isMissing = false;
+    second->Set(kName, "later");
+    EXPECT_TRUE(items.Write(*second));
+    Items reopened(files, path);
+    ASSERT_TRUE(reopened.Load());
+    EXPECT_EQ(reopened.Names(), (Names{"changed", "later"}));
 }
 
 TEST(StoredFiles, AKillDuringReplaceLeavesTheOldOrTheNewContent) {

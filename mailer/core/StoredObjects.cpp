@@ -168,7 +168,10 @@ Status TDCStorageAbstract::Append(std::string_view records) {
             const std::lock_guard lock(mutex_);
             Status synced = Open();
             if (synced) synced = file_->Sync();
-            return synced ? synced : Rewrite(); // It is not known what a failed sync has left in the file.
+            if (synced) return synced;
+            end_ =
+                0; // It is not known what is left in the file, so nothing is appended before it is rewritten.
+            return Rewrite();
         });
     else if (written)
         written = file_->Sync();

@@ -10,6 +10,8 @@ namespace mailer {
 Status CheckDisk(const TUser& account) {
     const std::filesystem::path home = account.GetHomeDir();
     if (!IsDiskMissing(home)) return {};
+    if (account.IsRoot())
+        return Error(ErrorKind::NoAccess, FormatText(NamedText::DataFolderMissing, home.string()));
     return Error(ErrorKind::NoAccess,
                  FormatText(NamedText::AccountDiskMissing, account.GetName(), home.string()));
 }
