@@ -462,9 +462,8 @@ void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
 }
 
 void Responder::EditExisting(TUser& account, const TMsgContent& content) {
-    // The editor would send it to the recipients of the original.
-    if (const HeaderFields fields = content.Headers();
-        fields.Count() > 0 && StartsWithNoCase(fields.Name(0), "Resent-"))
+    // It is the message of another author.
+    if (IsRedirected(content.Headers()))
         return ShowError(ActiveOwner(), Error(GetLng(NamedText::EdIsRedirected)));
     OutgoingClaim claim =
         OutgoingClaim::Take(*content.folder, content.record.number, OutgoingClaim::Holder::Editor);
@@ -503,6 +502,8 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
 
     Draft draft = PrepareMessage(account, nullptr);
     LoadExistingMessage(draft, content, extra, OfferedFields(services_.config));
+    // The program ended before it was stored.
+    if (IsRedirected(content.Headers())) AddressLikeRedirection(draft, content);
     const bool isConfirmation = content.message.Root().MediaType() == "multipart/report";
     TMsgEditor& editor =
         *feature_

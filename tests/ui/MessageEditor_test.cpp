@@ -56,6 +56,7 @@
 #include "support/net/ProviderServer.h"
 #include "support/net/ScriptedServer.h"
 #include "templates/makers/AutoMaker.h"
+#include "templates/makers/UnsavedFile.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
@@ -2315,6 +2316,22 @@ TEST_F(MessageEditor, AFailedSaveOnAServerLeavesNoLocalCopyOfAQueuedMessage) {
     Run(editor, "Store"_id);
     WaitForClose();
     EXPECT_THAT(FindUnsaved(*account), IsEmpty());
+}
+
+// A hanging server may keep the exit from storing it.
+TEST_F(MessageEditor, ARedirectedMessageThatWasKeptGoesOnlyToItsNewRecipients) {
+    StringInput text(
+        "Resent-From: ann@mail.test\r\nResent-To: new@x.org\r\nResent-Message-ID: <2@mail.test>\r\n"
+        "Resent-Cc: earlier@x.org\r\nResent-Message-ID: <1@x.org>\r\nReceived: by x.org\r\n"
+        "From: author@x.org\r\nTo: first@x.org\r\nCc: second@x.org\r\n\r\nHello\r\n");
+    ASSERT_TRUE(templates::WriteUnsavedFile(services->files, account->GetFile(kUnsavedMessages), "", text));
+    Restart();
+    program->Run().Begin();
+    ASSERT_THAT(Open(), SizeIs(1));
+    const Draft draft = Open()[0]->GetDraft();
+    EXPECT_EQ(draft.Get("To") + "|" + draft.Get("CC") + "|" + draft.Get("BCC"), "new@x.org||");
+    EXPECT_THAT(draft.Get("From"), Not(HasSubstr("author")));
+    EXPECT_EQ(draft.Get("Received"), "");
 }
 
 TEST_F(MessageEditor, TheExitKeepsWhatIsBeingSavedOnAHangingServer) {

@@ -247,6 +247,23 @@ void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_v
     TakeOverAttachments(draft, content);
 }
 
+bool IsRedirected(const HeaderFields& outgoing) {
+    return outgoing.Count() > 0 && StartsWithNoCase(outgoing.Name(0), "Resent-");
+}
+
+void AddressLikeRedirection(Draft& draft, const TMsgContent& redirected) {
+    SetIdentity(draft, *draft.account, nullptr);
+    TRFCAddressList lists[3];
+    constexpr std::string_view kNames[] = {"To", "CC", "BCC"};
+    const HeaderFields fields = redirected.Headers();
+    // Further fields below are those of an earlier redirection.
+    for (std::size_t i = 0; i < fields.Count() && !EqualNoCase(fields.Name(i), "Resent-Message-ID"); ++i)
+        for (std::size_t k = 0; k < std::size(kNames); ++k)
+            if (EqualNoCase(fields.Name(i), "Resent-" + std::string(kNames[k])))
+                lists[k].Parse(fields.RawValue(i));
+    for (std::size_t k = 0; k < std::size(kNames); ++k) draft.Set(kNames[k], lists[k].ToText(), true);
+}
+
 std::string ExpandCookie(std::string_view line,
                          const std::function<std::string(std::string_view)>& readFile) {
     std::string source(line);

@@ -38,6 +38,12 @@ void PrepareCopy(Draft& draft, const TMsgContent& original);
 void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_view extra,
                          const std::vector<DraftField>& offered);
 
+// Whether an outgoing message is another author's, which the user redirects.
+bool IsRedirected(const HeaderFields& outgoing);
+
+// Turns a redirected message that has been loaded into the user's own message to the new recipients.
+void AddressLikeRedirection(Draft& draft, const TMsgContent& redirected);
+
 // Returns one line of a list of cookies with its escapes resolved. "#name" stands for the text of that file.
 std::string ExpandCookie(std::string_view line, const std::function<std::string(std::string_view)>& readFile);
 

@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/SpareFolders.h"
 #include "crypto/Hash.h"
+#include "editor/draft/Preparation.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/SplitMessage.h"
 #include "message/text/Url.h"
@@ -84,7 +85,7 @@ Result<UnsavedMessage> ReadUnsaved(StoredFiles& files, const fs::path& path) {
     UnsavedMessage message{.content =
                                TMsgContentLoader({.both = BodyView::TextAndHtml}).LoadFromMessage(*parsed)};
     const HeaderFields fields = parsed->Headers();
-    message.content->isOurs = true;
+    message.content->isOurs = !IsRedirected(fields);
     if (fields.Has(kSplitField)) message.content->record.flags |= kSplitWanted;
     message.extra = fields.Value(kExtraField);
     message.storedVersion = fields.Value(kVersionField);
