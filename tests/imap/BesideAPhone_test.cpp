@@ -1,6 +1,7 @@
 // Mail that a phone changes too, on servers that are full or busy.
 
 #include "ImapFixture.h"
+#include "imap/folders/ContentTasks.h"
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/SendingJournal.h"
 #include "store/actions/FolderTurn.h"
@@ -306,7 +307,8 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     const std::string work = "'" + Name("Work") + "'";
     const auto replace = [&](const std::string& old, const std::string& subject) {
         Other("find_mailbox(" + work + ").name = '" + Name(old) + "'; create(" + work + "); add(" + work +
-              ", '" + subject + "')");
+              ", '" + subject + "')\nfor entry in find_mailbox(" + work +
+              ").entries: entry.message.date -= 60 * len(mailboxes)");
     };
     Other("add(" + work + ", 'a', 'b')");
     ASSERT_EQ(Synced(Work()), "a: b:");
@@ -328,6 +330,25 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     replace("Oldest", "f', 'g', 'h");
     Other("come_back()");
     EXPECT_EQ(Synced(Work()), "f: g: h:");
+}
+
+// The server names the first Message-ID of such a header, and the local copy the last one.
+TEST_P(BesideAPhone, AFolderOfMailWithTwoMessageIdsKeepsItsChanges) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b', headers='Message-ID: <second@mail.test>\\r\\n')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    const ImapService::Place place = engine->service->Locate(*Work().Handle());
+    const auto task = std::make_shared<TImapGetMessageContentTask>(
+        TImapGetMessageContentTask::ForViewer(), *place.account, place.mirror, Find(Work()), Content::Whole);
+    EXPECT_TRUE(engine->Await<Status>([&](auto done) {
+        task->onDone = done;
+        place.account->Add(task, ImapService::Trigger::Asked);
+    }));
+    Other("leave()");
+    EXPECT_TRUE(Set(Work(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    Other("add(" + work + ", 'c'); come_back()");
+    EXPECT_EQ(Synced(Work()), "a:F b: c:");
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
 // Some servers derive UIDNEXT from the messages that are left.

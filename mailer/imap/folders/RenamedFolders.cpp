@@ -37,18 +37,23 @@ private:
     std::uint32_t uidValidity_ = 0;
 };
 
-// Returns the Message-IDs of the latest messages with lower UIDs than `below`.
-Result<std::map<Uid, std::string>> ReadLatest(TImapFolderWatcher& mirror, Uid below = ~Uid{0}) {
+struct Identity {
+    std::string messageId;
+    std::chrono::sys_seconds received;
+};
+
+// Returns the latest messages with a Message-ID and a lower UID than `below`.
+Result<std::map<Uid, Identity>> ReadLatest(TImapFolderWatcher& mirror, Uid below = ~Uid{0}) {
     auto entries = mirror.ReadEntries();
     if (!entries) return entries.error();
     std::erase_if(*entries, [&](const auto& entry) { return entry.uid >= below; });
     const auto end = entries->rbegin() + std::min(std::ssize(*entries), kMostRead);
-    std::map<Uid, std::string> ids;
+    std::map<Uid, Identity> ids;
     FolderBase base = mirror.Folder()->OpenBase();
     for (auto entry = entries->rbegin(); entry != end && ids.size() < kCompared; ++entry)
         if (const auto message = base->GetMessage(entry->number))
             if (const auto id = WithoutBrackets((*message)->Get(MessageField::MessageId)); !id.empty())
-                ids.emplace(entry->uid, id);
+                ids.emplace(entry->uid, Identity{std::string(id), TimeOf(entry->received)});
     return ids;
 }
 
@@ -56,19 +61,23 @@ struct Comparison {
     std::size_t equal = 0, different = 0;
 };
 
-// Compares the Message-IDs with those in the selected mailbox.
-Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, std::string>& ids) {
+// Compares the messages with those in the selected mailbox.
+Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity>& ids) {
     std::vector<Uid> uids;
-    for (const auto& [uid, id] : ids) uids.push_back(uid);
+    for (const auto& [uid, identity] : ids) uids.push_back(uid);
     Comparison found;
     HeaderBlock header;
-    const Status fetched = connection.Fetch(uids, "UID ENVELOPE", [&](TImapMessage& message) {
+    const Status fetched = connection.Fetch(uids, "UID INTERNALDATE ENVELOPE", [&](TImapMessage& message) {
         const auto id = ids.find(message.uid);
         // Some servers return an empty envelope for a message that has just been expunged.
         if (id == ids.end() || !message.envelope || message.envelope->empty()) return Status();
         header.Read(*message.envelope);
         const std::string messageId = header.Fields().MessageId(); // The same form as in the local copy.
-        ++(WithoutBrackets(messageId) == id->second ? found.equal : found.different);
+        // If a header has several or a malformed one, the server may name another than the local copy does.
+        if (WithoutBrackets(messageId) == id->second.messageId)
+            ++found.equal;
+        else if (message.internalDate && *message.internalDate != id->second.received)
+            ++found.different;
         return Status();
     });
     return fetched ? Result<Comparison>(found) : fetched.error();
