@@ -351,6 +351,24 @@ TEST_P(BesideAPhone, AFolderOfMailWithTwoMessageIdsKeepsItsChanges) {
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
+TEST_P(BesideAPhone, AMessageThatTheServerCannotReadHoldsUpNoChanges) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    Other("leave()");
+    EXPECT_TRUE(Set(Work(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    Other(R"(
+def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
+    answer = fetch(self, words, by_uid)
+    fails = b'ENVELOPE' in words[1] and '1' in words[0].decode().replace(':', ',').split(',')
+    return 'NO Some of the requested messages no longer exist' if fails else answer
+Session.do_fetch = fetch_some
+add()" + work +
+          ", 'c'); come_back()");
+    EXPECT_EQ(Synced(Work()), "a:F b: c:");
+    EXPECT_TRUE(Eventually([&] { return AtWork() == "a:F b: c:"; })) << AtWork();
+}
+
 // Some servers derive UIDNEXT from the messages that are left.
 TEST_P(BesideAPhone, AFolderWhoseLatestMessageIsGoneKeepsItsChanges) {
     Other(R"(

@@ -80,7 +80,9 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
             ++found.different;
         return Status();
     });
-    return fetched ? Result<Comparison>(found) : fetched.error();
+    // One message that the server cannot read does not matter if another is the same.
+    if (!fetched && (connection.IsBroken() || found.equal == 0)) return fetched.error();
+    return found;
 }
 
 // Many servers give all mailboxes the same UIDVALIDITY, so the messages decide. Without any, it must be
