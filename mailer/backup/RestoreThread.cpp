@@ -25,6 +25,7 @@
 #include "store/folders/ServerIds.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
+#include "store/tracking/ServerMoves.h"
 
 namespace mailer::backup {
 namespace {
@@ -203,6 +204,7 @@ Status TRestoreThread::Run() {
     if (done) done = work_->Begin();
     if (done && !request_.isSync) done = OpenOtherSecrets();
     if (done) done = EndChecks();
+    if (done) done = ListServerFolders();
     if (done) done = OnMainThread([this] { return ExpectRepeatedMail(), Status(); });
     if (!done) return done;
     done = RestoreAll();
@@ -252,6 +254,30 @@ Status TRestoreThread::EndChecks() const {
         if (!areOver) std::this_thread::sleep_for(std::chrono::milliseconds(20));
     }
     return {};
+}
+
+Status TRestoreThread::ListServerFolders() {
+    std::set<std::uint32_t> listed;
+    // While the first ones are listed, a new account finds its other folders.
+    for (std::vector<Ref<FolderHandle>> folders;; folders.clear()) {
+        const Status found = OnMainThread([&] {
+            for (const Ref<TUser>& account : store_.Accounts().All())
+                if (account->IsAvailable() && account->GetProtocol() == MailProtocol::Imap &&
+                    GetsFolders(*account))
+                    for (Ref<FolderHandle>& folder : FoldersOf(*account))
+                        if (folder->IsServerFolder() && listed.insert(folder->FolderNumber()).second)
+                            folders.push_back(std::move(folder));
+            return Status();
+        });
+        if (!found || folders.empty()) return found;
+        for (std::size_t i = 0; i < folders.size(); ++i) {
+            FolderHandle& folder = *folders[i];
+            ShowProgress({FormatText(NamedText::RestoringFolder, folder.DisplayName()), i, folders.size()});
+            // Without an answer, mail may be restored although the server has it, but none is lost.
+            (void)ListServerMoves(folder.Account(), StopToken(), &folder);
+            if (auto going = CheckStop(); !going) return going;
+        }
+    }
 }
 
 Status TRestoreThread::Confirm(const std::string& damage) {

@@ -65,6 +65,30 @@ TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
     EXPECT_EQ(Local(*rescued), "b:");
 }
 
+TEST_P(Imap, ARestoreIntoANewAccountRecognisesWhatIsNotListedYet) {
+    TMailFolder& work = Mailbox("Work");
+    Other("add('Work', 'a', 'b')");
+    ASSERT_EQ(Synced(work), "a: b:");
+    ASSERT_TRUE(engine->OnWorker([&] { return work.Handle()->FetchBodies(Find(work)); }));
+    const auto file = test.folder / "mail.kvk";
+    RunJob<TBackupThread>(engine->store, BackupRequest{.target = file, .accounts = {engine->account}});
+    Other("store('Work', 'b', '+FLAGS', '(\\\\Deleted)')\nimap.expunge()");
+
+    engine.reset();
+    std::filesystem::remove_all(test.context.dataFolder);
+    Start();
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    RunJob<TRestoreThread>(engine->store,
+                           RestoreRequest{.archives = {*Archive::Open(file, ArchiveKind::Backup)},
+                                          .options = Option::Folders,
+                                          .accounts = {"Ann"}});
+    EXPECT_EQ(Local(*FindImapFolder(engine->Tree(), "Work")), "a:");
+    const TMailFolder* rescued =
+        engine->store.Folders(engine->store.Root()).FindByPath("Restored mail\\Ann\\Work");
+    ASSERT_TRUE(rescued);
+    EXPECT_EQ(Local(*rescued), "b:");
+}
+
 TEST_P(Imap, ImportedMailKeepsWhatWasReadAnsweredAndFlagged) {
     TMailFolder& work = Mailbox("Work");
     const auto file = test.folder / "box";
