@@ -169,8 +169,8 @@ Status TDCStorageAbstract::Append(std::string_view records) {
             Status synced = Open();
             if (synced) synced = file_->Sync();
             if (synced) return synced;
-            end_ =
-                0; // It is not known what is left in the file, so nothing is appended before it is rewritten.
+            // It is not known what is left in the file, so nothing is appended before it is rewritten.
+            end_ = 0;
             return Rewrite();
         });
     else if (written)

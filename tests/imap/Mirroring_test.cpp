@@ -450,14 +450,14 @@ add('INBOX', 'b'))");
     link->HoldWhenServerSends("[2]<0>");
     auto whole = std::async(std::launch::async, read);
     ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    const auto countQueued = [&] {
+        const auto account = engine->service->Locate(*Inbox().Handle()).account;
+        return account->GetSession()->GetSnapshot().queued.size();
+    };
+    const std::size_t before = countQueued(); // An earlier task may still be waiting.
     auto text = std::async(std::launch::async,
                            [&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox(), "b").front()); });
-    ASSERT_TRUE(Eventually([&] {
-        return !engine->service->Locate(*Inbox().Handle())
-                    .account->GetSession()
-                    ->GetSnapshot()
-                    .queued.empty();
-    }));
+    ASSERT_TRUE(Eventually([&] { return countQueued() > before; }));
     // The line breaks in the second piece.
     link->CutWhenServerSends("[2]<32768>");
     link->Release();
