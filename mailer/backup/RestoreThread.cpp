@@ -257,7 +257,7 @@ Status TRestoreThread::EndChecks() const {
 }
 
 Status TRestoreThread::ListServerFolders() {
-    std::set<std::uint32_t> listed;
+    std::set<std::uint32_t> listed, unreachable; // the numbers of folders and accounts
     // While the first ones are listed, a new account finds its other folders.
     for (std::vector<Ref<FolderHandle>> folders;; folders.clear()) {
         const Status found = OnMainThread([&] {
@@ -272,9 +272,13 @@ Status TRestoreThread::ListServerFolders() {
         if (!found || folders.empty()) return found;
         for (std::size_t i = 0; i < folders.size(); ++i) {
             FolderHandle& folder = *folders[i];
+            if (unreachable.contains(folder.Account().Number())) continue;
             ShowProgress({FormatText(NamedText::RestoringFolder, folder.DisplayName()), i, folders.size()});
             // Without an answer, mail may be restored although the server has it, but none is lost.
-            (void)ListServerMoves(folder.Account(), StopToken(), &folder);
+            const Status done = ListServerMoves(folder.Account(), StopToken(), &folder);
+            // Other errors mean that no folder of the account can be listed, often after a long wait.
+            if (!done && done.error().kind != ErrorKind::Refused && done.error().kind != ErrorKind::Busy)
+                unreachable.insert(folder.Account().Number());
             if (auto going = CheckStop(); !going) return going;
         }
     }
