@@ -47,7 +47,8 @@ constexpr std::size_t kHeadSize = 8192;
 constexpr std::size_t kMostCompared = 20;
 
 // Precedes the digest of a deleted message. It covers the header, without the fields that a server adds or
-// changes once the message was fetched, and the beginning of the text.
+// changes once the message was fetched, and the beginning of the text. The digest of the header alone
+// follows.
 constexpr char kTextDigest = 't';
 // The same without the text, for a message that was deleted without being fetched.
 constexpr char kHeaderDigest = 'h';
@@ -101,7 +102,8 @@ std::string Digest(std::string_view text) {
 // Messages without a date may have the same header.
 std::string DigestOfText(std::string_view message) {
     const std::size_t end = std::min(message.find("\r\n\r\n"), message.size());
-    return kTextDigest + Digest(net::MakeUidl(message).append(message.substr(end, kMaxDigestedText)));
+    return kTextDigest + Digest(net::MakeUidl(message).append(message.substr(end, kMaxDigestedText))) +
+           DigestOfHeader(message);
 }
 
 }
@@ -293,8 +295,13 @@ private:
         const auto beginning = ReadBeginning(*file_);
         if (!beginning) return beginning.error();
         using enum FetchedMessage::Deletion;
+        const std::string& digest = digests[uidl];
+        const std::string header = DigestOfHeader(*beginning);
+        // If the message is above the size limit, only its header has arrived this time.
+        const bool isSameLarge =
+            digest.starts_with(kLargeDigest) && IsLongId(uidl) && old->second.ends_with(header);
         // The last one is the form of earlier versions.
-        const bool isSame = old->second == digests[uidl] || old->second == DigestOfHeader(*beginning) ||
+        const bool isSame = old->second == digest || old->second == header || isSameLarge ||
                             old->second == net::DigestHeader(*beginning) || old->second == Digest(*beginning);
         deletion = old->second.empty() ? Unknown : isSame ? OfThis : OfAnother;
         return {};

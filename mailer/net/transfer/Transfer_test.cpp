@@ -487,6 +487,21 @@ TEST(Pop3Job, MailThatTheServerHasMarkedAsReadInsteadOfDeletingItIsNotStoredAgai
         }
 }
 
+// The user may have fetched it by the link in its notice.
+TEST(Pop3Job, ALargeMessageThatWasFetchedGetsNoNoticeAfterALostQuit) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::DeleteFromServer, true);
+    office.account->Set(AccountProperty::SizeLimit, 1);
+    const std::string one =
+                          kLogin + ReplaceAll(Listing("S: 1 0000000a5f3c2b1d\n", 1), "S: 1 21", "S: 1 9000"),
+                      deletion = "C: DELE 1\nS: +OK\n";
+    office.Fetch(one + Message(1) + deletion + "C: QUIT\nCUT\n");
+    office.account->Set(AccountProperty::LimitMessageSize, true);
+    EXPECT_EQ(office.Fetch(one + Header(1) + deletion + kQuit), "");
+    EXPECT_EQ(office.Inbox(), Subjects{"m1"});
+}
+
 // Programs that write into the mailbox themselves may add no date.
 TEST(Pop3Job, ANewMessageWithTheHeaderOfADeletedOneArrivesAfterALostQuit) {
     TestContext test;
