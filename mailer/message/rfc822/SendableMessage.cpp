@@ -60,7 +60,7 @@ public:
           help_(help),
           output_(output),
           options_(options),
-          resentFields_(options.isOurs ? CountResentFields(root_.Headers()) : 0),
+          resentFields_(options.isOurs || options.isOutgoing ? CountResentFields(root_.Headers()) : 0),
           trustsFiles_(options.isOurs && resentFields_ == 0),
           charset_(CharsetOf(root_.Charset())),
           isSigned_(root_.IsSigned()),

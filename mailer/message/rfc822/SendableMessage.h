@@ -25,6 +25,8 @@ public:
 struct SendableOptions {
     // True if this program wrote the message. Only then are "LIST" and "FILE" recipients expanded.
     bool isOurs = false;
+    // True if the message leaves from an Outbox. Another computer may have redirected it and stored it there.
+    bool isOutgoing = false;
     bool writeBcc = false;         // Otherwise Bcc recipients appear only in the envelope.
     bool skipMissingFiles = false; // otherwise a missing file is an error
     bool allowEightBit = false;    // Attached text files may be sent as 8bit.
@@ -41,9 +43,9 @@ struct Envelope {
 };
 
 // Writes a stored message in the form that is sent: lists expanded, named files attached, private fields
-// removed, binary bodies encoded, and every line ended with CR LF. Everything else is unchanged. A message of
-// ours that starts with Resent- fields goes only to the recipients in those fields. After an error, the
-// output must be discarded.
+// removed, binary bodies encoded, and every line ended with CR LF. Everything else is unchanged. An outgoing
+// message, or one of ours, that starts with Resent- fields goes only to the recipients in those fields. After
+// an error, the output must be discarded.
 Result<Envelope> MakeSendableMessage(const TRFCMessage& message, const SendingHelp& help,
                                      OutputStream& output, const SendableOptions& options);
 

@@ -113,7 +113,8 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
     FolderBase base = outbox.OpenBase();
     auto form = WriteSendableForm(
         base.base, message.number, MakeHelp(attachmentFolders, context, account), output,
-        {.uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
+        {.isOutgoing = true,
+         .uuencodeFiles = account.Get(AccountProperty::AttachmentEncoding) == 1,
          .headerEncoding = static_cast<HeaderEncoding>(account.Get(AccountProperty::HeaderEncoding)),
          .now = context.clock.NowSeconds()});
     if (!form) return notExported(form.error());

@@ -1206,6 +1206,16 @@ TEST(SmtpJob, WhatIsDeliveredMovesToSentAndWhatIsRefusedStaysQueued) {
     EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
 }
 
+// In an Outbox on a server, it does not count as written by this program.
+TEST(SmtpJob, WhatAnotherComputerHasRedirectedGoesOnlyToItsNewRecipients) {
+    TestContext test;
+    Office office(test);
+    const FolderTree& tree = office.store.Folders(*office.account);
+    ASSERT_TRUE(tree.Outbox()->Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("Resent-To: bob@x.org\r\nFrom: ann@x.org\r\nTo: first@y.org\r\n\r\ntext\r\n")));
+    EXPECT_EQ(office.Send(kHello + Delivery("S: 250 taken\nC: QUIT\nS: 221 bye\n")), "");
+}
+
 TEST(SmtpJob, TakesOnlyWhatNoEditorHoldsAndKeepsItInTheOutbox) {
     using Holder = OutgoingClaim::Holder;
     TestContext test;
