@@ -175,10 +175,11 @@ struct BackupFolderSets : BackupWindows {
             NewMessage::FromBytes("Subject: two\r\n\r\ntext")));
         ASSERT_TRUE(RunAction(options));
     }
-    // Stores the set "Mine" of "Work" and the Inbox.
-    void StoreSet() {
+    // Stores the set "Mine", by default of "Work" and the Inbox.
+    void StoreSet() { StoreSet({&Folder("Work"), &Folder("Inbox")}); }
+    void StoreSet(const std::vector<const TMailFolder*>& folders) {
         TFolderIDList list;
-        for (const char* path : {"Work", "Inbox"}) list.Add(Folder(path));
+        for (const TMailFolder* folder : folders) list.Add(*folder);
         auto& sets = services.config.Single<TConfigFolderSets>();
         sets.Set(TConfigFolderSets::kCount, 1);
         sets.Set(TConfigFolderSets::Entry(0), std::string("Mine"));
@@ -235,6 +236,27 @@ TEST_F(BackupFolderSets, AreFollowedAfterTheBackupSettingsWereOpened) {
     ASSERT_TRUE(EditBackupOptions(services, options, &program.Window()));
     EXPECT_TRUE(options.Get(ActionProperty::KeepToFolderSet));
     EXPECT_EQ(options.Get(ActionProperty::FolderSetName), "Mine");
+}
+
+TEST_F(BackupFolderSets, KeepTheFoldersOfAccountsThatAreNotShown) {
+    const Ref<TUser> bob = *services.store.AddAccount("Bob");
+    StoreSet({&Folder("Work"), services.store.Folders(*bob).Inbox()});
+    WhenOpen("BackupCentre", [&](QWidget& centre) {
+        const WindowHand hand(centre);
+        hand.Type("eBackFile", QString::fromStdString(file.string()));
+        centre.findChild<QCheckBox*>("cbSelFolders")->click();
+        hand.Click("bOK");
+        hand.Click("bOK"); // Only the current account is checked.
+        emit centre.findChild<QComboBox*>("cbFldSet")->activated(0);
+        hand.Click("bUnSelectAllFolders");
+        hand.Click("bSaveFldSet");
+        centre.close();
+        centre.close();
+        centre.close();
+    });
+    Fire("BackupCenter"_id, "BackupBackup"_id);
+    const std::string folders = services.config.Single<TConfigFolderSets>().Get(kFolders);
+    EXPECT_THAT(folders, testing::AllOf(HasSubstr("Bob\\Inbox"), Not(HasSubstr("Work"))));
 }
 
 TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {

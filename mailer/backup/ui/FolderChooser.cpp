@@ -206,14 +206,23 @@ void FolderChooser::DeleteSet() {
 void FolderChooser::SaveSet() {
     const int index = setBox_->currentIndex();
     FolderSet choice = GetChoice();
-    // A deleted folder that is checked stays in the set, because it is about to be restored.
-    for (const TFolderIDList::StoredEntry& entry : TFolderIDList::ReadEntries(sets_[index].folders))
-        if (std::ranges::any_of(folders_, [&](const auto& folder) {
-                const Folder& each = folder.second;
-                return each.IsCalled(entry.path) && tree_->Nodes().IsChecked(each.node) &&
-                       !services_.store.FindFolder(each.path);
-            }))
-            choice.folders += (choice.folders.empty() ? "" : ",") + entry.text;
+    std::vector<const Folder*> deleted;
+    std::set<const TMailFolder*> shown;
+    for (const auto& [key, each] : folders_)
+        if (const TMailFolder* folder = services_.store.FindFolder(each.path))
+            shown.insert(folder);
+        else
+            deleted.push_back(&each);
+    // A deleted folder that is checked stays in the set, because it is about to be restored. So do folders
+    // that are not shown, such as those of accounts that are left out of this backup.
+    for (const TFolderIDList::StoredEntry& entry : TFolderIDList::ReadEntries(sets_[index].folders)) {
+        const auto found =
+            std::ranges::find_if(deleted, [&](const Folder* each) { return each->IsCalled(entry.path); });
+        const auto present = TFolderIDList(services_.store, entry.text).GetFolders(services_.store);
+        const bool isKept = found != deleted.end() ? tree_->Nodes().IsChecked((*found)->node)
+                                                   : present.empty() || !shown.contains(present.front());
+        if (isKept) choice.folders += (choice.folders.empty() ? "" : ",") + entry.text;
+    }
     sets_[index] = {sets_[index].name, choice.folders, choice.subfolders};
     StoreSets(index);
 }
