@@ -259,6 +259,17 @@ TEST_F(BackupFolderSets, KeepTheFoldersOfAccountsThatAreNotShown) {
     EXPECT_THAT(folders, testing::AllOf(HasSubstr("Bob\\Inbox"), Not(HasSubstr("Work"))));
 }
 
+TEST_F(BackupFolderSets, AreMissedByTheBackupsThatFollowThem) {
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, file.string());
+    options.Set(ActionProperty::SomeFolders, true);
+    options.Set(ActionProperty::FolderSetName, "Renamed");
+    options.Set(ActionProperty::KeepToFolderSet, true);
+    const Status ran = RunAction(options);
+    ASSERT_FALSE(ran);
+    EXPECT_THAT(ran.error().text, HasSubstr("\"Renamed\""));
+}
+
 TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {
     const fs::path file = home / "mail.kvk";
     TDataContainer options = AutoBackupSettings::Load(services).options;

@@ -170,6 +170,10 @@ Result<BackupRequest> MakeRequest(Services& services, const TDataContainer& opti
     if (options.Get(SomeFolders)) {
         const FolderSet chosen = GetFolderSet(services, options);
         request.folders.emplace(services.store, chosen.folders).includeSubfolders = chosen.subfolders;
+        // Otherwise, what was added to the set would drop out of the archives unnoticed once it is renamed.
+        if (options.Get(KeepToFolderSet) && (request.options & Option::Folders) &&
+            std::ranges::count(LoadFolderSets(services.config), chosen.name, &FolderSet::name) == 0)
+            request.problems.push_back(FormatText(NamedText::AutoBackupSetMissing, chosen.name));
     }
 
     const std::string file = options.Get(options.Get(IsStandard) ? File : BaseFile);
