@@ -13,6 +13,8 @@
 #include "backup/RestoreThread.h"
 #include "backup/SyncSession.h"
 #include "backup/archive/BlockStream.h"
+#include "core/FileNames.h"
+#include "core/Log.h"
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
 #include "filters/rules/FilterStorage.h"
@@ -64,7 +66,8 @@ struct System : TestContext {
     std::deque<std::string> masterPasswords;
     std::vector<BackupSource> ownSources;
     std::function<bool()> abortChecks;
-    std::function<void()> cancel; // for the running job
+    std::function<void()> cancel;        // for the running job
+    std::atomic<bool> isExiting = false; // Destroys the running job.
 
     explicit System(std::shared_ptr<const crypto::MasterKey> itsKey = crypto::MasterKey::Random())
         : TestContext{TestFolder(), std::move(itsKey)} {
@@ -120,7 +123,7 @@ struct System : TestContext {
         cancel = [&job] { job.Cancel(); };
         std::optional<JobResult> result;
         job.Start([&](JobResult done) { result = std::move(done); });
-        EXPECT_TRUE(WaitUntil([&] { return mainQueue.Drain(), result.has_value(); }));
+        EXPECT_TRUE(WaitUntil([&] { return mainQueue.Drain(), result || isExiting; }));
         return result.value_or(JobResult());
     }
     JobResult BackUp(BackupRequest request) {
@@ -1460,6 +1463,24 @@ TEST_F(Backup, MailThatWasDeletedStaysSoAfterAnInterruptedRestore) {
     EXPECT_THAT(fresh.List("Inbox"), IsEmpty());
     EXPECT_THAT(fresh.Ann().Retrieved().All(), ElementsAre("       20450db gone"));
     EXPECT_EQ(GetLastUnmarkedDay(fresh.Ann()), -1) << "what is fetched from now on would count as deleted";
+}
+
+TEST_F(Backup, TheNextStartReportsWhatTheExitHasInterrupted) {
+    for (const bool isExit : {true, false}) {
+        old.ownSources = {{.saveSlowly = [&](bool, std::stop_token stop) {
+            isExit ? void(old.isExiting = true) : old.cancel();
+            EXPECT_TRUE(WaitUntil([&] { return stop.stop_requested(); }));
+            return Result(std::vector<BackupEntry>());
+        }}};
+        (void)old.BackUp({.target = file});
+        EXPECT_THAT(ListDirectory(disk.Path()), IsEmpty());
+        TakeNotices();
+        FinishInterruptedWork(old.context.dataFolder);
+        EXPECT_EQ(TakeNotices().size(), isExit ? 1u : 0u);
+        old.isExiting = false;
+    }
+    FinishInterruptedWork(old.context.dataFolder);
+    EXPECT_THAT(TakeNotices(), IsEmpty());
 }
 
 TEST_F(Backup, ChecksEndBeforeARestoreLooksAtTheMailHere) {

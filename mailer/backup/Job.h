@@ -68,7 +68,11 @@ public:
 
     // `done` is called on the main thread, unless the job is destroyed first. It may destroy the job.
     void Start(std::function<void(JobResult)> done);
-    void Cancel() { thread_.RequestStop(); }
+    // The user's wish. A job that is destroyed while it runs is reported at the next start.
+    void Cancel() {
+        isCancelled_ = true;
+        thread_.RequestStop();
+    }
     TProgressMsg GetProgress() const;
 
 protected:
@@ -97,6 +101,7 @@ protected:
 private:
     std::vector<Ref<TUser>> held_;
     std::stop_token stop_;
+    std::atomic<bool> isCancelled_ = false;
     const std::shared_ptr<void> alive_ = std::make_shared<char>();
     mutable std::mutex mutex_; // guards progress_
     TProgressMsg progress_;

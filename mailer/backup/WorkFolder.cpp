@@ -56,7 +56,9 @@ fs::path WorkFolder::PathIn(const fs::path& dataFolder) { return dataFolder / kW
 
 WorkFolder::~WorkFolder() {
     std::error_code ignored;
-    fs::remove_all(path_, ignored);
+    if (!keepsReport_) fs::remove_all(path_, ignored);
+    for (const auto& entry : ListDirectory(path_))
+        if (entry.path().filename() != kJobFile) fs::remove_all(entry.path(), ignored);
 }
 
 Status WorkFolder::Begin(const fs::path& unfinishedArchive) {

@@ -19,6 +19,8 @@ public:
 
     // Creates the folder. `unfinishedArchive` is the file that a backup is writing; empty for a restore.
     Status Begin(const std::filesystem::path& unfinishedArchive = {});
+    // Makes the next start report the job as interrupted.
+    void KeepReport() { keepsReport_ = true; }
     const std::filesystem::path& Path() const { return path_; }
     static std::filesystem::path PathIn(const std::filesystem::path& dataFolder);
 
@@ -33,6 +35,7 @@ public:
 
 private:
     const std::filesystem::path path_;
+    bool keepsReport_ = false;
 };
 
 // Copies a file that a restore is about to change to the name that ReplaceTogether uses.
