@@ -35,15 +35,20 @@ ForgottenMessages::ForgottenMessages(Ref<FolderHandle> inbox, const net::TPopMsg
                                      const std::vector<Ref<FolderHandle>>& others)
     : searchesAll_(!others.empty()) {
     std::set<std::string_view> wanted;
-    for (const net::TPopMsgRecord& record : list.records)
-        if (record.Has(net::TPopMsgRecord::Retrieve) && !record.uidl.empty())
+    int withoutId = 0; // Every check fetches these again, because they stay on the server.
+    for (const net::TPopMsgRecord& record : list.records) {
+        if (!record.Has(net::TPopMsgRecord::Retrieve)) continue;
+        if (!record.uidl.empty())
             wanted.insert(net::UnqualifiedId(record.uidl));
-    if (wanted.empty()) return;
+        else if (!record.Has(net::TPopMsgRecord::Delete))
+            ++withoutId;
+    }
+    if (wanted.empty() && withoutId == 0) return;
     const auto isWanted = [&](std::string_view uidl) { return wanted.contains(uidl); };
     folders_.push_back(inbox);
     if (others.empty()) {
         // After a restore without the history, everything on the server is fetched again.
-        const int count = kRecentMessages + static_cast<int>(wanted.size());
+        const int count = kRecentMessages + static_cast<int>(wanted.size()) + withoutId;
         Collect({.first = std::max(0, inbox->OpenBase()->Count().ValueOr(0) - count)}, isWanted);
     } else {
         Collect(RowSelection::All(), isWanted);

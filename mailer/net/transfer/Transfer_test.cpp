@@ -936,6 +936,22 @@ TEST(Pop3Job, MessagesThatGetOtherNumbersAreNotStoredTwice) {
 
 // Each alert of a monitoring service has the same text. A phone has emptied the mailbox, and the server never
 // uses a number again.
+// Without UIDL and TOP there is nothing to make an id of.
+TEST(Pop3Job, MailThatStaysOnAServerWithoutIdsIsStoredOnce) {
+    const std::string begin = kLogin + ReplaceAll(Listing("", 1), "C: UIDL\nS: +OK\nS: .\n",
+                                                  "C: UIDL\nS: -ERR\nC: TOP 1 1\nS: -ERR\n");
+    for (const bool isLeft : {true, false}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteFromServer, !isLeft);
+        const std::string check =
+            begin + Answer("RETR 1", "alert") + (isLeft ? "" : "C: DELE 1\nS: +OK\n") + kQuit;
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(office.Fetch(check), "");
+        // A message that was deleted there cannot be the same.
+        EXPECT_EQ(office.Inbox(), isLeft ? Subjects{"alert"} : (Subjects{"alert", "alert"}));
+    }
+}
+
 TEST(Pop3Job, ANewMessageWithTheTextOfAnOlderOneArrives) {
     for (const bool isDeleted : {false, true}) {
         SCOPED_TRACE(isDeleted);
