@@ -86,6 +86,8 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
     for (;;) {
         auto lock = platform::FileLock::Take(lockFile_);
         if (lock) {
+            // An instance loses its lock if the disk is removed while it runs, but can still be reached.
+            if (HandOver(lines, socketFile_.string())) return Outcome::HandedOver;
             lock_.emplace(std::move(*lock));
             std::ifstream file(lockFile_);
             std::getline(file, computer_); // the socket
@@ -95,7 +97,11 @@ Result<SingleInstance::Outcome> SingleInstance::Enter(const std::vector<std::str
             return Outcome::First;
         }
         if (lock.error().kind != ErrorKind::Busy) return lock.error();
-        if (HandOver(lines)) return Outcome::HandedOver;
+        // Programs started by cron or su lack XDG_RUNTIME_DIR, so they would expect the socket elsewhere.
+        std::string socketFile;
+        std::getline(std::ifstream(lockFile_), socketFile);
+        if (HandOver(lines, socketFile.empty() ? socketFile_.string() : socketFile))
+            return Outcome::HandedOver;
         if (std::chrono::steady_clock::now() >= end)
             return Error(ErrorKind::Busy,
                          FormatText(NamedText::InstanceDoesNotAnswer, lockFile_.parent_path().string()));
@@ -116,13 +122,9 @@ void SingleInstance::WriteLockFile() const {
     std::ofstream(lockFile_) << socketFile_.string() << '\n' << computer_ << '\n';
 }
 
-bool SingleInstance::HandOver(const std::vector<std::string>& lines) {
+bool SingleInstance::HandOver(const std::vector<std::string>& lines, const std::string& socketFile) {
     sockaddr_un address;
     const std::string message = Pack(lines);
-    // Programs started by cron or su lack XDG_RUNTIME_DIR, so they would expect the socket elsewhere.
-    std::string socketFile;
-    std::getline(std::ifstream(lockFile_), socketFile);
-    if (socketFile.empty()) socketFile = socketFile_.string();
     if (message.empty() || !MakeAddress(socketFile, address)) return false;
     const int socket = ::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0);
     if (socket < 0) return false;

@@ -51,7 +51,7 @@ public:
     void Close();
 
 private:
-    bool HandOver(const std::vector<std::string>& lines);
+    static bool HandOver(const std::vector<std::string>& lines, const std::string& socketFile);
     void Serve(std::stop_token stop);
     void WriteLockFile() const;
 

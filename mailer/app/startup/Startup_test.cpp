@@ -143,6 +143,19 @@ TEST(SingleInstance, TheSecondHandsOverAndALaterOneIsFirst) {
     EXPECT_EQ(*last.Enter(lines), SingleInstance::Outcome::First);
 }
 
+TEST(SingleInstance, IsReachedAlthoughItsDiskWasRemoved) {
+    const TestFolder folder;
+    ::setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    SingleInstance first(folder / "MAIL"), second(folder / "MAIL");
+    ::unsetenv("XDG_RUNTIME_DIR");
+    ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
+    std::promise<std::vector<std::string>> received;
+    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) { received.set_value(std::move(got)); }));
+    std::filesystem::remove(folder / "MAIL/instance.lock");
+    ASSERT_EQ(*second.Enter({"/OPEN:a"}), SingleInstance::Outcome::HandedOver);
+    EXPECT_EQ(received.get_future().get(), std::vector<std::string>{"/OPEN:a"});
+}
+
 TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
     const TestFolder folder;
     const auto write = [&](const char* text) { std::ofstream(folder / "instance.lock") << text; };
