@@ -538,7 +538,17 @@ TEST_F(Controls, TheSecondClickReachesNoOtherWindow) {
     QTest::mouseClick(below.windowHandle(), Qt::LeftButton);
     EXPECT_EQ(clicks, 1);
 
+    // A list of suggestions closes at the first click, too.
+    above.setWindowFlags(Qt::ToolTip | Qt::WindowDoesNotAcceptFocus);
+    above.show();
+    ASSERT_TRUE(QTest::qWaitForWindowExposed(&above));
+    QApplication::setDoubleClickInterval(10'000);
+    for (QPushButton* each : {&above, &below}) QTest::mouseClick(each->windowHandle(), Qt::LeftButton);
+    EXPECT_TRUE(above.isHidden());
+    EXPECT_EQ(clicks, 1);
+
     // Saving may take long, and the user clicks again as the window closes.
+    above.setWindowFlags(Qt::Window);
     above.disconnect();
     above.show();
     ASSERT_TRUE(QTest::qWaitForWindowExposed(&above));

@@ -143,9 +143,11 @@ void TypingGuard::KeepKeysFrom(QWindow& window) {
 bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     if (event.type() != QEvent::MouseButtonPress) return isStrayClick_;
     isStrayClick_ = false;
-    // A click beside a menu closes it, and then reaches the window below.
     const Qt::WindowType type = window.type();
-    if (type == Qt::Popup || type == Qt::ToolTip) return false;
+    // The first click of a double click closes a list of suggestions.
+    const bool isList = type == Qt::ToolTip && window.flags().testFlag(Qt::WindowDoesNotAcceptFocus);
+    // A click beside a menu closes it, and then reaches the window below.
+    if (type == Qt::Popup || (type == Qt::ToolTip && !isList)) return false;
     const QStyleHints& hints = *QGuiApplication::styleHints();
     // Under Wayland, positions in different windows cannot be compared. There, the mouse has moved if it is
     // no longer where it entered this window.
@@ -156,7 +158,7 @@ bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     const int pause = hints.mouseDoubleClickInterval();
     const bool isSoon = event.timestamp() - clickedAt_ < static_cast<quint64>(pause) ||
                         (sinceClosed_.isValid() && sinceClosed_.elapsed() < pause);
-    isStrayClick_ = clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
+    isStrayClick_ = !isList && clickedIn_ && clickedIn_ != &window && isSamePlace && isSoon;
     if (!isStrayClick_) clickedIn_ = &window; // A third click is not meant for this window either.
     clickedAt_ = event.timestamp();
     clickedPlace_ = place;
