@@ -1778,6 +1778,20 @@ TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     EXPECT_FALSE(list.isVisible());
 }
 
+TEST_F(MessageEditor, SuggestionsThatArriveLateDoNotAppearInTheNextField) {
+    services->settings.Set<"Autocomplete Enabled">(false);
+    ASSERT_TRUE(
+        services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, "Zoe <z@x.org>"));
+    TMsgEditor& editor = Compose({});
+    Type(editor, "zo\t");
+    editor.Focus("To");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_End);
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Backspace);
+    Type(editor, "o\t"); // The same text needs no storing.
+    const auto& list = *editor.findChild<QListWidget*>("dropDown");
+    EXPECT_FALSE(QTest::qWaitFor([&] { return list.isVisible(); }, 300));
+}
+
 TEST_F(MessageEditor, AClickTakesTheSuggestionUnderItWhileAWordIsComposed) {
     for (const char* known : {"Bob Cox <cox@x.org>", "Bob Abel <abel@x.org>"})
         services->store.History(*account)->AddEntry("TO History", known);

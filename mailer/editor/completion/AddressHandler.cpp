@@ -191,10 +191,10 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
 
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
     if (!books || !sources.books) return;
-    const auto show = [this, isTyped, search = search_](QStringList found) {
+    const auto show = [this, isTyped, search = search_, field = owner_.Grid().Editor()](QStringList found) {
         found.removeIf(isTyped);
         const TXTRichTextEditor* edit = owner_.Grid().Editor();
-        if (search != search_ || !edit || edit->window()->focusWidget() != edit) return;
+        if (search != search_ || !edit || edit != field || edit->window()->focusWidget() != edit) return;
         const qsizetype known = suggestions_.size();
         if (AddSuggestions(suggestions_, found))
             owner_.Grid().ShowSuggestions(suggestions_);
