@@ -1812,22 +1812,29 @@ TEST_F(MessageEditor, AClickTakesTheSuggestionUnderItWhileAWordIsComposed) {
 TEST_F(MessageEditor, ADoubleClickPicksTheContactUnderItWhileAWordIsComposed) {
     for (const char* known : {"Bob Abel <abel@x.org>", "Bob Cox <cox@x.org>"})
         ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(nullptr, known));
-    TMsgEditor& editor = Compose({});
-    WhenOpen("AddressSelector", [](QWidget& picker) {
-        QWidget* search = picker.findChild<QWidget*>("eSearch");
-        QTest::keyClicks(search, "bob");
-        QInputMethodEvent composing(" c", {});
-        QCoreApplication::sendEvent(search, &composing);
-        auto& contacts = *picker.findChild<TXTreeView*>();
-        const QPoint first =
-            contacts.viewport()->mapTo(&picker, contacts.GetCellRect(contacts.GetFocused(), -1).center());
-        QEnterEvent enter(first, first, first); // The tests' platform sends none to a dialog.
-        QCoreApplication::sendEvent(contacts.viewport(), &enter);
-        QTest::mouseDClick(picker.windowHandle(), Qt::LeftButton, {}, first);
-        QTest::keyClick(search, Qt::Key_Return);
-    });
-    Run(editor, "AddressPicker"_id);
-    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Abel <abel@x.org>");
+    // A click below the contacts picks none, so the whole word counts.
+    for (const auto& [below, picked] :
+         {std::pair(0, "Bob Abel <abel@x.org>"), {100, "Bob Cox <cox@x.org>"}}) {
+        TMsgEditor& editor = Compose({});
+        WhenOpen("AddressSelector", [below](QWidget& picker) {
+            QWidget* search = picker.findChild<QWidget*>("eSearch");
+            QTest::keyClicks(search, "bob");
+            QInputMethodEvent composing(" c", {});
+            QCoreApplication::sendEvent(search, &composing);
+            auto& contacts = *picker.findChild<TXTreeView*>();
+            const QPoint place = contacts.viewport()->mapTo(
+                &picker, contacts.GetCellRect(contacts.GetFocused(), -1).center() + QPoint(0, below));
+            QCursor::setPos(picker.mapToGlobal(place));
+            QCoreApplication::processEvents();
+            QEnterEvent enter(place, place, place); // The tests' platform sends none to a dialog.
+            QCoreApplication::sendEvent(contacts.viewport(), &enter);
+            QTest::mouseDClick(picker.windowHandle(), Qt::LeftButton, {}, place);
+            QTest::keyClick(search, Qt::Key_Return);
+            if (below > 0) QTest::keyClick(search, Qt::Key_Return);
+        });
+        Run(editor, "AddressPicker"_id);
+        EXPECT_EQ(editor.GetDraft().Get("To"), picked);
+    }
 }
 
 TEST_F(MessageEditor, AReplyToTheAuthorNeverGoesToTheList) {

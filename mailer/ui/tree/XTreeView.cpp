@@ -1,6 +1,8 @@
 #include "ui/tree/XTreeView.h"
 
+#include <QCursor>
 #include <QEvent>
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QScrollBar>
 #include <QStyle>
@@ -339,6 +341,11 @@ QRect TXTreeView::GetCellRect(TreeNode node, int column) {
     rect.setLeft(ColumnStart(column));
     rect.setWidth(DisplayWidth(column));
     return Mirrored(rect);
+}
+
+bool TXTreeView::IsRowPressed() {
+    return viewport()->underMouse() && QGuiApplication::mouseButtons() != Qt::NoButton &&
+           GetNodeAt(viewport()->mapFromGlobal(QCursor::pos())).node;
 }
 
 TreeHit TXTreeView::GetNodeAt(QPoint point) {

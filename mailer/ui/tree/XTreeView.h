@@ -116,6 +116,8 @@ public:
 
     // Geometry, in the coordinates of viewport().
     TreeHit GetNodeAt(QPoint point);
+    // Returns whether the mouse is pressed on a row, also before the view receives the click.
+    bool IsRowPressed();
     QRect GetCellRect(TreeNode node, int column); // column -1: the row; no node: the caption
     int TopRow();
     int VisibleRows(); // that fit completely

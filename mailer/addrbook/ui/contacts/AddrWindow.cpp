@@ -145,7 +145,7 @@ void TAddrWindow::BuildControls() {
 
     connect(search_, &QLineEdit::textChanged, this, [this](const QString& text) {
         // A click on a contact first ends what an input method is composing. The contact must stay there.
-        if (grid_->viewport()->underMouse() && QGuiApplication::mouseButtons() != Qt::NoButton) return;
+        if (grid_->IsRowPressed()) return;
         grid_->Filter(text);
         ShowSelection();
     });

@@ -103,7 +103,7 @@ TAddressSelector::TAddressSelector(BookContext& context, QWidget* owner, const T
     connect(search_, &QLineEdit::textChanged, this, [this] {
         hasLookedUp_ = false;
         // A click on a contact first ends what an input method is composing. The contact must stay there.
-        if (!view_->viewport()->underMouse() || QGuiApplication::mouseButtons() == Qt::NoButton) Filter();
+        if (!view_->IsRowPressed()) Filter();
     });
     connect(view_, &TXTreeView::SelectionChanged, this, [this] { hasChoice_ = true; });
     connect(view_, &TXTreeView::ItemActivated, this,
