@@ -204,6 +204,8 @@ TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& opt
     login_.Get<QAbstractButton>("cbImapNoTrash").setChecked(true);
     finish_.Get<QAbstractButton>("rbNo").setChecked(true);
     for (const char* name : {"lCheckSettings", "rbNo"}) finish_.SetShown(name, options.editor);
+    // If a page were filled just before it appears, screen readers would read only the changed text.
+    FillPages({});
     Show(firstPage_);
 }
 
@@ -335,7 +337,8 @@ void TAccountWizard::Show(PageNumber page) {
     auto* focus = findChild<QWidget*>(QLatin1String(kHeads[page].focus));
     DescribePage(*focus);
     focus->setFocus();
-    if (auto* edit = qobject_cast<QLineEdit*>(focus)) edit->selectAll();
+    // In an empty field, this would only report a caret, and screen readers would not read the page.
+    if (auto* edit = qobject_cast<QLineEdit*>(focus); edit && !edit->text().isEmpty()) edit->selectAll();
 }
 
 // A screen reader reads only the control that gets the focus, so that one describes the whole page.

@@ -97,6 +97,30 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_TRUE(later.Folders(*home).Inbox());
 }
 
+// A screen reader that hears of the caret before the focus reads only the field, not the page.
+TEST_F(AccountWizard, ReportsNoCaretBeforeThePageIsRead) {
+    AccountWizardOptions options;
+    options.firstStart = true;
+    options.restore = [](QWidget*, const std::filesystem::path&) { return false; };
+    Run(
+        [](Hand& hand) {
+            int reports = 0;
+            for (const char* field : {"eName", "eFrom"})
+                QObject::connect(hand.window.findChild<QLineEdit*>(field), &QLineEdit::cursorPositionChanged,
+                                 [&] { ++reports; });
+            hand.Click("bNext");
+            EXPECT_EQ(hand.Page(), "DefaultPage");
+            EXPECT_EQ(reports, 0);
+            hand.Type("eName", "Home");
+            reports = 0;
+            hand.Click("bNext");
+            EXPECT_EQ(hand.Page(), "EmailPage");
+            EXPECT_EQ(reports, 0);
+            static_cast<QDialog&>(hand.window).done(QDialog::Rejected);
+        },
+        options);
+}
+
 TEST(ServerInfo, AppliesOnlyWhatFitsAndNeverRemovesEncryption) {
     const std::string text = "ServerInfo=Example.org\nDefGroup=pop3\n:POP3\nMailServer = a=b\n";
     EXPECT_EQ(ServerInfo::Parse(text, "example.ORG")->Get("pop3", "mailserver"), "a=b");
