@@ -239,6 +239,14 @@ TEST_P(BesideAPhone, FlagsThatThePhoneChangesBetweenTwoTasksAreSeen) {
         ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
     }
     EXPECT_TRUE(Eventually([&] { return Local(Work()) == "d:AF e:S"; })) << Local(Work());
+
+    // It appears by itself too, if some minutes later.
+    ASSERT_EQ(Synced(Inbox()), "a:S b:S c:A");
+    Other("unmark('" + Name("Work") + "', 'd', '\\Flagged')");
+    EXPECT_TRUE(Eventually([&] {
+        test.clock.Advance(5min);
+        return Local(Work()) == "d:A e:S";
+    })) << Local(Work());
 }
 
 TEST_P(BesideAPhone, AnEmptiedTrashIsEmptyOnTheServer) {

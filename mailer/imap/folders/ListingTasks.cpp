@@ -333,7 +333,7 @@ Status Listing::CorrectFlags(TImapThread& connection, const Entries& entries) {
     }
     if (const Status fetched = connection.Fetch(std::move(doubtful), "UID FLAGS"); !fetched) return fetched;
     connection.NoteFlagsListed();
-    mirror_->NoteFlagsListed(connection.ModSeq());
+    mirror_->NoteFlagsListed(connection.ModSeq(), account_.Context().transfer.clock.NowSeconds());
     return {};
 }
 
@@ -514,8 +514,8 @@ Status Counting::Run(TImapThread& connection) {
         return polled;
     }
     // The counters do not show that another program has answered or flagged a message.
-    const bool asksForFlags = account_.Context().shown->Contains(mirror_->Folder()->FolderNumber()) &&
-                              connection.GetClient().Has("CONDSTORE");
+    const bool isShown = account_.Context().shown->Contains(mirror_->Folder()->FolderNumber());
+    const bool asksForFlags = isShown && connection.GetClient().Has("CONDSTORE");
     const auto status = AskStatus(
         connection, mirror_->RawName(),
         std::string("MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY") + (asksForFlags ? " HIGHESTMODSEQ" : ""));
@@ -525,8 +525,16 @@ Status Counting::Run(TImapThread& connection) {
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
+    // Without CONDSTORE, the flags themselves must be compared. The connection has to select the mailbox for
+    // that, so it happens less often.
+    const auto compareFlags = [&] {
+        if (isShown && status->state.modSeq == 0 &&
+            mirror_->TakeFlagCheck(account_.Context().transfer.clock.NowSeconds()))
+            account_.OnFlagsUnknown(mirror_);
+    };
     if (mirror_->IsStillInStep(status->state, status->unseen)) {
         noteInStep();
+        compareFlags();
         return {};
     }
     const auto entries = mirror_->ReadEntries(account_.StopToken());
@@ -555,6 +563,7 @@ Status Counting::Run(TImapThread& connection) {
             account_.StartFiltering(mirror_, 0);
         if (status->state.modSeq != 0 && !mirror_->HasFlagsOf(status->state.modSeq))
             account_.OnFlagsUnknown(mirror_);
+        compareFlags();
         return mirror_->NoteListed(local.uidNext);
     }
     const auto shown = [](std::int64_t count) {

@@ -20,6 +20,7 @@ using Numbers = std::vector<MessageNumber>;
 using Watcher = TImapFolderWatcher;
 
 constexpr int kHangUpLimit = 2;
+constexpr std::chrono::minutes kFlagCheckPeriod(5);
 constexpr DataFile kPendingFile{"PENDING.IMQ", "PENDING.EMQ"};
 
 constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
@@ -533,9 +534,18 @@ void Watcher::SetListedUntil(std::uint32_t time) {
     listedUntil_ = time;
 }
 
-void Watcher::NoteFlagsListed(std::uint64_t modSeq) {
+void Watcher::NoteFlagsListed(std::uint64_t modSeq, std::chrono::sys_seconds now) {
     const std::lock_guard lock(mutex_);
     listedModSeq_ = modSeq;
+    flagsCompared_ = now;
+}
+
+bool Watcher::TakeFlagCheck(std::chrono::sys_seconds now) {
+    const std::lock_guard lock(mutex_);
+    // The clock may have been set back.
+    if (std::chrono::abs(now - flagsCompared_) < kFlagCheckPeriod) return false;
+    flagsCompared_ = now;
+    return true;
 }
 
 bool Watcher::HasFlagsOf(std::uint64_t modSeq) const {

@@ -116,7 +116,9 @@ public:
     std::uint32_t ListedUntil() const;
     void SetListedUntil(std::uint32_t time);
     // The local copy now has all flags that the server had at `modSeq`.
-    void NoteFlagsListed(std::uint64_t modSeq);
+    void NoteFlagsListed(std::uint64_t modSeq, std::chrono::sys_seconds now);
+    // Returns whether the flags were last compared some minutes ago. If so, the caller has them compared now.
+    bool TakeFlagCheck(std::chrono::sys_seconds now);
     // These save a frequent check from reading the whole base. The first one notes that the server's counters
     // agree with the local copy; the second returns whether the server still has the same ones.
     void NoteInStep(const MailboxState& state, std::uint32_t unseen);
@@ -175,13 +177,14 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next seven. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next eight. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
     std::map<Uid, int> hangUps_;
     std::pair<MailboxState, std::uint32_t> inStep_; // See NoteInStep.
     std::uint64_t listedModSeq_ = 0;                // See NoteFlagsListed. 0 if unknown.
+    std::chrono::sys_seconds flagsCompared_{};      // See TakeFlagCheck.
     std::uint32_t listedUntil_ = 0;
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
