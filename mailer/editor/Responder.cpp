@@ -662,6 +662,7 @@ void Responder::Redirect(const std::vector<MessageId>& messages) {
 // ---- Reading confirmations
 
 void Responder::ConfirmReading(MessageId message, QWidget* owner) {
+    using Outcome = templates::TMsgAutoMaker::Outcome;
     constexpr StoreMode kModes[] = {StoreMode::Queue, StoreMode::SendNow,
                                     StoreMode::Edit}; // Any other ignores it.
     const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
@@ -669,6 +670,8 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     if (action >= std::size(kModes)) return;
     const auto entry = IndexEntryOf({folder->Handle(), message.number});
     if (entry && (entry->record.extendedFlags & kReadingConfirmed) != 0) return;
+    for (const auto& [confirmed, maker] : storingConfirmations_)
+        if (confirmed == message && maker->outcome != Outcome::Failed) return;
     confirming_.push_back(message);
     const auto confirm = [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
                           owner = QPointer(owner)](const Ref<TMsgContent>& original) {
@@ -695,11 +698,18 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         if (account) maker->templateText = FindTemplate(*account, settings, TemplateUse::Confirmation);
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;
-        const auto noteConfirmed = [maker, message, folder = original->folder, &actions = services_.actions] {
-            if (!maker->isStored) return;
-            if (const auto note =
-                    actions.SetValues(folder, {&message.number, 1}, {.setExtendedFlags = kReadingConfirmed}))
-                actions.Run(note, [](const ActionResult&) {}); // A failure does no harm.
+        storingConfirmations_.emplace_back(message, maker);
+        const auto forget = [this, alive = QPointer(this), maker] {
+            if (alive) std::erase_if(storingConfirmations_, [&](auto& each) { return each.second == maker; });
+        };
+        const auto noteConfirmed = [maker, message, forget, folder = original->folder,
+                                    &actions = services_.actions] {
+            const auto note =
+                maker->outcome == Outcome::Stored
+                    ? actions.SetValues(folder, {&message.number, 1}, {.setExtendedFlags = kReadingConfirmed})
+                    : nullptr;
+            if (!note) return forget();
+            actions.Run(note, [forget](const ActionResult&) { forget(); }); // A failure does no harm.
         };
         services_.executor.Execute({maker}, {}, noteConfirmed);
     };

@@ -97,6 +97,8 @@ private:
     const templates::TemplateHelp& help_;
     std::list<QPointer<QWidget>> redirectors_;
     std::vector<MessageId> confirming_; // Messages whose reading has yet to be confirmed.
+    // Messages whose confirmation is being stored. A slow server may have the Outbox.
+    std::vector<std::pair<MessageId, std::shared_ptr<templates::TMsgAutoMaker>>> storingConfirmations_;
     bool isLate_ = false; // Whether the user has had to wait for the last message that was loaded.
     WaitingMessages waitingConfirmations_;
 };

@@ -2523,23 +2523,25 @@ TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
     std::string question;
     AnswerNext("b1", &question);
     editors->ConfirmReading(letter, nullptr);
-    ASSERT_TRUE(Soon([&] { return !Outbox().empty(); }));
+    ASSERT_TRUE(Soon([&] { return !question.empty(); }));
     EXPECT_THAT(question, HasSubstr("spy@y.org"));
-    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("disposition-notification"));
 
-    // The user marks the message as unread and reads it again. Only the next one asks.
+    // The user marks the message as unread and reads it again, at once or later. Only the next one asks.
     const MessageId next = Receive(
         "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: next@y.org\r\n\r\n.\r\n");
-    ASSERT_TRUE(Soon([&] {
-        const auto record = Folders().Inbox()->Handle()->OpenBase()->GetRecord(letter.number);
-        return record && record->extendedFlags != 0;
-    }));
-    question.clear();
-    AnswerNext("b2", &question);
-    editors->ConfirmReading(letter, nullptr);
-    editors->ConfirmReading(next, nullptr);
-    ASSERT_TRUE(Soon([&] { return !question.empty(); }));
-    EXPECT_THAT(question, HasSubstr("next@y.org"));
+    for (const bool isLater : {false, true}) {
+        ASSERT_TRUE(Soon([&] {
+            const auto record = Folders().Inbox()->Handle()->OpenBase()->GetRecord(letter.number);
+            return !isLater || (record && record->extendedFlags != 0);
+        }));
+        question.clear();
+        AnswerNext("b2", &question);
+        editors->ConfirmReading(letter, nullptr);
+        editors->ConfirmReading(next, nullptr);
+        ASSERT_TRUE(Soon([&] { return !question.empty(); }));
+        EXPECT_THAT(question, HasSubstr("next@y.org"));
+    }
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("disposition-notification"));
 }
 
 TEST_F(MessageEditor, AReadingConfirmationThatCannotBeStoredIsNotTakenForSent) {

@@ -118,7 +118,7 @@ void TMsgAutoMaker::SetRequiredRecipients(std::string recipients, StoreMode mode
 
 void TMsgAutoMaker::Execute() {
     const Result<StoredMessage> stored = Run(stop_.get_token());
-    isStored = bool(stored);
+    outcome = stored ? Outcome::Stored : Outcome::Failed;
     if (!stored)
         Log(stored.error().kind == ErrorKind::Refused ? LogLevel::Warning : LogLevel::Error,
             stored.error().text);

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <array>
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <span>
@@ -86,7 +87,8 @@ public:
     Result<StoredMessage> Run(std::stop_token stop = {});
     // Calls Run and writes an error to the account's log; for the task executor.
     void Execute() final;
-    bool isStored = false; // Set by Execute if it has succeeded.
+    enum class Outcome { None, Stored, Failed };
+    std::atomic<Outcome> outcome = Outcome::None; // Of Execute.
     bool Cancel() final;
 
 protected:
