@@ -340,6 +340,29 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     EXPECT_EQ(Synced(Work()), "f: g: h:");
 }
 
+// Scanners and other devices may give their mail no Message-ID, or always the same one.
+TEST_P(BesideAPhone, AFolderThatIsMadeAgainIsRecognisedWithoutMessageIds) {
+    Other(R"(
+def scan(name, subject, day, id):
+    raw = text(subject).replace(b'<' + subject.encode() + b'@mail.test>', id).replace(b'1 Jun', b'%d Jun' % day)
+    message = Message(raw)
+    message.date -= 86400 * day
+    add_message(find_mailbox(name), message)
+)");
+    const std::string work = "'" + Name("Work") + "'";
+    for (const std::string id : {"b''", "b'<scan@mail.test>'"}) {
+        Other("find_mailbox(" + work + ").entries.clear(); scan(" + work + ", 'a', 1, " + id + "); scan(" +
+              work + ", 'b', 2, " + id + ")");
+        ASSERT_EQ(Synced(Work()), "a: b:");
+        Other("leave()");
+        EXPECT_TRUE(Set(Work(), "a", {.setFlags = MessageFlag::Deleted}).AllDone());
+        Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + "); scan(" + work +
+              ", 'c', 3, " + id + "); come_back()");
+        EXPECT_EQ(Synced(Work()), "c:");
+        EXPECT_EQ(AtWork(), "c:");
+    }
+}
+
 // The server names the first Message-ID of such a header, and the local copy the last one.
 TEST_P(BesideAPhone, AFolderOfMailWithTwoMessageIdsKeepsItsChanges) {
     const std::string work = "'" + Name("Work") + "'";

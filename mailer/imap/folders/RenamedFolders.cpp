@@ -13,8 +13,6 @@ namespace {
 constexpr std::size_t kMostNewFolders = 50;
 // This many messages prove that two names mean the same folder.
 constexpr std::size_t kCompared = 10;
-// In a folder full of messages without a Message-ID, the search for others ends after this many.
-constexpr std::ptrdiff_t kMostRead = 1000;
 
 // A mailbox that no folder mirrors yet.
 class NewMailbox final : public Mailbox {
@@ -37,23 +35,24 @@ private:
     std::uint32_t uidValidity_ = 0;
 };
 
+// Some messages have no Message-ID, and some programs give all of theirs the same one.
 struct Identity {
     std::string messageId;
+    std::uint32_t date = 0;
     std::chrono::sys_seconds received;
 };
 
-// Returns the latest messages with a Message-ID and a lower UID than `below`.
+// Returns the latest messages with a lower UID than `below`.
 Result<std::map<Uid, Identity>> ReadLatest(TImapFolderWatcher& mirror, Uid below = ~Uid{0}) {
-    auto entries = mirror.ReadEntries();
+    const auto entries = mirror.ReadEntries();
     if (!entries) return entries.error();
-    std::erase_if(*entries, [&](const auto& entry) { return entry.uid >= below; });
-    const auto end = entries->rbegin() + std::min(std::ssize(*entries), kMostRead);
     std::map<Uid, Identity> ids;
     FolderBase base = mirror.Folder()->OpenBase();
-    for (auto entry = entries->rbegin(); entry != end && ids.size() < kCompared; ++entry)
-        if (const auto message = base->GetMessage(entry->number))
-            if (const auto id = WithoutBrackets((*message)->Get(MessageField::MessageId)); !id.empty())
-                ids.emplace(entry->uid, Identity{std::string(id), TimeOf(entry->received)});
+    for (auto entry = entries->rbegin(); entry != entries->rend() && ids.size() < kCompared; ++entry)
+        if (const auto message = entry->uid < below ? base->GetMessage(entry->number) : Error(""))
+            ids.emplace(entry->uid,
+                        Identity{std::string(WithoutBrackets((*message)->Get(MessageField::MessageId))),
+                                 (*message)->record.date, TimeOf(entry->received)});
     return ids;
 }
 
@@ -73,8 +72,11 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
         if (id == ids.end() || !message.envelope || message.envelope->empty()) return Status();
         header.Read(*message.envelope);
         const std::string messageId = header.Fields().MessageId(); // The same form as in the local copy.
+        const auto date = header.Fields().Date();
+        if (id->second.messageId.empty() && !date) return Status();
         // If a header has several or a malformed one, the server may name another than the local copy does.
-        if (WithoutBrackets(messageId) == id->second.messageId)
+        if (WithoutBrackets(messageId) == id->second.messageId &&
+            (!date || ToStoredSeconds(date->time) == id->second.date))
             ++found.equal;
         else if (message.internalDate && *message.internalDate != id->second.received)
             ++found.different;
