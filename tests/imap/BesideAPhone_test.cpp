@@ -400,6 +400,28 @@ add()" + work +
     EXPECT_TRUE(Eventually([&] { return AtWork() == "a:F b: c:"; })) << AtWork();
 }
 
+TEST_P(BesideAPhone, AChangeAtWhichTheServerHangsUpHoldsUpNoNewMail) {
+    Other("add('INBOX', 'a'); add('" + Name("Work") + "', 'b', 'c')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    ASSERT_EQ(Synced(Work()), "b: c:");
+    Other("leave()");
+    EXPECT_TRUE(Set(Work(), "b", {.setFlags = MessageFlag::Flagged}).AllDone());
+    EXPECT_TRUE(Set(Work(), "c", {.setFlags = MessageFlag::Read}).AllDone());
+    Other(R"(
+def hang_up(self, words, by_uid, store=Session.do_store):
+    if b'\\Flagged' in words[2]:
+        raise ConnectionResetError
+    return store(self, words, by_uid)
+Session.do_store = hang_up
+add('INBOX', 'd')
+come_back()
+)");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: d:"; })) << Local(Inbox());
+    EXPECT_TRUE(Eventually([&] { return AtWork() == "b: c:S"; })) << AtWork();
+    EXPECT_EQ(Synced(Work()), "b: c:S");
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("did not accept a change")));
+}
+
 // Some servers derive UIDNEXT from the messages that are left.
 TEST_P(BesideAPhone, AFolderWhoseLatestMessageIsGoneKeepsItsChanges) {
     Other(R"(

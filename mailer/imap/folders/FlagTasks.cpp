@@ -13,6 +13,8 @@ namespace {
 
 // A change that the server puts off for so long is given up, because later ones wait for it.
 constexpr std::chrono::minutes kPatience(30);
+// So is one at which the connection breaks so often. Otherwise, no new mail would arrive any more.
+constexpr int kMostLosses = 5;
 
 Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::int32_t colour) {
     if (!connection.KeepsKeywords()) return {}; // The colour is kept here alone.
@@ -148,9 +150,11 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
             !sent && !connection.IsBroken() &&
             (sent.error().kind == ErrorKind::Refused ||
              (sent.error().kind == ErrorKind::Busy && mirror->NoteRefusal(clock.Steady()) > kPatience));
-        if (!sent && !isFinal) return sent;
+        const bool breaks = !sent && connection.IsBroken() && sent.error().kind != ErrorKind::Cancelled &&
+                            mirror->NoteLoss() >= kMostLosses;
+        if (!sent && !isFinal && !breaks) return sent;
         std::vector<FlagReply> before;
-        if (!sent) {
+        if (!sent && !breaks) {
             auto asked = AskFlags(connection, change->uids);
             // Without an answer, the change cannot be undone here, so it stays in the queue.
             if (!asked)
@@ -164,6 +168,10 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
             if (!IsRefusalExpected(connection, *change))
                 TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
                                     sent.error().text));
+            if (breaks) {
+                mirror->NoteFlagsListed(0, {}); // The next listing undoes the change here.
+                return sent;
+            }
             if (auto undone = mirror->OnChanged(before, {}); !undone) return undone;
         } else if (const auto onReplied = account.Context().transfer.actions.GetRepliedHandler();
                    onReplied && !change->replied.empty()) {

@@ -675,6 +675,7 @@ Status Watcher::NoteCopyingToTrash(const MailboxState& trash) {
 Status Watcher::RemovePending(const PendingChange& sent) {
     const std::lock_guard lock(baseMutex_);
     refusedSince_.reset();
+    losses_ = 0;
     const auto& all = Pending().All();
     return Pending().RemoveFirst(!all.empty() && all.front().uidValidity == sent.uidValidity ? 1 : 0);
 }
@@ -682,6 +683,11 @@ Status Watcher::RemovePending(const PendingChange& sent) {
 std::chrono::steady_clock::duration Watcher::NoteRefusal(platform::SteadyTime now) {
     const std::lock_guard lock(baseMutex_);
     return now - refusedSince_.emplace(refusedSince_.value_or(now));
+}
+
+int Watcher::NoteLoss() {
+    const std::lock_guard lock(baseMutex_);
+    return ++losses_;
 }
 
 Numbers Watcher::NumbersOf(std::span<const Uid> uids) {

@@ -152,6 +152,9 @@ public:
     Status RemovePending(const PendingChange& sent);
     // Notes that the server has put off the first pending change, and returns how long it has done so.
     std::chrono::steady_clock::duration NoteRefusal(platform::SteadyTime now);
+    // Notes that the connection was lost while the first pending change was being sent, and returns how often
+    // that has happened to it.
+    int NoteLoss();
     std::vector<MessageNumber> NumbersOf(std::span<const Uid> uids);
 
 private:
@@ -190,6 +193,7 @@ private:
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;
     std::optional<platform::SteadyTime> refusedSince_;                // The first pending change.
+    int losses_ = 0;                                                  // See NoteLoss.
     std::optional<std::vector<std::pair<Uid, MessageNumber>>> index_; // By ascending UID.
 };
 
