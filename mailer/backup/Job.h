@@ -46,6 +46,9 @@ struct JobContext {
     std::function<std::string(const std::string& text)> askMasterPassword = {};
     // Aborts the checks for mail that still run, and returns whether none is left. Called on the main thread.
     std::function<bool()> abortChecks = {};
+    // Connects the account if necessary, brings its tree of folders up to date with the server, and then
+    // calls `done`. Called on the main thread.
+    std::function<void(TUser&, std::function<void(const Status&)> done)> updateFolders = {};
 };
 
 struct JobResult {

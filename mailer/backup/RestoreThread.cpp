@@ -14,6 +14,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "core/platform/TimeLimit.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
 #include "message/rfc822/LocalFiles.h"
@@ -33,7 +34,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxListedDamage = 10;
-constexpr std::chrono::minutes kCheckPatience{1};
+constexpr std::chrono::minutes kCheckPatience{1}, kServerPatience{2};
 constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20; // of messages that are stored together
 
 bool HoldsFolders(const Node& section) {
@@ -65,6 +66,18 @@ Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& res
     if (!present) return present.error();
     known.insert(known.end(), present->begin(), present->end());
     return FindMissing(restored, known, onlyComplete, isElsewhere);
+}
+
+// Brings a server folder's local copy up to date. Gives up when nothing more arrives.
+Status ListServerFolder(FolderHandle& folder, const std::stop_token& stop) {
+    const auto count = [&] { return folder.OpenBase()->Count().ValueOr(0); };
+    for (;;) {
+        const auto before = count();
+        const platform::TimeLimit limit(kServerPatience, stop);
+        const Status listed = ListServerMoves(folder.Account(), limit.Token(), &folder);
+        if (listed || !limit.Token().stop_requested() || stop.stop_requested()) return listed;
+        if (count() == before) return Error(ErrorKind::TimedOut, listed.error().text);
+    }
 }
 
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
@@ -257,31 +270,78 @@ Status TRestoreThread::EndChecks() const {
 }
 
 Status TRestoreThread::ListServerFolders() {
-    std::set<std::uint32_t> listed, unreachable; // the numbers of folders and accounts
-    // While the first ones are listed, a new account finds its other folders.
-    for (std::vector<Ref<FolderHandle>> folders;; folders.clear()) {
-        const Status found = OnMainThread([&] {
-            for (const Ref<TUser>& account : store_.Accounts().All())
-                if (account->IsAvailable() && account->GetProtocol() == MailProtocol::Imap &&
-                    GetsFolders(*account))
-                    for (Ref<FolderHandle>& folder : FoldersOf(*account))
-                        if (folder->IsServerFolder() && listed.insert(folder->FolderNumber()).second)
-                            folders.push_back(std::move(folder));
-            return Status();
-        });
-        if (!found || folders.empty()) return found;
-        for (std::size_t i = 0; i < folders.size(); ++i) {
-            FolderHandle& folder = *folders[i];
-            if (unreachable.contains(folder.Account().Number())) continue;
-            ShowProgress({FormatText(NamedText::RestoringFolder, folder.DisplayName()), i, folders.size()});
-            // Without an answer, mail may be restored although the server has it, but none is lost.
-            const Status done = ListServerMoves(folder.Account(), StopToken(), &folder);
-            // Other errors mean that no folder of the account can be listed, often after a long wait.
-            if (!done && done.error().kind != ErrorKind::Refused && done.error().kind != ErrorKind::Busy)
-                unreachable.insert(folder.Account().Number());
-            if (auto going = CheckStop(); !going) return going;
+    std::vector<Ref<TUser>> accounts;
+    const Status found = OnMainThread([&] {
+        for (const Ref<TUser>& account : store_.Accounts().All())
+            if (account->IsAvailable() && account->GetProtocol() == MailProtocol::Imap &&
+                GetsFolders(*account))
+                accounts.push_back(account);
+        return Status();
+    });
+    if (!found) return found;
+    std::vector<std::string> unlisted;
+    for (const Ref<TUser>& account : accounts) {
+        const Status listed = ListServerFolders(*account);
+        if (auto going = CheckStop(); !going) return going;
+        if (listed) continue;
+        if (listed.error().kind == ErrorKind::Cancelled) { // The program is about to exit, and must not ask.
+            work_->KeepReport();
+            return Error(ErrorKind::Cancelled, GetLng(NamedText::RestoreNothingChanged));
         }
+        unlisted.push_back(OnOneLine(account->GetName()));
     }
+    if (unlisted.empty() || request_.isSync) return {};
+    return OnMainThread([&]() -> Status {
+        const Answer answer =
+            context_.prompts.Ask({.text = FormatText(NamedText::RestoreAskUnlisted, Join(unlisted, ", "),
+                                                     GetLng(NamedText::RestoredFolderName)),
+                                  .buttons = Buttons::YesNo,
+                                  .icon = PromptIcon::Warning,
+                                  .preset = Answer::No});
+        return answer == Answer::Yes ? Status()
+                                     : Error(ErrorKind::Cancelled, GetLng(NamedText::RestoreNothingChanged));
+    });
+}
+
+Status TRestoreThread::ListServerFolders(TUser& account) {
+    ShowProgress({FormatText(NamedText::RestoreAskingServer, OnOneLine(account.GetName()))});
+    // A new account may not have been connected yet, and then has no folders but the Inbox.
+    const auto answers = std::make_shared<platform::RequestQueue>();
+    const auto outcome = std::make_shared<Status>();
+    const Status asked = OnMainThread([&] {
+        if (!context_.updateFolders) return answers->Close(), Status();
+        *outcome = Error(ErrorKind::TimedOut, {});
+        account.SetBackupRunning(false); // Otherwise no session starts.
+        context_.updateFolders(account, [=](const Status& updated) {
+            answers->Post([=] {
+                *outcome = updated;
+                answers->Close();
+            });
+        });
+        account.SetBackupRunning(true);
+        return Status();
+    });
+    const platform::TimeLimit limit(kServerPatience, StopToken());
+    if (asked) answers->Serve(limit.Token());
+    answers->Close();
+    if (!asked || !*outcome) return asked ? *outcome : asked;
+
+    std::vector<Ref<FolderHandle>> folders;
+    const Status found = OnMainThread([&] { return folders = FoldersOf(account), Status(); });
+    std::erase_if(folders, [](const Ref<FolderHandle>& folder) { return !folder->IsServerFolder(); });
+    Status whole = found;
+    for (std::size_t i = 0; i < folders.size(); ++i) {
+        ShowProgress(
+            {FormatText(NamedText::RestoreAskingServer, folders[i]->DisplayName()), i, folders.size()});
+        const Status listed = ListServerFolder(*folders[i], StopToken());
+        // The server has answered that it lacks the folder, or does not show its messages.
+        if (listed || listed.error().kind == ErrorKind::NotFound || listed.error().kind == ErrorKind::Refused)
+            continue;
+        whole = listed;
+        // Other errors concern all folders, often after a long wait.
+        if (listed.error().kind != ErrorKind::Busy) break;
+    }
+    return whole;
 }
 
 Status TRestoreThread::Confirm(const std::string& damage) {

@@ -40,10 +40,14 @@ private:
     Status Run() override;
     // A check that stores mail while folders are merged would store some of it twice.
     Status EndChecks() const;
-    // Has the IMAP folders listed that may get mail. During a long first listing, they lack much of what the
-    // server has, and all that would be restored a second time. It comes before the accounts are restored,
-    // because new settings end the session, and none starts during a restore.
+    // Has the IMAP folders listed that may get mail. Until its first listing has ended, a new account lacks
+    // much of what the server has, and all that would be restored a second time. If a server does not answer,
+    // the user decides. It comes before the accounts are restored, because new settings end the session, and
+    // none starts during a restore.
     Status ListServerFolders();
+    // Fails if the server has not answered for all folders of the account; with ErrorKind::Cancelled, if its
+    // session was ended.
+    Status ListServerFolders(TUser& account);
     Status RestoreAll();
     // Asks whose the archives without proof are, if they hold more than anybody may bring, and then about the
     // damage.

@@ -4,7 +4,9 @@
 #include "addrbook/AddressBooks.h"
 #include "backup/BackupThread.h"
 #include "backup/RestoreThread.h"
+#include "backup/TextNames.h"
 #include "backup/import/UnixMailbox.h"
+#include "core/Texts.h"
 
 namespace mailer::imap {
 namespace {
@@ -12,15 +14,16 @@ namespace {
 using namespace backup;
 
 template <class Job, class Request>
-void RunJob(MailStore& store, Request request) {
+void RunJob(MailStore& store, Request request, decltype(JobContext::updateFolders) updateFolders = {},
+            const std::string& expectedProblems = {}) {
     const StoreContext& context = store.Context();
     addrbook::AddressBooks books(context.files, context.dataFolder, context.clock);
     UserPrompts prompts;
-    Job job({store, books, prompts, {}}, std::move(request));
+    Job job({store, books, prompts, {}, {}, {}, std::move(updateFolders)}, std::move(request));
     std::optional<JobResult> result;
     job.Start([&](JobResult done) { result = std::move(done); });
     ASSERT_TRUE(WaitUntil([&] { return context.mainQueue.Drain(), result.has_value(); }));
-    EXPECT_EQ((result->error ? result->error->text : "") + Join(result->problems, "\n"), "");
+    EXPECT_EQ((result->error ? result->error->text : "") + Join(result->problems, "\n"), expectedProblems);
 }
 
 TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
@@ -66,27 +69,38 @@ TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
 }
 
 TEST_P(Imap, ARestoreIntoANewAccountRecognisesWhatIsNotListedYet) {
-    TMailFolder& work = Mailbox("Work");
-    Other("add('Work', 'a', 'b')");
+    // The server lists no messages of the parent, which comes first.
+    const std::string name = GetParam() == std::string("cyrus") ? "Group.Work" : "Group/Work";
+    TMailFolder& work = Mailbox(name);
+    Other("add('" + name + "', 'a', 'b')");
     ASSERT_EQ(Synced(work), "a: b:");
     ASSERT_TRUE(engine->OnWorker([&] { return work.Handle()->FetchBodies(Find(work)); }));
     const auto file = test.folder / "mail.kvk";
     RunJob<TBackupThread>(engine->store, BackupRequest{.target = file, .accounts = {engine->account}});
-    Other("store('Work', 'b', '+FLAGS', '(\\\\Deleted)')\nimap.expunge()");
+    Other("store('" + name + "', 'b', '+FLAGS', '(\\\\Deleted)')\nimap.expunge()");
 
     engine.reset();
     std::filesystem::remove_all(test.context.dataFolder);
     Start();
-    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
-    RunJob<TRestoreThread>(engine->store,
-                           RestoreRequest{.archives = {*Archive::Open(file, ArchiveKind::Backup)},
-                                          .options = Option::Folders,
-                                          .accounts = {"Ann"}});
-    EXPECT_EQ(Local(*FindImapFolder(engine->Tree(), "Work")), "a:");
-    const TMailFolder* rescued =
-        engine->store.Folders(engine->store.Root()).FindByPath("Restored mail\\Ann\\Work");
-    ASSERT_TRUE(rescued);
-    EXPECT_EQ(Local(*rescued), "b:");
+    const RestoreRequest request{.archives = {*Archive::Open(file, ArchiveKind::Backup)},
+                                 .options = Option::Folders,
+                                 .accounts = {"Ann"}};
+    const auto updateFolders = [&](TUser& account, const auto& done) {
+        engine->checkers.GetMailChecker(account)->UpdateFolders(done);
+    };
+    const auto findRescued = [&] {
+        return engine->store.Folders(engine->store.Root()).FindByPath("Restored mail\\Ann\\Group\\Work");
+    };
+    const int port = Account().Get(AccountProperty::ImapPort);
+    Account().Set(AccountProperty::ImapPort, 1); // No server is there, and the question is not answered.
+    RunJob<TRestoreThread>(engine->store, request, updateFolders, GetLng(NamedText::RestoreNothingChanged));
+    EXPECT_FALSE(findRescued());
+
+    Account().Set(AccountProperty::ImapPort, port);
+    RunJob<TRestoreThread>(engine->store, request, updateFolders);
+    EXPECT_EQ(Local(*FindImapFolder(engine->Tree(), name)), "a:");
+    ASSERT_TRUE(findRescued());
+    EXPECT_EQ(Local(*findRescued()), "b:");
 }
 
 TEST_P(Imap, ImportedMailKeepsWhatWasReadAnsweredAndFlagged) {

@@ -140,7 +140,14 @@ JobContext TBackupCentre::MakeContext() {
             services_.prompts,
             std::move(sources),
             [this](const std::string& text) { return AskMasterPassword(this, text); },
-            std::bind_front(&TBackupCentre::AbortChecks, this)};
+            std::bind_front(&TBackupCentre::AbortChecks, this),
+            [this](TUser& account, const auto& done) {
+                auto& checkers = services_.interfaces.Get<MailService>().Checkers();
+                if (TProtocolHandler* const checker = checkers.GetMailChecker(account))
+                    checker->UpdateFolders(done);
+                else
+                    done({});
+            }};
 }
 
 bool TBackupCentre::AbortChecks() {

@@ -55,6 +55,13 @@ public:
     }
     void DispatchOnServer(bool) override { ConnectOnDemand(TUser::ConnectTrigger::Asked); }
     void RefreshFolders() override { service_.Update(); }
+    void UpdateFolders(const std::function<void(const Status&)>& done) override {
+        if (!service_.FindAccount(Account())) service_.Update();
+        service_.Run(Account(), MakeUpdateSubscriptionTask(), [done](const Status& updated) {
+            const bool isUnanswered = !updated && IsLoginUnanswered(updated.error());
+            done(isUnanswered ? Error(ErrorKind::WrongKey, updated.error().text) : updated);
+        });
+    }
     bool ConnectOnDemand(TUser::ConnectTrigger trigger) override {
         if (!service_.FindAccount(Account())) service_.Update();
         const auto account = service_.FindAccount(Account());
@@ -144,6 +151,10 @@ ImapService::ImapService(ImapContext context, MailStore& store, MailActions& act
         if (!listed && listed.error().kind == ErrorKind::Refused && folder->IsOutbox() &&
             listing->LacksOnlyRefused())
             return {};
+        // An unknown host and a refused connection are errors of these kinds, too.
+        if (!listed && !account->IsConnected() &&
+            (listed.error().kind == ErrorKind::NotFound || listed.error().kind == ErrorKind::Refused))
+            return Error(ErrorKind::Closed, listed.error().text);
         return listed;
     });
     Update();

@@ -30,6 +30,8 @@ public:
     virtual void FetchByUrl(std::string_view) {}
     // Called after the account is loaded, because its folders may have changed on the server.
     virtual void RefreshFolders() {}
+    // Connects if necessary, brings the tree of folders up to date with the server, and then calls `done`.
+    virtual void UpdateFolders(const std::function<void(const Status&)>& done) { done({}); }
     // Connects if the settings allow it for this trigger. Returns true if a connection exists or is being
     // made.
     virtual bool ConnectOnDemand(TUser::ConnectTrigger) { return false; }

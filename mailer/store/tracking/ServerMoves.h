@@ -12,7 +12,8 @@ class TUser;
 
 // Other programs move messages on a server, and most folders there are listed only now and then. The IMAP
 // client installs a function that lists what has changed in an account, or in one folder if that is not null.
-// It fails if the server could not be asked or does not answer in time. An empty function removes it.
+// It fails if the server could not be asked or does not answer in time. With ErrorKind::NotFound or Refused,
+// the server has answered, and only this folder cannot be listed. An empty function removes it.
 using ServerMoves =
     std::function<Status(const TUser& account, const FolderHandle* folder, std::stop_token stop)>;
 void SetServerMoves(ServerMoves list);
