@@ -50,6 +50,13 @@ bool ReceiveLines(int socket, std::vector<std::string>& lines) {
     return in.Ok();
 }
 
+// Returns false if the other instance has closed its end. It does so if it gets no answer in time, as while
+// the computer is overloaded, and then sends the same lines again.
+bool IsWaiting(int socket) {
+    char next;
+    return ::recv(socket, &next, 1, MSG_PEEK | MSG_DONTWAIT) < 0 && (errno == EAGAIN || errno == EWOULDBLOCK);
+}
+
 // Many computers have the same name, such as "localhost", so a checksum of the machine's id follows.
 std::string ThisComputer() {
     char name[HOST_NAME_MAX + 1] = {};
@@ -171,7 +178,7 @@ void SingleInstance::Serve(std::stop_token stop) {
         if (socket < 0) continue;
         LimitWaiting(socket);
         std::vector<std::string> lines;
-        if (IsThisUser(socket) && ReceiveLines(socket, lines)) {
+        if (IsThisUser(socket) && ReceiveLines(socket, lines) && IsWaiting(socket)) {
             receiver_(std::move(lines));
             SendAll(socket, {&kTaken, 1});
         }

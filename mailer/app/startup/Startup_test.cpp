@@ -156,6 +156,36 @@ TEST(SingleInstance, IsReachedAlthoughItsDiskWasRemoved) {
     EXPECT_EQ(received.get_future().get(), std::vector<std::string>{"/OPEN:a"});
 }
 
+TEST(SingleInstance, DropsTheLinesOfAnInstanceThatHasGivenUp) {
+    const TestFolder folder;
+    ::setenv("XDG_RUNTIME_DIR", folder.Path().c_str(), 1);
+    SingleInstance first(folder / "MAIL"), second(folder / "MAIL"), third(folder / "MAIL");
+    const std::filesystem::path socketFile = SocketFileOf(folder / "MAIL");
+    ::unsetenv("XDG_RUNTIME_DIR");
+    ASSERT_EQ(*first.Enter({}), SingleInstance::Outcome::First);
+    std::vector<std::string> received;
+    std::promise<void> isBusy, mayGoOn;
+    ASSERT_TRUE(first.Listen([&](std::vector<std::string> got) {
+        received.push_back(got.at(0));
+        if (received.size() > 1) return;
+        isBusy.set_value();
+        mayGoOn.get_future().wait();
+    }));
+    auto done = std::async(std::launch::async, [&] { return *second.Enter({"/MAIL1"}); });
+    isBusy.get_future().wait();
+    {
+        sockaddr_un address;
+        ASSERT_TRUE(MakeAddress(socketFile, address));
+        const platform::FileDescriptor socket(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC, 0));
+        ASSERT_EQ(::connect(socket.Get(), reinterpret_cast<const sockaddr*>(&address), sizeof address), 0);
+        ASSERT_TRUE(SendAll(socket.Get(), {"\x0a\0\0\0\x06\0\0\0/MAIL2", 14}));
+    }
+    mayGoOn.set_value();
+    EXPECT_EQ(done.get(), SingleInstance::Outcome::HandedOver);
+    EXPECT_EQ(*third.Enter({"/MAIL3"}), SingleInstance::Outcome::HandedOver);
+    EXPECT_EQ(received, (std::vector<std::string>{"/MAIL1", "/MAIL3"}));
+}
+
 TEST(SingleInstance, RemembersTheComputerThatUsesTheFolder) {
     const TestFolder folder;
     const auto write = [&](const char* text) { std::ofstream(folder / "instance.lock") << text; };
