@@ -112,7 +112,7 @@ Status TBackupThread::Run() {
         fs::remove(unfinished, ignored);
     });
     // A full data disk is a reason to make a backup, so this may fail. Settings that need it are reported.
-    (void)work_->Begin(unfinished);
+    (void)work_->Begin(unfinished, request_.kind != ArchiveKind::Backup);
     if (auto collected = OnMainThread([this] { return Collect(); }); !collected) return collected;
     AwaitDeletedBases();
 

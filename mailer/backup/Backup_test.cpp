@@ -1483,6 +1483,36 @@ TEST_F(Backup, TheNextStartReportsWhatTheExitHasInterrupted) {
     EXPECT_THAT(TakeNotices(), IsEmpty());
 }
 
+TEST_F(Backup, TheNextStartReportsABackupThatTheExitNoLongerAnswers) {
+    std::atomic<bool> isClosed = false;
+    old.ownSources = {{.save = [&] {
+        old.mainQueue.Close();
+        isClosed = true;
+        return Result(std::vector<BackupEntry>());
+    }}};
+    const auto exit = std::async(std::launch::async, [&] {
+        EXPECT_TRUE(WaitUntil([&] { return isClosed && ListDirectory(disk.Path()).empty(); }));
+        old.isExiting = true;
+    });
+    (void)old.BackUp({.target = file});
+    TakeNotices();
+    FinishInterruptedWork(old.context.dataFolder);
+    EXPECT_EQ(TakeNotices().size(), 1u);
+}
+
+TEST_F(Backup, AnInterruptedSynchronisationIsNotCalledABackup) {
+    std::ofstream(file) << "unfinished";
+    {
+        WorkFolder work(old.context.dataFolder);
+        ASSERT_TRUE(work.Begin(file, true));
+        work.KeepReport();
+    }
+    TakeNotices();
+    FinishInterruptedWork(old.context.dataFolder);
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("synchronisation")));
+    EXPECT_FALSE(fs::exists(file));
+}
+
 TEST_F(Backup, ChecksEndBeforeARestoreLooksAtTheMailHere) {
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     int calls = 0;

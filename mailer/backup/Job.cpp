@@ -39,7 +39,9 @@ void TBckProcessThread::Start(std::function<void(JobResult)> done) {
             LogError("BckCentr", "Run", &exception);
             result_.error = Error(ErrorKind::Other, GetLng(NamedText::BackupJobFailed), exception.what());
         }
-        if (result_.error && stop_.stop_requested() && !isCancelled_) work_->KeepReport();
+        // The exit closes the queue before it destroys the jobs.
+        const bool isExit = stop_.stop_requested() || !store_.Context().mainQueue.Post([] {});
+        if (result_.error && isExit && !isCancelled_) work_->KeepReport();
         work_.reset();
         store_.Context().mainQueue.Post([alive = std::weak_ptr(alive_), done, result = result_] {
             if (!alive.expired()) done(result);

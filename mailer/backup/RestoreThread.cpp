@@ -214,7 +214,7 @@ Status TRestoreThread::Run() {
     for (const Archive& archive : request_.archives)
         matchers_.emplace(&archive, AccountMatcher(archive, OriginOf(archive) == Origin::Own));
     if (done) done = ConfirmNewAccounts();
-    if (done) done = work_->Begin();
+    if (done) done = work_->Begin({}, request_.isSync);
     if (done && !request_.isSync) done = OpenOtherSecrets();
     if (done) done = EndChecks();
     if (done) done = ListServerFolders();

@@ -18,6 +18,8 @@ using platform::Previous;
 
 constexpr std::string_view kWorkFolder = "backup.work", kWaitingFolder = "restore.waiting";
 constexpr std::string_view kJobFile = "job", kSwapFile = "swap";
+// Follows the path in the job file of a synchronisation. Earlier versions see only the path.
+constexpr std::string_view kSyncMark("\0sync", 5);
 constexpr int kMostEarlier = 5;
 
 fs::path StagedName(const fs::path& file) { return file.string() + ".restoring"; }
@@ -61,9 +63,10 @@ WorkFolder::~WorkFolder() {
         if (entry.path().filename() != kJobFile) fs::remove_all(entry.path(), ignored);
 }
 
-Status WorkFolder::Begin(const fs::path& unfinishedArchive) {
+Status WorkFolder::Begin(const fs::path& unfinishedArchive, bool isSync) {
     const Status made = platform::MakeFolders(path_);
-    return made ? PlainFiles().Replace(path_ / kJobFile, unfinishedArchive.string(), Previous::Drop) : made;
+    const std::string job = unfinishedArchive.string() + std::string(isSync ? kSyncMark : "");
+    return made ? PlainFiles().Replace(path_ / kJobFile, job, Previous::Drop) : made;
 }
 
 Status WorkFolder::ReplaceTogether(StoredFiles& files, std::vector<Replacement> replacements) const {
@@ -124,14 +127,18 @@ void FinishInterruptedWork(const fs::path& dataFolder) {
 
     fs::remove_all(dataFolder / kImportWorkFolder, ignored);
     const WorkFolder work(dataFolder);
-    const auto archive = PlainFiles().Read(work.Path() / kJobFile);
-    if (!archive) return;
+    const auto job = PlainFiles().Read(work.Path() / kJobFile);
+    if (!job) return;
+    const bool isSync = job->ends_with(kSyncMark);
+    const std::string archive = job->substr(0, job->size() - (isSync ? kSyncMark.size() : 0));
     const std::string list = PlainFiles().Read(work.Path() / kSwapFile).ValueOr({});
     const PathMacros macros(dataFolder);
     for (const std::string_view stored : Split(list, '\0'))
         if (const fs::path file = macros.Expand(stored); !stored.empty()) install(StagedName(file), file);
-    fs::remove(*archive, ignored);
-    TellUser(GetLng(archive->empty() ? NamedText::RestoreInterrupted : NamedText::BackupInterrupted));
+    fs::remove(archive, ignored);
+    TellUser(GetLng(isSync            ? NamedText::SyncInterrupted
+                    : archive.empty() ? NamedText::RestoreInterrupted
+                                      : NamedText::BackupInterrupted));
 }
 
 }

@@ -18,7 +18,8 @@ public:
     ~WorkFolder();
 
     // Creates the folder. `unfinishedArchive` is the file that a backup is writing; empty for a restore.
-    Status Begin(const std::filesystem::path& unfinishedArchive = {});
+    // `isSync` is set if the job is a step of a synchronisation.
+    Status Begin(const std::filesystem::path& unfinishedArchive = {}, bool isSync = false);
     // Makes the next start report the job as interrupted.
     void KeepReport() { keepsReport_ = true; }
     const std::filesystem::path& Path() const { return path_; }
