@@ -265,9 +265,18 @@ TEST_F(BackupFolderSets, AreMissedByTheBackupsThatFollowThem) {
     options.Set(ActionProperty::SomeFolders, true);
     options.Set(ActionProperty::FolderSetName, "Renamed");
     options.Set(ActionProperty::KeepToFolderSet, true);
-    const Status ran = RunAction(options);
-    ASSERT_FALSE(ran);
-    EXPECT_THAT(ran.error().text, HasSubstr("\"Renamed\""));
+    std::string notice;
+    WhenOpen([&](QWidget& box) {
+        notice = static_cast<QMessageBox&>(box).text().toStdString();
+        box.close();
+    });
+    EXPECT_TRUE(RunAction(options));
+    EXPECT_TRUE(Soon([&] { return !notice.empty(); }));
+    EXPECT_THAT(notice, HasSubstr("\"Renamed\""));
+    EXPECT_EQ(std::ranges::count(ListDirectory(home.Path()), ".kvk",
+                                 [](const auto& entry) { return entry.path().extension(); }),
+              1)
+        << "each run would keep another archive";
 }
 
 TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {

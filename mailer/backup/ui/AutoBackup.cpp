@@ -7,6 +7,7 @@
 #include "backup/ui/TextNames.h"
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
+#include "core/Log.h"
 #include "core/Texts.h"
 #include "crypto/MasterKey.h"
 #include "organizer/EventList.h"
@@ -170,10 +171,11 @@ Result<BackupRequest> MakeRequest(Services& services, const TDataContainer& opti
     if (options.Get(SomeFolders)) {
         const FolderSet chosen = GetFolderSet(services, options);
         request.folders.emplace(services.store, chosen.folders).includeSubfolders = chosen.subfolders;
-        // Otherwise, what was added to the set would drop out of the archives unnoticed once it is renamed.
-        if (options.Get(KeepToFolderSet) && (request.options & Option::Folders) &&
+        // What was added to the set since it was chosen is left out. This is no problem of the archive: each
+        // run would keep the previous one.
+        if (options.Get(KeepToFolderSet) && (request.options & Option::Folders) && !chosen.name.empty() &&
             std::ranges::count(LoadFolderSets(services.config), chosen.name, &FolderSet::name) == 0)
-            request.problems.push_back(FormatText(NamedText::AutoBackupSetMissing, chosen.name));
+            TellUser(FormatText(NamedText::AutoBackupSetMissing, chosen.name));
     }
 
     const std::string file = options.Get(options.Get(IsStandard) ? File : BaseFile);
