@@ -279,6 +279,26 @@ TEST_F(BackupFolderSets, AreMissedByTheBackupsThatFollowThem) {
         << "each run would keep another archive";
 }
 
+TEST_F(BackupWindows, AutomaticBackupsNeedAFolderOfTheirAccounts) {
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    WhenOpen("GlbBackup", [&](QWidget& dialog) {
+        const WindowHand hand(dialog);
+        dialog.findChild<QTabWidget*>("Pages")->setCurrentIndex(2);
+        dialog.findChild<QAbstractButton*>("rbBckSpecFolders")->click();
+        std::string refusal;
+        WhenOpen([&](QWidget& box) {
+            refusal = static_cast<QMessageBox&>(box).text().toStdString();
+            box.close();
+        });
+        hand.Click("bOK");
+        EXPECT_THAT(refusal, HasSubstr("folders"));
+        EXPECT_TRUE(dialog.isVisible());
+        hand.Click("bSelectAllFolders");
+        hand.Click("bOK");
+    });
+    EXPECT_TRUE(EditBackupOptions(services, options, &program.Window()));
+}
+
 TEST_F(BackupWindows, TheMissingAccountsOfAnArchiveAreAskedAbout) {
     const fs::path file = home / "mail.kvk";
     TDataContainer options = AutoBackupSettings::Load(services).options;

@@ -173,11 +173,11 @@ private:
         QVBoxLayout* page = NewPage("tsFolders");
         backup::Add<QRadioButton>(page, "rbBckAllFolders", Lng(NamedText::AutoBackupAllFolders))
             ->setChecked(true);
-        auto* some =
+        some_ =
             Bind(backup::Add<QRadioButton>(page, "rbBckSpecFolders", Lng(NamedText::AutoBackupSomeFolders)),
                  SomeFolders);
         folders_ = backup::Add<FolderChooser>(page, "gFolders", services_, "cbSubfolders");
-        EnableWith(some, {folders_});
+        EnableWith(some_, {folders_});
         const int index = pages_->addTab(page->parentWidget(), Lng(NamedText::BackupFoldersPage));
         pages_->setTabVisible(index, withFolders_->isChecked());
         connect(withFolders_, &QCheckBox::toggled, this,
@@ -207,9 +207,24 @@ private:
             pages_->setCurrentWidget(password_->parentWidget());
             return false;
         }
-        if (RequireFile(*(method_->standard->isChecked() ? method_->file : method_->base))) return true;
-        pages_->setCurrentIndex(0);
+        if (!RequireFile(*(method_->standard->isChecked() ? method_->file : method_->base))) {
+            pages_->setCurrentIndex(0);
+            return false;
+        }
+        if (!withFolders_->isChecked() || !some_->isChecked() || HasFolders()) return true;
+        ShowMessage(this, Lng(NamedText::AutoBackupNoFolders), PromptIcon::Error);
+        pages_->setCurrentWidget(folders_->parentWidget());
         return false;
+    }
+
+    // Whether any of the specified folders belongs to a selected account.
+    bool HasFolders() {
+        TakeFolders();
+        options_.Set(AccountNames, accounts_->Text());
+        const TFolderIDList chosen(services_.store, GetFolderSet(services_, options_).folders);
+        return std::ranges::any_of(chosen.GetFolders(services_.store), [&](const TMailFolder* folder) {
+            return IncludesAccount(options_, folder->Account());
+        });
     }
 
     Services& services_;
@@ -218,6 +233,7 @@ private:
     QTabWidget* pages_;
     MethodBox* method_;
     QCheckBox* withFolders_;
+    QRadioButton* some_;
     ItemList *accounts_, *books_;
     QLineEdit* comment_;
     PasswordBox* password_;
