@@ -249,6 +249,24 @@ TEST_P(BesideAPhone, FlagsThatThePhoneChangesBetweenTwoTasksAreSeen) {
     })) << Local(Work());
 }
 
+// Some servers report another size for a message than it has.
+TEST_P(BesideAPhone, NotesAndFlagsFollowAMessageThatHasBeenRead) {
+    Other("add('INBOX', 'a')");
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    ASSERT_EQ(Synced(Work()), "");
+    const auto parts = engine->service->GetRemoteParts();
+    ASSERT_TRUE(engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox()).front()); }));
+    ASSERT_TRUE(Set(Inbox(), "a", {.tags = "Work", .memo = "Call Bob"}).AllDone());
+    GoOffline();
+    Other("move('INBOX', 'a', '" + Name("Work") + "')");
+    ASSERT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    EXPECT_EQ(Synced(Inbox()), "");
+    EXPECT_TRUE(engine->Sync(Work()));
+    EXPECT_TRUE(Eventually([&] { return AtWork() == "a:F"; })) << AtWork();
+    const auto message = *Work().Handle()->OpenBase()->GetMessage(Find(Work()).front());
+    EXPECT_EQ(message->Memo() + "/" + std::string(message->Get(MessageField::Tags)), "Call Bob/Work");
+}
+
 TEST_P(BesideAPhone, AnEmptiedTrashIsEmptyOnTheServer) {
     TMailFolder& trash = *engine->Tree().Trash();
     ASSERT_TRUE(trash.IsImap());

@@ -39,6 +39,11 @@ KnownMessages::Key KnownMessages::KeyOf(std::string_view messageId, std::uint64_
     return std::max<Key>(hash, 1);
 }
 
+KnownMessages::Key KnownMessages::NotesKeyOf(std::string_view messageId, std::uint64_t size,
+                                             std::chrono::sys_seconds received) {
+    return KeyOf(messageId, WithoutBrackets(messageId).empty() ? size : 0, received);
+}
+
 void KnownMessages::Merge(std::vector<Key> keys) {
     std::ranges::sort(keys);
     const auto before = static_cast<std::ptrdiff_t>(keys_.size());

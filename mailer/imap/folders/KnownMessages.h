@@ -22,6 +22,9 @@ class KnownMessages {
 public:
     using Key = std::uint64_t;
     static Key KeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received);
+    // For the notes and changes that follow a message. Some servers only estimate sizes, and a message gets
+    // its true one when its text is fetched. So the size only counts if there is no Message-ID.
+    static Key NotesKeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received);
 
     // `file` returns the present path. `readStored` returns the messages that are stored already; it is
     // called if there is no file yet.

@@ -113,7 +113,8 @@ private:
         isComplete_ = true;
         for (const Mirror& mirror : account_.Mirrors())
             Read(*mirror, 0, [this](const MessageRow& row, Notes notes) {
-                Notes& latest = known_[KeyOf(row)];
+                Notes& latest = known_[KnownMessages::NotesKeyOf(
+                    row.Text(MessageField::MessageId), row.Record().size, TimeOf(row.Record().received))];
                 if (notes.changed >= latest.changed) latest = std::move(notes);
             });
     }
@@ -237,7 +238,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             NewMessage& message = batch.messages.emplace_back(SummaryOf(fetched));
             const auto key = KnownMessages::KeyOf(fetched.messageId, fetched.size, message.received);
             const bool isKnown = account_.Known().Contains(key);
-            const Notes* const notes = notesFinder.Find(key, isKnown, fetched.messageId);
+            const auto notesKey =
+                KnownMessages::NotesKeyOf(fetched.messageId, fetched.size, message.received);
+            const Notes* const notes = notesFinder.Find(notesKey, isKnown, fetched.messageId);
             if (account_.StopToken().stop_requested()) {
                 batch.messages.pop_back(); // The next session lists it with its notes.
                 Cancel();
@@ -251,7 +254,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 if (notes->priority != 0)
                     batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }
-            if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, key);
+            if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, notesKey);
             // Another program may upload old mail, such as that of a previous provider.
             const bool isUploaded =
                 fetched.internalDate && message.received + kNewMailAge < TimeOf(listedUntil_);

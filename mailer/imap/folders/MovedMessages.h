@@ -11,7 +11,7 @@ class ImapAccount;
 // from any thread but the main one.
 class MovedMessages {
 public:
-    using Key = KnownMessages::Key;
+    using Key = KnownMessages::Key; // See KnownMessages::NotesKeyOf.
 
     explicit MovedMessages(ImapAccount& account) : account_(account) {}
 
