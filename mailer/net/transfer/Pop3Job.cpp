@@ -207,7 +207,9 @@ public:
         arrived.present = found.number;
         arrived.presentIn = std::move(found.folder);
         arrived.isDeleted = recognised.kind == Recognition::Kind::Deleted;
-        arrived.wasStored = recognised.repeatsDeletion || arrived.isDeleted;
+        // Every check fetches a message without an id, so one that is here is no news.
+        const bool isOld = record.uidl.empty() && arrived.present != 0;
+        arrived.wasStored = recognised.repeatsDeletion || arrived.isDeleted || isOld;
         arrived.message.raw = std::move(file_);
         arrived.message.serverId = record.uidl;
         arrived.message.received = job_.context_.clock.NowSeconds();

@@ -934,8 +934,6 @@ TEST(Pop3Job, MessagesThatGetOtherNumbersAreNotStoredTwice) {
     EXPECT_EQ(office.Inbox(), (Subjects{"m1", "m2", "m3"}));
 }
 
-// Each alert of a monitoring service has the same text. A phone has emptied the mailbox, and the server never
-// uses a number again.
 // Without UIDL and TOP there is nothing to make an id of.
 TEST(Pop3Job, MailThatStaysOnAServerWithoutIdsIsStoredOnce) {
     const std::string begin = kLogin + ReplaceAll(Listing("", 1), "C: UIDL\nS: +OK\nS: .\n",
@@ -944,14 +942,19 @@ TEST(Pop3Job, MailThatStaysOnAServerWithoutIdsIsStoredOnce) {
         TestContext test;
         Office office(test);
         office.account->Set(AccountProperty::DeleteFromServer, !isLeft);
+        int reports = 0;
+        office.context.received = [&](const auto&) { ++reports; };
         const std::string check =
             begin + Answer("RETR 1", "alert") + (isLeft ? "" : "C: DELE 1\nS: +OK\n") + kQuit;
         for (int i = 0; i < 2; ++i) EXPECT_EQ(office.Fetch(check), "");
         // A message that was deleted there cannot be the same.
         EXPECT_EQ(office.Inbox(), isLeft ? Subjects{"alert"} : (Subjects{"alert", "alert"}));
+        EXPECT_EQ(reports, isLeft ? 1 : 2);
     }
 }
 
+// Each alert of a monitoring service has the same text. A phone has emptied the mailbox, and the server never
+// uses a number again.
 TEST(Pop3Job, ANewMessageWithTheTextOfAnOlderOneArrives) {
     for (const bool isDeleted : {false, true}) {
         SCOPED_TRACE(isDeleted);
