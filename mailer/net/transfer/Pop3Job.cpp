@@ -186,7 +186,8 @@ public:
             digests[record.uidl] =
                 request.lines ? DigestOfHeader(*beginning, kLargeDigest) : DigestOfText(*beginning);
         }
-        FetchedMessage fetched{.isWantedAgain = arrived.isChosen,
+        const bool isLinked = !record.uidl.empty() && job_.task_.urlUidl == record.uidl;
+        FetchedMessage fetched{.isWantedAgain = arrived.isChosen || isLinked,
                                .hasReusedId = !job_.userChose_ && !IsLongId(record.uidl) &&
                                               job_.account_->Get(AccountProperty::HasReusedIds)};
         if (auto compared = CompareWithDeletion(record.uidl, fetched.unconfirmed); !compared) return compared;
@@ -299,11 +300,12 @@ private:
         using enum FetchedMessage::Deletion;
         const std::string& digest = digests[uidl];
         const std::string header = DigestOfHeader(*beginning);
-        // If the message is above the size limit, only its header has arrived this time.
-        const bool isSameLarge =
-            digest.starts_with(kLargeDigest) && IsLongId(uidl) && old->second.ends_with(header);
-        // The last one is the form of earlier versions.
-        const bool isSame = old->second == digest || old->second == header || isSameLarge ||
+        // If the message is above the size limit, only its header has arrived this time. Without the time of
+        // a delivery, a new message may have the same one, and the id may be made of it.
+        const bool isSameLarge = digest.starts_with(kLargeDigest) && IsLongId(uidl) &&
+                                 header_.Fields().Has("Received") && old->second.ends_with(header);
+        // Earlier versions left out the digest of the header at the end, or recorded one of the last two.
+        const bool isSame = digest.starts_with(old->second) || old->second == header || isSameLarge ||
                             old->second == net::DigestHeader(*beginning) || old->second == Digest(*beginning);
         deletion = old->second.empty() ? Unknown : isSame ? OfThis : OfAnother;
         return {};

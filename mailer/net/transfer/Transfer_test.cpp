@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "crypto/Hash.h"
 #include "message/rfc822/HeaderDate.h"
+#include "message/text/Url.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/SendNotes.h"
@@ -487,18 +488,49 @@ TEST(Pop3Job, MailThatTheServerHasMarkedAsReadInsteadOfDeletingItIsNotStoredAgai
         }
 }
 
-// The user may have fetched it by the link in its notice.
+// The user may have fetched it by the link in its notice. Without the time of a delivery, a new message may
+// have the same header, and an id that is made of it.
 TEST(Pop3Job, ALargeMessageThatWasFetchedGetsNoNoticeAfterALostQuit) {
+    for (const bool isDelivered : {true, false}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteFromServer, true);
+        office.account->Set(AccountProperty::SizeLimit, 1);
+        const std::string one = kLogin +
+                                ReplaceAll(Listing("S: 1 0000000a5f3c2b1d\n", 1), "S: 1 21", "S: 1 9000"),
+                          deletion = "C: DELE 1\nS: +OK\n";
+        const std::string received =
+            isDelivered ? "S: Received: by x.org; Tue, 29 Dec 2026 10:00:00 +0000\n" : "";
+        const auto answer = [&](const std::string& command, const std::string& body) {
+            return ReplaceAll(Answer(command, "m1", body), "S: Subject", received + "S: Subject");
+        };
+        office.Fetch(one + answer("RETR 1", "text") + deletion + "C: QUIT\nCUT\n");
+        office.account->Set(AccountProperty::LimitMessageSize, true);
+        EXPECT_EQ(office.Fetch(one + answer("TOP 1 0", "") + (isDelivered ? deletion : "") + kQuit), "");
+        EXPECT_EQ(office.Inbox().size(), isDelivered ? 1u : 2u);
+    }
+}
+
+TEST(Pop3Job, ALinkFetchesADeletedMessageAgainAfterALostQuit) {
     TestContext test;
     Office office(test);
     office.account->Set(AccountProperty::DeleteFromServer, true);
-    office.account->Set(AccountProperty::SizeLimit, 1);
-    const std::string one =
-                          kLogin + ReplaceAll(Listing("S: 1 0000000a5f3c2b1d\n", 1), "S: 1 21", "S: 1 9000"),
-                      deletion = "C: DELE 1\nS: +OK\n";
-    office.Fetch(one + Message(1) + deletion + "C: QUIT\nCUT\n");
-    office.account->Set(AccountProperty::LimitMessageSize, true);
-    EXPECT_EQ(office.Fetch(one + Header(1) + deletion + kQuit), "");
+    const std::string id = "0000000a5f3c2b1d",
+                      message = kLogin + Listing("S: 1 " + id + "\n", 1) + Message(1) + "C: DELE 1\nS: +OK\n";
+    office.Fetch(message + "C: QUIT\nCUT\n");
+    FolderBase inbox = office.store.Folders(*office.account).Inbox()->Handle()->OpenBase();
+    const MessageNumber old = *inbox->NumberAt(0);
+    ASSERT_TRUE(inbox->DeleteMessages({&old, 1}, true));
+    TURLPOPProtocol link;
+    link.user = office.account->GetUserName();
+    link.host = office.account->Get(AccountProperty::MailServer);
+    link.message = id;
+    net::testing::ScriptedServer server(message + kQuit);
+    office.account->Set(AccountProperty::Pop3Port, server.Port());
+    office.checkers.GetMailChecker(*office.account)->FetchByUrl(link.GetURL());
+    test.mainQueue.Drain();
+    office.Finish();
+    EXPECT_EQ(server.Problem(), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
 }
 
@@ -513,16 +545,22 @@ TEST(Pop3Job, ANewMessageWithTheHeaderOfADeletedOneArrivesAfterALostQuit) {
     EXPECT_EQ(office.Inbox(), (Subjects{"alert", "alert"}));
 }
 
-// It recorded a digest of the whole text.
+// It recorded a digest of the whole text, or one without that of the header at its end.
 TEST(Pop3Job, DeletedMailStaysAwayIfAnEarlierVersionHasDeletedItOnTheServer) {
-    TestContext test;
-    Office office(test);
-    office.account->Set(AccountProperty::DeleteFromServer, true);
-    const std::string text = "Subject: m1\r\n\r\ntext\r\n";
-    ASSERT_TRUE(office.account->DeleteFromServer().Add({net::RetrievalHistory::UnconfirmedLine(
-        "a", crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text)))}));
-    EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Message(1) + "C: DELE 1\nS: +OK\n" + kQuit), "");
-    EXPECT_EQ(office.Inbox(), Subjects{});
+    const auto digest = [](const std::string& text) {
+        return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text));
+    };
+    const std::string header = "Subject: m1", text = "\r\n\r\ntext\r\n";
+    for (const std::string& recorded : {digest(header + text), "t" + digest(net::MakeUidl(header) + text)}) {
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteFromServer, true);
+        ASSERT_TRUE(
+            office.account->DeleteFromServer().Add({net::RetrievalHistory::UnconfirmedLine("a", recorded)}));
+        EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Message(1) + "C: DELE 1\nS: +OK\n" + kQuit),
+                  "");
+        EXPECT_EQ(office.Inbox(), Subjects{});
+    }
 }
 
 TEST(Pop3Job, OldMailWhoseDeletionWasNotConfirmedIsNotStoredAgain) {
