@@ -796,11 +796,18 @@ TEST_F(MessageList, MessagesOfACommonFolderAreResentByTheirSendersAfterOneQuesti
 TEST_F(MessageList, MailDroppedOnTheOutboxLeavesOnlyAfterYes) {
     account->Set(AccountProperty::FromAddress, "ann@x.org");
     Add({NewMessage::FromBytes("From: ann@x.org\r\nTo: bob@x.org\r\nSubject: mine\r\n\r\n."),
-         NewMessage::FromBytes("From: carl@x.org\r\nTo: ann@x.org, dora@x.org\r\nSubject: his\r\n\r\n.")});
+         // Redirected by another computer.
+         NewMessage::FromBytes("Resent-To: eve@x.org\r\nFrom: carl@x.org\r\nTo: ann@x.org, dora@x.org\r\n"
+                               "Subject: his\r\n\r\n.")});
     TMailFolder& outbox = *services->store.Folders(*account).Outbox();
     frame->Tree().Nodes().SelectAll();
     const auto drop = [&](const char* answer) {
-        WhenOpen([answer](QWidget& box) { WindowHand(box).Click(answer); });
+        WhenOpen([answer](QWidget& box) {
+            std::string question;
+            for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+            EXPECT_THAT(question, testing::AllOf(HasSubstr("eve@x.org"), Not(HasSubstr("dora@x.org"))));
+            WindowHand(box).Click(answer);
+        });
         dynamic_cast<DraggedMessages&>(frame->Tree()).DropOn(outbox, false);
     };
     drop("b2");

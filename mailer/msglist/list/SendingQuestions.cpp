@@ -53,10 +53,13 @@ private:
 };
 
 // Adds those who would receive the message. An address list is called by its name.
-void AddRecipients(const TMailMessage& message, NameList& list) {
+void AddRecipients(const MailStore& store, MessageId id, const TMailMessage& message, NameList& list) {
+    const Ref<FolderHandle> folder = store.FindHandle(id.folder);
+    if (!folder) return;
     const std::vector<std::string> served = GetServedRecipients(message.Get(MessageField::ServerId));
     const bool isOurs = !message.Get(MessageField::IsOurs).empty();
-    for (const TRFCAddressItem& item : TRFCAddressList(GetIndexedRecipients(message))) {
+    FolderBase base = folder->OpenBase();
+    for (const TRFCAddressItem& item : TRFCAddressList(GetFutureRecipients(base.base, message))) {
         const std::string address = item.GetAddress();
         if (std::ranges::any_of(served, [&](const auto& other) { return IsSameAddress(other, address); }))
             continue;
@@ -66,13 +69,14 @@ void AddRecipients(const TMailMessage& message, NameList& list) {
 
 // The messages that a question is about. Filled on a worker.
 struct Outgoing {
+    const MailStore& store;
     std::vector<MessageId> messages;
     NameList authors, recipients;
 
     void Add(MessageId id, const TMailMessage& message) {
         messages.push_back(id);
         authors.Add(std::string(message.Get(MessageField::SenderAddress)));
-        AddRecipients(message, recipients);
+        AddRecipients(store, id, message, recipients);
     }
 
     // Asks whether the messages may leave in their authors' names.
@@ -122,7 +126,7 @@ bool AskWhetherToSend(QWidget& owner, const std::string& text, const std::string
 
 void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& messages,
                       std::function<void()> send) {
-    const auto doubtful = std::make_shared<Outgoing>();
+    const auto doubtful = std::make_shared<Outgoing>(services.store);
     const auto withoutAccount = std::make_shared<std::optional<std::string>>(); // the subject
     VisitMessages(
         services, owner, messages,
@@ -151,7 +155,7 @@ void AskBeforeRelease(Services& services, QWidget& owner, const MessageIds& mess
 
 void AskBeforeQueuing(Services& services, QWidget& owner, const MessageIds& messages,
                       std::function<void(const MessageIds& own, const MessageIds& others)> send) {
-    const auto others = std::make_shared<Outgoing>();
+    const auto others = std::make_shared<Outgoing>(services.store);
     // A draft that the phone has begun is moved to go on writing it, whichever of the user's addresses it
     // has.
     std::set<std::uint32_t> draftFolders;
@@ -198,7 +202,7 @@ void AskBeforeSendingAgain(Services& services, QWidget& owner, const MessageIds&
         std::map<std::uint32_t, MessageIds> byOutbox;
         std::uint32_t folderWithoutOutbox = 0;
     };
-    const auto found = std::make_shared<Found>();
+    const auto found = std::make_shared<Found>(Outgoing{services.store});
     VisitMessages(
         services, owner, messages,
         [found, outboxes, senders = OutboxesOfSenders(services.store)](MessageId id,

@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "message/rfc822/HeaderFields.h"
+#include "store/msgbase/BaseParts.h"
 #include "store/msgbase/MessageTexts.h"
 
 namespace mailer {
@@ -64,6 +65,14 @@ std::string Pair(const TMailMessage& message, MessageField addressField, Message
     return Join(entries, ", ");
 }
 
+// Returns the beginning of the text, which holds the whole header.
+Result<std::string> ReadStart(TUnixMsgBase& base, const TMailMessage& message) {
+    const auto body = base.FindBody(message.record.number, TUnixMsgBase::Need::Unverified);
+    if (!body) return body.error();
+    return body->file->ReadExactly(
+        body->offset, static_cast<std::size_t>(std::min<std::uint64_t>(body->size, HeaderBlock::kMaxSize)));
+}
+
 }
 
 Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& message) {
@@ -74,10 +83,7 @@ Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& mes
         lists[Kind::To] = GetIndexedRecipients(message);
         return lists;
     }
-    const auto body = base.FindBody(message.record.number, TUnixMsgBase::Need::Unverified);
-    if (!body) return body.error();
-    const auto start = body->file->ReadExactly(
-        body->offset, static_cast<std::size_t>(std::min<std::uint64_t>(body->size, HeaderBlock::kMaxSize)));
+    const auto start = ReadStart(base, message);
     if (!start) return start.error();
     HeaderBlock block;
     block.Read(*start);
@@ -91,6 +97,14 @@ Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& mes
 
 std::string GetIndexedRecipients(const TMailMessage& message) {
     return Pair(message, MessageField::RecipientAddresses, MessageField::RawRecipientNames);
+}
+
+std::string GetFutureRecipients(TUnixMsgBase& base, const TMailMessage& message) {
+    if (message.Get(MessageField::IsOurs).empty())
+        if (const auto start = ReadStart(base, message); start && StartsWithNoCase(*start, "Resent-"))
+            if (const auto filed = FileMessage(std::make_shared<MemoryFile>(*start), 0, start->size(), true))
+                return std::string(FieldIn(filed->fields, MessageField::RecipientAddresses));
+    return GetIndexedRecipients(message);
 }
 
 }

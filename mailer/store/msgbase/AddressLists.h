@@ -40,4 +40,8 @@ Result<AddressLists> GetAddressLists(TUnixMsgBase& base, const TMailMessage& mes
 // address lists, whom its header does not name.
 std::string GetIndexedRecipients(const TMailMessage& message);
 
+// Returns those to whom the message would be sent from an Outbox, as one header value. If another computer
+// has redirected it, the index names the recipients of the original instead.
+std::string GetFutureRecipients(TUnixMsgBase& base, const TMailMessage& message);
+
 }
