@@ -110,6 +110,19 @@ TEST_F(NetworkWindows, TheKeysOfTheMainWindowWorkInTheConnectionCentre) {
     AwaitIdle();
 }
 
+TEST_F(NetworkWindows, TheConnectionCentreIsNotUsedInsteadOfAClosedEditor) {
+    net::testing::ScriptedServer silent("SILENCE");
+    account->Set(Pop3Port, silent.Port());
+    Fire("AccountFetchMailCurrent"_id);
+    QWidget& monitor = AwaitWindow("TConnectMonitor");
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_N, Qt::ControlModifier);
+    AwaitWindow("MsgEditor").close();
+    monitor.activateWindow(); // as some desktops do
+    EXPECT_TRUE(QTest::qWaitFor([&] { return program.Window().isActiveWindow(); }, kPatience));
+    program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+    AwaitIdle();
+}
+
 TEST_F(NetworkWindows, TheAccountGetsACardAndADelayOfItsOwn) {
     WhenOpen([&](QWidget& window) {
         auto& dialog = static_cast<TUserDialog&>(window);

@@ -23,10 +23,12 @@
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Counts.h"
+#include "ui/base/Desktop.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -105,6 +107,8 @@ TConnectMonitor::TConnectMonitor(Services& services)
 
     update_.setSingleShot(true);
     connect(&update_, &QTimer::timeout, this, &TConnectMonitor::Refresh);
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, &TConnectMonitor::FollowFocus);
+    FollowFocus(QGuiApplication::focusWindow());
     connect(list_, &TXTreeView::SelectionChanged, this, &TConnectMonitor::RefreshTaskDisplay);
     connect(list_, &TXTreeView::ItemClicked, this, [this](TreeNode node, int column) {
         const QRect cell = list_->GetCellRect(node, columns_->FindColumn(column));
@@ -118,6 +122,7 @@ TConnectMonitor::TConnectMonitor(Services& services)
 TConnectMonitor::~TConnectMonitor() {
     if (isVisible()) StoreSizes();
     list_->disconnect(this);
+    qApp->disconnect(this);
 }
 
 QWidget* TConnectMonitor::MakeDetails() {
@@ -211,6 +216,7 @@ void TConnectMonitor::StoreSizes() {
 }
 
 void TConnectMonitor::showEvent(QShowEvent*) {
+    isNew_ = true;
     KeepBottomInView(*this); // The dial-up panel may be new since the size was stored.
     Refresh();
 }
@@ -225,6 +231,27 @@ void TConnectMonitor::resizeEvent(QResizeEvent* event) {
 void TConnectMonitor::hideEvent(QHideEvent*) {
     update_.stop();
     StoreSizes();
+}
+
+// Most desktops give the focus to this window when another one closes, such as an editor after Send. But the
+// user goes on in the window before, and Del would stop here what is being sent.
+void TConnectMonitor::FollowFocus(QWindow* window) {
+    if (!window || window->type() == Qt::Popup) return;
+    const bool isNew = std::exchange(isNew_, false);
+    if (window != windowHandle()) {
+        used_.removeOne(window);
+        used_.push_back(window);
+        return;
+    }
+    const auto isClosed = [](const QWindow* each) { return !each || !each->isVisible(); };
+    const bool isChosen = isNew || !testAttribute(Qt::WA_ShowWithoutActivating);
+    if (isChosen || used_.empty() || !isClosed(used_.back())) return;
+    // GNOME ignores a window that asks for the focus.
+    if (!WindowsMayChoosePlace() && services_.settings.Get<"Monitor show">() == 0)
+        return QTimer::singleShot(0, this, &QWidget::hide);
+    used_.removeIf(isClosed);
+    if (used_.empty() || used_.back()->windowStates() & Qt::WindowMinimized) return;
+    if (QWidget* last = QWidget::find(used_.back()->winId())) TakeFocusBack(*last);
 }
 
 // The window appears when the user gets mail, and some desktops give it the focus. The keys of the main

@@ -1,8 +1,10 @@
 #pragma once
 
+#include <QPointer>
 #include <QTime>
 #include <QTimer>
 #include <QWidget>
+#include <QWindow>
 #include <array>
 #include <memory>
 
@@ -39,6 +41,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
+    void FollowFocus(QWindow* window);
     QWidget* MakeDetails();
     QLayout* MakeButtons();
     void Refresh();
@@ -74,6 +77,8 @@ private:
     QString shownLog_;
     std::vector<NodeData> listed_;
     QTimer update_;
+    bool isNew_ = false;            // Whether no window has got the focus since this one was shown.
+    QList<QPointer<QWindow>> used_; // The other windows that have had the focus, the latest last.
 };
 
 }
