@@ -250,6 +250,9 @@ TEST_F(BackupFolderSets, KeepTheFoldersOfAccountsThatAreNotShown) {
         emit centre.findChild<QComboBox*>("cbFldSet")->activated(0);
         hand.Click("bUnSelectAllFolders");
         hand.Click("bSaveFldSet");
+        WhenOpen([](QWidget& box) { box.close(); });
+        hand.Click("bOK"); // Nothing is left to back up.
+        EXPECT_TRUE(centre.findChild<QWidget*>("xtFolders")->isVisible());
         centre.close();
         centre.close();
         centre.close();

@@ -212,7 +212,7 @@ private:
             return false;
         }
         if (!withFolders_->isChecked() || !some_->isChecked() || HasFolders()) return true;
-        ShowMessage(this, Lng(NamedText::AutoBackupNoFolders), PromptIcon::Error);
+        ShowMessage(this, Lng(NamedText::BackupNoFolders), PromptIcon::Error);
         pages_->setCurrentWidget(folders_->parentWidget());
         return false;
     }

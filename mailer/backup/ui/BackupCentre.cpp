@@ -304,6 +304,9 @@ void TBackupCentre::LeaveSelection() {
 }
 
 void TBackupCentre::StartBackup() {
+    // A folder set may consist of folders of other accounts.
+    if (usesFolderPage_ && !folders_->IsEmpty() && folders_->GetFolders().empty())
+        return ShowMessage(this, Lng(NamedText::BackupNoFolders), PromptIcon::Error);
     BackupRequest request{.target = PathIn(*method_->file),
                           .options = options_->Options(),
                           .accounts = CheckedAccounts(),
