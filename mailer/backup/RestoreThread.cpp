@@ -272,9 +272,10 @@ Status TRestoreThread::EndChecks() const {
 Status TRestoreThread::ListServerFolders() {
     std::vector<Ref<TUser>> accounts;
     const Status found = OnMainThread([&] {
+        // After a restore without settings, an account has no server until this one brings it.
         for (const Ref<TUser>& account : store_.Accounts().All())
             if (account->IsAvailable() && account->GetProtocol() == MailProtocol::Imap &&
-                GetsFolders(*account))
+                !Trim(account->Get(AccountProperty::MailServer)).empty() && GetsFolders(*account))
                 accounts.push_back(account);
         return Status();
     });

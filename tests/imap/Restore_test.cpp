@@ -103,6 +103,24 @@ TEST_P(Imap, ARestoreIntoANewAccountRecognisesWhatIsNotListedYet) {
     EXPECT_EQ(Local(*findRescued()), "b:");
 }
 
+TEST_P(Imap, ARestoreBringsTheServerOfAnAccountWithoutAny) {
+    TMailFolder& work = Mailbox("Work");
+    Other("add('Work', 'a')");
+    ASSERT_EQ(Synced(work), "a:");
+    ASSERT_TRUE(engine->OnWorker([&] { return work.Handle()->FetchBodies(Find(work)); }));
+    const auto file = test.folder / "mail.kvk";
+    RunJob<TBackupThread>(engine->store, BackupRequest{.target = file, .accounts = {engine->account}});
+    Account().Set(AccountProperty::MailServer, ""); // as after a restore without settings
+    RunJob<TRestoreThread>(
+        engine->store,
+        RestoreRequest{.archives = {*Archive::Open(file, ArchiveKind::Backup)}, .accounts = {"Ann"}},
+        [&](TUser& account, const auto& done) {
+            engine->checkers.GetMailChecker(account)->UpdateFolders(done);
+        });
+    EXPECT_NE(Account().Get(AccountProperty::MailServer), "");
+    EXPECT_FALSE(engine->store.Folders(engine->store.Root()).FindByPath("Restored mail"));
+}
+
 TEST_P(Imap, ImportedMailKeepsWhatWasReadAnsweredAndFlagged) {
     TMailFolder& work = Mailbox("Work");
     const auto file = test.folder / "box";
