@@ -774,12 +774,14 @@ TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
     EXPECT_THAT(Open(), IsEmpty());
 }
 
+struct Tasks final : UserTasks {
+    void Add(std::string, std::shared_ptr<TaskRun> added) override { run = std::move(added); }
+    void RunEnded() override {}
+    std::shared_ptr<TaskRun> run;
+};
+
 TEST_F(MessageEditor, TheExitWaitsForTheLastOfSeveralRedirectedMessages) {
-    struct Tasks final : UserTasks {
-        void Add(std::string, std::shared_ptr<TaskRun> added) override { run = std::move(added); }
-        void RunEnded() override {}
-        std::shared_ptr<TaskRun> run;
-    } tasks;
+    Tasks tasks;
     const auto offer = services->interfaces.Provide<UserTasks>(tasks);
     editors->Respond(Response::Redirect, {Receive(kLetter), Receive(kLetter), Receive(kLetter)}, {});
     ASSERT_TRUE(Soon([] { return FindWindow("MsgRedirector"); }));
@@ -2353,6 +2355,36 @@ TEST_F(MessageEditor, ARedirectedMessageThatWasKeptGoesOnlyToItsNewRecipients) {
     EXPECT_EQ(draft.Get("To") + "|" + draft.Get("CC") + "|" + draft.Get("BCC"), "new@x.org||");
     EXPECT_THAT(draft.Get("From"), Not(HasSubstr("author")));
     EXPECT_EQ(draft.Get("Received"), "");
+}
+
+// The exit stops the redirection, but the user cancels it at the question about an open editor.
+TEST_F(MessageEditor, ARedirectedMessageIsNotKeptAfterASecondAttempt) {
+    const net::testing::ProviderServer server("small");
+    net::testing::FaultyLink link(server.ImapPort());
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(link.Port(), "INBOX.Drafts"));
+    Tasks tasks;
+    const auto offer = services->interfaces.Provide<UserTasks>(tasks);
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    const auto inbox = services->store.Folders(*work).Inbox()->Handle();
+    const MessageNumber letter = *inbox->OpenBase()->AddMessage(NewMessage::FromBytes(kLetter));
+    editors->Respond(Response::Redirect, {{inbox->FolderNumber(), letter}}, {});
+    ASSERT_TRUE(Soon([] { return FindWindow("MsgRedirector"); }));
+    const QPointer window = FindWindow("MsgRedirector");
+    window->findChild<QComboBox*>("cbUser")->setCurrentIndex(0); // the account with the server
+    QTest::keyClicks(window->focusWidget(), "eve@mail.test");
+    link.HoldWhenServerSends("APPENDUID");
+    WindowHand(*window).Click("bQueue");
+    ASSERT_TRUE(Soon([&] { return link.IsHolding(); }));
+    tasks.run->Cancel();
+    for (const auto& job : std::vector(services->connections.Jobs()))
+        services->connections.Disconnect(*job, DisconnectKind::Abort);
+    ASSERT_TRUE(Soon([&] { return window->findChild<QPushButton*>("bQueue")->isEnabled(); }));
+    EXPECT_THAT(FindUnsaved(*account), SizeIs(1));
+
+    link.Release();
+    WindowHand(*window).Click("bQueue");
+    ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+    EXPECT_THAT(FindUnsaved(*account), IsEmpty());
 }
 
 TEST_F(MessageEditor, TheExitKeepsWhatIsBeingSavedOnAHangingServer) {

@@ -275,6 +275,9 @@ Result<TMsgRedirector::Step> TMsgRedirector::PrepareNext(StoreMode mode) {
     maker->bcc = field("BCC");
     maker->recipientsEnteredByUser = true;
     maker->storeMode = mode;
+    // An exit that the user has cancelled may have interrupted the last one.
+    if (lastMaker_) maker->keptFile = lastMaker_->keptFile;
+    lastMaker_ = maker;
     return Step{maker, original};
 }
 

@@ -55,6 +55,7 @@ private:
     const templates::TemplateHelp& help_;
     const ContentHelp loading_;
     std::vector<MessageId> messages_; // those not redirected yet, one for each tab
+    std::shared_ptr<templates::TAutoRedirectMaker> lastMaker_;
     TXTHeaderEditorItems* const header_;
     QComboBox* const accounts_;
     QTabBar* const tabs_;

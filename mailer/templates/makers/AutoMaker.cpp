@@ -283,6 +283,11 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
         stored.flags |= MessageFlag::Delayed;
 
     const ActionResult& result = action->ExecuteAndWait(stop);
+    const auto replaceKeptFile = [&](std::filesystem::path file) {
+        std::error_code ignored;
+        if (const auto old = std::exchange(keptFile, std::move(file)); !old.empty())
+            std::filesystem::remove(old, ignored);
+    };
     if (result.copies.empty()) {
         const Error error = result.whole.value_or(
             Error(result.stopped ? ErrorKind::Cancelled : ErrorKind::Other, result.FirstProblem()));
@@ -292,10 +297,11 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
             FileInput text(message.file);
             const auto kept = WriteUnsavedFile(help_.store->Context().files,
                                                folder->Account().GetFile(kUnsavedMessages), "", text);
-            if (!kept) LogError("AutoMaker", kept.error().text);
+            kept ? replaceKeptFile(*kept) : LogError("AutoMaker", kept.error().text);
         }
         return error;
     }
+    replaceKeptFile({});
 
     const MessageNumber number = result.copies.front();
     // The editor shows other errors in the text.

@@ -68,6 +68,9 @@ public:
     // If the program ends before a server has stored the message, it is kept in a file. Clear this if it will
     // be made again.
     bool keepsCancelled = true;
+    // That file, or empty. If the program goes on after all, pass it to the maker that tries again. It
+    // removes the file once the message is stored.
+    std::filesystem::path keptFile;
     std::string subject, event;
     std::vector<Ref<TAttach>> attachments;
     std::vector<std::string> urlAttachments; // links that the user chose; see ContentOfURL
