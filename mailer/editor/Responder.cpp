@@ -670,11 +670,15 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     if (action >= std::size(kModes)) return;
     const auto entry = IndexEntryOf({folder->Handle(), message.number});
     if (entry && (entry->record.extendedFlags & kReadingConfirmed) != 0) return;
+    // A rule may move the message once it is read.
+    const MessageTracker& tracker = *services_.actions.Tracker();
+    const MessageRef place{message.folder, message.number};
     for (const auto& [confirmed, maker] : storingConfirmations_)
-        if (confirmed == message && maker->outcome != Outcome::Failed) return;
+        if (tracker.Follow(confirmed) == place && maker->outcome != Outcome::Failed) return;
     confirming_.push_back(message);
     const auto confirm = [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
-                          owner = QPointer(owner)](const Ref<TMsgContent>& original) {
+                          owner = QPointer(owner),
+                          tracked = tracker.Track(place)](const Ref<TMsgContent>& original) {
         const auto finish = qScopeGuard([&] { std::erase(confirming_, message); });
         const std::optional<ReadingRequest> request = FindReadingRequest(original->message);
         if (!request || original->isOurs) return;
@@ -698,18 +702,14 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         if (account) maker->templateText = FindTemplate(*account, settings, TemplateUse::Confirmation);
         maker->storeMode = mode;
         maker->confirmation.sentAutomatically = !isAsked;
-        storingConfirmations_.emplace_back(message, maker);
+        storingConfirmations_.emplace_back(place, maker);
         const auto forget = [this, alive = QPointer(this), maker] {
             if (alive) std::erase_if(storingConfirmations_, [&](auto& each) { return each.second == maker; });
         };
-        const auto noteConfirmed = [maker, message, forget, folder = original->folder,
-                                    &actions = services_.actions] {
-            const auto note =
-                maker->outcome == Outcome::Stored
-                    ? actions.SetValues(folder, {&message.number, 1}, {.setExtendedFlags = kReadingConfirmed})
-                    : nullptr;
-            if (!note) return forget();
-            actions.Run(note, [forget](const ActionResult&) { forget(); }); // A failure does no harm.
+        const auto noteConfirmed = [maker, tracked, forget, &actions = services_.actions] {
+            if (maker->outcome != Outcome::Stored) return forget();
+            actions.ChangeTracked(tracked, {.setExtendedFlags = kReadingConfirmed},
+                                  [forget](const Status&) { forget(); }); // A failure does no harm.
         };
         services_.executor.Execute({maker}, {}, noteConfirmed);
     };

@@ -11,6 +11,7 @@
 #include "editor/draft/Originals.h"
 #include "store/actions/WaitingMessages.h"
 #include "store/folders/AccountChoice.h"
+#include "store/tracking/MessageTracker.h"
 #include "ui/shell/MessageWindows.h"
 
 namespace mailer::editor {
@@ -98,7 +99,7 @@ private:
     std::list<QPointer<QWidget>> redirectors_;
     std::vector<MessageId> confirming_; // Messages whose reading has yet to be confirmed.
     // Messages whose confirmation is being stored. A slow server may have the Outbox.
-    std::vector<std::pair<MessageId, std::shared_ptr<templates::TMsgAutoMaker>>> storingConfirmations_;
+    std::vector<std::pair<MessageRef, std::shared_ptr<templates::TMsgAutoMaker>>> storingConfirmations_;
     bool isLate_ = false; // Whether the user has had to wait for the last message that was loaded.
     WaitingMessages waitingConfirmations_;
 };

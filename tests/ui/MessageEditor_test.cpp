@@ -2576,6 +2576,21 @@ TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("disposition-notification"));
 }
 
+// A rule for read mail moves it while the question is still open.
+TEST_F(MessageEditor, ConfirmsTheReadingOfAMovedMessageOnlyOnce) {
+    const MessageId letter = Receive(
+        "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n.\r\n");
+    std::string question;
+    AnswerNext("b1", &question);
+    editors->ConfirmReading(letter, nullptr);
+    TMailFolder& target = *Folders().Trash();
+    const auto move = services->actions.CreateMsgCopyAction(*Folders().Inbox(), target, {&letter.number, 1},
+                                                            {.move = true});
+    ASSERT_TRUE(move->ExecuteAndWait({}).AllDone());
+    ASSERT_TRUE(Soon([&] { return !question.empty(); }));
+    EXPECT_TRUE(Soon([&] { return MessagesIn(&target).at(0).record.extendedFlags != 0; }));
+}
+
 TEST_F(MessageEditor, AReadingConfirmationThatCannotBeStoredIsNotTakenForSent) {
     const net::testing::ProviderServer server("small");
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
