@@ -104,8 +104,11 @@ TEST_F(NetworkWindows, TheKeysOfTheMainWindowWorkInTheConnectionCentre) {
     Fire("AccountFetchMailCurrent"_id);
     QWidget& monitor = AwaitWindow("TConnectMonitor");
     EXPECT_TRUE(monitor.testAttribute(Qt::WA_ShowWithoutActivating));
+    QTest::keyClick(QApplication::focusWidget(), Qt::Key_Delete); // meant for a message
     QTest::keyClick(QApplication::focusWidget(), Qt::Key_N, Qt::ControlModifier);
     AwaitWindow("MsgEditor").close();
+    const auto& jobs = program.Run().Connections().Jobs();
+    EXPECT_TRUE(std::ranges::any_of(jobs, [](const auto& job) { return !job->HasEnded(); }));
     program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
     AwaitIdle();
 }

@@ -111,6 +111,7 @@ TConnectMonitor::TConnectMonitor(Services& services)
     FollowFocus(QGuiApplication::focusWindow());
     connect(list_, &TXTreeView::SelectionChanged, this, &TConnectMonitor::RefreshTaskDisplay);
     connect(list_, &TXTreeView::ItemClicked, this, [this](TreeNode node, int column) {
+        isClicked_ = true;
         const QRect cell = list_->GetCellRect(node, columns_->FindColumn(column));
         const int x = list_->viewport()->mapFromGlobal(QCursor::pos()).x();
         const int offset = isRightToLeft() ? cell.right() - x : x - cell.left();
@@ -217,6 +218,7 @@ void TConnectMonitor::StoreSizes() {
 
 void TConnectMonitor::showEvent(QShowEvent*) {
     isNew_ = true;
+    isClicked_ = false;
     KeepBottomInView(*this); // The dial-up panel may be new since the size was stored.
     Refresh();
 }
@@ -252,6 +254,17 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
     used_.removeIf(isClosed);
     if (used_.empty() || used_.back()->windowStates() & Qt::WindowMinimized) return;
     if (QWidget* last = QWidget::find(used_.back()->winId())) TakeFocusBack(*last);
+}
+
+bool TConnectMonitor::event(QEvent* event) {
+    // Until the user clicks a task in a window that has appeared by itself, Del may be meant for a message.
+    if (event->type() == QEvent::ShortcutOverride &&
+        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Delete) && !isClicked_ &&
+        testAttribute(Qt::WA_ShowWithoutActivating)) {
+        event->accept();
+        return true;
+    }
+    return QWidget::event(event);
 }
 
 // The window appears when the user gets mail, and some desktops give it the focus. The keys of the main

@@ -35,6 +35,7 @@ public:
     void ScheduleRefresh();
 
 protected:
+    bool event(QEvent* event) override;
     void showEvent(QShowEvent* event) override;
     void resizeEvent(QResizeEvent* event) override;
     void hideEvent(QHideEvent* event) override;
@@ -77,6 +78,7 @@ private:
     QString shownLog_;
     std::vector<NodeData> listed_;
     QTimer update_;
+    bool isClicked_ = false;        // Whether the user has clicked a task since this window was shown.
     bool isNew_ = false;            // Whether no window has got the focus since this one was shown.
     QList<QPointer<QWindow>> used_; // The other windows that have had the focus, the latest last.
 };
