@@ -381,6 +381,33 @@ def scan(name, subject, day, id):
     }
 }
 
+// Some servers ignore the time of an upload, and also change its Date or add a Message-ID.
+TEST_P(BesideAPhone, AFolderOfUploadsThatTheServerRewritesKeepsItsChanges) {
+    Other(R"(
+def rewrite(self, words, append=Session.do_append):
+    if b'Message-ID' in words[-1]:
+        words[-1] = words[-1].replace(b'1 Jun', b'2 Jun')
+    else:
+        words[-1] = b'Message-ID: <new@mail.test>\r\n' + words[-1]
+    return append(self, words)
+Session.do_append = rewrite
+)");
+    for (const std::string id : {"", "Message-ID: <a@mail.test>\r\n"}) {
+        const auto store = engine->actions.CreateStoreAction(Work().Handle());
+        store->messages = {
+            NewMessage::FromBytes("From: bob@mail.test\r\nSubject: a\r\nDate: 1 Jun 2026 12:00:00 +0000\r\n" +
+                                  id + "\r\nText\r\n")};
+        EXPECT_TRUE(engine->Run(store).AllDone());
+        ASSERT_EQ(Synced(Work()), "a:");
+        Other("leave()");
+        EXPECT_TRUE(Set(Work(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+        Other("add('" + Name("Work") + "', 'b'); come_back()");
+        EXPECT_EQ(Synced(Work()), "a:F b:");
+        Other("find_mailbox('" + Name("Work") + "').entries.clear()");
+        ASSERT_EQ(Synced(Work()), "");
+    }
+}
+
 // The server names the first Message-ID of such a header, and the local copy the last one.
 TEST_P(BesideAPhone, AFolderOfMailWithTwoMessageIdsKeepsItsChanges) {
     const std::string work = "'" + Name("Work") + "'";

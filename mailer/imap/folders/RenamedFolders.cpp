@@ -73,10 +73,16 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
         header.Read(*message.envelope);
         const std::string messageId = header.Fields().MessageId(); // The same form as in the local copy.
         const auto date = header.Fields().Date();
-        if (id->second.messageId.empty() && !date) return Status();
+        const std::string& known = id->second.messageId;
+        if (known.empty() && !date) return Status();
+        // Servers may change the date of an upload, or add a Message-ID.
+        const bool isSameDate = date && ToStoredSeconds(date->time) == id->second.date;
+        const bool isSameId = WithoutBrackets(messageId) == known;
+        const bool isOwnId = !known.empty() && std::ranges::count(ids, known, [](const auto& each) {
+                                                   return each.second.messageId;
+                                               }) == 1;
         // If a header has several or a malformed one, the server may name another than the local copy does.
-        if (WithoutBrackets(messageId) == id->second.messageId &&
-            (!date || ToStoredSeconds(date->time) == id->second.date))
+        if (isSameId ? isOwnId || isSameDate || !date : known.empty() && isSameDate)
             ++found.equal;
         else if (message.internalDate && *message.internalDate != id->second.received)
             ++found.different;
