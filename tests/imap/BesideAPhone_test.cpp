@@ -445,7 +445,7 @@ add()" + work +
     EXPECT_TRUE(Eventually([&] { return AtWork() == "a:F b: c:"; })) << AtWork();
 }
 
-TEST_P(BesideAPhone, AChangeAtWhichTheServerHangsUpHoldsUpNoNewMail) {
+TEST_P(BesideAPhone, AChangeAtWhichTheConnectionBreaksHoldsUpNoNewMail) {
     Other("add('INBOX', 'a'); add('" + Name("Work") + "', 'b', 'c')");
     ASSERT_EQ(Synced(Inbox()), "a:");
     ASSERT_EQ(Synced(Work()), "b: c:");
@@ -453,18 +453,20 @@ TEST_P(BesideAPhone, AChangeAtWhichTheServerHangsUpHoldsUpNoNewMail) {
     EXPECT_TRUE(Set(Work(), "b", {.setFlags = MessageFlag::Flagged}).AllDone());
     EXPECT_TRUE(Set(Work(), "c", {.setFlags = MessageFlag::Read}).AllDone());
     Other(R"(
-def hang_up(self, words, by_uid, store=Session.do_store):
-    if b'\\Flagged' in words[2]:
-        raise ConnectionResetError
-    return store(self, words, by_uid)
+def hang_up(self, words, by_uid):
+    raise ConnectionResetError
+store = Session.do_store
 Session.do_store = hang_up
 add('INBOX', 'd')
 come_back()
 )");
     EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: d:"; })) << Local(Inbox());
-    EXPECT_TRUE(Eventually([&] { return AtWork() == "b: c:S"; })) << AtWork();
-    EXPECT_EQ(Synced(Work()), "b: c:S");
-    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("did not accept a change")));
+    EXPECT_EQ(Synced(Work()), "b:F c:S");
+    // The line may have been bad, so nothing is given up.
+    Other("Session.do_store = store");
+    test.clock.Advance(5min);
+    EXPECT_TRUE(Eventually([&] { return AtWork() == "b:F c:S"; })) << AtWork();
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
 // Some servers derive UIDNEXT from the messages that are left.

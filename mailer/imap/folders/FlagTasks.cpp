@@ -6,6 +6,7 @@
 #include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
+#include "net/TextNames.h"
 
 namespace mailer::imap {
 
@@ -13,8 +14,6 @@ namespace {
 
 // A change that the server puts off for so long is given up, because later ones wait for it.
 constexpr std::chrono::minutes kPatience(30);
-// So is one at which the connection breaks so often. Otherwise, no new mail would arrive any more.
-constexpr int kMostLosses = 5;
 
 Status SendColour(TImapThread& connection, const std::vector<Uid>& uids, std::int32_t colour) {
     if (!connection.KeepsKeywords()) return {}; // The colour is kept here alone.
@@ -150,11 +149,10 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
             !sent && !connection.IsBroken() &&
             (sent.error().kind == ErrorKind::Refused ||
              (sent.error().kind == ErrorKind::Busy && mirror->NoteRefusal(clock.Steady()) > kPatience));
-        const bool breaks = !sent && connection.IsBroken() && sent.error().kind != ErrorKind::Cancelled &&
-                            mirror->NoteLoss() >= kMostLosses;
-        if (!sent && !isFinal && !breaks) return sent;
+        if (!sent && connection.IsBroken()) mirror->NoteLoss(clock.Steady());
+        if (!sent && !isFinal) return sent;
         std::vector<FlagReply> before;
-        if (!sent && !breaks) {
+        if (!sent) {
             auto asked = AskFlags(connection, change->uids);
             // Without an answer, the change cannot be undone here, so it stays in the queue.
             if (!asked)
@@ -168,10 +166,6 @@ Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const M
             if (!IsRefusalExpected(connection, *change))
                 TellUser(FormatText(NamedText::ImapChangesRefused, change->uids.size(), mirror->DisplayName(),
                                     sent.error().text));
-            if (breaks) {
-                mirror->NoteFlagsListed(0, {}); // The next listing undoes the change here.
-                return sent;
-            }
             if (auto undone = mirror->OnChanged(before, {}); !undone) return undone;
         } else if (const auto onReplied = account.Context().transfer.actions.GetRepliedHandler();
                    onReplied && !change->replied.empty()) {
@@ -190,6 +184,8 @@ TImapSetFlagsTask::TImapSetFlagsTask(ImapAccount& account, Mirror mirror, const 
 }
 
 Status TImapSetFlagsTask::OnFolderSelected(TImapThread& connection) {
+    if (mirror_->IsPausing(account_.Context().transfer.clock.Steady()))
+        return Error(ErrorKind::Busy, GetLng(NamedText::NetClosed));
     SetProgressState(State::Flags);
     return SendPendingChanges(connection, account_, mirror_);
 }

@@ -407,7 +407,8 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     std::uint32_t serverTime = 0; // What other folders prove of it.
     for (const Mirror& each : account_.Mirrors()) serverTime = std::max(serverTime, each->ListedUntil());
     // Changes that the server puts off are sent by a task of their own, and must not hold up new mail.
-    if (mirror_->FirstPending()) // Saves a second comparison.
+    const bool isPausing = mirror_->IsPausing(account_.Context().transfer.clock.Steady());
+    if (!isPausing && mirror_->FirstPending()) // Saves a second comparison.
         if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent && connection.IsBroken())
             return sent;
     const MovedMessages::Moment asked = account_.Moved().Now();

@@ -21,6 +21,8 @@ using Watcher = TImapFolderWatcher;
 
 constexpr int kHangUpLimit = 2;
 constexpr std::chrono::minutes kFlagCheckPeriod(5);
+constexpr int kLossLimit = 3; // See NoteLoss.
+constexpr std::chrono::minutes kPauseAfterLosses(5);
 constexpr DataFile kPendingFile{"PENDING.IMQ", "PENDING.EMQ"};
 
 constexpr std::pair<std::uint32_t, unsigned> kFlagPairs[] = {
@@ -628,6 +630,7 @@ Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValu
         if (auto kept = Pending().KeepFromTrash(change.uids); !kept) TellUser(kept.error().text);
     if (change.set != 0) change.clear &= present; // Saves the second command for most deletions.
     if (auto added = Pending().Add(std::move(change)); !added) TellUser(added.error().text);
+    pausesUntil_.reset(); // The line may be good again.
     return UpdateCounts();
 }
 
@@ -676,6 +679,7 @@ Status Watcher::RemovePending(const PendingChange& sent) {
     const std::lock_guard lock(baseMutex_);
     refusedSince_.reset();
     losses_ = 0;
+    pausesUntil_.reset();
     const auto& all = Pending().All();
     return Pending().RemoveFirst(!all.empty() && all.front().uidValidity == sent.uidValidity ? 1 : 0);
 }
@@ -685,9 +689,14 @@ std::chrono::steady_clock::duration Watcher::NoteRefusal(platform::SteadyTime no
     return now - refusedSince_.emplace(refusedSince_.value_or(now));
 }
 
-int Watcher::NoteLoss() {
+void Watcher::NoteLoss(platform::SteadyTime now) {
     const std::lock_guard lock(baseMutex_);
-    return ++losses_;
+    if (++losses_ >= kLossLimit) pausesUntil_ = now + kPauseAfterLosses;
+}
+
+bool Watcher::IsPausing(platform::SteadyTime now) {
+    const std::lock_guard lock(baseMutex_);
+    return pausesUntil_ && now < *pausesUntil_;
 }
 
 Numbers Watcher::NumbersOf(std::span<const Uid> uids) {

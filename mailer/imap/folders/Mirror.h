@@ -152,9 +152,11 @@ public:
     Status RemovePending(const PendingChange& sent);
     // Notes that the server has put off the first pending change, and returns how long it has done so.
     std::chrono::steady_clock::duration NoteRefusal(platform::SteadyTime now);
-    // Notes that the connection was lost while the first pending change was being sent, and returns how often
-    // that has happened to it.
-    int NoteLoss();
+    // Notes that the connection was lost while the first pending change was being sent. New mail waits for
+    // that change, so after some losses in a row it pauses for a few minutes. It is never given up for this
+    // reason, because the line may be bad.
+    void NoteLoss(platform::SteadyTime now);
+    bool IsPausing(platform::SteadyTime now);
     std::vector<MessageNumber> NumbersOf(std::span<const Uid> uids);
 
 private:
@@ -194,6 +196,7 @@ private:
     std::optional<PendingChanges> pending_;
     std::optional<platform::SteadyTime> refusedSince_;                // The first pending change.
     int losses_ = 0;                                                  // See NoteLoss.
+    std::optional<platform::SteadyTime> pausesUntil_;                 // See NoteLoss.
     std::optional<std::vector<std::pair<Uid, MessageNumber>>> index_; // By ascending UID.
 };
 
