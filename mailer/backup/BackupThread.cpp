@@ -91,7 +91,7 @@ TBackupThread::TBackupThread(JobContext context, BackupRequest request)
       request_(std::move(request)),
       now_(store_.Context().clock.NowSeconds()) {
     if (request_.kind == ArchiveKind::SyncStep1) request_.options &= Option::Folders;
-    result_.problems = std::move(request_.problems);
+    result_.problems = request_.missingAccounts;
     std::error_code ignored;
     request_.target = fs::absolute(request_.target, ignored);
 }
@@ -245,6 +245,15 @@ bool TBackupThread::MayBeOfOther(const fs::path& file) const {
     return archive.error().kind != ErrorKind::Invalid && archive.error().kind != ErrorKind::NotFound;
 }
 
+bool TBackupThread::MayHaveOtherAccounts(const fs::path& file) const {
+    const auto archive = Archive::Open(file, ArchiveKind::Backup, [this] { return request_.password; });
+    return !archive ||
+           std::ranges::any_of(archive->Information().List(Key::FirstAccount), [&](const auto& name) {
+               return std::ranges::count(request_.accounts, name,
+                                         [&](const auto& each) { return KeyOf(*each); }) == 0;
+           });
+}
+
 Status TBackupThread::Publish(const fs::path& written) {
     const fs::path& target = request_.target;
     std::error_code ignored;
@@ -252,7 +261,10 @@ Status TBackupThread::Publish(const fs::path& written) {
     // A restored event writes to the file of the old computer, perhaps before all mail was restored from it.
     result_.keepsOther = replaces && MayBeOfOther(target);
     if (result_.keepsOther) result_.notes.push_back(FormatText(NamedText::BackupOfOther, target.string()));
-    if (result_.keepsOther || (replaces && !result_.problems.empty())) {
+    // An account that was deleted is missing in every run, but only the last archive that has it is needed.
+    const bool lacksMore = result_.problems != request_.missingAccounts;
+    if (result_.keepsOther ||
+        (replaces && !result_.problems.empty() && (lacksMore || MayHaveOtherAccounts(target)))) {
         const auto date = ToLocal(now_).date;
         const fs::path kept =
             FreshPathIn(target.parent_path(),

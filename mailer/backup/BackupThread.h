@@ -21,11 +21,11 @@ struct BackupRequest {
     ArchiveKind kind = ArchiveKind::Backup;
     // The archive to update, or the partner's first file. The messages that it lists are left out.
     std::optional<Archive> base = {};
-    std::vector<std::string> problems = {}; // what is already known to be missing
+    std::vector<std::string> missingAccounts = {}; // a problem for each that was chosen and no longer exists
 };
 
 // Writes one archive. The target is replaced only by a complete file. If anything had to be left out, the
-// previous archive is kept under a dated name.
+// previous archive is kept under a dated name, unless it lacks the same accounts and nothing else is missing.
 class TBackupThread final : public TBckProcessThread {
 public:
     TBackupThread(JobContext context, BackupRequest request);
@@ -55,6 +55,8 @@ private:
     Authenticator GetAuthenticator() const;
     // Returns whether the file is an archive that was not provably made from this data folder.
     bool MayBeOfOther(const std::filesystem::path& file) const;
+    // Returns whether the file may be an archive with accounts that the new one lacks.
+    bool MayHaveOtherAccounts(const std::filesystem::path& file) const;
     // Keeps the previous archive if the new one has problems, or if nothing proves that it was made here.
     Status Publish(const std::filesystem::path& written);
     // Lists a failure of `write` and discards what it wrote, unless the archive itself has failed.

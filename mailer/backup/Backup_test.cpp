@@ -1199,6 +1199,19 @@ TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {
     EXPECT_TRUE(old.Base("Inbox")->FindBody(1));
 }
 
+TEST_F(Backup, ADeletedAccountKeepsOnlyTheLastArchiveThatHasIt) {
+    const Ref<TUser> bob = *old.store.AddAccount("Bob");
+    ASSERT_THAT(old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = {bob}}), Succeeded());
+    const std::string last = *old.plain.Read(file);
+    for (int run = 0; run < 3; ++run) {
+        EXPECT_THAT(old.BackUp({.target = file, .missingAccounts = {"Bob"}}).problems, ElementsAre("Bob"));
+        auto kept = ListDirectory(disk.Path());
+        std::erase_if(kept, [&](const auto& entry) { return entry.path() == file; });
+        ASSERT_EQ(kept.size(), 1u);
+        EXPECT_EQ(*old.plain.Read(kept.front()), last);
+    }
+}
+
 TEST_F(Backup, TheArchiveOfAnotherComputerIsNotReplaced) {
     for (const std::string password : {"", "pw"}) {
         const fs::path shared = disk / ("shared" + password + ".kvk");

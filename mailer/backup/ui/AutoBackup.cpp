@@ -165,7 +165,7 @@ Result<BackupRequest> MakeRequest(Services& services, const TDataContainer& opti
         for (const std::string_view name : SplitLines(names))
             if (!name.empty() && std::ranges::count(request.accounts, name,
                                                     [](const auto& each) { return each->GetName(); }) == 0)
-                request.problems.push_back(FormatText(NamedText::AutoBackupAccountMissing, name));
+                request.missingAccounts.push_back(FormatText(NamedText::AutoBackupAccountMissing, name));
     std::ranges::copy_if(OfferedBooks(services), std::back_inserter(request.books),
                          [&](const auto& each) { return IncludesBook(options, *each); });
     if (options.Get(SomeFolders)) {
