@@ -68,18 +68,6 @@ Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& res
     return FindMissing(restored, known, onlyComplete, isElsewhere);
 }
 
-// Brings a server folder's local copy up to date. Gives up when nothing more arrives.
-Status ListServerFolder(FolderHandle& folder, const std::stop_token& stop) {
-    const auto count = [&] { return folder.OpenBase()->Count().ValueOr(0); };
-    for (;;) {
-        const auto before = count();
-        const platform::TimeLimit limit(kServerPatience, stop);
-        const Status listed = ListServerMoves(folder.Account(), limit.Token(), &folder);
-        if (listed || !limit.Token().stop_requested() || stop.stop_requested()) return listed;
-        if (count() == before) return Error(ErrorKind::TimedOut, listed.error().text);
-    }
-}
-
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
 Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers) {
     Status whole;
@@ -275,7 +263,7 @@ Status TRestoreThread::ListServerFolders() {
         // After a restore without settings, an account has no server until this one brings it.
         for (const Ref<TUser>& account : store_.Accounts().All())
             if (account->IsAvailable() && account->GetProtocol() == MailProtocol::Imap &&
-                !Trim(account->Get(AccountProperty::MailServer)).empty() && GetsFolders(*account))
+                !Trim(account->Get(AccountProperty::MailServer)).empty() && GetsMail(*account))
                 accounts.push_back(account);
         return Status();
     });
@@ -322,10 +310,12 @@ Status TRestoreThread::ListServerFolders(TUser& account) {
         account.SetBackupRunning(true);
         return Status();
     });
-    const platform::TimeLimit limit(kServerPatience, StopToken());
-    if (asked) answers->Serve(limit.Token());
+    const Status answered = WhileMailArrives(account, nullptr, [&](const std::stop_token& stop) {
+        if (asked) answers->Serve(stop);
+        return *outcome;
+    });
     answers->Close();
-    if (!asked || !*outcome) return asked ? *outcome : asked;
+    if (!asked || !answered) return asked ? answered : asked;
 
     std::vector<Ref<FolderHandle>> folders;
     const Status found = OnMainThread([&] { return folders = FoldersOf(account), Status(); });
@@ -334,7 +324,9 @@ Status TRestoreThread::ListServerFolders(TUser& account) {
     for (std::size_t i = 0; i < folders.size(); ++i) {
         ShowProgress(
             {FormatText(NamedText::RestoreAskingServer, folders[i]->DisplayName()), i, folders.size()});
-        const Status listed = ListServerFolder(*folders[i], StopToken());
+        const Status listed = WhileMailArrives(account, folders[i].get(), [&](const std::stop_token& stop) {
+            return ListServerMoves(account, stop, folders[i].get());
+        });
         // The server has answered that it lacks the folder, or does not show its messages.
         if (listed || listed.error().kind == ErrorKind::NotFound || listed.error().kind == ErrorKind::Refused)
             continue;
@@ -343,6 +335,26 @@ Status TRestoreThread::ListServerFolders(TUser& account) {
         if (listed.error().kind != ErrorKind::Busy) break;
     }
     return whole;
+}
+
+Status TRestoreThread::WhileMailArrives(
+    const TUser& account, const FolderHandle* folder,
+    const std::function<Status(const std::stop_token& stop)>& wait) const {
+    std::vector<Ref<FolderHandle>> listed;
+    (void)OnMainThread([&] { return listed = FoldersOf(account), Status(); });
+    std::erase_if(listed, [&](const auto& each) { return each.get() != folder && !each->IsLoading(); });
+    const auto count = [&] {
+        std::int64_t messages = 0;
+        for (const Ref<FolderHandle>& each : listed) messages += each->OpenBase()->Count().ValueOr(0);
+        return messages;
+    };
+    for (std::int64_t before = count();;) {
+        const platform::TimeLimit limit(kServerPatience, StopToken());
+        const Status done = wait(limit.Token());
+        if (done || !limit.Token().stop_requested() || StopToken().stop_requested()) return done;
+        const std::int64_t present = count();
+        if (std::exchange(before, present) == present) return Error(ErrorKind::TimedOut, done.error().text);
+    }
 }
 
 Status TRestoreThread::Confirm(const std::string& damage) {
@@ -533,6 +545,18 @@ bool TRestoreThread::GetsFolders(const TUser& account) const {
                    FindAccount(archive, section).get() == &account;
         });
     });
+}
+
+bool TRestoreThread::GetsMail(const TUser& account) const {
+    for (const Archive& archive : request_.archives)
+        for (const Node& section : archive.Sections().nodes) {
+            if (!HoldsFolders(section) || !IsWanted(section) ||
+                FindAccount(archive, section).get() != &account)
+                continue;
+            for (const Node& folder : archive.Children(section).nodes)
+                if (IsWantedFolder(section, folder) && !archive.Children(folder).nodes.empty()) return true;
+        }
+    return false;
 }
 
 void TRestoreThread::ExpectRepeatedMail() {

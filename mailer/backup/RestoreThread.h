@@ -48,6 +48,10 @@ private:
     // Fails if the server has not answered for all folders of the account; with ErrorKind::Cancelled, if its
     // session was ended.
     Status ListServerFolders(TUser& account);
+    // Calls `wait` with a time limit, and again while messages arrive in `folder`, if it is not null, or in
+    // one that the user has opened: the only connection may be busy with its long first listing.
+    Status WhileMailArrives(const TUser& account, const FolderHandle* folder,
+                            const std::function<Status(const std::stop_token& stop)>& wait) const;
     Status RestoreAll();
     // Asks whose the archives without proof are, if they hold more than anybody may bring, and then about the
     // damage.
@@ -123,6 +127,9 @@ private:
     void ExpectRepeatedMail();
     // Returns whether folders of the account are among what is restored.
     bool GetsFolders(const TUser& account) const;
+    // Returns whether any of these folders was not empty. Nobody has to wait for a server without a reason.
+    // Main thread.
+    bool GetsMail(const TUser& account) const;
     Status SettleReceivedMail();
     // Returns whether the archive's lists of received mail may name messages that are not here because they
     // were deleted: it has all accounts of its time, everything in it was chosen, and nothing has failed so

@@ -95,6 +95,9 @@ TEST_P(Imap, ARestoreIntoANewAccountRecognisesWhatIsNotListedYet) {
     Account().Set(AccountProperty::ImapPort, 1); // No server is there, and the question is not answered.
     RunJob<TRestoreThread>(engine->store, request, updateFolders, GetLng(NamedText::RestoreNothingChanged));
     EXPECT_FALSE(findRescued());
+    RestoreRequest emptyFolder = request; // It needs no server.
+    emptyFolder.folders = {FolderKey("Ann", "Outbox")};
+    RunJob<TRestoreThread>(engine->store, emptyFolder, updateFolders);
 
     Account().Set(AccountProperty::ImapPort, port);
     RunJob<TRestoreThread>(engine->store, request, updateFolders);
