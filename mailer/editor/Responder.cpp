@@ -706,10 +706,17 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         const auto forget = [this, alive = QPointer(this), maker] {
             if (alive) std::erase_if(storingConfirmations_, [&](auto& each) { return each.second == maker; });
         };
-        const auto noteConfirmed = [maker, tracked, forget, &actions = services_.actions] {
+        const auto noteConfirmed = [maker, tracked, forget, folder = original->folder,
+                                    &actions = services_.actions] {
             if (maker->outcome != Outcome::Stored) return forget();
-            actions.ChangeTracked(tracked, {.setExtendedFlags = kReadingConfirmed},
-                                  [forget](const Status&) { forget(); }); // A failure does no harm.
+            const MessageValues confirmed{.setExtendedFlags = kReadingConfirmed};
+            const auto follow = [=, &actions](const ActionResult&) {
+                actions.ChangeTracked(tracked, confirmed, [forget](const Status&) { forget(); });
+            };
+            // The tracker ignores a message that is marked as deleted, but the user may undelete it. A
+            // failure does no harm.
+            const auto note = actions.SetValues(folder, {&tracked.place.number, 1}, confirmed);
+            note ? void(actions.Run(note, follow)) : follow({});
         };
         services_.executor.Execute({maker}, {}, noteConfirmed);
     };

@@ -2591,6 +2591,19 @@ TEST_F(MessageEditor, ConfirmsTheReadingOfAMovedMessageOnlyOnce) {
     EXPECT_TRUE(Soon([&] { return MessagesIn(&target).at(0).record.extendedFlags != 0; }));
 }
 
+// The user may undelete it, mark it as unread and read it again.
+TEST_F(MessageEditor, ConfirmsTheReadingOfADeletedMessageOnlyOnce) {
+    const MessageId letter = Receive(
+        "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n.\r\n");
+    std::string question;
+    AnswerNext("b1", &question);
+    editors->ConfirmReading(letter, nullptr);
+    const Ref<FolderHandle> inbox = Folders().Inbox()->Handle();
+    ASSERT_TRUE(inbox->OpenBase()->Change({&letter.number, 1}, {.setFlags = MessageFlag::Deleted}));
+    ASSERT_TRUE(Soon([&] { return !question.empty(); }));
+    EXPECT_TRUE(Soon([&] { return inbox->OpenBase()->GetRecord(letter.number)->extendedFlags != 0; }));
+}
+
 TEST_F(MessageEditor, AReadingConfirmationThatCannotBeStoredIsNotTakenForSent) {
     const net::testing::ProviderServer server("small");
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Drafts"));
