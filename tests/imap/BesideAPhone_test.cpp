@@ -381,6 +381,24 @@ def scan(name, subject, day, id):
     }
 }
 
+TEST_P(BesideAPhone, AWaitingTextHidesNoReplacedFolder) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    Other("leave()");
+    EXPECT_TRUE(Set(Work(), "a", {.setFlags = MessageFlag::Deleted}).AllDone());
+    const ImapService::Place place = engine->service->Locate(*Work().Handle());
+    using Fetching = TImapGetMessageContentTask;
+    Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + "); add(" + work +
+          ", 'c', 'd', 'e')\nfor entry in find_mailbox(" + work + ").entries: entry.message.date -= 86400\n" +
+          "come_back()");
+    const auto task = std::make_shared<Fetching>(Fetching::ForViewer(), *place.account, place.mirror,
+                                                 Find(Work(), "b"), Content::Text);
+    place.account->Add(task, ImapService::Trigger::Asked);
+    EXPECT_EQ(Synced(Work()), "c: d: e:");
+    EXPECT_EQ(AtWork(), "c: d: e:");
+}
+
 // Some servers ignore the time of an upload, and also change its Date or add a Message-ID.
 TEST_P(BesideAPhone, AFolderOfUploadsThatTheServerRewritesKeepsItsChanges) {
     Other(R"(
