@@ -267,6 +267,23 @@ TEST_P(BesideAPhone, NotesAndFlagsFollowAMessageThatHasBeenRead) {
     EXPECT_EQ(message->Memo() + "/" + std::string(message->Get(MessageField::Tags)), "Call Bob/Work");
 }
 
+// Whoever is named in a message to a mailing list gets it twice, often in the same second.
+TEST_P(BesideAPhone, NotesFollowNoOtherMessageWithTheSameId) {
+    Other(R"(
+copies = Message(text('a')), Message(text('b', body='With a footer').replace(b'<b@', b'<a@'))
+for copy in copies:
+    copy.date = copies[0].date
+    add_message(find_mailbox('INBOX'), copy)
+)");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    ASSERT_EQ(Synced(Work()), "");
+    ASSERT_TRUE(Set(Inbox(), "a", {.tags = "Work", .memo = "Call Bob"}).AllDone());
+    Other("move('INBOX', 'b', '" + Name("Work") + "')");
+    EXPECT_EQ(Synced(Work()), "b:");
+    const auto message = *Work().Handle()->OpenBase()->GetMessage(Find(Work()).front());
+    EXPECT_EQ(message->Memo() + "/" + std::string(message->Get(MessageField::Tags)), "/");
+}
+
 TEST_P(BesideAPhone, AnEmptiedTrashIsEmptyOnTheServer) {
     TMailFolder& trash = *engine->Tree().Trash();
     ASSERT_TRUE(trash.IsImap());

@@ -39,7 +39,7 @@ KnownMessages::Key KnownMessages::KeyOf(std::string_view messageId, std::uint64_
     return std::max<Key>(hash, 1);
 }
 
-KnownMessages::Key KnownMessages::NotesKeyOf(std::string_view messageId, std::uint64_t size,
+KnownMessages::Key KnownMessages::LooseKeyOf(std::string_view messageId, std::uint64_t size,
                                              std::chrono::sys_seconds received) {
     return KeyOf(messageId, WithoutBrackets(messageId).empty() ? size : 0, received);
 }
@@ -78,6 +78,12 @@ bool KnownMessages::Contains(Key key) {
     const std::lock_guard lock(mutex_);
     Load();
     return std::ranges::binary_search(keys_, key);
+}
+
+KnownMessages::Key KnownMessages::NotesKeyOf(std::string_view messageId, std::uint64_t size,
+                                             std::chrono::sys_seconds received) {
+    const Key key = KeyOf(messageId, size, received);
+    return Contains(key) ? key : LooseKeyOf(messageId, size, received);
 }
 
 Status KnownMessages::Append(std::span<const Key> keys) {

@@ -22,9 +22,8 @@ class KnownMessages {
 public:
     using Key = std::uint64_t;
     static Key KeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received);
-    // For the notes and changes that follow a message. Some servers only estimate sizes, and a message gets
-    // its true one when its text is fetched. So the size only counts if there is no Message-ID.
-    static Key NotesKeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received);
+    // The same without the size, unless there is no Message-ID.
+    static Key LooseKeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received);
 
     // `file` returns the present path. `readStored` returns the messages that are stored already; it is
     // called if there is no file yet.
@@ -33,6 +32,10 @@ public:
         : files_(files), file_(std::move(file)), readStored_(std::move(readStored)) {}
 
     bool Contains(Key key);
+    // For the notes and changes that follow a stored message. Some servers only estimate sizes, and a message
+    // gets its true one when its text is fetched. Only for such a message does this return the loose key,
+    // because several messages with the same Message-ID can arrive in the same second.
+    Key NotesKeyOf(std::string_view messageId, std::uint64_t size, std::chrono::sys_seconds received);
     void Add(std::vector<Key> keys);
 
 private:

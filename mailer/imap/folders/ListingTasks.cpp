@@ -77,9 +77,11 @@ public:
     }
 
     // `isKnown`: the account has had this message, here or in another folder. Null if there are no notes.
-    const Notes* Find(KnownMessages::Key key, bool isKnown, std::string_view messageId) {
+    const Notes* Find(KnownMessages::Key key, KnownMessages::Key looseKey, bool isKnown,
+                      std::string_view messageId) {
         if (isKnown && !isComplete_) ReadAll();
-        if (const auto found = known_.find(key); isKnown && found != known_.end()) return &found->second;
+        for (const KnownMessages::Key each : {key, looseKey})
+            if (const auto found = known_.find(each); isKnown && found != known_.end()) return &found->second;
         const auto found = lost_.find(WithoutBrackets(messageId));
         return found == lost_.end() ? nullptr : &found->second;
     }
@@ -113,7 +115,7 @@ private:
         isComplete_ = true;
         for (const Mirror& mirror : account_.Mirrors())
             Read(*mirror, 0, [this](const MessageRow& row, Notes notes) {
-                Notes& latest = known_[KnownMessages::NotesKeyOf(
+                Notes& latest = known_[account_.Known().NotesKeyOf(
                     row.Text(MessageField::MessageId), row.Record().size, TimeOf(row.Record().received))];
                 if (notes.changed >= latest.changed) latest = std::move(notes);
             });
@@ -238,9 +240,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             NewMessage& message = batch.messages.emplace_back(SummaryOf(fetched));
             const auto key = KnownMessages::KeyOf(fetched.messageId, fetched.size, message.received);
             const bool isKnown = account_.Known().Contains(key);
-            const auto notesKey =
-                KnownMessages::NotesKeyOf(fetched.messageId, fetched.size, message.received);
-            const Notes* const notes = notesFinder.Find(notesKey, isKnown, fetched.messageId);
+            const auto looseKey =
+                KnownMessages::LooseKeyOf(fetched.messageId, fetched.size, message.received);
+            const Notes* const notes = notesFinder.Find(key, looseKey, isKnown, fetched.messageId);
             if (account_.StopToken().stop_requested()) {
                 batch.messages.pop_back(); // The next session lists it with its notes.
                 Cancel();
@@ -254,7 +256,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 if (notes->priority != 0)
                     batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
             }
-            if (isKnown) batch.known.emplace_back(batch.messages.size() - 1, notesKey);
+            if (isKnown)
+                for (const auto each : {key, looseKey})
+                    batch.known.emplace_back(batch.messages.size() - 1, each);
             // Another program may upload old mail, such as that of a previous provider.
             const bool isUploaded =
                 fetched.internalDate && message.received + kNewMailAge < TimeOf(listedUntil_);

@@ -64,8 +64,8 @@ void MovedMessages::OnListed(const Mirror& mirror, std::span<const std::pair<Mes
 void MovedMessages::OnGone(const FolderHandle& folder,
                            std::span<const TImapFolderWatcher::GoneMessage> messages) {
     for (const auto& [old, unsent] : messages) {
-        const Key key = KnownMessages::NotesKeyOf(old->Get(MessageField::MessageId), old->record.size,
-                                                  TimeOf(old->record.received));
+        const Key key = account_.Known().NotesKeyOf(old->Get(MessageField::MessageId), old->record.size,
+                                                    TimeOf(old->record.received));
         std::unique_lock lock(mutex_);
         const auto found = places_.find(key);
         std::optional<Place> place;

@@ -21,7 +21,7 @@ public:
     // The server has just reported everything that a folder holds. It was asked at that moment.
     void OnComplete(const FolderHandle& folder, Moment asked);
 
-    // A listing has added these messages, which the account has had before.
+    // A listing has added these messages, which the account has had before. Each comes with both its keys.
     void OnListed(const Mirror& mirror, std::span<const std::pair<MessageNumber, Key>> messages);
     // Another program has removed these messages from a folder.
     void OnGone(const FolderHandle& folder, std::span<const TImapFolderWatcher::GoneMessage> messages);
