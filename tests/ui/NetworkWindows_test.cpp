@@ -3,6 +3,7 @@
 #include <QAbstractButton>
 #include <algorithm>
 
+#include <QDialog>
 #include <QLabel>
 #include <QLineEdit>
 #include <QSpinBox>
@@ -122,6 +123,25 @@ TEST_F(NetworkWindows, TheConnectionCentreIsNotUsedInsteadOfAClosedEditor) {
     AwaitWindow("MsgEditor").close();
     monitor.activateWindow(); // as some desktops do
     EXPECT_TRUE(QTest::qWaitFor([&] { return program.Window().isActiveWindow(); }, kPatience));
+    program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+    AwaitIdle();
+}
+
+TEST_F(NetworkWindows, TheConnectionCentreIsStillInUseAfterALogin) {
+    net::testing::ScriptedServer silent("SILENCE");
+    account->Set(Pop3Port, silent.Port());
+    Fire("AccountFetchMailCurrent"_id);
+    QWidget& monitor = AwaitWindow("TConnectMonitor");
+    QDialog login;
+    login.setModal(true);
+    login.show();
+    login.activateWindow();
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&login, kPatience));
+    login.close();
+    monitor.activateWindow(); // as some desktops do
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&monitor, kPatience));
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(monitor.isActiveWindow());
     program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
     AwaitIdle();
 }

@@ -41,6 +41,7 @@ namespace {
 
 constexpr std::string_view kFormSection = "\\Connection Centre";
 constexpr std::chrono::milliseconds kUpdateInterval{250}, kSecond{1000};
+constexpr int kChoiceTimeMs = 1000; // A desktop chooses the next window sooner.
 constexpr int kUsualWidth = 840, kDialUpWidth = 960, kUsualDetailHeight = 280, kPieSize = 48;
 
 QString TransferText(const TMailConnectionCentreTask::Status& status) {
@@ -238,7 +239,12 @@ void TConnectMonitor::hideEvent(QHideEvent*) {
 // Most desktops give the focus to this window when another one closes, such as an editor after Send. But the
 // user goes on in the window before, and Del would stop here what is being sent.
 void TConnectMonitor::FollowFocus(QWindow* window) {
-    if (!window || window->type() == Qt::Popup) return;
+    if (!window) return sinceLost_.start();
+    // The user may have chosen this window while another program had the focus.
+    const bool isLate = sinceLost_.isValid() && sinceLost_.hasExpired(kChoiceTimeMs);
+    sinceLost_.invalidate();
+    // After a dialog, such as a login, the user goes on where it appeared, perhaps here.
+    if (window->type() == Qt::Popup || window->modality() != Qt::NonModal) return;
     const bool isNew = std::exchange(isNew_, false);
     if (window != windowHandle()) {
         used_.removeOne(window);
@@ -246,13 +252,14 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
         return;
     }
     const auto isClosed = [](const QWindow* each) { return !each || !each->isVisible(); };
-    const bool isChosen = isNew || !testAttribute(Qt::WA_ShowWithoutActivating);
-    if (isChosen || used_.empty() || !isClosed(used_.back())) return;
+    const bool isChosen = isNew || isLate || !testAttribute(Qt::WA_ShowWithoutActivating);
+    const bool hasClosed = !used_.empty() && isClosed(used_.back());
+    used_.removeIf(isClosed);
+    if (isChosen || !hasClosed) return;
+    if (used_.empty() || used_.back()->windowStates() & Qt::WindowMinimized) return;
     // GNOME ignores a window that asks for the focus.
     if (!WindowsMayChoosePlace() && services_.settings.Get<"Monitor show">() == 0)
         return QTimer::singleShot(0, this, &QWidget::hide);
-    used_.removeIf(isClosed);
-    if (used_.empty() || used_.back()->windowStates() & Qt::WindowMinimized) return;
     if (QWidget* last = QWidget::find(used_.back()->winId())) TakeFocusBack(*last);
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QElapsedTimer>
 #include <QPointer>
 #include <QTime>
 #include <QTimer>
@@ -80,6 +81,7 @@ private:
     QTimer update_;
     bool isClicked_ = false;        // Whether the user has clicked a task since this window was shown.
     bool isNew_ = false;            // Whether no window has got the focus since this one was shown.
+    QElapsedTimer sinceLost_;       // since no window of the program has had the focus
     QList<QPointer<QWindow>> used_; // The other windows that have had the focus, the latest last.
 };
 
