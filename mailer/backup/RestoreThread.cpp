@@ -342,7 +342,8 @@ Status TRestoreThread::WhileMailArrives(
     const std::function<Status(const std::stop_token& stop)>& wait) const {
     std::vector<Ref<FolderHandle>> listed;
     (void)OnMainThread([&] { return listed = FoldersOf(account), Status(); });
-    std::erase_if(listed, [&](const auto& each) { return each.get() != folder && !each->IsLoading(); });
+    if (folder)
+        std::erase_if(listed, [&](const auto& each) { return each.get() != folder && !each->IsLoading(); });
     const auto count = [&] {
         std::int64_t messages = 0;
         for (const Ref<FolderHandle>& each : listed) messages += each->OpenBase()->Count().ValueOr(0);

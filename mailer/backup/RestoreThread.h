@@ -48,8 +48,8 @@ private:
     // Fails if the server has not answered for all folders of the account; with ErrorKind::Cancelled, if its
     // session was ended.
     Status ListServerFolders(TUser& account);
-    // Calls `wait` with a time limit, and again while messages arrive in `folder`, if it is not null, or in
-    // one that the user has opened: the only connection may be busy with its long first listing.
+    // Calls `wait` with a time limit, and again while messages arrive in `folder` or one that the user has
+    // opened, or in any if `folder` is null: the only connection may be busy with a long first listing.
     Status WhileMailArrives(const TUser& account, const FolderHandle* folder,
                             const std::function<Status(const std::stop_token& stop)>& wait) const;
     Status RestoreAll();

@@ -25,6 +25,8 @@ using Entry = TImapFolderWatcher::Entry;
 
 // The first window is small, so that rows appear at once.
 constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
+// On a slow line, a window takes minutes. Whoever waits for the folder must see that messages arrive.
+constexpr std::chrono::seconds kLongestBatch(20);
 
 // A provider may hold up new mail for so long. Older mail in a folder that is listed for the first time is
 // not new in any other folder.
@@ -193,6 +195,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
     } batch;
     std::size_t batchBytes = 0;
+    Arrivals::Time batchBegan = listed;
     const auto store = [&]() -> Status {
         if (storing.valid()) {
             const auto stored = storing.get();
@@ -200,6 +203,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (usesRules && firstNew_ == 0) firstNew_ = stored->front();
         }
         batchBytes = 0;
+        batchBegan = clock.Steady();
         if (batch.messages.empty()) return {};
         storing = std::async(std::launch::async, [=, this, each = std::exchange(batch, {})]() mutable {
             auto numbers = mirror_->AddMessages(std::move(each.messages));
@@ -280,7 +284,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                     batch.unfiltered.push_back(key);
             }
             batchBytes += *message.raw->Size();
-            return batchBytes > kLargestBatchBytes ? store() : Status();
+            const bool isDue = batchBytes > kLargestBatchBytes || clock.Steady() - batchBegan > kLongestBatch;
+            return isDue ? store() : Status();
         };
         done = CheckCancelled();
         if (done)
