@@ -497,10 +497,15 @@ come_back()
 )");
     EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a: d:"; })) << Local(Inbox());
     EXPECT_EQ(Synced(Work()), "b:F c:S");
+    // Reading goes on undisturbed.
+    Other("log.clear()");
+    EXPECT_TRUE(Set(Work(), "b", {.setFlags = MessageFlag::Read}).AllDone());
+    EXPECT_EQ(Synced(Work()), "b:FS c:S");
+    EXPECT_THAT(Other("print(*log)"), Not(HasSubstr("STORE")));
     // The line may have been bad, so nothing is given up.
     Other("Session.do_store = store");
     test.clock.Advance(5min);
-    EXPECT_TRUE(Eventually([&] { return AtWork() == "b:F c:S"; })) << AtWork();
+    EXPECT_TRUE(Eventually([&] { return AtWork() == "b:FS c:S"; })) << AtWork();
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 

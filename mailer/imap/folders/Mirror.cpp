@@ -629,8 +629,10 @@ Status Watcher::Change(std::span<const MessageNumber> numbers, const MessageValu
     if (change.clear & ImapFlag::Deleted)
         if (auto kept = Pending().KeepFromTrash(change.uids); !kept) TellUser(kept.error().text);
     if (change.set != 0) change.clear &= present; // Saves the second command for most deletions.
+    // The line may be good again. Reading alone does not end the pause, because the next text would wait
+    // until the connection breaks.
+    if (((change.set | change.clear) & ~ImapFlag::Seen) != 0 || change.colour) pausesUntil_.reset();
     if (auto added = Pending().Add(std::move(change)); !added) TellUser(added.error().text);
-    pausesUntil_.reset(); // The line may be good again.
     return UpdateCounts();
 }
 
