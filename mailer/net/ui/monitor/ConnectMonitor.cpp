@@ -239,7 +239,7 @@ void TConnectMonitor::hideEvent(QHideEvent*) {
 // Most desktops give the focus to this window when another one closes, such as an editor after Send. But the
 // user goes on in the window before, and Del would stop here what is being sent.
 void TConnectMonitor::FollowFocus(QWindow* window) {
-    if (!window) return sinceLost_.start();
+    if (!window) return NoteLostFocus();
     // The user may have chosen this window while another program had the focus.
     const bool isLate = sinceLost_.isValid() && sinceLost_.hasExpired(kChoiceTimeMs);
     sinceLost_.invalidate();
@@ -247,6 +247,9 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
     if (window->type() == Qt::Popup || window->modality() != Qt::NonModal) return;
     const bool isNew = std::exchange(isNew_, false);
     if (window != windowHandle()) {
+        // Qt does not report that a window has lost the focus by closing.
+        connect(window, &QWindow::visibleChanged, this, &TConnectMonitor::NoteLostFocus,
+                Qt::UniqueConnection);
         used_.removeOne(window);
         used_.push_back(window);
         return;

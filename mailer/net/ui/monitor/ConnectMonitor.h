@@ -44,6 +44,7 @@ protected:
 
 private:
     void FollowFocus(QWindow* window);
+    void NoteLostFocus() { sinceLost_.start(); }
     QWidget* MakeDetails();
     QLayout* MakeButtons();
     void Refresh();
@@ -81,7 +82,7 @@ private:
     QTimer update_;
     bool isClicked_ = false;        // Whether the user has clicked a task since this window was shown.
     bool isNew_ = false;            // Whether no window has got the focus since this one was shown.
-    QElapsedTimer sinceLost_;       // since no window of the program has had the focus
+    QElapsedTimer sinceLost_;       // since a window closed or the program lost the focus
     QList<QPointer<QWindow>> used_; // The other windows that have had the focus, the latest last.
 };
 
