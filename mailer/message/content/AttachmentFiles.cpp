@@ -117,8 +117,13 @@ Status SaveAttachmentAs(const TAttach& attachment, const fs::path& file, const F
 Result<std::unique_ptr<TemporaryCopies>> TemporaryCopies::Make() {
     Result<platform::PrivateFolder> folder = platform::PrivateFolder::Make(kCopiesPrefix);
     if (!folder) return folder.error();
-    Result<platform::FileLock> lock = platform::FileLock::Take(folder->Path() / kLockName);
+    // Until it is locked, the file has another name, because another instance that starts now removes folders
+    // whose lock is free.
+    const fs::path made = folder->Path() / ".made";
+    Result<platform::FileLock> lock = platform::FileLock::Take(made);
     if (!lock) return lock.error();
+    std::error_code ignored;
+    fs::rename(made, folder->Path() / kLockName, ignored);
     Sweep(folder->Path());
     return std::unique_ptr<TemporaryCopies>(new TemporaryCopies(std::move(*folder), std::move(*lock)));
 }
