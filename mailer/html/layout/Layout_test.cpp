@@ -358,6 +358,12 @@ TEST(Pagination, PrintsEveryLineWholeAndOnce) {
         const Shown full(Repeat("a<br>", 4) + "a" + end);
         EXPECT_EQ(Paginate(full.document, 0, full.document.size.height, 100).size(), 1u) << end;
     }
+    // A form to fill in has pages without any text.
+    for (const std::string& rows :
+         {"<table border=1>" + Repeat("<tr><td height=20>&nbsp;", 20) + "</table>", Repeat("<br><hr>", 20)}) {
+        const Shown form(rows);
+        EXPECT_GE(Paginate(form.document, 0, form.document.size.height, 100).size(), 4u) << rows;
+    }
     const Shown tall("<img src=200x100 height=250>");
     EXPECT_EQ(Paginate(tall.document, 0, tall.document.size.height, 100).size(), 3u);
 }

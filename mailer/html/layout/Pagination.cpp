@@ -8,27 +8,34 @@ bool IsBlank(std::u16string_view text) {
         text, [](char16_t c) { return c == u' ' || c == u'\u00A0' || c == kBreakChar || c == kLineEndChar; });
 }
 
-// `textBottom` becomes the end of the last line that shows something.
+// Whether something is drawn at the end of the box, such as the line below an empty row of a form. Other
+// borders only accompany what the box contains.
+bool HasBottomLine(const TFormatBox& box) {
+    return box.kind != FormatKind::Body && (box.style->borderWidth.bottom > 0 || box.element->tag == Tag::Hr);
+}
+
+// `shownBottom` becomes the end of the last line of text or border that shows something.
 void CollectLines(const FormatDocument& document, const TFormatBox& box, std::vector<Rect>& lines,
-                  int& textBottom) {
+                  int& shownBottom) {
+    if (HasBottomLine(box)) shownBottom = std::max(shownBottom, box.Bounds().Bottom());
     for (const TFormatLine& line : box.lines) {
         lines.push_back(line.Bounds());
         if (lines.back().height > 0 && !IsBlank(document.TextOf(line.range)))
-            textBottom = std::max(textBottom, lines.back().Bottom());
+            shownBottom = std::max(shownBottom, lines.back().Bottom());
     }
     for (const TFormatLine& line : box.floatLines) {
         lines.push_back(line.Bounds());
-        textBottom = std::max(textBottom, lines.back().Bottom());
+        shownBottom = std::max(shownBottom, lines.back().Bottom());
     }
-    for (const TFormatBox* inner : box.boxes) CollectLines(document, *inner, lines, textBottom);
+    for (const TFormatBox* inner : box.boxes) CollectLines(document, *inner, lines, shownBottom);
 }
 
 }
 
 std::vector<Page> Paginate(const FormatDocument& document, int top, int bottom, int pageHeight) {
     std::vector<Rect> lines;
-    int textBottom = 0;
-    CollectLines(document, *document.body, lines, textBottom);
+    int shownBottom = 0;
+    CollectLines(document, *document.body, lines, shownBottom);
     std::erase_if(lines, [](const Rect& line) { return line.height == 0; });
     std::ranges::sort(lines, {}, &Rect::y);
 
@@ -38,7 +45,7 @@ std::vector<Page> Paginate(const FormatDocument& document, int top, int bottom, 
         const Page page{top, std::min(top + pageHeight, bottom), previousBottom, pageHeight};
         pages.push_back(page);
         // Trailing margins and blank lines alone do not make another page.
-        if (page.bottom >= std::min(bottom, textBottom)) break;
+        if (page.bottom >= std::min(bottom, shownBottom)) break;
 
         auto line = std::ranges::upper_bound(lines, top, {}, &Rect::y);
         while (line != lines.end() && line->y < page.bottom &&
