@@ -73,8 +73,6 @@ void MailJob::NoteLogin(const ::mailer::Status& opened, const std::stop_token& s
     const bool isCancelled =
         !opened && opened.error().kind == ErrorKind::Cancelled && !stop.stop_requested() && !asksNothing;
     context_.cachedLogins->NoteCancelled(*account_, category_, isCancelled);
-    if (opened || category_ != LogCategory::Fetch || !context_.checked) return;
-    context_.checked(Account(), NeedsUser(opened.error()));
 }
 
 bool MailJob::NeedsUser(const Error& error) {

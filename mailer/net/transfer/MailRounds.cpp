@@ -14,8 +14,10 @@ using namespace AccountProperty;
 
 namespace {
 
-// For accounts that are only checked when the program starts.
-constexpr std::chrono::minutes kLongestRetry{10};
+// After this many failures, an account that is only checked when the program starts is left alone.
+constexpr int kMostFailures = 5;
+
+bool IsPeriodic(const TUser& account) { return account.Get(PeriodicCheck) && account.Get(CheckPeriod) != 0; }
 
 }
 
@@ -93,12 +95,13 @@ bool MailRounds::SendAll() {
     return started;
 }
 
-void MailRounds::CheckAutomatically(const Ref<TUser>& account) {
+void MailRounds::CheckAutomatically(const Ref<TUser>& account, bool maySend) {
     Restart(*account, Reason::Periodic);
-    const auto check = [this, account] {
+    const auto check = [this, account, maySend] {
         if (!store_.Accounts().FindByNumber(account->Number())) return;
         Fetch(*account, Reason::Periodic);
-        if (account->Get(CombinedDelivery) && !transfer_.WasLoginCancelled(*account, LogCategory::Send))
+        if (maySend && account->Get(CombinedDelivery) &&
+            !transfer_.WasLoginCancelled(*account, LogCategory::Send))
             SendQueued(*account);
     };
     ifCanCheckAutomatically ? ifCanCheckAutomatically(*account, check) : check();
@@ -107,20 +110,20 @@ void MailRounds::CheckAutomatically(const Ref<TUser>& account) {
 void MailRounds::CheckAtStart() {
     for (const Ref<TUser>& account : store_.Accounts().All()) {
         if (!account->Get(CheckAtStartup) || !account->IsUnlocked()) continue;
-        CheckAutomatically(account);
+        CheckAutomatically(account, true);
     }
 }
 
 // Stored periods are minutes, or seconds when they are negative.
 std::optional<SteadyTime> MailRounds::DueTime(const TUser& account) {
-    const std::int64_t period = account.Get(CheckPeriod);
-    const bool isPeriodic = account.Get(PeriodicCheck) && period != 0;
     // A new account's first period begins when it is first seen.
     const LastCheck& last =
         checked_.try_emplace(account.Number(), LastCheck{platform::Stopwatch(clock_)}).first->second;
-    const bool repeats = last.repeats && (isPeriodic || !last.wasAsked);
+    const bool isPeriodic = IsPeriodic(account);
+    const bool repeats = last.repeats && (isPeriodic || (!last.wasAsked && last.failures < kMostFailures));
     if ((!isPeriodic && !repeats) || !account.IsAvailable()) return std::nullopt;
-    std::chrono::seconds wait = kLongestRetry;
+    auto wait = std::chrono::seconds::max();
+    const std::int64_t period = account.Get(CheckPeriod);
     if (isPeriodic) wait = std::chrono::seconds(period > 0 ? period * 60 : -period);
     if (repeats)
         wait =
@@ -133,8 +136,9 @@ void MailRounds::CheckDue() {
     for (const Ref<TUser>& account : store_.Accounts().All()) {
         const auto due = DueTime(*account);
         if (!due || *due > now) continue;
-        // One that is locked now is looked at again after another period.
-        CheckAutomatically(account);
+        // One that is locked now is looked at again after another period. Without a period, this repeats the
+        // check at the start, which has already sent what waited then. The rest waits for the user.
+        CheckAutomatically(account, IsPeriodic(*account));
     }
 }
 

@@ -35,7 +35,8 @@ public:
     // Checks the accounts whose period has elapsed, and those whose last check is to be tried again.
     void CheckDue();
     // Notes how a check has ended; see TransferContext::checked. One that has failed for want of a network is
-    // tried again after 1, 2, 4 ... minutes, but not later than the account's period asks for.
+    // tried again after 1, 2, 4 ... minutes, but not later than the account's period asks for. Without a
+    // period, it is given up after the fifth failure.
     void NoteChecked(std::uint32_t account, bool isServerThere);
     // Returns when CheckDue() should be called next according to the current settings, or nothing if no
     // account is checked periodically.
@@ -56,7 +57,8 @@ private:
         int failures = 0;      // How often it has failed for want of a network.
     };
     void Restart(const TUser& account, Reason reason);
-    void CheckAutomatically(const Ref<TUser>& account);
+    // `maySend` lets an account that combines both send, too.
+    void CheckAutomatically(const Ref<TUser>& account, bool maySend);
     bool Fetch(TUser& account, Reason reason);
     std::optional<platform::SteadyTime> DueTime(const TUser& account);
 

@@ -127,6 +127,34 @@ TEST_F(MailRoundsTest, TriesAgainSoonWhatFailedForWantOfANetwork) {
     EXPECT_EQ(waitAfter("Bob", true), "never");
     EXPECT_TRUE(rounds.Check(Account("Bob"))); // The user sees that it fails.
     EXPECT_EQ(waitAfter("Bob", false), "never");
+
+    EXPECT_EQ(Checked(), "Bob! ");
+    rounds.NoteChecked(Account("Bob").Number(), true);
+    rounds.CheckAtStart();
+    course = Checked();
+    for (int i = 0; i < 5; ++i) course += waitAfter("Bob", false);
+    EXPECT_EQ(course, "Bob 1 Bob 2 Bob 4 Bob 8 Bob never");
+}
+
+TEST_F(MailRoundsTest, ARepetitionSendsOnlyIfThatIsDoneByItselfAnyway) {
+    TUser& ann = Account("Ann");
+    ann.Set(CheckAtStartup, true);
+    ann.Set(CombinedDelivery, true);
+    ann.Set(SmtpHost, "smtp.example.org");
+    ann.Set(CheckPeriod, 60);
+    MailRounds rounds(store, checkers, transfer, prompts, test.clock);
+    rounds.CheckAtStart();
+    ASSERT_TRUE(store.Folders(ann).Outbox()->Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("To: b@x.org\r\n\r\ntext\r\n")));
+    for (const bool isPeriodic : {false, true}) {
+        ann.Set(PeriodicCheck, isPeriodic);
+        rounds.NoteChecked(ann.Number(), false);
+        test.clock.Advance(2min);
+        Checked();
+        rounds.CheckDue();
+        EXPECT_EQ(Checked(), "Ann ");
+        EXPECT_EQ(context.sendRequests->List(ann).size(), isPeriodic ? 1u : 0u);
+    }
 }
 
 TEST_F(MailRoundsTest, LeavesOutWhoWantsThat) {

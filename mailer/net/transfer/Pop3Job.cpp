@@ -73,6 +73,10 @@ Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed)
     return {};
 }
 
+bool IsLineBroken(const Error& error) {
+    return error.kind == ErrorKind::Closed || error.kind == ErrorKind::TimedOut;
+}
+
 // Returns an empty string if the server has not sent the header.
 std::string DigestShownHeader(const TPopMsgRecord& record) {
     return record.isHeaderRefused || Trim(record.header).empty() ? std::string()
@@ -448,8 +452,19 @@ net::Pop3Options Pop3Job::Options(std::stop_token stop) {
     return options;
 }
 
+bool Pop3Job::IsOpenedByUser() const {
+    return task_.urlUidl || task_.dispatch == Dispatch::NewOnly || task_.dispatch == Dispatch::All;
+}
+
+void Pop3Job::NoteChecked(bool isServerThere) {
+    if (!task_.loginOnly && context_.checked) context_.checked(Account(), isServerThere || IsOpenedByUser());
+}
+
 void Pop3Job::Run(std::stop_token stop) {
     stop_ = stop;
+    // An earlier check must not be repeated while the user is choosing. It would wait for the end of this
+    // session, and then fetch everything.
+    if (IsOpenedByUser()) NoteChecked(true);
     // Everything on the server would seem to be new.
     if (auto there = CheckDisk(*account_); !there) return LogAndFail(there.error());
     std::optional<HistoryReader> history;
@@ -463,6 +478,7 @@ void Pop3Job::Run(std::stop_token stop) {
     const ::mailer::Status opened = session.Open();
     if (!task_.loginOnly) NoteLogin(opened, stop);
     if (!opened) {
+        NoteChecked(NeedsUser(opened.error()));
         context_.popLogins->NoteFailure(Account(), !NeedsUser(opened.error()));
         return FailToConnect(opened.error());
     }
@@ -475,16 +491,17 @@ void Pop3Job::Run(std::stop_token stop) {
     }
     if (!task_.loginOnly) {
         const auto isOther = NoteServer(*account_, [&] { return HasKnownMail(session); });
-        if (!isOther) return LogAndFail(isOther.error());
+        if (!isOther) {
+            NoteChecked(!IsLineBroken(isOther.error()));
+            return LogAndFail(isOther.error());
+        }
         if (*isOther) history.emplace(account_->Retrieved());
     }
     const bool hasSounds = context_.playSound && (task_.interactive || task_.urlUidl);
     if (hasSounds) context_.playSound("AccountLogon");
     const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
     if (hasSounds) context_.playSound("AccountLogoff");
-    if (!task_.loginOnly && context_.checked)
-        context_.checked(Account(), done || (done.error().kind != ErrorKind::Closed &&
-                                             done.error().kind != ErrorKind::TimedOut));
+    NoteChecked(done || !IsLineBroken(done.error()));
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }

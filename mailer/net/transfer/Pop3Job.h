@@ -37,6 +37,10 @@ public:
 private:
     class HistoryReader;
     class Receiver;
+    // Returns whether the user has opened the session to do something on the server.
+    bool IsOpenedByUser() const;
+    // Reports to TransferContext::checked. Nothing that the user does on the server counts as a failed check.
+    void NoteChecked(bool isServerThere);
     net::Pop3Options Options(std::stop_token stop);
     // The errors that these four return have been logged.
     ::mailer::Status ConfirmLogin(net::TPopSession& session);

@@ -10,6 +10,7 @@
 #include "message/text/Url.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
+#include "net/transfer/MailRounds.h"
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
 #include "store/accounts/NtlmTrust.h"
@@ -280,6 +281,41 @@ TEST(Pop3Job, ADeletionRequestedWhileTheDispatcherIsOpenIsKept) {
         office.Fetch(kLogin + Listing("S: 1 a\nS: 2 b\n", 2) + Header(1) + Header(2) + Message(2) + kQuit),
         "");
     EXPECT_EQ(office.account->DeleteFromServer().All(), std::vector<std::string>{"a"});
+}
+
+// If a check followed by itself, it would fetch everything, and delete it on the server, while the user is
+// still choosing.
+TEST(Pop3Job, NoCheckFollowsWhenTheUserLosesTheConnection) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::PeriodicCheck, true);
+    office.account->Set(AccountProperty::CheckPeriod, 600);
+    MailRounds rounds(office.store, office.checkers, office.transfer, office.prompts, test.clock);
+    office.context.checked = [&](std::uint32_t account, bool isServerThere) {
+        test.mainQueue.Post(
+            [&rounds, account, isServerThere] { rounds.NoteChecked(account, isServerThere); });
+    };
+    bool isShown = false;
+    office.context.dispatch = [&](auto&&) { isShown = true; };
+    const auto isCheckDueSoon = [&](const std::string& answers, const std::function<void()>& begin) {
+        net::testing::ScriptedServer server(kLogin + Listing("S: 1 a\n", 1) + answers + "CLOSE");
+        office.account->Set(AccountProperty::Pop3Port, server.Port());
+        begin();
+        test.mainQueue.Drain();
+        office.Finish();
+        EXPECT_EQ(server.Problem(), "");
+        return *rounds.NextDue() - test.clock.Steady() < std::chrono::hours(1);
+    };
+    TProtocolHandler& handler = *office.checkers.GetMailChecker(*office.account);
+    for (const std::function<void()>& choose :
+         {std::function<void()>([&] { handler.DispatchOnServer(true); }),
+          std::function<void()>([&] { handler.DispatchOnServer(false); }),
+          std::function<void()>([&] { handler.FetchByUrl("pop://ann@127.0.0.1/a"); })}) {
+        EXPECT_TRUE(isCheckDueSoon("C: RETR 1\n", [&] { handler.CheckMail(false); }));
+        isShown = false;
+        EXPECT_FALSE(isCheckDueSoon(Header(1), choose));
+        EXPECT_TRUE(isShown);
+    }
 }
 
 TEST(Pop3Job, CachesAPasswordThatIsNotStored) {
