@@ -59,8 +59,10 @@ struct Office {
         error = job->GetStatus().error;
         return server.Problem();
     }
-    std::string Send(const std::string& script) {
-        net::testing::ScriptedServer server(script);
+    std::string Send(const std::string& script) { return Send(std::vector{script}); }
+    // With a script for each connection.
+    std::string Send(std::vector<std::string> scripts) {
+        net::testing::ScriptedServer server(std::move(scripts));
         account->Set(AccountProperty::SmtpPort, server.Port());
         EXPECT_TRUE(transfer.Send(*account));
         test.mainQueue.Drain();

@@ -21,6 +21,8 @@ namespace {
 constexpr std::uint32_t kNotQueued = MessageFlag::Deleted | MessageFlag::Parked;
 // Servers end a connection in which they refuse too much, and the messages after that would never leave.
 constexpr int kMostRefusals = 8;
+// A server that hangs up may mean a single message. If it does so again at the next one, it means all.
+constexpr int kMostHangUps = 2;
 // Large messages take long. Meanwhile, the user may delete the next ones on another device.
 constexpr std::chrono::seconds kLongestUnlisted(5);
 
@@ -269,7 +271,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     // Each piece goes to the recipients that have received all earlier ones.
     std::vector<std::string> reached = message.envelope.recipients, notes;
     SendFailure failure{.mayHaveArrived = !message.served.empty()};
-    bool failed = false, mayRetry = false;
+    bool failed = false, mayRetry = false, hasHungUp = false;
     for (std::size_t index = 0; index < message.PieceCount() && !reached.empty(); ++index) {
         const net::SmtpReport report =
             session.IsAlive() ? SendPiece(session, message, index, reached, filer) : net::SmtpReport();
@@ -277,6 +279,9 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         if (reached.size() == before) continue;
         failed = true;
         if (report.needsLogin) mayRetrySession_ = false;
+        // After other errors, the network is to blame, and the next connection would break, too.
+        hasHungUp |= !session.IsAlive() && report.problem && !report.needsLogin &&
+                     (report.problem->kind == ErrorKind::Busy || report.problem->kind == ErrorKind::Refused);
         // The kind Busy means that the server wants to be asked again later.
         mayRetry = !report.problem ||
                    (report.problem->kind != ErrorKind::Refused && report.problem->kind != ErrorKind::Invalid);
@@ -292,6 +297,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         if (!unknown.empty()) notes.push_back(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
         if (index > 0) notes.push_back(FormatText(NamedText::SendNotePieces, index, message.PieceCount()));
     }
+    hangUps_ = hasHungUp ? hangUps_ + 1 : 0;
     const auto withNames = [&](const std::vector<std::string>& addresses) {
         std::vector<NameAndAddress> recipients;
         for (const std::string& address : addresses) {
@@ -370,16 +376,19 @@ void SmtpJob::Run(std::stop_token stop) {
     bool isOver = false;
     int refusals = 0; // in this session
     for (const MessageRecord& record : *queued) {
-        isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() || (session && !session->IsAlive());
+        const bool hasEnded = session && !session->IsAlive();
+        isOver |= stop.stop_requested() || endSoon_ || filer.HasFailed() ||
+                  (hasEnded && (hangUps_ == 0 || hangUps_ >= kMostHangUps));
         if (isOver) {
             NoteFailure(record.number, {.reason = sessionProblem_});
             if (!filer.HasFailed()) unsent_.push_back({record.number, sessionProblem_, mayRetrySession_});
             continue;
         }
         auto message = Prepare(record.number, filer);
-        if (message && refusals >= kMostRefusals) {
+        if (message && (hasEnded || refusals >= kMostRefusals)) {
             (void)session->Quit();
             session.reset();
+            sessionProblem_.clear();
             refusals = 0;
         }
         const bool mustList =

@@ -81,6 +81,7 @@ private:
     std::atomic<int> sent_ = 0;
     std::string sessionProblem_;  // Why the connection has ended before its time.
     bool mayRetrySession_ = true; // Whether the messages after it may leave without the user's help.
+    int hangUps_ = 0;             // At how many messages in a row the server has ended the connection.
     std::vector<UnsentMessage> unsent_;
 };
 

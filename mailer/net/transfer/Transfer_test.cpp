@@ -1427,16 +1427,21 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
         const char* what;
         std::string script;
         Unsent expected;
+        std::string next = {}; // The script for the second connection.
     } cases[] = {{"no server", "", {{1, true}, {2, true}}},
                  {"not ready", "S: 421 later\n", {{1, true}, {2, true}}},
                  {"a break before the text", kHello + mail + "CUT\n", {{1, true}, {2, true}}},
                  {"a break after it", kHello + Delivery("CUT\n"), {{2, true}}},
                  {"busy", kHello + mail + "S: 451 greylisted\n" + rest, {{1, true}}},
-                 {"too much at once", kHello + mail + "S: 421 slow down\nCLOSE\n", {{1, true}, {2, true}}},
+                 {"too much at once",
+                  kHello + mail + "S: 421 slow down\nCLOSE\n",
+                  {{1, true}, {2, true}},
+                  "S: 421 slow down\nCLOSE\n"},
                  {"refused", kHello + mail + "S: 550 nobody\n" + rest, {{1, false}}},
                  {"refused before its end",
                   kHello + mail + "S: 250\nC: DATA\nS: 354\nC- 1000\nS: 552 too large\nCLOSE\n",
-                  {{1, false}, {2, true}}},
+                  {{1, false}},
+                  kHello + Delivery("S: 250 taken\n") + kQuit},
                  {"a wrong password", login + mail + "S: 554 denied\n", {{1, false}, {2, false}}}};
     for (const auto& c : cases) {
         TestContext test;
@@ -1457,10 +1462,26 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
             test.mainQueue.Drain();
             office.Finish();
         } else {
-            office.Send(c.script);
+            c.next.empty() ? office.Send(c.script) : office.Send({c.script, c.next});
         }
         EXPECT_EQ(unsent, c.expected) << c.what;
     }
+}
+
+TEST(SmtpJob, AMessageAtWhichTheServerHangsUpHoldsUpNoOther) {
+    TestContext test;
+    Office office(test);
+    std::map<MessageNumber, bool> unsent;
+    office.context.notSent = [&](const Ref<FolderHandle>&, const std::vector<UnsentMessage>& messages) {
+        for (const UnsentMessage& message : messages) unsent[message.number] = message.mayRetry;
+        return true;
+    };
+    for (int i = 0; i < 5; ++i) office.Queue(kMail);
+    const std::string hangUp = "C: MAIL FROM:<ann@x.org>*\nS: 421 not this one\nCLOSE\n";
+    // After the second one in a row, the fifth message is not tried.
+    EXPECT_EQ(office.Send({kHello + hangUp, kHello + Delivery("S: 250 taken\n") + hangUp, kHello + hangUp}),
+              "");
+    EXPECT_EQ(unsent, (std::map<MessageNumber, bool>{{1, true}, {3, true}, {4, true}, {5, true}}));
 }
 
 TEST(SmtpJob, WhatTheEndOfTheProgramInterruptsIsSentAtTheNextStart) {
