@@ -37,15 +37,26 @@ net::ConnectionOptions WithTls(const Client::Options& options) {
     return connection;
 }
 
-}
-
-bool IsTemporary(const Reply& reply) {
-    // RFC 5530 has codes for this, but several large servers only use words.
+// RFC 5530 has codes for this, but several large servers only use words.
+bool HasTemporaryReason(const Reply& reply) {
     constexpr std::string_view kCodes[] = {"INUSE", "LIMIT", "SERVERBUG", "THROTTLED", "UNAVAILABLE"},
-                               kWords[] = {"throttled", "too many", "temporar", "try again", "rate limit"};
+                               kWords[] = {"throttled", "too many", "temporar", "rate limit"};
     return std::ranges::any_of(kCodes, [&](auto code) { return reply.HasCode(code); }) ||
            std::ranges::any_of(kWords,
                                [&](auto word) { return FindNoCase(reply.text, word) != std::string::npos; });
+}
+
+// Servers also ask the user to try again with the right password.
+bool IsLoginTemporarilyRefused(const Reply& reply) {
+    const std::size_t tryAgain = FindNoCase(reply.text, "try again");
+    return HasTemporaryReason(reply) ||
+           (tryAgain != std::string::npos && FindNoCase(reply.text, "later", tryAgain) != std::string::npos);
+}
+
+}
+
+bool IsTemporary(const Reply& reply) {
+    return HasTemporaryReason(reply) || FindNoCase(reply.text, "try again") != std::string::npos;
 }
 
 Error Refusal(const Reply& reply) {
@@ -262,8 +273,8 @@ Status Client::LogIn(const net::Login& login) {
     const auto reply = SendLogin(login);
     password_ = {};
     if (!reply) return reply.error();
-    if (!reply->Ok() && IsTemporary(*reply)) return Break(Refusal(*reply));
     isPasswordWrong_ = reply->HasCode("AUTHENTICATIONFAILED") || reply->HasCode("EXPIRED");
+    if (!reply->Ok() && !isPasswordWrong_ && IsLoginTemporarilyRefused(*reply)) return Break(Refusal(*reply));
     if (!reply->Ok()) return Error(ErrorKind::WrongKey, Refusal(*reply).text, TextOfBytes(reply->text));
     isLoggedIn_ = true;
     LogLine(LogLevel::Information, FormatText(NamedText::LogImapAuthenticated, TextOfBytes(reply->text)));

@@ -162,5 +162,31 @@ TEST(Client, LoginConversations) {
     }
 }
 
+// After a temporary refusal, the same password is sent again.
+TEST(Client, TellsAWrongPasswordFromATemporaryRefusal) {
+    const struct {
+        const char* answer;
+        ErrorKind kind;
+        bool isPasswordWrong;
+    } cases[] = {
+        {"[AUTHENTICATIONFAILED] Invalid credentials. Please try again.", ErrorKind::WrongKey, true},
+        {"[AUTHENTICATIONFAILED] Too many wrong passwords", ErrorKind::WrongKey, true},
+        {"Wrong password, please try again", ErrorKind::WrongKey, false},
+        {"Please try again a little later", ErrorKind::Busy, false},
+        {"[UNAVAILABLE] Please try again", ErrorKind::Busy, false},
+        {"Too many connections", ErrorKind::Busy, false},
+    };
+    for (const auto& each : cases) {
+        net::testing::ScriptedServer server("S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN *\nS: 00001 NO " +
+                                            std::string(each.answer));
+        Client client({{.host = "127.0.0.1", .port = server.Port()}, net::Security::Plain});
+        ASSERT_TRUE(client.Open());
+        const Status status = client.LogIn({"ann", "secret"});
+        ASSERT_FALSE(status);
+        EXPECT_EQ(status.error().kind, each.kind) << each.answer;
+        EXPECT_EQ(client.IsPasswordWrong(), each.isPasswordWrong) << each.answer;
+    }
+}
+
 }
 }
