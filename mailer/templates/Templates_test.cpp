@@ -86,6 +86,8 @@ TEST_F(Templates, Syntax) {
          "<html width=100%><img src=a%20b.png>5% &lt; %XY=&#39;&lt;&#39;"},
         {"%!%OSUBJ%! %!x", "%OSUBJ %!x"},
         {"%OSUBJ%-\r\nx a%-\nb %%-\nc%+\nd", "Plansx ab %-\r\ncd"},
+        {"%OSUBJ%- x %OSUBJ%-(x) %UPPER(a)%-b %XY%-(c)", "Plans x Plans(x) Ab %XY%-(c)"},
+        {"<html>%OSUBJ%-<br>a%-</b></p>b%-c%+<br/>", "<html>Plans<br>a</b></p>b%-c<br/>"},
         {"%OSUBJ:x %OSUBJ%-x [%CURSOR%FILTERNAME%MSFREAD]", "Plans:x Plansx []"},
         {"%UPPER='it''s' %UPPER=<a>>b> %UPPER=plain, %UPPER( %LOWER(\"Q\") )", "IT'S A>B PLAIN, Q"},
         {"%PLAINTEXT=\"%OSUBJ\"", "%OSUBJ"},

@@ -69,6 +69,19 @@ std::string JoinContinuedLines(std::string_view text) {
     return joined;
 }
 
+// Returns whether a line of an HTML document ends here, perhaps after the end tags of fonts.
+bool IsEndOfHtmlLine(std::string_view text) {
+    constexpr std::size_t kMostTags = 10, kLongestTag = 20;
+    for (std::size_t i = 0; i < kMostTags; ++i) {
+        const std::string_view tag = text.substr(0, text.substr(0, kLongestTag).find('>'));
+        for (const char* end : {"<br", "<br/", "<br /", "</p", "</div"})
+            if (EqualNoCase(tag, end)) return true;
+        if (!tag.starts_with("</") || tag.size() == text.size()) return false;
+        text.remove_prefix(tag.size() + 1);
+    }
+    return false;
+}
+
 // An HTML editor may put tags anywhere, also into a parameter. Only those in literal blocks are meant.
 std::string WithoutTags(std::string_view text) {
     return html::MapOutsideMarkers(text, html::StripTags, true);
@@ -105,6 +118,11 @@ private:
         return offset < rest_.size() && IsOneOf(rest_[offset], set);
     }
     bool SkipContinuation() { return Skip("%+\r\n") || Skip("%-\r\n"); }
+    // After a macro, these only separate it from the text that follows.
+    bool SkipSeparator() {
+        const bool isSeparator = rest_.starts_with("%-") || rest_.starts_with("%+");
+        return isSeparator && !rest_.substr(2).starts_with("\r\n") && !Take(2).empty();
+    }
     void SkipSpace() {
         do Take(rest_.find_first_not_of(" \t\r\n"));
         while (SkipContinuation());
@@ -145,6 +163,8 @@ private:
             AddText("%");
         else if (!rest_.empty() && IsNameCharacter(rest_[0]) && !IsDigit(rest_[0]))
             ParseMacro();
+        else if (isHtml_ && NextIsOneOf("+-") && IsEndOfHtmlLine(rest_.substr(1)))
+            Take(1);
         else if (!Skip("+\r\n") && !Skip("-\r\n"))
             AddText("%");
     }
@@ -152,18 +172,12 @@ private:
     void ParseMacro() {
         const std::string_view call = rest_;
         TemplateNode node{Kind::Macro, ToUpperAscii(TakeName()), {}};
-        // After a name, "%-" also separates it from the next word.
-        if (!SkipContinuation() && (rest_.starts_with("%-") || rest_.starts_with("%+")) &&
-            (rest_.size() == 2 || IsNameCharacter(rest_[2])))
-            Take(2);
         isTooDeep_ = depth_ >= TemplateTree::kMaxNesting;
         std::vector<Value> values;
-        if (Skip("("))
-            values = ReadList(depth_);
-        else if (IsCondition(node.text) && Skip(":"))
-            values = ReadCondition(depth_);
-        else if (Skip("="))
-            values.push_back(ReadValue(depth_));
+        if (SkipContinuation() || !SkipSeparator()) {
+            values = ReadParameters(node.text);
+            SkipSeparator();
+        }
 
         if (isTooDeep_) {
             nodes_.push_back({Kind::TooDeep, {}, {}});
@@ -179,6 +193,12 @@ private:
         }
         node.source = '%' + Decode(call.substr(0, call.size() - rest_.size()));
         nodes_.push_back(std::move(node));
+    }
+
+    std::vector<Value> ReadParameters(std::string_view name) {
+        if (Skip("(")) return ReadList(depth_);
+        if (IsCondition(name) && Skip(":")) return ReadCondition(depth_);
+        return Skip("=") ? std::vector{ReadValue(depth_)} : std::vector<Value>();
     }
 
     void ReadOperand(std::vector<Value>& values, std::size_t depth, bool isInCondition) {
