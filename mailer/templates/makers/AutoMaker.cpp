@@ -47,11 +47,13 @@ Error NoSource() { return {ErrorKind::Invalid, GetLng(NamedText::AutomaticMessag
 // it is listed in. Other programs use the field in the same way.
 constexpr std::string_view kLoopField = "X-Loop";
 
-// Returns the addresses in a field of a message and of the messages attached to it.
+// Returns the addresses in a field of a message. Automatic mail, such as a bounce, may also return to the
+// account what that has passed on, so the messages attached to it count too. A person may enclose anything.
 std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_view field) {
     constexpr std::size_t kMaxAddresses = 50;
     std::vector<std::string> addresses;
-    for (std::size_t i = 0; i < message.GetPartCount(); ++i) {
+    const std::size_t parts = MayAnswerAutomatically(message) ? 1 : message.GetPartCount();
+    for (std::size_t i = 0; i < parts; ++i) {
         const TRFCMessagePart part = message.GetPart(i);
         if (!part.BeginsMessage()) continue;
         const HeaderFields fields = part.Headers();

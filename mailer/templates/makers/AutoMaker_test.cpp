@@ -387,6 +387,15 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
         EXPECT_TRUE(byHand.Run());
     }
 
+    // A person may enclose what was passed on before. A bounce brings it back.
+    const auto enclose = [](const std::string& mail, bool isBounce) {
+        return std::string(kLetter) + (isBounce ? "Return-Path: <>\r\n" : "") +
+               "Content-Type: message/rfc822\r\n\r\n" + mail;
+    };
+    const std::string forwarded = forward(std::string(kLetter) + "\r\nHello\r\n", ann, false);
+    for (const bool isBounce : {false, true})
+        EXPECT_EQ(forward(enclose(forwarded, isBounce), ann, false).starts_with("error: "), isBounce);
+
     for (const std::string from : {"", "Sales <sales@x.y>"}) {
         std::string mail = std::string(kLetter) + "\r\nHello\r\n";
         for (const bool isAgain : {false, true}) {
@@ -398,6 +407,12 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
             EXPECT_THAT(mail, HasSubstr("Resent-From: " + (from.empty() ? "Ann <ann@x.y>" : from)));
             redirect.isRequestedByUser = false;
             EXPECT_EQ(bool(redirect.Run()), !isAgain);
+        }
+        for (const bool isBounce : {false, true}) {
+            TAutoRedirectMaker redirect(help, Receive(enclose(mail, isBounce), ""));
+            redirect.to = "bob@x.y";
+            redirect.isRequestedByUser = false;
+            EXPECT_EQ(bool(redirect.Run()), !isBounce);
         }
     }
 }
