@@ -52,7 +52,9 @@ Status MessageMakingAction::Prepare(TMsgAutoMaker& maker, const TUser& account, 
     constexpr StoreMode kModes[] = {StoreMode::SendNow, StoreMode::Queue, StoreMode::Edit};
     const auto mode = std::size_t(Get(M::Action));
     maker.storeMode = mode < std::size(kModes) ? kModes[mode] : StoreMode::Park;
-    maker.needsRecipients = maker.storeMode != StoreMode::Edit;
+    // A draft can be completed by hand, but files that were sent may be deleted.
+    maker.needsRecipients = maker.storeMode == StoreMode::Park ? GetKind() == ActionKind::SendFile
+                                                               : maker.storeMode != StoreMode::Edit;
     maker.event = Get(kDescription);
     if (Get(M::AttachLinks)) maker.urlAttachments = GetLines(kLinkedDocuments);
     std::erase(maker.urlAttachments, "");
