@@ -36,6 +36,23 @@ bool IsGone(const DraftSession::Copy& copy) {
     return message && copy.folder->IsServerFolder() && !message->record.Live();
 }
 
+// Returns the line "Tags" of a message's header.
+std::string TagsLineOf(const Result<TRFCMessage>& message) {
+    return message ? message->Headers().Text("X-Message-Tags") : std::string();
+}
+
+// Returns the tags that the stored copy has got in the list. They count until the user changes the line
+// "Tags".
+std::string TagsToKeep(const DraftSession::Copy& previous, const TMailMessage& old,
+                       const std::shared_ptr<ByteFile>& newVersion) {
+    std::string tags(old.Get(MessageField::Tags));
+    if (tags.empty()) return tags;
+    const auto body = previous.folder->OpenBase()->FindBody(previous.number, TUnixMsgBase::Need::Unverified);
+    const std::string before =
+        body ? TagsLineOf(ParseRFCMessage(body->file, body->offset, body->size)) : std::string();
+    return before == TagsLineOf(ParseRFCMessage(newVersion)) ? tags : std::string();
+}
+
 // The user has been asked about a stored copy that was gone before. Another device may have removed it since.
 Status CheckThatCopyIsThere(const DraftSession::Copy& copy, const FolderHandle& target,
                             std::stop_token stop) {
@@ -94,7 +111,7 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
             message.serverId = old->Get(MessageField::ServerId);
         message.flags |= old->record.flags & MessageFlag::Flagged;
         message.colour = old->record.colour;
-        message.tags = old->Get(MessageField::Tags);
+        message.tags = TagsToKeep(previous, *old, assembled->file);
         message.memo = request.isDraft && !wasSent ? old->Memo() : WithoutSendNotes(old->Memo());
         if (request.isDraft) message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
         // Another device may have sent it. The new version must not hide that from the user.

@@ -165,6 +165,36 @@ TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
     EXPECT_FALSE((*outbox->GetMessage(changed))->record.Live()) << "Its next version replaces it.";
 }
 
+TEST_F(Assembly, TagsFromTheListCountUntilTheUserChangesTheLineOfTags) {
+    TTagManager tags(test.files, test.folder.Path());
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    const MakerHelp maker{.clock = test.clock};
+    const EditorHooks hooks;
+    const DraftServices services{store, actions, maker, hooks, {}};
+    const auto session = std::make_shared<DraftSession>(services);
+    FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
+    Draft draft{.account = ann};
+    draft.Set("To", "bob@x.org", true);
+    const auto save = [&](const char* line, DraftSession::Goal goal = DraftSession::Goal::Draft) {
+        draft.Set("X-Message-Tags", line);
+        EXPECT_TRUE(session->StoreMessage(draft, {{{"text"}}, {}}, goal));
+        EXPECT_TRUE(WaitUntil([&] {
+            test.mainQueue.Drain();
+            return !session->IsBusy();
+        }));
+        return std::string((*outbox->GetMessage(session->StoredCopy().number))->Get(MessageField::Tags));
+    };
+    EXPECT_EQ(save("work"), "work");
+    EXPECT_EQ(save("private"), "private");
+    const MessageNumber number = session->StoredCopy().number;
+    ASSERT_TRUE(outbox->Change({&number, 1}, {.tags = "urgent"}));
+    EXPECT_EQ(save("private"), "urgent");
+    EXPECT_EQ(save(""), "");
+    save("work");
+    EXPECT_EQ(save("private", DraftSession::Goal::Queue), "private");
+}
+
 TEST_F(Assembly, AMessageWhoseSigningNeverEndsCanStillBeSavedAsADraft) {
     struct HangingToken final : MessageProtector {
         Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool, bool, OutputStream&,
