@@ -141,6 +141,12 @@ TEST_F(Templates, NamesWithCommas) {
                                             {"van der Berg, Jan", "Jan", "van der Berg"},
                                             {"King, Martin, Ph.D.", "Martin", "King"},
                                             {"Acme Tools, Inc.", "Acme", "Tools"},
+                                            {"Bob Smith, CPA, MBA", "Bob", "Smith"},
+                                            {"Émile Zola, ACME GmbH", "Émile", "Zola"},
+                                            {"García Márquez, Gabriel", "Gabriel", "García Márquez"},
+                                            {"De Vries, J.P.", "J.P.", "De Vries"},
+                                            {"de Vries, JP", "JP", "de Vries"},
+                                            {"DE VRIES, JAN", "JAN", "DE VRIES"},
                                             {"King,", "King", ""}}) {
         const std::string list = '"' + std::string(name) + "\" <a@x.y>";
         EXPECT_EQ(GetAddressPart(list, AddressPart::FirstName), first) << name;

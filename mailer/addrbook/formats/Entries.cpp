@@ -158,14 +158,38 @@ std::string TAddressItem::GetFullName() const {
     return Join(parts, " ");
 }
 
+namespace {
+
+bool IsInCapitals(std::u16string_view text) {
+    const std::string letters = Utf8Of(text);
+    return UpperCase(letters) == letters && LowerCase(letters) != letters;
+}
+
+// Returns whether the text after the comma is a title or a company, as in "Bob Smith, CPA" or "Anna Meyer,
+// ACME GmbH". In "De Vries, Jan" and "De Vries, J.P." it is the first name.
+bool IsTitleOrCompany(std::string_view after, std::string_view before) {
+    // A sender may add thousands of titles, and each one would compare the whole name.
+    constexpr std::size_t kLongestName = 200;
+    if (before.size() > kLongestName) return false;
+    const std::u16string name = Utf16Of(before), word = Utf16Of(after.substr(0, after.find(' ')));
+    const bool isAbbreviation = word.size() > 1 && word.find(u'.') == word.npos && IsInCapitals(word) &&
+                                IsInCapitals(word.substr(0, 1)) && IsInCapitals(word.substr(1, 1));
+    return isAbbreviation && name.find(u' ') != name.npos && IsInCapitals(name.substr(0, 1)) &&
+           !IsInCapitals(name);
+}
+
+}
+
 std::string_view WithoutNameSuffix(std::string_view name) {
     static constexpr std::string_view kSuffixes[] = {"Jr", "Sr",  "II",  "III", "IV",  "PhD",
                                                      "MD", "Esq", "Inc", "Ltd", "LLC", "GmbH"};
-    for (std::size_t comma; (comma = name.rfind(',')) != name.npos; name = Trim(name.substr(0, comma))) {
-        const std::string after = ReplaceAll(std::string(Trim(name.substr(comma + 1))), ".", "");
-        if (!after.empty() &&
-            std::ranges::none_of(kSuffixes, [&](auto each) { return EqualNoCase(each, after); }))
+    for (std::size_t comma; (comma = name.rfind(',')) != name.npos;) {
+        const std::string_view before = Trim(name.substr(0, comma)), after = Trim(name.substr(comma + 1));
+        const std::string suffix = ReplaceAll(std::string(after), ".", "");
+        if (!suffix.empty() && !IsTitleOrCompany(after, before) &&
+            std::ranges::none_of(kSuffixes, [&](auto each) { return EqualNoCase(each, suffix); }))
             break;
+        name = before;
     }
     return name;
 }

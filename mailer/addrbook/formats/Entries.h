@@ -198,7 +198,7 @@ std::string AddressMatchKey(std::string_view address);
 // Returns the display name in a style of Field::DisplayStyle, from 1 to 5, made of the contact's name parts.
 std::string ComposeDisplayName(const TAddressItem& contact, int style);
 
-// Returns "Ann Lee" for "Ann Lee, Jr.". Other commas separate the last name from the first.
+// Returns "Ann Lee" for "Ann Lee, Jr." and "Ann Lee, CPA". Other commas come between last and first name.
 std::string_view WithoutNameSuffix(std::string_view name);
 
 // Replaces the characters that a group handle must not contain.
