@@ -115,6 +115,7 @@ TEditorTemplate::Applied TEditorTemplate::Apply(std::string_view text, bool isFi
     isInserted_ = snapshot.isInserted;
     if (isFirst && !isInserted_) startState_ = state;
     if (!isFirst && startState_) state = *startState_;
+    state.keepRichText = extender_ != nullptr; // The user may have chosen another text format since.
     keepsAccount_ = !isFirst && snapshot.isAccountChosen;
     keptHeaders_.clear();
     // The template of a new recipient may still add others to those that the user has entered.

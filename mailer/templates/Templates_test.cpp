@@ -397,6 +397,11 @@ TEST_F(Templates, AppliesToAnEditor) {
     ASSERT_EQ(rich.richParts.size(), 1u);
     EXPECT_EQ(rich.richParts[0].offset, 2u);
     EXPECT_THAT(rich.richParts[0].html, HasSubstr("SRC=\"\"><img src='cid:1'>"));
+    // The user chooses HTML after the template has made a plain text.
+    processor.SetRichExtender(nullptr);
+    EXPECT_TRUE(processor.Apply("%QUOTES", true).richParts.empty());
+    processor.SetRichExtender(std::make_unique<TTemplateRichTextExtenderHtmlRtf>(true));
+    EXPECT_EQ(processor.Apply("%QUOTES", false).richParts.size(), 1u);
 }
 
 TEST_F(Templates, SavesMessages) {
