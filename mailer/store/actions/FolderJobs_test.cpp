@@ -1,24 +1,34 @@
 #include <gtest/gtest.h>
 
 #include "core/Log.h"
+#include "message/rfc822/HeaderDate.h"
 #include "store/actions/FolderJobs.h"
 #include "store/folders/PurgeGuard.h"
+#include "store/msgbase/FilingTimes.h"
 #include "support/TestStore.h"
 
 namespace mailer {
 namespace {
 
 using Numbers = std::vector<MessageNumber>;
-using FolderMaintenance = TestStore;
+
+struct FolderMaintenance : TestStore {
+    MessageNumber Store(TMailFolder& folder, const NewMessage& message, std::chrono::sys_seconds filed) {
+        const MessageNumber number = *folder.Handle()->OpenBase()->AddMessage(message);
+        const std::pair<MessageNumber, std::uint32_t> time(number, ToStoredSeconds(filed));
+        EXPECT_TRUE(SetFilingTimes(test.files, folder.Handle()->BaseFile(), nullptr, {&time, 1}));
+        return number;
+    }
+};
 
 TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
     TMailFolder& folder = *Folders().Inbox();
     const auto now = test.clock.NowSeconds();
-    const auto file = [&](int daysAgo, std::uint32_t flags) {
+    const auto file = [&](int daysAgo, std::uint32_t flags, std::optional<int> filedDaysAgo = {}) {
         NewMessage message = NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n");
         message.flags = flags;
         message.received = now - std::chrono::days(daysAgo);
-        return *folder.Handle()->OpenBase()->AddMessage(message);
+        return Store(folder, message, now - std::chrono::days(filedDaysAgo.value_or(daysAgo)));
     };
     const MessageNumber parked = file(90, MessageFlag::Read | MessageFlag::Parked), unread = file(80, 0),
                         old = file(70, MessageFlag::Read), recent = file(3, MessageFlag::Read),
@@ -39,21 +49,36 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
     for (const auto& c : cases)
         EXPECT_EQ(*SelectForPurge(base.base, c.limits, now), c.purged)
             << c.limits.keepDays.value_or(-1) << " " << c.limits.keepMessages.value_or(-1);
-    const MessageNumber restored = file(60, MessageFlag::Read);
-    EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2}, now), (Numbers{old, restored}));
-    EXPECT_EQ(*SelectForPurge(base.base, {.keepMessages = 2, .order = PurgeOrder::ByArrival}, now),
-              (Numbers{old, recent}));
     (void)parked, (void)last;
+
+    // Old mail that has come into the folder lately.
+    const MessageNumber restored = file(60, MessageFlag::Read, 1), moved = file(25, MessageFlag::Read, 6);
+    const struct {
+        PurgeLimits limits;
+        int daysLater;
+        Numbers purged;
+    } later[] = {
+        {{.keepMessages = 2}, 0, {old}},
+        {{.keepMessages = 2, .order = PurgeOrder::ByArrival}, 0, {old, recent, moved}},
+        {{.keepDays = 20}, 0, {old, moved}},
+        {{.keepDays = 20, .order = PurgeOrder::ByArrival}, 0, {old}},
+        {{.keepDays = 20}, 20, {old, recent, last, restored, moved}},
+        {{.keepDays = 20, .order = PurgeOrder::ByArrival}, 15, {old, moved}},
+    };
+    for (const auto& c : later)
+        EXPECT_EQ(*SelectForPurge(base.base, c.limits, now + std::chrono::days(c.daysLater)), c.purged)
+            << &c - later;
 }
 
-TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolder) {
+TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     TMailFolder& folder = *Folders().Inbox();
-    for (int i = 0; i < 20; ++i) {
+    const auto receive = [&](int count, std::chrono::days ago = {}) {
         NewMessage message = NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n");
         message.flags = MessageFlag::Read;
-        message.received = test.clock.NowSeconds();
-        ASSERT_TRUE(folder.Handle()->OpenBase()->AddMessage(message));
-    }
+        message.received = test.clock.NowSeconds() - ago;
+        for (int i = 0; i < count; ++i) Store(folder, message, test.clock.NowSeconds());
+    };
+    receive(20);
     folder.Set(FolderProperty::KeepMessages, true); // with a limit of 0
     TTagManager tags(test.files, test.context.dataFolder);
     TaskExecutor executor(test.mainQueue);
@@ -85,6 +110,26 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolder) {
     EXPECT_EQ(TakeNotices().size(), 1u);
     EXPECT_EQ(purge(true), 20u);
     EXPECT_EQ(question, "20 of 20");
+
+    // The user has been away.
+    receive(20);
+    test.clock.Advance(std::chrono::days(400));
+    EXPECT_EQ(purge(false), 20u);
+    receive(20);
+    folder.Set(FolderProperty::MaxDays, 36);
+    test.clock.Advance(std::chrono::days(40));
+    EXPECT_EQ(purge(false), 0u);
+    EXPECT_EQ(purge(true), 20u);
+
+    // More new mail than the folder keeps is no surprise, but an import is.
+    folder.Set(FolderProperty::MaxMessages, 5);
+    receive(5);
+    EXPECT_EQ(purge(false), 0u);
+    receive(30);
+    EXPECT_EQ(purge(false), 30u);
+    test.clock.Advance(std::chrono::days(1));
+    receive(30, std::chrono::days(300));
+    EXPECT_EQ(purge(false), 0u);
 }
 
 TEST_F(FolderMaintenance, MailThatArrivesDuringTheQuestionIsLeftAlone) {

@@ -92,17 +92,49 @@ Result<MailActions::Action> CreatePurgeAction(MailActions& actions, TMailFolder&
         folder, {}, folder.PurgesByAlternative() ? DeleteHow::Alternative : DeleteHow::AsSet);
 }
 
-// A wrong clock or a mistyped limit takes out most of a folder at once. Only the user can tell that from a
-// cleanup.
-Result<bool> MayPurge(Job& job, FolderHandle& folder, std::size_t purged, bool clockIsFarAhead) {
-    constexpr std::size_t kFew = 10; // These are soon more than half of a small folder.
+struct PurgePlan {
+    std::vector<MessageNumber> chosen;
+    std::size_t filed = 0; // How many of them are older than the last purge, but have come here since.
+    std::uint32_t newest = 0;
+};
+
+Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std::chrono::sys_seconds now,
+                            const PurgeNote& last) {
+    FolderBase base = folder.OpenBase();
+    auto chosen = SelectForPurge(base.base, limits, now);
+    if (!chosen) return chosen.error();
+    PurgePlan plan{.chosen = std::move(*chosen)};
+    const Status walked = base->ForEach({}, [&](const MessageRow& row) {
+        const MessageRecord& message = row.Record();
+        const std::uint32_t arrival =
+            folder.IsServerFolder() ? message.imapUid : static_cast<std::uint32_t>(message.number);
+        plan.newest = std::max(plan.newest, arrival);
+        plan.filed += arrival > last.newest && TimeOf(message.received) < last.time &&
+                      std::ranges::binary_search(plan.chosen, message.number);
+        return true;
+    });
+    if (!walked) return walked.error();
+    return plan;
+}
+
+// A wrong clock, a mistyped limit or an import takes out most of a folder at once. Only the user can tell
+// that from a cleanup. With the limits of the last purge, it is one: the user has been away, or gets much
+// mail.
+Result<bool> MayPurge(Job& job, FolderHandle& folder, const PurgePlan& plan, bool limitsAreKnown,
+                      bool clockIsFarAhead) {
+    const std::size_t purged = plan.chosen.size();
     if (purged == 0) return true;
     const auto counters = folder.OpenBase()->GetCounters();
     if (!counters) return counters.error();
     const auto all = static_cast<std::size_t>(std::max(0, counters->live));
-    const bool isMost = purged > kFew && purged * 2 > all;
+    const auto isMostOfAll = [all](std::size_t count) {
+        constexpr std::size_t kFew = 10; // These are soon more than half of a small folder.
+        return count > kFew && count * 2 > all;
+    };
+    const bool isByUser = static_cast<bool>(job.settings.confirmPurge);
+    const bool isMost = isMostOfAll(limitsAreKnown && !isByUser ? plan.filed : purged);
     if (!isMost && !clockIsFarAhead) return true;
-    if (job.settings.confirmPurge) return job.settings.confirmPurge(job.FolderName(), purged, all);
+    if (isByUser) return job.settings.confirmPurge(job.FolderName(), purged, all);
     const std::string line =
         FormatText(NamedText::FolderNotPurged, folder.DisplayName(), FormatCount(purged), FormatCount(all));
     job.result.report.push_back(line);
@@ -112,19 +144,24 @@ Result<bool> MayPurge(Job& job, FolderHandle& folder, std::size_t purged, bool c
 
 Job::Step Purge(MailActions& actions, TMailFolder& folder) {
     const auto action = CreatePurgeAction(actions, folder);
-    const auto now = folder.Store().Context().clock.NowSeconds();
+    MailStore& store = folder.Store();
+    const auto now = store.Context().clock.NowSeconds();
     return ChangingStep(
         action,
-        [action, now, limits = folder.GetPurgeLimits(), isFarAhead = IsClockFarAhead(folder.Store())](
-            Job& job, FolderHandle& handle) -> Status {
+        [action, now, &store, limits = folder.GetPurgeLimits(), last = GetLastPurge(folder),
+         isFarAhead = IsClockFarAhead(store)](Job& job, FolderHandle& handle) -> Status {
             job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
-            FolderBase base = handle.OpenBase();
-            const auto chosen = SelectForPurge(base.base, limits, now);
-            if (!chosen) return chosen.error();
-            const auto mayPurge = MayPurge(job, handle, chosen->size(), isFarAhead);
+            const auto plan = PlanPurge(handle, limits, now, last);
+            if (!plan) return plan.error();
+            const std::string known = LimitsForNote(limits);
+            const auto mayPurge = MayPurge(job, handle, *plan, last.limits == known, isFarAhead);
             if (!mayPurge) return mayPurge.error();
             if (!*mayPurge) return {};
-            const auto removed = Remove(job, action, chosen);
+            store.Context().mainQueue.Post(
+                [&store, number = handle.FolderNumber(), note = PurgeNote{known, now, plan->newest}] {
+                    if (TMailFolder* purged = store.FindFolderByNumber(number)) NoteLastPurge(*purged, note);
+                });
+            const auto removed = Remove(job, action, plan->chosen);
             if (!removed) return removed.error();
             if (*removed != 0)
                 job.result.report.push_back(

@@ -9,6 +9,7 @@
 #include "message/rfc822/AddressList.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
@@ -126,10 +127,10 @@ DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
 
 PurgeLimits TMailFolder::GetPurgeLimits() const {
     PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread)};
-    if (IsImap())
-        limits.order = PurgeOrder::ByUid;
-    else if (GetStandardFolder() == StandardFolder::Trash)
+    if (IsInTrash(Number()) || GetSpecialUse() == SpecialUse::Trash)
         limits.order = PurgeOrder::ByArrival; // What was deleted last stays longest, however old it is.
+    else if (IsImap())
+        limits.order = PurgeOrder::ByUid;
     // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);
     if (Get(KeepMessages) && Get(MaxMessages) > 0) limits.keepMessages = Get(MaxMessages);

@@ -1,5 +1,6 @@
 #include "store/folders/PurgeGuard.h"
 
+#include "core/Ascii.h"
 #include "core/Log.h"
 #include "store/folders/MailStore.h"
 
@@ -48,6 +49,26 @@ bool IsClockFarAheadOfLastCheck(TUser& account) {
     // Each note writes the settings, so there is one a day.
     if (now < last || now >= last + std::chrono::days(1)) NoteTime(account, now);
     return isFarAhead;
+}
+
+std::string LimitsForNote(const PurgeLimits& limits) {
+    return std::to_string(limits.keepDays.value_or(0)) + "/" +
+           std::to_string(limits.keepMessages.value_or(0)) + (limits.unreadToo ? "/unread" : "");
+}
+
+PurgeNote GetLastPurge(const TMailFolder& folder) {
+    const std::string text = folder.Get(FolderProperty::LastPurge);
+    const auto parts = Split(text, ' ');
+    if (parts.size() != 3) return {};
+    const std::chrono::seconds time(ParseInteger<std::int64_t>(parts[1]).value_or(0));
+    return {std::string(parts[0]), std::chrono::sys_seconds(time),
+            ParseInteger<std::uint32_t>(parts[2]).value_or(0)};
+}
+
+void NoteLastPurge(TMailFolder& folder, const PurgeNote& note) {
+    folder.Set(FolderProperty::LastPurge, note.limits + " " +
+                                              std::to_string(note.time.time_since_epoch().count()) + " " +
+                                              std::to_string(note.newest));
 }
 
 void NoteNotPurged(TUser& account, const std::string& line) {

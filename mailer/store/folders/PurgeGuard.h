@@ -1,11 +1,17 @@
 #pragma once
 
+#include <chrono>
+#include <cstdint>
 #include <string>
 
-// Protects mail from being purged because the computer's clock is wrong.
+#include "core/Property.h"
+#include "store/msgbase/Selecting.h"
+
+// Protects mail from being purged because the computer's clock is wrong, or because of a mistyped limit.
 namespace mailer {
 
 class MailStore;
+class TMailFolder;
 class TUser;
 
 // Returns true if the clock is so far ahead of the last run that nothing should be deleted for its age unless
@@ -14,6 +20,21 @@ bool IsClockFarAhead(const MailStore& store);
 void NoteEndOfRun(MailStore& store);
 // The same for messages on a POP3 server, compared with the last call for this account. Any thread.
 bool IsClockFarAheadOfLastCheck(TUser& account);
+
+namespace FolderProperty {
+inline constexpr Property<std::string> LastPurge{391, "LastPurge"}; // See PurgeNote.
+}
+
+// A folder's last purge. It tells whether the next one does what the user knows.
+struct PurgeNote {
+    std::string limits; // Empty if the folder was never purged.
+    std::chrono::sys_seconds time;
+    std::uint32_t newest = 0; // The highest number of a message, or the highest UID in a server folder.
+};
+// Returns the limits in the form of PurgeNote::limits.
+std::string LimitsForNote(const PurgeLimits& limits);
+PurgeNote GetLastPurge(const TMailFolder& folder);
+void NoteLastPurge(TMailFolder& folder, const PurgeNote& note);
 
 // Keeps a line about a folder that was not purged, which the next start shows to the user.
 void NoteNotPurged(TUser& account, const std::string& line);

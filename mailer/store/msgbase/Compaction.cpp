@@ -315,6 +315,7 @@ Status TUnixMsgBase::BecomeCopyOf(TUnixMsgBase& source, bool onlyIfEmpty) {
                     if (!offset) return offset.error();
                     record.dataOffset = *offset;
                 }
+                record.changed = StoredNow(); // Otherwise the next purge takes what was restored.
                 batch.push_back({record, std::move(*fields)});
             }
             if (auto written = fresh->index->Append(batch); !written) return written;

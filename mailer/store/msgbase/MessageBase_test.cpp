@@ -16,9 +16,11 @@
 #include "core/StringContainer.h"
 #include "core/platform/Clock.h"
 #include "crypto/EncipheredFile.h"
+#include "message/rfc822/HeaderDate.h"
 #include "store/msgbase/AddressLists.h"
 #include "store/msgbase/BaseBackup.h"
 #include "store/msgbase/DataRecord.h"
+#include "store/msgbase/FilingTimes.h"
 #include "store/msgbase/IndexFile.h"
 #include "store/msgbase/PresentMessages.h"
 #include "store/msgbase/ReadBatch.h"
@@ -282,6 +284,25 @@ TEST_F(MessageBaseTest, APurgeKeepsAMessageWhoseArrivalIsUnknown) {
     EXPECT_THAT(*SelectForPurge(after, {.keepDays = 30, .unreadToo = true}, now), IsEmpty());
 }
 
+TEST_F(MessageBaseTest, APurgeKeepsOldMailThatWasRecovered) {
+    const fs::path data = folder / "old.KVB";
+    TUnixMsgBase before(plain, data), copy(plain, folder / "copy.KVB"), rebuilt(plain, folder / "new.KVB");
+    const auto now = platform::SystemClock().NowSeconds();
+    NewMessage message = Mail{"one@x"}.New();
+    message.received = now - std::chrono::days(60);
+    ASSERT_TRUE(before.AddMessage(message));
+    const std::pair<MessageNumber, std::uint32_t> filed(1, ToStoredSeconds(message.received));
+    ASSERT_TRUE(SetFilingTimes(plain, data, nullptr, {&filed, 1}));
+    ASSERT_TRUE(copy.BecomeCopyOf(before));
+    fs::copy_file(data, folder / "new.KVB");
+    const PurgeLimits limits{.keepDays = 30, .unreadToo = true};
+    EXPECT_THAT(*SelectForPurge(before, limits, now), ElementsAre(1));
+    for (TUnixMsgBase* base : {&copy, &rebuilt}) {
+        EXPECT_THAT(*SelectForPurge(*base, limits, now), IsEmpty());
+        EXPECT_THAT(*SelectForPurge(*base, limits, now + std::chrono::days(31)), ElementsAre(1));
+    }
+}
+
 TEST_F(MessageBaseTest, RepairsWhatCheckFinds) {
     const fs::path data = folder / "hurt.KVB";
     TUnixMsgBase hurt(plain, data);
@@ -481,7 +502,9 @@ TEST_F(MessageBaseTest, ChoosesWhatUpkeepTakesOut) {
         NewMessage message = Mail{mail.id, mail.body}.New();
         message.flags = mail.flags;
         message.received = now - std::chrono::days(mail.age);
-        ASSERT_TRUE(base.AddMessage(message));
+        const std::pair<MessageNumber, std::uint32_t> filed(*base.AddMessage(message),
+                                                            ToStoredSeconds(message.received));
+        ASSERT_TRUE(SetFilingTimes(files, base.DataFile(), nullptr, {&filed, 1}));
     }
     EXPECT_THAT(*SelectForPurge(base, {.keepDays = 10}, now), ElementsAre(1, 3));
     EXPECT_THAT(*SelectForPurge(base, {.keepDays = 10, .unreadToo = true}, now), ElementsAre(1, 2, 3));

@@ -161,7 +161,8 @@ private:
             // The values next to the date share its cipher block, so they are noise too.
             if (seal->date != record.date) {
                 const std::uint32_t stored = kept.text ? kept.text->record.stored : 0;
-                record.received = record.changed = stored != 0 ? stored : seal->date;
+                record.received = stored != 0 ? stored : seal->date;
+                record.changed = StoredNow();
                 if (!record.Complete()) record.size = 0;
             }
             record.date = seal->date;

@@ -114,7 +114,8 @@ Result<IndexEntry> EntryOfRecord(const OpenFiles& files, std::uint64_t position,
     std::uint32_t& received = entry.record.received;
     received = record.stored != 0 ? record.stored : entry.record.date;
     if (received == 0) received = StoredNow();
-    entry.record.changed = received;
+    // It may be old mail that was filed just before a crash, which a purge must not take for old here.
+    entry.record.changed = StoredNow();
     if (entry.record.date == 0) entry.record.date = received;
     return entry;
 }

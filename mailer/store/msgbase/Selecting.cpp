@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -11,6 +12,7 @@
 #include "message/rfc822/HeaderFields.h"
 #include "store/msgbase/BaseParts.h"
 #include "store/msgbase/DataRecord.h"
+#include "store/msgbase/FilingTimes.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/PresentMessages.h"
 
@@ -85,6 +87,34 @@ void SortByAge(std::vector<MessageRecord>& messages) {
 
 }
 
+Status SetFilingTimes(StoredFiles& files, const std::filesystem::path& dataFile,
+                      const MessageBaseOwner* owner,
+                      std::span<const std::pair<MessageNumber, std::uint32_t>> times) {
+    if (times.empty()) return {};
+    const std::shared_ptr<SharedBase> base = SharedBase::For(files, dataFile);
+    auto writing = base->BeginWriting(owner);
+    if (!writing) return writing.error();
+    IndexFile& index = *writing->Files()->index;
+    std::vector<IndexUpdate> updates;
+    for (const auto& [number, time] : times) {
+        const auto at = index.Find(number);
+        if (!at) return at.error();
+        if (*at < 0) continue;
+        auto record = index.At(*at);
+        if (!record) return record.error();
+        record->changed = time;
+        updates.push_back({*at, *record});
+    }
+    std::ranges::sort(updates, {}, &IndexUpdate::position);
+    Status done = index.Update(updates);
+    if (done) done = index.Sync();
+    if (!done) writing->MarkSuspect();
+    return done;
+}
+
+// Old mail that was moved, imported or restored is not purged at once. Its days count from the time when it
+// came into the folder. If there are too many messages, only those go that are among the oldest both by age
+// and by arrival. A message that was already too old when the user read or marked it stays as long again.
 Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const PurgeLimits& limits,
                                                   std::chrono::sys_seconds now) {
     std::vector<MessageRecord> messages;
@@ -94,7 +124,13 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     });
     if (!walked) return walked.error();
 
-    if (limits.order == PurgeOrder::ByUid) std::ranges::sort(messages, {}, &MessageRecord::imapUid);
+    // In the Trash, everything counts from the deletion.
+    const bool isTrash = limits.order == PurgeOrder::ByArrival;
+    if (isTrash)
+        std::ranges::sort(messages, {},
+                          [](const MessageRecord& m) { return std::tuple(m.changed, m.imapUid, m.number); });
+    else if (limits.order == PurgeOrder::ByUid)
+        std::ranges::stable_sort(messages, {}, &MessageRecord::imapUid);
 
     std::vector<MessageNumber> chosen;
     const auto choose = [&](const MessageRecord& message) {
@@ -105,16 +141,30 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     // A limit of 0 is no limit. Age comes first: what it takes out no longer counts among those that are too
     // many.
     if (limits.keepDays > 0) {
-        const auto oldest = now - std::chrono::days(*limits.keepDays);
+        const std::chrono::days kept(*limits.keepDays);
         std::erase_if(messages, [&](const MessageRecord& m) {
             const std::uint32_t received = ReceivedOf(m);
-            return received != 0 && TimeOf(received) < oldest && choose(m);
+            if (received == 0) return false;
+            auto start = TimeOf(received);
+            if (isTrash || start + kept < TimeOf(m.changed)) start = std::max(start, TimeOf(m.changed));
+            return start + kept < now && choose(m);
         });
     }
     // Where one of the oldest is spared, no newer message goes in its place.
     if (limits.keepMessages > 0 && std::ssize(messages) > *limits.keepMessages) {
-        if (limits.order == PurgeOrder::ByAge) SortByAge(messages);
-        messages.resize(messages.size() - static_cast<std::size_t>(*limits.keepMessages));
+        const std::size_t tooMany = messages.size() - static_cast<std::size_t>(*limits.keepMessages);
+        if (!isTrash) {
+            std::vector<MessageNumber> arrivedLater;
+            for (std::size_t i = tooMany; i < messages.size(); ++i)
+                arrivedLater.push_back(messages[i].number);
+            std::ranges::sort(arrivedLater);
+            SortByAge(messages);
+            messages.resize(tooMany);
+            std::erase_if(messages, [&](const MessageRecord& m) {
+                return std::ranges::binary_search(arrivedLater, m.number);
+            });
+        }
+        messages.resize(std::min(messages.size(), tooMany));
         std::ranges::for_each(messages, choose);
     }
     std::ranges::sort(chosen);

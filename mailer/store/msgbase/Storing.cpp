@@ -283,6 +283,7 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
                 const auto keeps = part == BodyPart::Whole ? HasIntactText(files, *record) : true;
                 if (!keeps) return keeps.error();
                 if (*keeps) continue;
+                record->changed = StoredNow();
             }
             const auto oldFields = FieldsOf(*files.index, *record);
             if (!oldFields) return oldFields.error();
@@ -297,7 +298,6 @@ Result<std::vector<MessageNumber>> TUnixMsgBase::StoreBodiesOnce(std::span<const
             if (part == BodyPart::Whole) record->size = prepared.record.size;
             if (record->charset == 0) record->charset = prepared.record.charset;
             if (prepared.hasDate) record->date = prepared.record.date;
-            record->changed = StoredNow();
             const auto position = writer.Add(DataRecordOf(*record, prepared.body.size), prepared.body);
             if (!position) return position.error();
             record->dataOffset = *position - files.headerSize;
