@@ -3,7 +3,6 @@
 #include <QApplication>
 #include <QScopedValueRollback>
 #include <QSessionManager>
-#include <QThread>
 #include <algorithm>
 
 #include "core/Log.h"
@@ -24,6 +23,7 @@
 #include "templates/HeaderValues.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/Confirm.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
 #include "viewer/ViewerEnvironment.h"
@@ -113,12 +113,9 @@ void EditorFeature::Present(TMsgEditor& editor) {
     editor.Activate();
 }
 
-// An editor may finish while one of its dialogs or menus is running, so it is deleted when none is. A dialog
-// that has just closed may still be running its event loop.
+// An editor may finish while one of its dialogs or menus is running, so it is deleted when none is.
 void EditorFeature::DeleteFinished() {
-    if (isExiting_ || QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget() ||
-        QApplication::activePopupWidget())
-        return deleteTimer_.start(kDeleteRetry);
+    if (isExiting_ || IsDialogRunning()) return deleteTimer_.start(kDeleteRetry);
     editors_.remove_if([](const OpenEditor& editor) { return editor.window->IsFinished(); });
 }
 

@@ -1,13 +1,11 @@
 #include "msglist/list/ListWindow.h"
 
-#include <QApplication>
 #include <QBoxLayout>
 #include <QCloseEvent>
 #include <QLabel>
 #include <QMenu>
 #include <QSplitter>
 #include <QStatusBar>
-#include <QThread>
 #include <QToolButton>
 
 #include "msglist/list/ListTabs.h"
@@ -23,6 +21,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/OpenLink.h"
@@ -292,19 +291,8 @@ void TMsgListViewer::ChangeFolder(TProperty&) {
     ShowList(true);
 }
 
-// A dialog or menu that is open may belong to this window, which must outlive it.
 void TMsgListViewer::CloseSoon() {
-    constexpr std::chrono::milliseconds kRetryDelay{200};
-    const auto isBlocked = [] {
-        return QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget() ||
-               QApplication::activePopupWidget();
-    };
-    QTimer::singleShot(isBlocked() ? kRetryDelay : kRetryDelay.zero(), this, [this, isBlocked] {
-        if (isBlocked())
-            CloseSoon();
-        else
-            close();
-    });
+    WhenNoDialogRuns(*this, [this] { close(); });
 }
 
 void TMsgListViewer::Close(TProperty&) { CloseSoon(); }

@@ -17,6 +17,7 @@
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/Gauge.h"
@@ -236,8 +237,10 @@ void TFetchMgr::StartTransfer(TProperty&) {
 }
 
 void TFetchMgr::OnEnded() {
-    if (isVisible()) close();
-    deleteLater();
+    WhenNoDialogRuns(*this, [this] {
+        if (isVisible()) close();
+        deleteLater();
+    });
 }
 
 void TFetchMgr::closeEvent(QCloseEvent* event) {

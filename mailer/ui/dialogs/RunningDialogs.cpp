@@ -1,0 +1,25 @@
+#include "ui/dialogs/RunningDialogs.h"
+
+#include <QApplication>
+#include <QThread>
+#include <QTimer>
+
+namespace mailer {
+
+bool IsDialogRunning() {
+    return QThread::currentThread()->loopLevel() > 1 || QApplication::activeModalWidget() ||
+           QApplication::activePopupWidget();
+}
+
+void WhenNoDialogRuns(QObject& object, std::function<void()> act) {
+    constexpr std::chrono::milliseconds kRetryDelay{200};
+    QTimer::singleShot(IsDialogRunning() ? kRetryDelay : kRetryDelay.zero(), &object,
+                       [&object, act = std::move(act)]() mutable {
+                           if (IsDialogRunning())
+                               WhenNoDialogRuns(object, std::move(act));
+                           else
+                               act();
+                       });
+}
+
+}
