@@ -193,7 +193,7 @@ TEST_P(BesideAPhone, AWorkingPasswordIsNotAskedForAgain) {
     ASSERT_EQ(Synced(Inbox()), "a:");
     Start();
     std::atomic<int> asked = 0;
-    engine->transfer.askLogin = [&](const TUser&, const net::Login&, const std::string&) {
+    engine->transfer.askLogin = [&](const LoginQuestion&) {
         ++asked;
         return std::optional<LoginAnswer>();
     };

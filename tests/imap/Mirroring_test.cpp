@@ -172,8 +172,8 @@ TEST_P(ImapMaildir, ATypedPasswordIsTriedOnANewConnectionIfTheServerHasHungUp) {
         {greeting + "*\nS: 00001 NO wrong\nCLOSE",
          greeting + "\"ann\" \"right\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\nSILENCE"});
     Account().Set(AccountProperty::ImapPort, hasty.Port());
-    engine->transfer.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
-        return LoginAnswer{{known.user, "right"}};
+    engine->transfer.askLogin = [](const LoginQuestion& question) {
+        return LoginAnswer{{question.known.user, "right"}};
     };
     engine->service->RequestFolderContents(*Inbox().Handle(), true);
     EXPECT_TRUE(Eventually([&] {
@@ -188,8 +188,8 @@ TEST_P(ImapMaildir, AServerThatBlocksUsAfterAWrongPasswordIsLeftAlone) {
     const std::string refusal = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN *\nS: 00001 NO wrong\nCLOSE";
     net::testing::ScriptedServer blocking({refusal, "CLOSE"});
     Account().Set(AccountProperty::ImapPort, blocking.Port());
-    engine->transfer.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
-        return LoginAnswer{{known.user, "right"}};
+    engine->transfer.askLogin = [](const LoginQuestion& question) {
+        return LoginAnswer{{question.known.user, "right"}};
     };
     engine->service->RequestFolderContents(*Inbox().Handle(), true);
     const auto account = engine->service->FindAccount(Account());

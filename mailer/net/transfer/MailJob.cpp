@@ -148,7 +148,12 @@ void MailJob::OnStatus(const std::string& text) {
 }
 
 std::optional<net::Login> MailJob::AskLogin(const net::Login& known, const std::string& refusal) {
-    const auto answer = context_.askLogin ? context_.askLogin(*account_, known, refusal) : std::nullopt;
+    const auto answer = context_.askLogin ? context_.askLogin({.account = *account_,
+                                                               .task = GetStatus().name,
+                                                               .server = LoginHost(),
+                                                               .known = known,
+                                                               .refusal = refusal})
+                                          : std::nullopt;
     if (!refusal.empty()) context_.cachedLogins->Forget(*account_);
     context_.cachedLogins->ForgetTyped(*account_, LoginPlace());
     if (!answer) return std::nullopt;

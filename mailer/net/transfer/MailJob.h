@@ -61,6 +61,16 @@ private:
     std::map<std::uint32_t, bool> mayRetry_; // of the last failure
 };
 
+// An account may log in to several servers, so the login dialog shows which one asks.
+struct LoginQuestion {
+    const TUser& account;
+    std::string task;   // The name of the job.
+    std::string server; // The host that gets the login.
+    // See net::LoginPrompt.
+    net::Login known;
+    std::string refusal;
+};
+
 // The user's answer to the login dialog.
 struct LoginAnswer {
     net::Login login;
@@ -87,10 +97,8 @@ struct TransferContext {
     std::filesystem::path dataFolder = {};
     NetworkAccess network = {};
     bool pop3ForceTop = false; // Fetch whole messages with TOP instead of RETR.
-    // Asks the user for a login, on a job's thread. See net::LoginPrompt.
-    std::function<std::optional<LoginAnswer>(const TUser&, const net::Login& known,
-                                             const std::string& refusal)>
-        askLogin = {};
+    // Asks the user for a login, on a job's thread.
+    std::function<std::optional<LoginAnswer>(const LoginQuestion&)> askLogin = {};
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
     // Called on a job's thread after a check, with the number of new messages in each folder.
     std::function<void(const std::map<Ref<FolderHandle>, int>&)> received = {};
@@ -171,6 +179,8 @@ protected:
     virtual bool UsesMailboxLogin() const { return true; }
     // Returns the login that the user has typed for this server and that it has not judged yet.
     std::optional<net::Login> TypedLogin() const;
+    // Returns the host that the job logs in to.
+    virtual std::string LoginHost() const { return account_->Get(AccountProperty::MailServer); }
     // Identifies the server that the job logs in to, and its stored login.
     virtual std::string LoginPlace() const;
     static std::string DigestOf(const std::string& server, const net::Login& stored);

@@ -64,7 +64,7 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
                           ? FormatText(Text::SendAllQueuedMessages, AccountName())
                           : FormatText(numbers_.size() == 1 ? NamedText::SendOneMessage : Text::SendMessages,
                                        AccountName(), numbers_.size());
-        status.server = ServerSettings().Get(AccountProperty::SmtpHost) + " / SMTP";
+        status.server = SmtpJob::LoginHost() + " / SMTP";
     });
 }
 

@@ -58,6 +58,7 @@ private:
     TDataContainer ServerSettings() const;
     bool UsesMailboxLogin() const override;
     net::Login OwnLogin(const TDataContainer& server) const;
+    std::string LoginHost() const override { return ServerSettings().Get(AccountProperty::SmtpHost); }
     std::string LoginPlace() const override;
     void KeepLogin(const net::Login& login) override;
     ::mailer::Status CheckPreconditions();

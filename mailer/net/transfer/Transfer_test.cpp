@@ -1133,8 +1133,8 @@ TEST(Pop3Job, AsksForThePasswordAndUsesTopWhenToldTo) {
     office.context.askLogin = [](const auto&...) { return std::optional<LoginAnswer>(); };
     office.Fetch("S: +OK ready\nC: CAPA\nS: -ERR\n");
     EXPECT_TRUE(wasCancelled());
-    office.context.askLogin = [](const TUser&, const net::Login& known, const std::string&) {
-        return LoginAnswer{{known.user, "secret"}, true};
+    office.context.askLogin = [](const LoginQuestion& question) {
+        return LoginAnswer{{question.known.user, "secret"}, true};
     };
     EXPECT_EQ(office.Fetch(kLogin + Listing("S: 1 a\n", 1) + Answer("TOP 1 22", "m1") + kQuit), "");
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
@@ -1369,6 +1369,26 @@ TEST(MailJobs, NameEachFailureAndLogItOnce) {
         EXPECT_EQ(log.Count("broken"), 0u);
         EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 1u);
     }
+}
+
+// An account may have other passwords for sending than for its mailbox.
+TEST(MailJobs, TheUserIsToldWhichServerWantsAPassword) {
+    TestContext test;
+    Office office(test);
+    office.account->SetPassword("");
+    office.account->Set(AccountProperty::SmtpHost, "localhost");
+    office.account->Set(AccountProperty::SmtpAuth, true);
+    office.account->Set(AccountProperty::SmtpOwnLogin, true);
+    std::vector<std::string> asked;
+    office.context.askLogin = [&](const LoginQuestion& question) {
+        asked.push_back(question.task + ": " + question.server);
+        return std::optional<LoginAnswer>();
+    };
+    office.Queue(kMail);
+    office.Fetch("S: +OK ready\nC: CAPA\nS: -ERR\n");
+    office.Send("S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\n");
+    EXPECT_EQ(asked, (std::vector<std::string>{"Ann - check mail: 127.0.0.1",
+                                               "Ann - send all queued messages: localhost"}));
 }
 
 TEST(SmtpJob, DeclaresEightBitTextOnlyWhereThereIsSome) {

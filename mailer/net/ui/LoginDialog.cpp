@@ -14,13 +14,14 @@
 
 namespace mailer {
 
-LoginDialog::LoginDialog(const QString& reason, const net::Login& known, Storage storage, QWidget* parent)
+LoginDialog::LoginDialog(const QString& caption, const QString& reason, const net::Login& known,
+                         Storage storage, QWidget* parent)
     : QDialog(parent),
       user_(new QLineEdit(QString::fromStdString(known.user))),
       password_(new QLineEdit),
       keep_(new QCheckBox(Lng(Text::UpdateAccountsData))) {
     setObjectName("LoginDialog");
-    setWindowTitle(Lng(NamedText::LoginCaption));
+    setWindowTitle(caption);
     user_->setObjectName("eUser");
     password_->setObjectName("ePassword");
     password_->setEchoMode(QLineEdit::Password);

@@ -14,7 +14,8 @@ class LoginDialog final : public QDialog {
 public:
     // Whether the login is stored. AsChosen shows a check box.
     enum class Storage { AsChosen, Never };
-    LoginDialog(const QString& reason, const net::Login& known, Storage storage, QWidget* parent);
+    LoginDialog(const QString& caption, const QString& reason, const net::Login& known, Storage storage,
+                QWidget* parent);
 
     net::Login GetLogin() const;
     bool IsToBeKept() const;

@@ -45,11 +45,8 @@ MailService::MailService(Services& services)
                       .dataFolder = services.dataFolder,
                       .trust = questions_},
           .pop3ForceTop = services.options.pop3ForceTop,
-          .askLogin =
-              [questions = questions_](const TUser& account, const net::Login& known,
-                                       const std::string& refusal) {
-                  return questions->AskLogin(account, known, refusal);
-              },
+          .askLogin = [questions = questions_](
+                          const LoginQuestion& question) { return questions->AskLogin(question); },
           .received =
               [this](const std::map<Ref<FolderHandle>, int>& newMail) {
                   store_.Context().mainQueue.Post([this, newMail] { NewMail(newMail); });

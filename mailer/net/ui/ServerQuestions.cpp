@@ -45,26 +45,26 @@ ServerQuestions::ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles&
       kept_(files, [file = dataFolder / DataFiles::TrustedServers.Name(files.Enciphered())] { return file; }),
       valid_(files, [file = dataFolder / kValidServers.Name(files.Enciphered())] { return file; }) {}
 
-std::optional<LoginAnswer> ServerQuestions::AskLogin(const TUser& account, const net::Login& known,
-                                                     const std::string& refusal) {
+std::optional<LoginAnswer> ServerQuestions::AskLogin(const LoginQuestion& question) {
     const std::lock_guard lock(asking_);
     constexpr std::size_t kMostRefusalBytes = 500; // The server has written most of it.
-    const std::string reason = (refusal.empty() ? "" : OnOneLine(refusal, kMostRefusalBytes) + "\n\n") +
-                               FormatText(NamedText::LoginReason, account.GetName());
-    const auto storage = account.Get(AccountProperty::AskPassword) ? LoginDialog::Storage::Never
-                                                                   : LoginDialog::Storage::AsChosen;
+    const std::string reason =
+        (question.refusal.empty() ? "" : OnOneLine(question.refusal, kMostRefusalBytes) + "\n\n") +
+        FormatText(NamedText::LoginReason, question.account.GetName(), question.server);
+    const auto storage = question.account.Get(AccountProperty::AskPassword) ? LoginDialog::Storage::Never
+                                                                            : LoginDialog::Storage::AsChosen;
     // Copies: a job that stops waiting leaves while the window is open.
-    auto answer = mainQueue_.Call(
-        [turn = BeginSecretQuestion(), reason, known, storage]() -> std::optional<LoginAnswer> {
-            QPointer<LoginDialog> dialog =
-                new LoginDialog(QString::fromStdString(reason), known, storage, ActiveOwner());
-            CancelIfUnanswered(*dialog);
-            const bool accepted = dialog->exec() == QDialog::Accepted;
-            if (!dialog) return std::nullopt; // its window went
-            dialog->deleteLater();
-            if (!accepted) return std::nullopt;
-            return LoginAnswer{dialog->GetLogin(), dialog->IsToBeKept()};
-        });
+    auto answer = mainQueue_.Call([turn = BeginSecretQuestion(), task = question.task, reason,
+                                   known = question.known, storage]() -> std::optional<LoginAnswer> {
+        QPointer<LoginDialog> dialog = new LoginDialog(
+            QString::fromStdString(task), QString::fromStdString(reason), known, storage, ActiveOwner());
+        CancelIfUnanswered(*dialog);
+        const bool accepted = dialog->exec() == QDialog::Accepted;
+        if (!dialog) return std::nullopt; // its window went
+        dialog->deleteLater();
+        if (!accepted) return std::nullopt;
+        return LoginAnswer{dialog->GetLogin(), dialog->IsToBeKept()};
+    });
     return answer ? std::move(*answer) : std::nullopt;
 }
 

@@ -31,8 +31,7 @@ public:
     ServerQuestions(platform::RequestQueue& mainQueue, StoredFiles& files,
                     const std::filesystem::path& dataFolder);
 
-    std::optional<LoginAnswer> AskLogin(const TUser& account, const net::Login& known,
-                                        const std::string& refusal);
+    std::optional<LoginAnswer> AskLogin(const LoginQuestion& question);
 
     // An accepted certificate stays accepted for its host until the program ends, or permanently if the user
     // asks for that.
