@@ -133,8 +133,20 @@ Session::ServerSettings Session::ReadServerSettings() const {
 
 bool Session::IsOutdated() const {
     const ServerSettings present = ReadServerSettings();
-    const Lock lock(mutex_);
+    const Lock lock(settingsMutex_);
     return usedSettings_ && *usedSettings_ != present;
+}
+
+// What the user has typed in this session is no reason to end it.
+void Session::KeepLogin(const net::Login& login) {
+    {
+        const Lock lock(settingsMutex_);
+        if (usedSettings_) {
+            usedSettings_->user = login.user;
+            usedSettings_->password = login.password;
+        }
+    }
+    MailJob::KeepLogin(login);
 }
 
 void Session::NoteWorkingServer() {
@@ -147,7 +159,7 @@ bool Session::HasWorkedWithServer() const {
 
 bool Session::IsEnding() const {
     const Lock lock(mutex_);
-    return isClosed_ || isDisconnecting_ || HasEnded();
+    return isClosed_ || isDisconnecting_ || isAborted_ || HasEnded();
 }
 
 bool Session::IsConnected() const {
@@ -190,9 +202,12 @@ std::string Session::DescribeWaiting() const {
 }
 
 void Session::OnDisconnect(DisconnectKind kind) {
-    if (kind == DisconnectKind::Abort)
-        return Log(LogLevel::Information, GetLng(NamedText::LogImapDisconnecting));
+    if (kind == DisconnectKind::Abort) Log(LogLevel::Information, GetLng(NamedText::LogImapDisconnecting));
     const Lock lock(mutex_);
+    if (kind == DisconnectKind::Abort) {
+        isAborted_ = true;
+        return;
+    }
     isDisconnecting_ = true;
     for (const Worker& worker : workers_)
         if (worker.task && worker.task->GetTraits().urgency != Urgency::Needed) worker.task->Cancel();

@@ -76,7 +76,7 @@ public:
     void ShowWork(const std::string& text);
     // Makes a session that waits to reconnect try at once.
     void RetryNow();
-    // Returns whether the account's server or login has been edited since the session logged in.
+    // Returns whether the account's server or login has been edited since the session began to use them.
     bool IsOutdated() const;
 
     // The tasks that have just finished come last in `running`.
@@ -117,6 +117,7 @@ private:
         bool operator==(const ServerSettings&) const = default;
     };
     ServerSettings ReadServerSettings() const;
+    void KeepLogin(const net::Login& login) override;
     // Whether the account has logged in with its present server settings, perhaps in an earlier run.
     bool HasWorkedWithServer() const;
     void NoteWorkingServer();
@@ -172,6 +173,10 @@ private:
     std::optional<net::Login> typedLogin_; // By the user, and not judged by the server yet.
     bool reconnectsToLogIn_ = false;       // Set when the user has typed, until a connection is lost.
 
+    // Guards the next one. It is never held together with the other two.
+    mutable std::mutex settingsMutex_;
+    std::optional<ServerSettings> usedSettings_; // Set by the first connection.
+
     mutable std::mutex mutex_; // Guards everything below.
     std::condition_variable_any changed_;
     TaskQueue queue_;
@@ -186,8 +191,8 @@ private:
     Error lastLoss_{ErrorKind::Closed, {}};
     std::optional<Time> giveUpAt_; // When the tasks fail that were added while the server is away.
     std::optional<Error> fatal_;
-    std::optional<ServerSettings> usedSettings_; // Set by the first login.
-    bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isClosed_ = false;
+    bool isNews_ = false, wasLoggedIn_ = false, isDisconnecting_ = false, isAborted_ = false,
+         isClosed_ = false;
     bool hasTriedInbox_ = false;
     bool hasWorkedBefore_; // In an earlier run. The settings of a new account may be wrong.
 };

@@ -20,6 +20,8 @@ constexpr int kMaxRuns = 10;
 // After this many refusals, a login that has worked may have become wrong.
 constexpr int kMaxRefusals = 3;
 
+Error OutdatedError() { return {ErrorKind::Cancelled, GetLng(NamedText::ImapSessionEnded)}; }
+
 Error UnansweredError() { return {ErrorKind::Cancelled, GetLng(NamedText::ImapNoPasswordGiven)}; }
 
 }
@@ -52,11 +54,13 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
         OnLoginAccepted(*confirmedLogin_); // This may store it as one that is yet to be confirmed.
         if (account_->Get(NewPasswordPending)) account_->Set(NewPasswordPending, false);
     };
+    const net::Login stored = MailboxLogin();
+    // While another connection was asking for the password, the user may have changed the account.
+    if (IsOutdated()) return OutdatedError();
     std::optional<net::Login> login = std::exchange(typedLogin_, std::nullopt);
     // The stored password may have worked in an earlier run.
     const bool isFirst = !login && !confirmedLogin_ && !account_->Get(NewPasswordPending);
-    if (const net::Login stored = MailboxLogin(); isFirst && !stored.user.empty() && !stored.password.empty())
-        confirmedLogin_ = stored;
+    if (isFirst && !stored.user.empty() && !stored.password.empty()) confirmedLogin_ = stored;
     if (confirmedLogin_) {
         const mailer::Status loggedIn = client.LogIn(*confirmedLogin_);
         if (loggedIn) {
@@ -71,7 +75,7 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
         login = ask(*std::exchange(confirmedLogin_, std::nullopt), loggedIn.error().detail);
         if (!login) return loggedIn;
     }
-    if (!login) login = MailboxLogin();
+    if (!login) login = stored;
     if (login->user.empty() || login->password.empty()) login = ask(*login, {});
     if (!login) return UnansweredError();
     for (;;) {
@@ -88,11 +92,15 @@ mailer::Status Session::LogIn(Client& client, bool isAwaited) {
 }
 
 mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
+    ServerSettings settings = ReadServerSettings();
+    Lock used(settingsMutex_);
+    if (!usedSettings_) usedSettings_ = std::move(settings);
+    used.unlock();
     Client::Options options = MakeOptions(worker.number, stop);
     if (RevealsPassword(net::LoginProtocol::Imap))
         return Error(ErrorKind::Invalid, GetLng(NamedText::NetPlainLoginRefused));
-    // The password that one server has accepted must not go to another.
-    if (IsOutdated()) return Error(ErrorKind::Cancelled, GetLng(NamedText::ImapSessionEnded));
+    // The password of one server must not go to another.
+    if (IsOutdated()) return OutdatedError();
     TImapThread connection(std::move(options));
     Client& client = connection.GetClient();
     mailer::Status ready = client.Open();
@@ -102,13 +110,8 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
     if (ready && !client.IsLoggedIn()) ready = LogIn(client, isAwaited);
     if (!ready) return ready;
 
-    Lock login(loginMutex_);
-    const bool hasTyped = reconnectsToLogIn_;
-    login.unlock();
     NoteWorkingServer();
-    ServerSettings settings = ReadServerSettings(); // The user may have typed a new password.
     lock.lock();
-    if (!usedSettings_ || hasTyped) usedSettings_ = std::move(settings);
     const bool isFirst = std::ranges::none_of(workers_, &Worker::client);
     if (!std::exchange(wasLoggedIn_, true)) lastActivity_ = steady_clock::now();
     lastLogin_ = lastShownCheck_ = steady_clock::now();
