@@ -115,8 +115,9 @@ function(mailer_test_program name)
     set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${CMAKE_BINARY_DIR}/tests)
     add_dependencies(all_tests ${name})
     gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60
-        PROPERTIES TIMEOUT 300 LABELS ${name}
-        ENVIRONMENT "MAILER_SOURCE=${PROJECT_SOURCE_DIR};QT_QPA_PLATFORM=offscreen;FONTCONFIG_FILE=${PROJECT_SOURCE_DIR}/tests/support/fonts.conf")
+        # One value each: this command takes no lists.
+        PROPERTIES TIMEOUT 300 LABELS ${name} ENVIRONMENT MAILER_SOURCE=${PROJECT_SOURCE_DIR}
+        ENVIRONMENT_MODIFICATION FONTCONFIG_FILE=set:${PROJECT_SOURCE_DIR}/tests/support/fonts.conf)
 endfunction()
 
 # Call after all modules. Defines `engine` (every module without Qt) and `windows` (every module).
