@@ -27,6 +27,20 @@ namespace {
 
 constexpr NameId kAccountList = "UserAccountNames"_id;
 
+// Returns a paragraph with the number of messages that no server keeps, or nothing.
+QString DescribeMail(const MailStore& store, const TUser& account) {
+    std::int64_t total = 0;
+    bool hasServerFolders = false;
+    for (const TMailFolder* folder : store.Folders(account).All()) {
+        hasServerFolders |= folder->IsImap();
+        if (folder->HasMessageBase() && !folder->IsVirtual() && !folder->IsImap())
+            total += folder->GetCounts().total;
+    }
+    if (total == 0) return {};
+    return "\n\n" + Lng(hasServerFolders ? NamedText::AccountLocalFoldersHold : NamedText::AccountHolds,
+                        MessageCountText(total));
+}
+
 // Returns a paragraph about what is lost with the Outbox, or nothing.
 QString DescribeUnsentMail(const MailStore& store, const TUser& account) {
     const TMailFolder* outbox = store.Folders(account).Outbox();
@@ -135,12 +149,13 @@ void AccountsFeature::Delete(TProperty&) {
     };
     play("ConfirmAccountDelete");
     const std::optional<int> choice = AskWithChoices(
-        owner, {.name = "DelAccCfmForm",
-                .caption = Lng(NamedText::DeleteAccountCaption),
-                .text = Lng(NamedText::AskDeleteAccount, OnOneLine(account->GetName())) +
-                        DescribeUnsentMail(services_.store, *account),
-                .icon = PromptIcon::Warning,
-                .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});
+        owner,
+        {.name = "DelAccCfmForm",
+         .caption = Lng(NamedText::DeleteAccountCaption),
+         .text = Lng(NamedText::AskDeleteAccount, OnOneLine(account->GetName())) +
+                 DescribeMail(services_.store, *account) + DescribeUnsentMail(services_.store, *account),
+         .icon = PromptIcon::Warning,
+         .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});
     if (!choice) return;
     const bool deleteFiles = *choice == 1;
     if (auto* keys = services_.interfaces.Find<AccountKeys>()) {
