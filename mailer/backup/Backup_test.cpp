@@ -727,6 +727,9 @@ TEST_F(Backup, TheUserIsToldThatAPostponedMessageIsADraftNow) {
     }
 }
 
+// The members of an address list, as the index of a sent message names them.
+const MessageValues::Recipients kMembers{"bob@x.org, cy@x.org", "Bob, Cy"};
+
 TEST_F(Backup, ADraftOfAPartnerMayHaveBeenSent) {
     old.Add("Outbox", "draft", MessageFlag::Parked);
     for (const char* folder : {"Outbox", "Sent"}) old.Add(folder, "sent", MessageFlag::Parked);
@@ -743,6 +746,7 @@ TEST_F(Backup, ADraftOfAPartnerMayHaveBeenSent) {
         FolderTree& tree = here.store.Folders(here.Ann());
         ASSERT_TRUE(tree.Add(tree.Root(), "On the server", 77));
         here.Add(sent, "sent");
+        ASSERT_TRUE(here.Base(sent)->Change(std::array{1}, {.recipients = kMembers}));
         const JobResult result = here.Restore({Open(file)}, true);
         EXPECT_THAT(result, Succeeded());
         EXPECT_THAT(result.notes, IsEmpty());
@@ -1813,6 +1817,9 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
     ASSERT_TRUE(old.Ann().Retrieved().Add({"             1 0123456789abcdef"}));
     fresh.Add("Inbox", "2", MessageFlag::Read);
     fresh.Add("Inbox", "5");
+    for (const char* letter : {"to a list", "copied by an earlier version"}) old.Add("Sent", letter);
+    ASSERT_TRUE(old.Base("Sent")->Change(std::array{1, 2}, {.recipients = kMembers}));
+    fresh.Add("Sent", "copied by an earlier version");
     const std::pair<System*, std::string> sides[] = {{&old, "a"}, {&fresh, "b"}};
     for (int round = 0; round < 2; ++round) {
         for (const auto& [side, name] : sides)
@@ -1832,7 +1839,13 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
         EXPECT_THAT(old.List("Inbox"), ElementsAre("<1>Rwork", "<2>", "<5>"));
         EXPECT_THAT(fresh.List("Inbox"), ElementsAre("<2>R", "<5>", "<1>Rwork"));
         EXPECT_THAT(fresh.List("Projects\\Moon"), ElementsAre("<3>"));
+        for (System* system : {&old, &fresh}) EXPECT_EQ(system->List("Sent").size(), 2u);
     }
+    EXPECT_EQ((*fresh.Base("Sent")->GetMessage(2))->Get(MessageField::RecipientAddresses),
+              kMembers.addresses);
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(fresh.List("Sent").size(), 2u);
     EXPECT_THAT(*old.plain.Read(disk / "a2"), Not(HasSubstr("MESSAGES.KVB")));
     // The old day would have the message deleted from the server.
     const auto day = std::chrono::floor<std::chrono::days>(fresh.clock.NowSeconds()).time_since_epoch();

@@ -68,23 +68,54 @@ Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& res
     return FindMissing(restored, known, onlyComplete, isElsewhere);
 }
 
+// Messages that are stored again from their texts.
+struct Batch {
+    void Add(const TMailMessage& message, NewMessage copy) {
+        copies.push_back(std::move(copy));
+        recipients.push_back({std::string(message.Get(MessageField::RecipientAddresses)),
+                              std::string(message.Get(MessageField::RawRecipientNames))});
+    }
+    // The index of a sent message also names the members of address lists, which the text does not. In an
+    // Outbox, only the text decides who gets the message.
+    Status Store(TUnixMsgBase& target, bool isOutbox) {
+        const auto stored = target.AddMessages(std::exchange(copies, {}));
+        if (!stored) return stored.error();
+        const auto known = std::exchange(recipients, {});
+        std::vector<std::pair<MessageNumber, MessageValues>> changes;
+        for (std::size_t i = 0; i < stored->size() && !isOutbox; ++i) {
+            const auto copy = target.GetMessage((*stored)[i]);
+            if (!copy) return copy.error();
+            const std::string_view named = (*copy)->Get(MessageField::RecipientAddresses);
+            if (named != known[i].addresses && IncludesRecipients(known[i].addresses, named))
+                changes.emplace_back((*stored)[i], MessageValues{.recipients = known[i]});
+        }
+        const auto changed = target.ChangeEach(changes);
+        return changed ? Status() : changed.error();
+    }
+
+    std::vector<NewMessage> copies;
+    std::vector<MessageValues::Recipients> recipients;
+};
+
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
-Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers) {
+Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers,
+                      bool isOutbox) {
     Status whole;
-    std::vector<NewMessage> batch;
+    Batch batch;
     for (std::size_t size = 0; const MessageNumber& number : numbers) {
         const auto message = source.GetMessage(number);
         const auto body = message ? source.FindBody(number) : message.error();
         if (auto text = body ? body->Bytes() : body.error()) {
             size += text->size();
-            NewMessage& values = batch.emplace_back(ValuesForImport(**message));
+            NewMessage values = ValuesForImport(**message);
             values.serverId = (*message)->Get(MessageField::ServerId);
             values.raw = std::make_shared<MemoryFile>(std::move(*text));
+            batch.Add(**message, std::move(values));
         } else {
             whole = text.error();
         }
-        if (batch.size() < kBatchCount && size < kBatchSize && &number != &numbers.back()) continue;
-        if (const auto stored = target.AddMessages(std::exchange(batch, {})); !stored) return stored.error();
+        if (batch.copies.size() < kBatchCount && size < kBatchSize && &number != &numbers.back()) continue;
+        if (auto stored = batch.Store(target, isOutbox); !stored) return stored;
         size = 0;
     }
     return whole;
@@ -118,6 +149,10 @@ Status ClearForeignIds(TUnixMsgBase& base, SharedIds shared) {
     if (!walked) return walked;
     const auto changed = base.Change(numbers, {.serverId = ""});
     return changed ? Status() : changed.error();
+}
+
+std::size_t HashOfKey(std::string_view identityKey) {
+    return std::hash<std::string>()(WithoutRecipients(identityKey));
 }
 
 // Two accounts may have received the same message. Otherwise it has been filed in the other folder.
@@ -669,13 +704,12 @@ Status TRestoreThread::NoteMailBefore(const Archive& archive) {
         std::unordered_set<std::size_t> archived; // hashes of the keys that the archive has in this folder
         for (const Node& list : lists[folder->FolderNumber()]) {
             const std::string text = archive.Read(list).ValueOr({});
-            for (const std::string_view line : SplitLines(text))
-                archived.insert(std::hash<std::string_view>()(KeyOfState(line)));
+            for (const std::string_view line : SplitLines(text)) archived.insert(HashOfKey(KeyOfState(line)));
         }
         const auto visit = [&](MessageNumber number, std::uint64_t identity, const std::string& key) {
             const bool isBrought =
                 marks != marksBefore_.end() && marks->second.areKnown && number > marks->second.last;
-            const std::size_t hash = std::hash<std::string_view>()(key);
+            const std::size_t hash = HashOfKey(key);
             mailBefore_.places.emplace(identity,
                                        MailBefore::Place{folder, number, isBrought, archived.contains(hash)});
             mailBefore_.keys.insert(hash);
@@ -1076,9 +1110,8 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
             FolderBase live = target->OpenBase();
             const auto absent = FindAbsent(live.base, states);
             if (!absent) return absent.error();
-            lacksBase_ = std::ranges::any_of(*absent, [&](const std::string& key) {
-                return !mailBefore_.keys.contains(std::hash<std::string_view>()(key));
-            });
+            lacksBase_ = std::ranges::any_of(
+                *absent, [&](const std::string& key) { return !mailBefore_.keys.contains(HashOfKey(key)); });
         }
         if (!done || !target->IsServerFolder()) return done;
         // The server's counts replace these at the first connection.
@@ -1172,7 +1205,7 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, S
         if (!parked) return parked.error();
         if (isAnyQueued) AddNote(GetLng(NamedText::RestoredOutboxParked));
     }
-    if (request_.isSync) return ImportMessages(*restored, live.base, *added);
+    if (request_.isSync) return ImportMessages(*restored, live.base, *added, target.IsOutbox());
     const auto merged = onlyAdds ? CopyAll(*restored, live.base, *added)
                                  : RestoreBackup(live.base, restored, states, options);
     for (const MailBefore::Place& place : merged ? moved : std::vector<MailBefore::Place>())
@@ -1232,7 +1265,7 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
     });
     if (!walked || changed.empty()) return walked;
     // As messages from outside they may only name received files, and in the Outbox none.
-    std::vector<NewMessage> batch;
+    Batch batch;
     std::uint64_t size = 0;
     for (const MessageNumber& number : changed) {
         const auto message = restored.GetMessage(number);
@@ -1243,17 +1276,17 @@ Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
             if (!text && text.error().kind != ErrorKind::Damaged) return text.error();
             if (text && !text->empty()) {
                 size += text->size();
-                NewMessage& copy = batch.emplace_back(ValuesForImport(**message));
+                NewMessage copy = ValuesForImport(**message);
                 copy.serverId = (*message)->Get(MessageField::ServerId);
                 copy.raw = std::make_shared<MemoryFile>(std::move(*text));
                 copy.withoutLocalFiles = isOutbox;
                 // The user is told that it is a draft now.
                 if (isOutbox) copy.flags |= (*message)->record.flags & MessageFlag::Delayed;
+                batch.Add(**message, std::move(copy));
             }
         }
-        if (batch.size() < kBatchCount && size < kBatchSize && &number != &changed.back()) continue;
-        if (const auto stored = restored.AddMessages(std::exchange(batch, {})); !stored)
-            return stored.error();
+        if (batch.copies.size() < kBatchCount && size < kBatchSize && &number != &changed.back()) continue;
+        if (auto stored = batch.Store(restored, isOutbox); !stored) return stored;
         size = 0;
     }
     if (const auto deleted = restored.DeleteMessages(changed, true); !deleted) return deleted.error();

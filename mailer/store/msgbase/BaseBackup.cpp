@@ -73,6 +73,44 @@ std::uint64_t IdentityOf(const std::string& key, const MessageRecord& record) {
                                     (record.Complete() ? "" : "\1"));
 }
 
+// The parts of an identity key. Its second field has the recipients.
+struct KeyParts {
+    explicit KeyParts(std::string_view key)
+        : id(CutToken(key, '\1')), recipients(CutToken(key, '\1')), rest(key) {}
+
+    std::string_view id, recipients, rest;
+};
+
+// Returns an identity that a message keeps when it is sent, and in copies that were stored from its text.
+std::uint64_t PlaceIdentityOf(const std::string& key, const MessageRecord& record) {
+    return IdentityOf(WithoutRecipients(key), record);
+}
+
+// Finds the key of the same message among others. Two keys also mean the same message if one of them only
+// lacks recipients of the other; see WithoutRecipients.
+class KeyTable {
+public:
+    // The key must stay valid.
+    void Add(std::string_view key) { keys_.emplace(std::hash<std::string>()(WithoutRecipients(key)), key); }
+    std::optional<std::string_view> Find(std::string_view key) const {
+        const KeyParts parts(key);
+        const auto [first, last] = keys_.equal_range(std::hash<std::string>()(WithoutRecipients(key)));
+        std::optional<std::string_view> found;
+        for (auto each = first; each != last; ++each) {
+            if (each->second == key) return each->second;
+            const KeyParts other(each->second);
+            if (!found && other.id == parts.id && other.rest == parts.rest &&
+                (IncludesRecipients(parts.recipients, other.recipients) ||
+                 IncludesRecipients(other.recipients, parts.recipients)))
+                found = each->second;
+        }
+        return found;
+    }
+
+private:
+    std::unordered_multimap<std::size_t, std::string_view> keys_;
+};
+
 // Walks over the live messages; the visitor gets each with its key.
 Status ForEachKey(TUnixMsgBase& base, const ImageFilter& filter,
                   const std::function<void(const TMailMessage&, std::string)>& visit) {
@@ -166,6 +204,20 @@ std::string_view KeyOfState(std::string_view line) {
     return line;
 }
 
+std::string WithoutRecipients(std::string_view key) {
+    const KeyParts parts(key);
+    return std::string(parts.id) + '\1' + std::string(parts.rest);
+}
+
+bool IncludesRecipients(std::string_view all, std::string_view some) {
+    const std::vector<std::string_view> addresses = Split(all, ',');
+    return std::ranges::all_of(Split(some, ','), [&](std::string_view address) {
+        return Trim(address).empty() || std::ranges::any_of(addresses, [&](std::string_view each) {
+                   return EqualNoCase(Trim(each), Trim(address));
+               });
+    });
+}
+
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter) {
     std::vector<std::string> states;
     const auto walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {
@@ -189,11 +241,12 @@ Result<int> CopyAll(TUnixMsgBase& source, TUnixMsgBase& target, const std::vecto
 
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known,
                                                bool onlyComplete, const IsElsewhere& isElsewhere) {
-    const auto keys = KeysOf(known);
+    KeyTable present;
+    for (const auto& [key, state] : KeysOf(known)) present.Add(key);
     std::vector<MessageNumber> missing;
     const auto walked = ForEachKey(source, {}, [&](const TMailMessage& message, const std::string& key) {
-        if ((message.record.Complete() || !onlyComplete) && !keys.contains(key) &&
-            !(isElsewhere && isElsewhere(IdentityOf(key, message.record))))
+        if ((message.record.Complete() || !onlyComplete) && !present.Find(key) &&
+            !(isElsewhere && isElsewhere(PlaceIdentityOf(key, message.record))))
             missing.push_back(message.record.number);
     });
     if (!walked) return walked.error();
@@ -205,17 +258,18 @@ Status ForEachIdentity(
     const std::function<void(MessageNumber number, std::uint64_t identity, const std::string& key)>& visit) {
     return ForEachKey(base, {}, [&](const TMailMessage& message, const std::string& key) {
         if (!message.record.Is(MessageFlag::Damaged))
-            visit(message.record.number, IdentityOf(key, message.record), key);
+            visit(message.record.number, PlaceIdentityOf(key, message.record), key);
     });
 }
 
 Result<std::vector<std::string>> FindAbsent(TUnixMsgBase& base, const std::vector<std::string>& states) {
-    auto keys = KeysOf(states);
-    const Status walked =
-        ForEachKey(base, {}, [&](const TMailMessage&, const std::string& key) { keys.erase(key); });
-    if (!walked) return walked.error();
+    const auto present = StatesOf(base);
+    if (!present) return present.error();
+    KeyTable keys;
+    for (const auto& [key, state] : KeysOf(*present)) keys.Add(key);
     std::vector<std::string> absent;
-    for (const auto& [key, known] : keys) absent.emplace_back(key);
+    for (const auto& [key, known] : KeysOf(states))
+        if (!keys.Find(key)) absent.emplace_back(key);
     return absent;
 }
 
@@ -257,9 +311,11 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
         return image.index_->Append(full);
     };
     const auto keys = KeysOf(known);
+    KeyTable knownKeys;
+    for (const auto& [key, state] : keys) knownKeys.Add(key);
     Status added;
     const Status walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {
-        const auto found = keys.find(key);
+        const auto found = keys.find(knownKeys.Find(key).value_or(key));
         const Known before = found == keys.end() ? Known() : found->second;
         const std::size_t count = image.texts_.size();
         const bool isNew = found == keys.end() || (!before.isComplete && message.record.Complete());
@@ -345,23 +401,27 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     }
     std::multimap<std::string, State, std::less<>> wanted; // Copies of a message have the same key.
     std::map<std::string, Labels, std::less<>> wantedLabels;
+    KeyTable wantedKeys, presentKeys;
     for (std::string_view line : lines) {
-        if (State state; TakeState(line, state))
+        if (State state; TakeState(line, state)) {
             wanted.emplace(line, std::move(state));
-        else if (Labels labels; TakeLabels(line, labels))
+            wantedKeys.Add(line);
+        } else if (Labels labels; TakeLabels(line, labels)) {
             wantedLabels.emplace(line, std::move(labels));
+        }
     }
 
-    std::multimap<std::string, MessageRecord> present;
+    std::multimap<std::string, MessageRecord, std::less<>> present;
     std::vector<std::pair<MessageNumber, MessageValues>> changes;
     const auto walked = ForEachKey(base, {}, [&](const TMailMessage& message, std::string key) {
-        const auto [found, last] = wanted.equal_range(key);
-        const auto labels = wantedLabels.find(key);
+        const std::string_view wantedKey = wantedKeys.Find(key).value_or(key);
+        const auto [found, last] = wanted.equal_range(wantedKey);
+        const auto labels = wantedLabels.find(wantedKey);
         constexpr std::uint32_t kMarks = MessageFlag::Memo | MessageFlag::Parked;
         if (isFirst && message.record.Is(kMarks)) before.flags[key] |= message.record.flags & kMarks;
         const auto marked = before.flags.find(key);
         const std::uint32_t marks = marked == before.flags.end() ? 0 : marked->second & message.record.flags;
-        present.emplace(std::move(key), message.record);
+        presentKeys.Add(present.emplace(std::move(key), message.record)->first);
         if (found == last) return;
         const State state = found->second;
         if (std::next(found) != last) wanted.erase(found); // The next copy has a state of its own.
@@ -399,9 +459,9 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     std::vector<std::pair<MessageRecord, MessageNumber>>
         inBoth; // The record here and the number in the backup.
     const auto compared = ForEachKey(*backup, {}, [&](const TMailMessage& message, const std::string& key) {
-        const auto [first, last] = present.equal_range(key);
+        const auto [first, last] = present.equal_range(presentKeys.Find(key).value_or(key));
         if (first == last && options.addsMessages &&
-            !(options.isElsewhere && options.isElsewhere(IdentityOf(key, message.record))))
+            !(options.isElsewhere && options.isElsewhere(PlaceIdentityOf(key, message.record))))
             missing.push_back(message.record.number);
         const auto same = std::find_if(first, last, [&](const auto& own) {
             return own.second.Complete() ? own.second.size == message.record.size : mayChange(own.second);

@@ -62,21 +62,28 @@ private:
     const ByteFile* indexFile_ = nullptr; // owned by index_
 };
 
-// Calls `visit` with the number and identity of each live message that is not damaged, as ImageFilter::accept
-// gets them, and with the key that ends its state line.
+// Calls `visit` with the number and identity of each live message that is not damaged, and with the key that
+// ends its state line. The identity does not depend on the recipients.
 Status ForEachIdentity(
     TUnixMsgBase& base,
     const std::function<void(MessageNumber number, std::uint64_t identity, const std::string& key)>& visit);
 
 // Returns the identity key that ends a state line.
 std::string_view KeyOfState(std::string_view line);
+// Returns an identity key without its recipients. Once a message has been sent, its index also names the
+// members of address lists, which a copy that was stored from its text lacks.
+std::string WithoutRecipients(std::string_view key);
+// Compares two texts of MessageField::RecipientAddresses.
+bool IncludesRecipients(std::string_view all, std::string_view some);
 
 // Returns the state lines of all messages, sorted.
 Result<std::vector<std::string>> StatesOf(TUnixMsgBase& base, const ImageFilter& filter = {});
 
-// Tells by its identity whether a message is in another folder, so that this one does not need it.
+// Tells by the identity that ForEachIdentity passes whether a message is in another folder, so that this one
+// does not need it.
 using IsElsewhere = std::function<bool(std::uint64_t identity)>;
-// Returns the messages of `source` that the state lines do not list.
+// Returns the messages of `source` that the state lines do not list. Recipients that only one side knows do
+// not count.
 Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::vector<std::string>& known,
                                                bool onlyComplete = true, const IsElsewhere& isElsewhere = {});
 // Returns the keys of the messages in the state lines that the base does not have.
