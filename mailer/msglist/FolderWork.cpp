@@ -5,6 +5,7 @@
 #include <set>
 
 #include "core/CountText.h"
+#include "core/NameSome.h"
 #include "core/OneLine.h"
 #include "imap/folders/ImapFolder.h"
 #include "msglist/TextNames.h"
@@ -26,15 +27,6 @@ namespace {
 bool IsInTrash(const TMailFolder& folder) {
     const TMailFolder* trash = folder.Tree().Trash();
     return trash && folder.IsSelfOrBelow(*trash);
-}
-
-// Joins the first few names.
-std::string NameSome(std::vector<std::string> names) {
-    constexpr std::size_t kMostNames = 5;
-    for (std::string& name : names) name = '"' + name + '"';
-    const bool isCut = names.size() > kMostNames;
-    if (isCut) names.resize(kMostNames);
-    return Join(names, ", ") + (isCut ? ", ..." : "");
 }
 
 enum class Deletion { ToTrash, Wipe, LeaveFiles };

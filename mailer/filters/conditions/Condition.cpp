@@ -92,6 +92,12 @@ bool MatchMember(const Member& member, TMsgSource& source) {
     return matched != IsNegated(member.connective);
 }
 
+// Leaves the most important of the reasons in the source: what is merely not found must not hide another one.
+void NoteUnanswered(std::vector<Error> reasons, TMsgSource& source) {
+    std::ranges::stable_partition(reasons, [](const Error& why) { return why.kind == ErrorKind::NotFound; });
+    if (!reasons.empty()) source.SetUnanswered(std::move(reasons.back()));
+}
+
 // What has to be loaded to test a member.
 enum class Cost { Index, Header, Body };
 
@@ -278,27 +284,51 @@ TMsgComplexFilter TMsgComplexFilter::Transform(
 
 bool TMsgComplexFilter::Match(TMsgSource& source) const {
     if (unreadLine_) return false;
+    std::optional<Error> earlier = source.TakeUnanswered(true); // The caller may test several filters.
+    std::vector<Error> unanswered;
+    bool matched = members_.empty();
     for (std::size_t first = 0, end = 0; first < members_.size(); first = end) {
         for (end = first + 1; end < members_.size() && !StartsRun(members_[end].connective);) ++end;
-        if (MatchRun(first, end, source)) return true;
+        const bool holds = MatchRun(first, end, source);
+        matched |= holds;
+        if (std::optional<Error> why = source.TakeUnanswered(true)) {
+            unanswered.push_back(std::move(*why));
+        } else if (holds) {
+            unanswered.clear();
+            break;
+        }
     }
-    return members_.empty();
+    if (earlier) unanswered.push_back(std::move(*earlier));
+    NoteUnanswered(std::move(unanswered), source);
+    return matched;
 }
 
 bool TMsgComplexFilter::MatchRun(std::size_t first, std::size_t end, TMsgSource& source) const {
     const std::span<const Member> run(members_.data() + first, end - first);
+    std::vector<Error> unanswered;
+    // A member that cannot be answered leaves the decision to the others.
+    const auto mayHold = [&](const Member& member) {
+        const bool matched = MatchMember(member, source);
+        std::optional<Error> why = source.TakeUnanswered(true);
+        const bool isRuledOut = !matched && (!why || why->kind == ErrorKind::NotFound);
+        if (isRuledOut) unanswered.clear();
+        if (why) unanswered.push_back(std::move(*why));
+        return !isRuledOut;
+    };
     // Members that come after a more expensive one are tried first. When they all hold, the run is tested
     // in its written order, which decides the match texts.
+    bool matched = true;
     for (const Cost cost : {Cost::Index, Cost::Header}) {
         Cost highest = Cost::Index;
         for (const Member& member : run) {
             const Cost own = CostOf(member);
-            if (own == cost && own < highest && CanTestEarly(member) && !MatchMember(member, source))
-                return false;
+            if (matched && own == cost && own < highest && CanTestEarly(member)) matched = mayHold(member);
             highest = std::max(highest, own);
         }
     }
-    return std::ranges::all_of(run, [&](const Member& member) { return MatchMember(member, source); });
+    matched = matched && std::ranges::all_of(run, mayHold);
+    NoteUnanswered(std::move(unanswered), source);
+    return matched;
 }
 
 SearchTerm TMsgComplexFilter::GetSearchTerm(sys_seconds now) const {

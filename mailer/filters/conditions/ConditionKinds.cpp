@@ -101,8 +101,10 @@ bool MatchBook(TMsgSource& source, bool negated, std::int64_t choice, std::strin
 }
 
 bool MatchSourceFolder(Values v, TMsgSource& source) {
-    if (v.list.empty()) { // Otherwise "not one of" would be every folder.
-        source.SetUnanswered(Error(ErrorKind::Invalid, GetLng(NamedText::ConditionNamesNoFolder)));
+    if (v.list.empty()) {
+        // "Not one of" would be every folder. "One of" is none, but a negated condition would be every one.
+        source.SetUnanswered(Error(v.numbers[0] ? ErrorKind::Invalid : ErrorKind::NotFound,
+                                   GetLng(NamedText::ConditionNamesNoFolder)));
         return false;
     }
     const std::string path = NormalizeFolderPath(source.GetFolderPath());

@@ -68,6 +68,46 @@ TEST(Escapes, KeepEveryByte) {
     EXPECT_EQ(SlashUnescape("/4x/4"), "@/4");
 }
 
+TEST(Conditions, CannotBeAnsweredOnlyIfTheOthersLeaveItOpen) {
+    enum Outcome { No, Match, Unanswered };
+    const std::pair<const char*, Outcome> kCases[] = {
+        {"0`28`0`0`Away", Unanswered},
+        {"2`28`0`0`Away", Unanswered},
+        {"0`28`0`0`Away\r\n0`2`0`order", Unanswered},
+        {"0`28`0`0`Away\r\n0`2`0`other", No},
+        {"0`28`0`0`Away\r\n0`4`0`other", No},
+        {"0`28`0`0`Away\r\n1`2`0`order", Match},
+        {"0`28`0`0`Away\r\n1`2`0`other", Unanswered},
+        {"2`2`0`other\r\n{2\r\n0`28`0`0`Away\r\n0`2`0`order\r\n}", Unanswered},
+        {"2`2`0`other\r\n{2\r\n0`28`0`0`Away\r\n0`2`0`other\r\n}", Match},
+        // A missing group may have no members yet.
+        {"0`12`Foes`0`0", No},
+        {"0`12`Foes`1`0", Unanswered},
+        {"2`12`Foes`0`0", Unanswered},
+        {"0`12`Foes`0`0\r\n1`2`0`order", Match},
+        {"0`12`Foes`1`0\r\n0`2`0`other", No},
+        // The folder of the condition is gone.
+        {"0`17`0`", No},
+        {"2`17`0`", Unanswered},
+        {"0`17`1`", Unanswered},
+    };
+    Message message;
+    message.context.findContact = [](auto, std::string_view groups,
+                                     auto) -> Result<std::optional<std::string>> {
+        return Error(groups.empty() ? ErrorKind::NoAccess : ErrorKind::NotFound, "missing");
+    };
+    for (const auto& [lines, expected] : kCases) {
+        const bool matched = message.Matches(lines);
+        const bool isUnanswered = message.TakeUnanswered(matched).has_value();
+        EXPECT_EQ(isUnanswered ? Unanswered : matched ? Match : No, expected) << lines;
+    }
+
+    Message unknown;
+    unknown.context.findContact = [](auto&&...) { return std::optional<std::string>(); };
+    EXPECT_FALSE(unknown.Matches("0`4`0`cat\r\n0`28`0`0`Club"));
+    EXPECT_EQ(unknown.bodyLoads, 0);
+}
+
 TEST(Conditions, MatchByKindAndMode) {
     const std::pair<const char*, bool> kCases[] = {
         {"", true},

@@ -384,9 +384,9 @@ void TBaseMsgSource::DeleteMessage() {
         deletion_ = Deletion::Noted;
 }
 
-void TBaseMsgSource::Fail(const std::string& text) {
+void TBaseMsgSource::Fail(const std::string& text, bool isNew) {
     failures_.push_back(text);
-    LogForRules(Account(), LogLevel::Error, text);
+    if (isNew) LogForRules(Account(), LogLevel::Error, text);
 }
 
 std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {

@@ -81,8 +81,9 @@ public:
     // The run goes on with a stored message that has replaced the deleted one.
     void ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> message);
 
-    // Writes a failure to the account's log. After any failure the message is not deleted any more.
-    void Fail(const std::string& text);
+    // Writes a failure to the account's log, unless it is there already. After any failure the message is not
+    // deleted any more.
+    void Fail(const std::string& text, bool isNew = true);
     // Returns the texts of all failures.
     const std::vector<std::string>& Failures() const { return failures_; }
     bool IsDeleted() const { return deletion_ != Deletion::None; }

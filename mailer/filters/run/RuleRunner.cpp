@@ -78,6 +78,7 @@ public:
           request_(request),
           isForNewMail_(request.ruleUid.empty() && (request.mode & ~RunMode::Manual) == 0 &&
                         std::ranges::count(request.kinds, RuleSetKind::Incoming) > 0) {
+        context_.onUntested = std::bind_front(&RuleRunner::ReportUntested, &runner);
         context_.repeatsCancelledRuns = request.mode == 0 && request.ruleUid.empty() &&
                                         std::ranges::count(request.kinds, RuleSetKind::Outgoing) == 0;
     }
@@ -173,13 +174,13 @@ private:
             run.RunRule(request_.ruleUid);
         }
         // A run that has changed nothing yet can start again from the beginning. New mail whose text a server
-        // did not hand out is filtered with the next listing.
+        // did not hand out, or whose rules ask a missing address book, is filtered with the next check.
         const bool lacksText = message.LacksText() && request_.mode == 0 &&
                                std::ranges::count(request_.kinds, RuleSetKind::Incoming) > 0;
         // What fails after a stop may have failed because the main thread did not answer.
         const bool isCutOff =
             run.WasCancelled() || (context_.stop.stop_requested() && !message.Failures().empty());
-        outcome.postponed = (isCutOff || lacksText) && !message.WasCommitted() &&
+        outcome.postponed = (isCutOff || lacksText || run.AwaitsAnswer()) && !message.WasCommitted() &&
                             (context_.repeatsCancelledRuns || !message.HasSentMail());
         if (outcome.postponed && context_.stop.stop_requested()) message.Postpone();
         if (outcome.postponed) return;
@@ -286,6 +287,13 @@ void RuleRunner::Resume(const std::function<Ref<FolderHandle>(const std::filesys
         if (const Ref<FolderHandle> folder = findFolder(entry.baseFile))
             Start(folder, {&entry.number, 1},
                   {.kinds = {static_cast<RuleSetKind>(entry.work)}, .isRetry = true});
+}
+
+void RuleRunner::ReportUntested(const TMessageFilter& rule, const std::string& text) {
+    std::unique_lock lock(mutex_);
+    const bool isNew = untested_.insert(rule.uid).second;
+    lock.unlock();
+    if (isNew) TellUser(text);
 }
 
 bool RuleRunner::IsInProgress(const ArrivedMessage& message) {
@@ -416,8 +424,10 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
             Decide(record, *match->first);
         else if (const std::string line =
                      FormatText(NamedText::RuleDownloadFailed, match->first->name, unanswered->text);
-                 std::exchange(reported, line) != line) // once for a series of messages
+                 std::exchange(reported, line) != line) { // once for a series of messages
             LogForRules(inbox->Account(), LogLevel::Error, line);
+            ReportUntested(*match->first, line);
+        }
     }
     return {};
 }

@@ -69,6 +69,8 @@ private:
     class Series;
 
     bool IsInProgress(const ArrivedMessage& message);
+    // Tells the user once about each rule that cannot be tested.
+    void ReportUntested(const TMessageFilter& rule, const std::string& text);
     void FilterWithoutLongWaits(std::span<ArrivedMessage> messages, const Request& request,
                                 const Ref<FolderHandle>& waitingFolder, std::stop_token stop);
     std::vector<ArrivedMessage> FilterUntilLongWait(std::span<const ArrivedMessage> messages,
@@ -81,7 +83,8 @@ private:
     WaitingMessages waiting_;
     std::stop_source stopping_;
     std::atomic<int> longWaits_ = 0;
-    std::mutex mutex_; // Guards inProgress_.
+    std::mutex mutex_;               // Guards the next two.
+    std::set<std::string> untested_; // the ids of the rules that ReportUntested has reported
     // The folders and numbers of messages whose rules have outlasted the session, because they wait for a
     // program. These messages still await the rules, in case the run is interrupted.
     std::set<std::pair<std::uint32_t, MessageNumber>> inProgress_;

@@ -43,6 +43,7 @@ RunContext::RunContext(const RuleServices& itsServices, SortingOffices& offices,
 RunContext::RunContext(const RunContext& parent, Ref<FolderHandle> folder, const TMessageFilter& rule)
     : RunContext(parent.services, parent.offices_, parent.programs, std::move(folder), parent.stop) {
     onLongWait = parent.onLongWait;
+    onUntested = parent.onUntested;
     chain_ = parent.chain_;
     chain_.push_back(rule.uid);
 }
@@ -210,10 +211,23 @@ bool RuleRun::Matches(const TMessageFilter& rule) {
     const bool matched = rule.GetCondition().Match(message_);
     // An unreadable text would satisfy every "does not contain".
     if (message_.HasReadFailed()) Abort(Error(GetLng(NamedText::RuleUnreadableMessage)));
-    // A later rule may delete what this one would have saved, so none of them runs.
-    if (const auto why = message_.TakeUnanswered(matched); why && !isAborted_)
-        Abort(Error(FormatText(NamedText::RuleUnanswered, rule.name, why->text)));
-    return matched && !isAborted_;
+    const std::optional<Error> why = message_.TakeUnanswered(matched);
+    if (why && !isAborted_) OnUnanswered(rule, *why);
+    return matched && !isAborted_ && !why;
+}
+
+void RuleRun::OnUnanswered(const TMessageFilter& rule, const Error& why) {
+    // A later rule may delete what this one would have saved, so none of them runs, unless they run anyway.
+    isAborted_ = !rule.isContinue;
+    awaitsAnswer_ = isAborted_ && !hasActed_ && cause_ == RunCause::Arrival &&
+                    message_.Message().record.Is(MessageFlag::AwaitsRules);
+    const std::string text = FormatText(awaitsAnswer_ ? NamedText::RuleAwaitsAnswer
+                                        : isAborted_  ? NamedText::RuleUnanswered
+                                                      : NamedText::RulePassedOver,
+                                        rule.name, why.text);
+    if (mode_ == 0) context_.onUntested(rule, text);
+    // A message that awaits its rules is offered again and again.
+    message_.Fail(text, !message_.IsRetry());
 }
 
 bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsigned mode, int depth) {
@@ -227,6 +241,7 @@ bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsign
     ++rule->counters->matched;
     if (isInSharedSet_) matchedShared_.insert(rule.get());
 
+    hasActed_ |= !rule->actions.empty();
     log_.push_back(mode & RunMode::TestOnly ? context_.DescribeRule(rule) : rule->name);
     if (!(mode & RunMode::TestOnly))
         if (const Status done = ActionRun(context_, message_, *rule, cause_).Execute(*rule); !done)

@@ -30,6 +30,8 @@ public:
     const std::stop_token stop;
     // Called when a rule has waited for a program for a long time, and goes on waiting.
     std::function<void()> onLongWait = [] {};
+    // Called when a rule that runs by itself cannot be tested, with a text for the user.
+    std::function<void(const TMessageFilter& rule, const std::string& text)> onUntested = [](auto&&...) {};
     // Whether a run that a stop has cancelled before it has changed anything will start again.
     bool repeatsCancelledRuns = false;
 
@@ -91,6 +93,9 @@ public:
     const std::vector<std::string>& Log() const { return log_; }
     bool WasStoppedByRule() const { return isStopped_; }
     bool WasCancelled() const { return isCancelled_; }
+    // Returns true if a rule for new mail could not be tested and none has done anything yet. The message
+    // should go on awaiting its rules.
+    bool AwaitsAnswer() const { return awaitsAnswer_; }
 
 private:
     // Returns whether the rule matched.
@@ -98,6 +103,7 @@ private:
     bool Matches(const TMessageFilter& rule);
     void RunSubRules(const TMsgFilterList& set, std::size_t parent, unsigned mode, int depth);
     void Abort(const Error& error);
+    void OnUnanswered(const TMessageFilter& rule, const Error& why);
     RunCause CauseOf(RuleSetKind set) const;
 
     RunContext& context_;
@@ -108,6 +114,7 @@ private:
     std::set<const TMessageFilter*> matchedShared_;
     std::vector<std::string> log_;
     bool isStopped_ = false, isAborted_ = false, isCancelled_ = false;
+    bool hasActed_ = false, awaitsAnswer_ = false;
 };
 
 }

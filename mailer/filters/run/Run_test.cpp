@@ -1068,6 +1068,41 @@ TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
     TakeNotices();
 }
 
+TEST_F(Rules, LetNewMailWaitForAMissingAddressBook) {
+    const auto club = rules.books.CreateBook({.name = "Club"});
+    ASSERT_TRUE(club && (*club)->AddItem({"Bob", "bob@x.org"}));
+    Folder("Family");
+    Folder("Rest");
+    Use(Rule("known", "0`28`0`0`Club", "IsContinue|Flag") +
+        Rule("family", "0`28`0`0`Club\r\n0`2`0`family", R"(MoveMessage folder <<\\Ann\Family>>)") +
+        Rule("rest", "", R"(MoveMessage folder <<\\Ann\Rest>>)"));
+    EXPECT_THAT(rules.offices.FindRulesFor(**club), ElementsAre("known", "family"));
+    const fs::path file = (*club)->FileName();
+    ASSERT_TRUE(rules.books.CloseBook(*club));
+
+    const std::vector<ArrivedMessage> outcomes = rules.Receive({Mail("family"), Mail("other")});
+    EXPECT_TRUE(outcomes.at(0).postponed);
+    EXPECT_EQ(In("Rest"), Subjects{"other"}) << "the family's rule does not fit it";
+    EXPECT_THAT(TakeNotices(), ElementsAre(HasSubstr("\"known\" was passed over"),
+                                           HasSubstr("waits for the rule \"family\"")));
+    const std::string before = Log();
+    rules.Receive({});
+    EXPECT_EQ(Log(), before);
+    EXPECT_THAT(TakeNotices(), IsEmpty());
+    EXPECT_EQ(In("Inbox"), Subjects{"family"});
+
+    ASSERT_TRUE(rules.books.OpenBook(file));
+    rules.Receive({});
+    EXPECT_EQ(In("Family"), Subjects{"family"});
+    EXPECT_TRUE(MessagesIn(&Folder("Family")).at(0)->record.Is(MessageFlag::Flagged));
+
+    // What a rule has done already is not put off.
+    Use(Rule("colour", "", "IsContinue|Flag") + Rule("lost", "0`28`0`0`Klub", "Delete"));
+    EXPECT_FALSE(rules.Receive({Mail("flagged")}).at(0).postponed);
+    EXPECT_TRUE(MessagesIn(tree.Inbox()).at(0)->record.Is(MessageFlag::Flagged));
+    TakeNotices();
+}
+
 TEST_F(Rules, FollowRenamedBooksAndGroups) {
     Use(Rule("r", "0`28`1`0`Club, Other\r\n0`12`Friends+Foes`1`0"));
     rules.offices.FollowBookName({false, "Club", "Society"}, false);

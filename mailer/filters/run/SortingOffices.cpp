@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "core/Log.h"
+#include "core/NameList.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "filters/rules/LegacyRule.h"
@@ -251,23 +252,48 @@ void SortingOffices::FollowPath(std::string_view oldPath, std::string_view newPa
 }
 
 std::vector<std::string> SortingOffices::FindRulesFor(const TMailFolder& folder) {
-    const std::string wanted = folder.GetPath();
+    return FindNames([&folder, wanted = folder.GetPath()](TMessageFilter& rule, const TUser& account) {
+        // In a shared rule, a relative path means a folder of whichever account runs it.
+        const std::string home = "\\\\" + (account.IsRoot() ? folder.Account() : account).GetName() + "\\";
+        bool isNamed = false;
+        rule.RenameFolderRefs([&](const std::string& path) {
+            const std::string full = path.starts_with("\\\\") ? path : home + path;
+            isNamed |= ReplaceFolderPath(full, wanted, wanted).has_value();
+            return path;
+        });
+        return isNamed;
+    });
+}
+
+std::vector<std::string> SortingOffices::FindRulesFor(const addrbook::TAddressBook& book) {
+    const auto contents = book.Contents();
+    return FindNames([&](TMessageFilter& rule, const TUser&) {
+        bool isAsked = false;
+        (void)rule.GetCondition().Transform([&](const TBasicMsgFilter& condition) {
+            const ConditionType type = condition.Kind().type;
+            isAsked |= type == ConditionType::AddressBook;
+            if (type == ConditionType::AddressBookEx) isAsked |= Trim(condition.Fields()[2]).empty();
+            if (type == ConditionType::AddressGroup)
+                for (const std::string& name : SplitNameList(condition.Fields()[0], '+'))
+                    isAsked |= contents->FindGroupByName(name) != nullptr;
+            return condition;
+        });
+        return isAsked || rule.RenameBookRefs(false, book.Name(), {}, false) ||
+               rule.RenameBookRefs(false, book.Id(), {}, false);
+    });
+}
+
+std::vector<std::string> SortingOffices::FindNames(
+    const std::function<bool(TMessageFilter&, const TUser&)>& uses) {
     std::vector<std::string> names;
     for (const Ref<TUser>& account : AllUsers()) {
         const TFilterStorage* storage = GetFilterDB(*account);
-        // In a shared rule, a relative path means a folder of whichever account runs it.
-        const std::string home = "\\\\" + (account->IsRoot() ? folder.Account() : *account).GetName() + "\\";
         for (const RuleSetKind kind : kRuleSetKinds)
             for (const auto& entry :
                  storage ? storage->GetFilterList(kind).GetEntries() : std::vector<TMsgFilterList::Entry>()) {
                 if (!entry.rule) continue;
-                bool isNamed = false;
-                TMessageFilter(*entry.rule).RenameFolderRefs([&](const std::string& path) {
-                    const std::string full = path.starts_with("\\\\") ? path : home + path;
-                    isNamed |= ReplaceFolderPath(full, wanted, wanted).has_value();
-                    return path;
-                });
-                if (isNamed) names.push_back(entry.rule->name);
+                TMessageFilter copy(*entry.rule);
+                if (uses(copy, *account)) names.push_back(entry.rule->name);
             }
     }
     return names;

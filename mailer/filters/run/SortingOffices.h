@@ -64,6 +64,8 @@ public:
 
     // Returns the names of the rules that name the folder, or one below it, in an action or a condition.
     std::vector<std::string> FindRulesFor(const TMailFolder& folder);
+    // Returns the names of the rules that ask the book, perhaps among others.
+    std::vector<std::string> FindRulesFor(const addrbook::TAddressBook& book);
     // Rules follow address books and groups that are renamed. With `isStillUsed`, another book or group still
     // has the old name.
     void FollowBookName(const addrbook::TAddressBook::Renaming& renaming, bool isStillUsed);
@@ -80,6 +82,8 @@ public:
     void SaveCounters();
 
 private:
+    // `uses` gets a copy of each rule and the account whose file has it.
+    std::vector<std::string> FindNames(const std::function<bool(TMessageFilter&, const TUser&)>& uses);
     struct Office {
         std::unique_ptr<TFilterStorage> storage;
         std::filesystem::file_time_type writeTime;

@@ -19,7 +19,9 @@
 #include "addrbook/ui/contacts/SearchWindow.h"
 #include "addrbook/ui/contacts/TextNames.h"
 #include "core/Ascii.h"
+#include "core/NameSome.h"
 #include "core/OneLine.h"
+#include "filters/run/SortingOffices.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
 #include "ui/controls/GuiController.h"
@@ -247,9 +249,12 @@ void TAddrWindow::OpenBook(TProperty&) {
 
 void TAddrWindow::CloseBook(TProperty&) {
     const BookPtr book = shown_.book;
-    if (Confirm(this, FormatText(AbAskCloseBook, OnOneLine(book->Name()),
-                                 OnOneLine(book->FileName().string(), kMostPathBytes))))
-        Succeeded(this, context_.books.CloseBook(book));
+    std::string question = FormatText(AbAskCloseBook, OnOneLine(book->Name()),
+                                      OnOneLine(book->FileName().string(), kMostPathBytes));
+    if (auto* offices = context_.services.interfaces.Find<filters::SortingOffices>())
+        if (const auto rules = offices->FindRulesFor(*book); !rules.empty())
+            question += "\n\n" + FormatText(AbBookUsedByRules, NameSome(rules));
+    if (Confirm(this, question)) Succeeded(this, context_.books.CloseBook(book));
 }
 
 void TAddrWindow::EditPlace(TProperty& command) {
