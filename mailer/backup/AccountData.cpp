@@ -39,6 +39,10 @@ struct Row {
     Treatment treatment = Treatment::Replace;
     Origin takenFrom = Origin::Own; // the last origin from which it is taken
 };
+// These are converted to the present rules, settings and tree.
+constexpr DataFile kOldRules{"ACCOUNT.SRX", "ACCOUNT.ERX"}, kOldSettings{kOldSettingsFile, kOldSettingsFile},
+    kOldTree{kOldTreeFile, "ACCOUNT.ELX"};
+
 constexpr Row kFiles[] = {
     {AccountSettings},
     {AccountDeleteList, Treatment::Merge},
@@ -46,7 +50,7 @@ constexpr Row kFiles[] = {
     {AccountProtocol},
     {AccountFolders, Treatment::Merge, Origin::Stranger},
     {AccountOrder, Treatment::Merge},
-    {{"ACCOUNT.SRX", "ACCOUNT.ERX"}},
+    {kOldRules},
     {AccountFilters},
     {AccountQuickTemplates, Treatment::Merge},
     {AccountLog, Treatment::IfMissing},
@@ -63,9 +67,6 @@ constexpr Row kFiles[] = {
     {{"ACCOUNT.RND", "ACCOUNT.END"}},
     {{"ACCOUNT.IMP", "ACCOUNT.EMP"}},
 };
-// These are converted to the present settings and tree.
-constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile}, kOldTree{kOldTreeFile, "ACCOUNT.ELX"};
-
 constexpr int kMaxServers = 1000;
 
 // Precedes a secret that is archived in the clear.
@@ -263,6 +264,70 @@ void AccountRestorer::FollowPathsIn(TDataContainer& bag,
     for (const auto& property : paths)
         if (const std::string path = bag.Get(property), now = FollowPath(path); now != path)
             bag.Set(property, now);
+}
+
+std::string AccountRestorer::DescribeRules(const std::string& bytes) {
+    const auto staged = bytes.empty() ? fs::path() : Stage({{NameOf(AccountFilters), bytes}});
+    if (!staged || staged->empty()) return bytes;
+    const filters::RuleTextContext context{PathMacros(store_.Context().dataFolder)};
+    filters::TFilterStorage storage(files_, *staged / AccountFilters.Name(files_.Enciphered()), context);
+    if (!storage.Open()) return bytes;
+    std::string text;
+    for (const filters::RuleSetKind kind : filters::kRuleSetKinds)
+        for (const auto& [rule, level, state, id, owner] : storage.GetFilterList(kind).GetEntries())
+            if (rule)
+                text += FormatPattern("%d %d %d ", {int(kind), level, int(rule->folderFlags)}) +
+                        rule->folders + "\n" + filters::GetRuleText(*rule, context) + "\n";
+    return text;
+}
+
+std::map<std::uint32_t, std::optional<std::string>> AccountRestorer::OpenSecrets(
+    const TDataContainer& settings) const {
+    std::map<std::uint32_t, std::optional<std::string>> secrets;
+    for (const TDataContainer::Entry& entry : settings.Entries()) {
+        const std::string text = settings.GetText(entry.id);
+        if (text.starts_with(kOpenMark)) {
+            secrets[entry.id] = text.substr(kOpenMark.size());
+        } else if (SecretBox::IsSealed(text)) {
+            const auto secret = OpenSecret(text);
+            secrets[entry.id] = secret ? std::optional(*secret) : std::nullopt;
+        }
+    }
+    std::erase_if(secrets, [](const auto& each) { return each.second == ""; });
+    return secrets;
+}
+
+bool AccountRestorer::ChangesServersOrRules(const TUser& account, const AccountFiles& files) {
+    using namespace AccountProperty;
+    const auto file = files.find(AccountSettings.plain);
+    const TDataContainer present = account.GetSettings();
+    TDataContainer archived;
+    if (file == files.end() || !ParseSettings(file->second, archived) || archived.Get(AccountId) == 0 ||
+        archived.Get(AccountId) != present.Get(AccountId))
+        return false;
+    if (const auto rules = files.find(AccountFilters.plain); rules != files.end()) {
+        AccountFiles followed{*rules};
+        FollowPathsInRules(followed);
+        const std::string before = followed.begin()->second,
+                          now = files_.Read(account.GetFile(AccountFilters)).ValueOr({});
+        if (before != now && DescribeRules(before) != DescribeRules(now)) return true;
+    }
+    // Otherwise the account keeps its settings.
+    if (archived.Get(AccountProperty::Protocol) != present.Get(AccountProperty::Protocol)) return false;
+    const auto before = OpenSecrets(archived), now = OpenSecrets(present);
+    const auto isKnown = [](const auto& secrets, const auto& secret) {
+        const auto found = secrets.find(secret.first);
+        return found != secrets.end() && (!found->second || !secret.second || found->second == secret.second);
+    };
+    return !HaveSameServers(present, archived, store_.Context().secrets) ||
+           present.Get(SmtpUser) != archived.Get(SmtpUser) ||
+           !std::ranges::all_of(before, [&](const auto& secret) { return isKnown(now, secret); }) ||
+           !std::ranges::all_of(now, [&](const auto& secret) { return isKnown(before, secret); });
+}
+
+void AccountRestorer::LeaveOutSettings(AccountFiles& files) {
+    for (const DataFile* file : {&AccountSettings, &AccountFilters, &kOldSettings, &kOldRules})
+        files.erase(NameOf(*file));
 }
 
 Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& name, TUser* present) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -72,6 +73,13 @@ public:
     // Merges the folders and their properties if the files have only a tree in the format of older versions.
     Status MergeOldTree(TUser& account, const AccountFiles& files);
 
+    // Returns whether the archived settings and rules are of this account, and would change its servers,
+    // logins or rules. The account is known by its id: a new one of the same name has nothing to lose. Any
+    // thread.
+    bool ChangesServersOrRules(const TUser& account, const AccountFiles& files);
+    // Removes the settings and rules from the files.
+    static void LeaveOutSettings(AccountFiles& files);
+
     // Returns the lines of an archived list of messages on the server.
     Result<std::string> ReadList(const DataFile& file, const std::string& archived);
 
@@ -92,6 +100,10 @@ private:
     const crypto::SecretBox& FindKeyOf(std::string_view sealed) const;
     Status PrepareFiles(AccountFiles& files, const std::string& name, TUser* present);
     void FollowPathsInRules(AccountFiles& files);
+    // Returns the rules of a rule file as text, without their counters.
+    std::string DescribeRules(const std::string& bytes);
+    // Returns the secrets in settings by their ids. Those that cannot be opened have no value.
+    std::map<std::uint32_t, std::optional<std::string>> OpenSecrets(const TDataContainer& settings) const;
     void FollowPathsIn(TDataContainer& bag, std::initializer_list<Property<std::string>> paths) const;
     Result<std::filesystem::path> Stage(const AccountFiles& files);
     Status CleanTree(const std::filesystem::path& file);

@@ -208,6 +208,7 @@ Status TBackupThread::WriteAll() {
     information.SetFlag(Key::HasOptions, options & Option::Preferences);
     information.SetFlag(Key::HasBooks, options & Option::Books);
     information.SetFlag(Key::HasFolders, options & Option::Folders);
+    (void)store_.Root().GetAccountId(); // A restore knows the common folders by it.
     std::vector<std::string> keys, ids;
     for (const Ref<TUser>& account : request_.accounts) {
         keys.push_back(KeyOf(*account));

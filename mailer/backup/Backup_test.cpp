@@ -1555,6 +1555,61 @@ std::string FolderOfRule(System& system, TUser& account) {
     return found;
 }
 
+TEST_F(Backup, OldServersAndRulesComeBackOnlyOnRequest) {
+    using filters::RuleSetKind, filters::TFilterStorage;
+    const auto setRules = [&](TUser& account, const std::string& name, int matched = 0) {
+        TFilterStorage rules(old.files, account.GetFile(DataFiles::AccountFilters),
+                             {PathMacros(old.context.dataFolder)});
+        ASSERT_TRUE(rules.Open());
+        auto rule = std::make_shared<filters::TMessageFilter>();
+        rule->uid = rule->name = name;
+        rule->counters->matched = matched;
+        filters::TMsgFilterList list;
+        if (!name.empty()) list.Add(rule);
+        ASSERT_TRUE(rules.SetFilterList(RuleSetKind::Incoming, list));
+    };
+    const auto hasRule = [&](TUser& account) {
+        TFilterStorage rules(old.files, account.GetFile(DataFiles::AccountFilters),
+                             {PathMacros(old.context.dataFolder)});
+        return rules.Open() && rules.GetFilterList(RuleSetKind::Incoming).GetCount() > 0;
+    };
+    const auto restore = [&](Answer answer) {
+        old.prompts.answer = answer;
+        old.prompts.asked.clear();
+        EXPECT_THAT(old.Restore({Open(file)}), Succeeded());
+        return old.prompts.asked.size();
+    };
+    TUser &ann = old.Ann(), &root = old.store.Root();
+    ann.Set(AccountProperty::MailServer, "pop.x.org");
+    for (TUser* account : {&ann, &root}) setRules(*account, "away");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    for (TUser* account : {&ann, &root}) setRules(*account, "away", 7);
+    EXPECT_EQ(restore(Answer::No), 0u);
+
+    const std::function<void()> changes[] = {[&] { ann.Set(AccountProperty::MailServer, "pop.y.org"); },
+                                             [&] { ann.SetPassword("new"); }, [&] { setRules(ann, ""); },
+                                             [&] { setRules(root, ""); }};
+    const auto state = [&] {
+        return std::tuple(ann.Get(AccountProperty::MailServer), ann.GetPassword(), hasRule(ann),
+                          hasRule(root));
+    };
+    const auto before = state();
+    for (const auto& change : changes) {
+        change();
+        const auto now = state();
+        EXPECT_NE(now, before);
+        EXPECT_EQ(restore(Answer::No), 1u);
+        EXPECT_EQ(state(), now);
+        EXPECT_EQ(restore(Answer::Yes), 1u);
+        EXPECT_EQ(state(), before);
+    }
+    // A new computer has nothing to keep.
+    fresh.Ann().Set(AccountProperty::MailServer, "pop.y.org");
+    fresh.Restore({Open(file)});
+    EXPECT_THAT(fresh.prompts.asked, Not(Contains(HasSubstr("since the backup"))));
+    EXPECT_EQ(fresh.Ann().Get(AccountProperty::MailServer), "pop.x.org");
+}
+
 TEST_F(Backup, ARenamedAccountIsRestoredIntoItself) {
     using namespace AccountProperty;
     {
@@ -1843,14 +1898,14 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
     }
     EXPECT_EQ((*fresh.Base("Sent")->GetMessage(2))->Get(MessageField::RecipientAddresses),
               kMembers.addresses);
-    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
-    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
-    EXPECT_EQ(fresh.List("Sent").size(), 2u);
     EXPECT_THAT(*old.plain.Read(disk / "a2"), Not(HasSubstr("MESSAGES.KVB")));
     // The old day would have the message deleted from the server.
     const auto day = std::chrono::floor<std::chrono::days>(fresh.clock.NowSeconds()).time_since_epoch();
     EXPECT_THAT(fresh.Ann().Retrieved().All(),
                 ElementsAre(HasSubstr(std::to_string(day.count()) + " 0123456789abcdef")));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(fresh.List("Sent").size(), 2u);
 }
 
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <ranges>
 #include <thread>
 
 #include "addrbook/formats/Ldif.h"
@@ -239,6 +240,7 @@ Status TRestoreThread::Run() {
     if (done) done = ConfirmNewAccounts();
     if (done) done = work_->Begin({}, request_.isSync);
     if (done && !request_.isSync) done = OpenOtherSecrets();
+    if (done && !request_.isSync) done = ConfirmOldSettings();
     if (done) done = EndChecks();
     if (done) done = ListServerFolders();
     if (done) done = OnMainThread([this] { return ExpectRepeatedMail(), Status(); });
@@ -520,6 +522,45 @@ Status TRestoreThread::OpenOtherSecrets() {
         }
     }
     return {};
+}
+
+Status TRestoreThread::ConfirmOldSettings() {
+    std::string names;
+    std::set<std::uint32_t> changed, seen;
+    for (const Archive& archive : std::views::reverse(request_.archives)) { // What the last one brings stays.
+        if (OriginOf(archive) != Origin::Own) continue;
+        for (const Node& section : archive.Sections().nodes) {
+            if (!section.Is(Section::kAccount) || !IsWanted(section)) continue;
+            Ref<TUser> account;
+            const Status found = OnMainThread([&] {
+                account = FindAccount(archive, section);
+                accounts_.renamed = FindRenamed(archive);
+                return Status();
+            });
+            if (!found) return found;
+            if (!account || !account->IsAvailable() || !seen.insert(account->Number()).second) continue;
+            AccountFiles files;
+            for (const Node& entry : archive.Children(section).nodes)
+                if (const DataFile* file = FindAccountFile(entry.EntryName()))
+                    if (auto bytes = Read(archive, entry))
+                        files[std::string(file->plain)] = std::move(*bytes);
+            if (!accounts_.ChangesServersOrRules(*account, files)) continue;
+            changed.insert(account->Number());
+            names += "\n\u2022 " + (account->IsRoot() ? GetLng(NamedText::BackupCommonFolders)
+                                                      : OnOneLine(account->GetName()));
+        }
+    }
+    if (changed.empty()) return {};
+    return OnMainThread([&] {
+        const Answer answer =
+            context_.prompts.Ask({.text = GetLng(NamedText::RestoreAskOldSettings),
+                                  .buttons = Buttons::YesNo,
+                                  .icon = PromptIcon::Question,
+                                  .preset = Answer::No,
+                                  .details = GetLng(NamedText::RestoreOldSettings) + names});
+        if (answer != Answer::Yes) keptSettings_ = changed;
+        return Status();
+    });
 }
 
 Status TRestoreThread::RestoreAll() {
@@ -951,6 +992,7 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(archive, section, files, usedFiles);
         if (!account) return account.error();
+        if (present && keptSettings_.contains(present->Number())) AccountRestorer::LeaveOutSettings(files);
         // A removed account whose files were kept has its own lists.
         if (!present && !usedFiles) settingsBefore = (*account)->GetSettings();
         receivedLists_.push_back({&archive, FoldCase(section.Text(Key::Account)), (*account)->Number(),

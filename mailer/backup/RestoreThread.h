@@ -60,6 +60,8 @@ private:
     Status ConfirmNewAccounts();
     // Asks for the master passwords with which the secrets in archives of other data folders are sealed.
     Status OpenOtherSecrets();
+    // Asks whether the accounts here get back the servers, logins and rules that they had.
+    Status ConfirmOldSettings();
     Origin OriginOf(const Archive& archive) const;
     // Returns whether a chosen section holds anything that is only taken from the user's own archives.
     bool NeedsProof(const Archive& archive) const;
@@ -168,6 +170,7 @@ private:
     std::vector<ReceivedLists> receivedLists_;
     std::set<std::string> restoredInboxes_; // the archived accounts whose whole Inbox has been restored
     std::set<std::string> partAccounts_;    // the archived accounts with mail that was not chosen
+    std::set<std::uint32_t> keptSettings_;  // the numbers of the accounts that keep their settings and rules
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
     std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
