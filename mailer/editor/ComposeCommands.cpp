@@ -65,7 +65,7 @@ void ComposeCommands::AddKeys(QWidget& window) {
         return true;
     });
     replyKeys_.emplace(services_, window, TQTemplate::kReplyKey, account, [this](const std::string& text) {
-        if (!HasMessages({})) return false;
+        if (!commands_.FindProperty("ReplyMessageQT"_id)->IsEnabled()) return false;
         responder_.OpenEditors(Answered(), {.templateText = text});
         return true;
     });

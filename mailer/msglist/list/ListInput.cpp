@@ -68,6 +68,11 @@ bool TakesText(const QWidget& control) {
            control.inherits("QMenuBar");
 }
 
+// A message window hides the list, and the message finder has pages without either.
+bool ShowsMessages(const TMessageListFrame& frame) {
+    return frame.isVisible() || (frame.Viewer() && frame.Viewer()->Widget().isVisible());
+}
+
 }
 
 ListInput::ListInput(TMessageListFrame& frame) : frame_(frame), tree_(frame.Tree()) {
@@ -143,6 +148,7 @@ bool ListInput::WindowKey(QWidget& receiver, const QKeyEvent& event) {
     const int key = event.key();
     const Qt::KeyboardModifiers keys = event.modifiers() & ~Qt::KeypadModifier;
     if (frame_.Search().HandleKey(&receiver, key, keys) || MediaKey(key, keys)) return true;
+    if (!ShowsMessages(frame_)) return false;
     if (TakesText(receiver) && !(keys & (Qt::ControlModifier | Qt::AltModifier))) return false;
     if (key == Qt::Key_Space && (!keys || keys == Qt::ControlModifier)) {
         keys ? frame_.GetReading().SmartSpaceBack() : frame_.Fire("SmartSpace"_id);
@@ -237,6 +243,7 @@ void ListInput::ExtraButton(int function, Qt::KeyboardModifiers keys) {
     if (function < 0 || function >= std::ssize(kButtonFunctions)) return;
     if (function != kFlagFunction)
         return frame_.Fire(kButtonFunctions[function].command, kButtonFunctions[function].value);
+    if (!ShowsMessages(frame_)) return;
     const ListEntry* current = frame_.Model().GetFocusedMessage();
     const bool clears = keys & Qt::ShiftModifier ||
                         (!(keys & Qt::ControlModifier) && current && current->Is(MessageFlag::Flagged));

@@ -77,6 +77,7 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
       bar_(new QProgressBar),
       filter_(new QToolButton),
       shared_{*this, selection_, *listCommands_},
+      resultCommands_(*listCommands_),
       runner_(*this, *commands_, kCommands) {
     setObjectName("MessageFinder");
     setWindowTitle(Lng(NamedText::MessageFinderCaption));
@@ -99,6 +100,13 @@ TMessageFinder::TMessageFinder(FinderWindows& all, const TMailFolder* folder)
     services_.controller.ApplyLayoutCollection("MessageFinder"_id, this,
                                                {commands_.get(), listCommands_.get(), viewerCommands_.get()});
     watcher_ = frame_->stateChanged.Watch([this] { ShowCounters(); });
+    const auto followPage = [this] {
+        resultCommands_.SetInUse(book_->currentIndex() == kResults);
+        frame_->stateChanged.Notify();
+        selection_.stateChanged.Notify();
+    };
+    connect(book_, &QTabWidget::currentChanged, this, followPage);
+    followPage();
 
     RestorePlace();
     if (!all_.lastSearchText_.starts_with('?')) form_->SetSearchText(all_.lastSearchText_);
@@ -126,6 +134,7 @@ bool SearchesOnlyTexts(std::string_view searchText) {
 
 TMessageFinder::~TMessageFinder() {
     watcher_ = {};
+    book_->disconnect(this);
     if (results_) results_->onStateChanged = {};
     StopSearch(false);
     services_.controller.ReleaseLayoutCollection("MessageFinder"_id, this);

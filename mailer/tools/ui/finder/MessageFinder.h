@@ -3,6 +3,7 @@
 #include <QMainWindow>
 
 #include "tools/ui/finder/FinderWindows.h"
+#include "tools/ui/finder/ResultCommands.h"
 #include "ui/controls/CommandTable.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MessageView.h"
@@ -75,6 +76,7 @@ private:
     QProgressBar* bar_;
     QToolButton* filter_;
     ListWindow shared_;
+    ResultCommands resultCommands_;
     CommandRunner<TMessageFinder> runner_;
     EventWatcher watcher_;
 };
