@@ -245,9 +245,8 @@ bool FolderFeature::HasColumns(NameId) const {
 
 bool FolderFeature::MayManage(NameId) const { return MayManageFolders(); }
 
-bool FolderFeature::CanDelete(NameId id) const {
-    return MayManage(id) && Folder() && FolderTree::CanBeDeleted(*Folder());
-}
+// Of a standard folder, the command says that it cannot be deleted.
+bool FolderFeature::CanDelete(NameId id) const { return MayManage(id) && Folder(); }
 bool FolderFeature::HasMessages(NameId) const { return Folder() && Folder()->GetCounts().total > 0; }
 bool FolderFeature::HasMessageBase(NameId) const { return Folder() && Folder()->HasMessageBase(); }
 bool FolderFeature::CanMove(NameId command) const { return frame_->CanMoveSelected(DirectionOf(command)); }

@@ -137,6 +137,10 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
         if (PersonOf(tree_->GetFocusedData())) addressHistory_->ShowMenu(place);
     });
     if (addressHistory_) {
+        addressView_ = new QWidget;
+        addressView_->setObjectName("pnAddrHistoryPopup"); // The window binds the keys of a menu to it.
+        (new QVBoxLayout(addressView_))->setContentsMargins({});
+        pages_->addWidget(addressView_);
         addressWatcher_ = addressHistory_->changed.Watch([this] { refreshTimer_.start(0ms); });
         tabWatcher_ = addressHistory_->tabWanted.Watch(
             [this] { SwitchToSet(*sets_.Find(FolderSetKind::AddressHistory)); });
@@ -234,7 +238,11 @@ void TFoldersFrame::SwitchToSet(TFldTabHandler& set) {
     sets_.Show(set);
 
     const bool showsAddresses = set.Kind() == FolderSetKind::AddressHistory;
-    if (showsAddresses && !addressView_) pages_->addWidget(addressView_ = addressHistory_->CreateView(set));
+    if (showsAddresses && !addressView_->focusProxy()) {
+        QWidget* view = addressHistory_->CreateView(set);
+        addressView_->layout()->addWidget(view);
+        addressView_->setFocusProxy(view);
+    }
     pages_->setCurrentWidget(showsAddresses ? addressView_ : tree_);
     setFocusProxy(pages_->currentWidget());
     LoadColumns();

@@ -77,7 +77,7 @@ private:
 }
 
 HistoryView::HistoryView(CorrespondentList& list, TFldTabHandler& set) : list_(list) {
-    setObjectName("pnAddrHistoryPopup");
+    setObjectName("xtAddrHistory");
     setAccessibleName(Lng(Text::AddressHistory));
     setFrameShape(QFrame::NoFrame);
     SetColumns(std::make_unique<HistoryColumns>(list));
