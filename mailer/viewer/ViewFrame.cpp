@@ -158,6 +158,7 @@ void TMsgViewFrame::BuildControls() {
     auto* all = new QVBoxLayout(this);
     all->setContentsMargins({});
     all->addWidget(rows_);
+    setFocusProxy(banner_);
     // In a low window, the text gives way first, and then the pane below, but never the lines of the header.
     splitter_->setSizePolicy(QSizePolicy::Preferred, QSizePolicy::Ignored);
     message->setSizePolicy(QSizePolicy::Ignored, QSizePolicy::Preferred);
@@ -270,9 +271,11 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     const TMailFolder* place = services_.store.FindFolderByNumber(folder);
     context_ = PictureContextOf(*content_, place ? place->GetName() : "");
     findBar_->SetHistory(Account() ? services_.store.History(*Account()) : nullptr);
+    const bool hadFocus = hasFocus(); // From the banner, Qt moves it to any control.
     pages_->setCurrentIndex(1);
     ShowTabs(std::move(loaded.tabs), loaded.current);
     ShowPart(std::move(loaded.part));
+    if (hadFocus) setFocus();
     if (const std::uint32_t flags = content_->MissingIndexFlags(); flags && content_->folder)
         services_.actions.Start(services_.actions.SetValues(content_->folder, {&content_->record.number, 1},
                                                             {.setFlags = flags}));
@@ -441,13 +444,15 @@ TMsgPartViewer& TMsgViewFrame::ViewerFor(PartControl control) {
 
 void TMsgViewFrame::SetActive(TMsgPartViewer* viewer) {
     TMsgPartViewer* const previous = std::exchange(active_, viewer);
-    if (previous == viewer) return;
-    const bool hadFocus = hasFocus() || (previous && previous->GetView().hasFocus());
-    QWidget* const view = viewer ? &viewer->GetView() : nullptr;
-    views_->setCurrentWidget(view ? view : views_->widget(0));
+    // Without a part, the pane that says why has the focus, so that keys still act on the message.
+    QWidget* const page = viewer ? &viewer->GetView() : views_->widget(0);
+    QWidget* const view = viewer || pages_->currentWidget() != banner_ ? page : banner_;
+    if (focusProxy() == view) return;
+    const bool hadFocus = hasFocus();
+    views_->setCurrentWidget(page);
     setFocusProxy(view);
     if (hadFocus) setFocus();
-    if (previous) previous->ClearView();
+    if (previous && previous != viewer) previous->ClearView();
 }
 
 TMsgViewFrame::PlainView TMsgViewFrame::GetPlainView() const {

@@ -33,6 +33,7 @@
 #include "ui/controls/GuiController.h"
 #include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
+#include "ui/definitions/LayoutEditor.h"
 #include "ui/definitions/UserDefinitions.h"
 
 namespace mailer {
@@ -114,6 +115,11 @@ public:
         across->addWidget(Named("ffFolders", folders));
         across->addWidget(Named("LFrame", list));
         (new QLineEdit(list))->setObjectName(QStringLiteral("eSearch"));
+        auto *text = new QListWidget, *files = new QListWidget;
+        text->setObjectName(QStringLiteral("text"));
+        files->setObjectName(QStringLiteral("lvFiles"));
+        across->addWidget(Named("pnView", text));
+        across->addWidget(files);
         across->setSizes({260, 900});
         setCentralWidget(across);
         statusBar()->showMessage(QStringLiteral("Ready"));
@@ -215,6 +221,63 @@ TEST_F(Controls, TheInnermostPartAroundTheFocusGetsAKey) {
     EXPECT_THAT(press("xtFolders"), ElementsAre("FolderDelete"_id));
     EXPECT_THAT(press("XMLV"), ElementsAre("MessageDelete"_id));
     EXPECT_THAT(press("eSearch"), IsEmpty()); // it deletes a letter
+}
+
+TEST_F(Controls, AKeyThatDeletesMessagesWorksOnlyWhereTheyAreShown) {
+    using Places = std::vector<std::vector<NameId>>; // the list, the text, the folders, the attachments
+    constexpr NameId kDelete = "MessageDelete"_id, kFolder = "FolderDelete"_id, kJunk = "MarkSpam"_id,
+                     kNext = "DelMoveNextMsg"_id, kThread = "ThreadAction"_id;
+    const struct {
+        NameId layout, item; // what the user gives the key to, if anything
+        const char* key;
+        Places expected;
+    } cases[] = {
+        {0, 0, "Del", {{kDelete}, {kDelete}, {kFolder}, {}}},
+        {0, 0, "Ctrl+Del", {{kNext}, {}, {}, {}}},
+        {"MailerForm_Menu"_id, "MessageDelete"_id, "F11", {{kDelete}, {kDelete}, {}, {}}},
+        {"MailerForm_Menu"_id, "ThreadAction"_id, "F11", {{kThread}, {kThread}, {}, {}}},
+        {"MailerForm_Menu"_id, "MarkAsJunk"_id, "Del", {{kJunk}, {kJunk}, {kFolder}, {kJunk}}},
+        {"MailerForm_ListPopup"_id, "MarkAsJunk"_id, "Del", {{kJunk}, {kDelete}, {kFolder}, {}}},
+    };
+    for (const auto& c : cases) {
+        manager_.User().edits.clear();
+        if (c.layout) {
+            LayoutEditor editor(manager_, c.layout);
+            const std::function<bool(const std::vector<LayoutNode>&, NodePath)> assign =
+                [&](const std::vector<LayoutNode>& nodes, NodePath place) {
+                    for (place.push_back(0); place.back() < nodes.size(); ++place.back()) {
+                        if (nodes[place.back()].reference.item != c.item) {
+                            if (assign(nodes[place.back()].children, place)) return true;
+                            continue;
+                        }
+                        ItemAttributes attributes = nodes[place.back()].attributes;
+                        attributes.shortcuts = {c.key};
+                        if (c.item == kThread) attributes.value = 2;
+                        editor.SetAttributes(place, attributes);
+                        return true;
+                    }
+                    return false;
+                };
+            ASSERT_TRUE(assign(TPropertyLayout(editor.Layout()).nodes, {}));
+            editor.StoreIn(manager_);
+        }
+        const auto window = Show();
+        const auto press = [&] {
+            Places told;
+            for (const char* control : {"XMLV", "text", "xtFolders", "lvFiles"}) {
+                window->findChild<QWidget*>(QString::fromLatin1(control))->setFocus();
+                const QKeyCombination key = KeyOf(c.key)[0];
+                QTest::keyClick(window->windowHandle(), key.key(), key.keyboardModifiers());
+                told.push_back(std::exchange(window->told, {}));
+            }
+            return told;
+        };
+        EXPECT_EQ(press(), c.expected) << c.key << " " << manager_.Names().NameOf(c.item);
+        if (c.item != "MarkAsJunk"_id) continue;
+        // Where it cannot run, the key must not delete instead.
+        window->collections[1]->SetEnabled({kJunk}, false);
+        EXPECT_THAT(press()[0], IsEmpty());
+    }
 }
 
 // The key reaches the window below when the desktop sends it there, and otherwise the list's own window.

@@ -2,7 +2,12 @@
 
 #include <QApplication>
 #include <QShortcut>
+#include <QToolBar>
 #include <QWidget>
+#include <algorithm>
+#include <utility>
+
+#include "ui/controls/PressKey.h"
 
 namespace mailer {
 namespace {
@@ -13,6 +18,8 @@ constexpr std::pair<const char*, Qt::Key> kKeys[] = {
     {"Ins", Qt::Key_Insert},     {"Del", Qt::Key_Delete},   {"PgUp", Qt::Key_PageUp},
     {"PgDn", Qt::Key_PageDown},  {"Space", Qt::Key_Space},
 };
+
+QWidget* passedTo = nullptr; // the window that another one is passing a key to
 
 }
 
@@ -68,19 +75,33 @@ void ShortcutMap::Remove(const void* owner) {
     std::erase_if(entries_, [&](const Entry& entry) { return entry.owner == owner || !entry.shortcut; });
 }
 
+// Begins at the focus, whichever window it is in: the shortcuts of a window are also activated in its tool
+// windows, which may have commands of their own for the same keys.
 void ShortcutMap::Dispatch(const QShortcut* pressed) {
     const QKeySequence key = pressed->key();
-    auto* scope = qobject_cast<QWidget*>(pressed->parent());
-    QWidget* inner = QApplication::focusWidget();
-    // Another window may pass on a key.
-    if (!inner || (scope && inner->window() != scope->window())) inner = scope;
-    for (; inner; inner = inner->isWindow() ? nullptr : inner->parentWidget()) {
+    QWidget* inner = std::exchange(passedTo, nullptr);
+    if (!inner) inner = QApplication::focusWidget();
+    if (!inner) inner = qobject_cast<QWidget*>(pressed->parent());
+    while (inner) {
         for (std::size_t i = 0; i < entries_.size(); ++i) {
             const Entry& entry = entries_[i];
             if (entry.scope != inner || !entry.shortcut || entry.shortcut->key() != key) continue;
             if (const Run run = entry.run; run()) return; // a copy: the command may rebuild everything
         }
+        // A floating toolbar is a part of its window.
+        const bool isOutermost = inner->isWindow() && !qobject_cast<QToolBar*>(inner);
+        inner = isOutermost ? nullptr : inner->parentWidget();
     }
+}
+
+bool PressKey(QWidget& window, const QKeySequence& key) {
+    const auto shortcuts = window.findChildren<QShortcut*>(QString(), Qt::FindDirectChildrenOnly);
+    const auto meant = std::ranges::find(shortcuts, key, &QShortcut::key);
+    if (meant == shortcuts.end()) return false;
+    passedTo = &window;
+    emit(*meant)->activated();
+    passedTo = nullptr;
+    return true;
 }
 
 }

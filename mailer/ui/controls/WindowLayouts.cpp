@@ -76,6 +76,32 @@ void CollectShortcuts(const std::vector<LayoutNode>& nodes,
     }
 }
 
+// A key for a command that deletes messages works only in the controls that show them. Elsewhere in the
+// window, the user would delete mail without looking at it, and the control with the focus would never get
+// the key.
+constexpr char kMessageList[] = "XMLV";
+// The viewer's other parts, such as the attachments and the quick reply, have something else to delete.
+constexpr const char* kViewerParts[] = {"VistaBanner", "pnHeader", "pnView"};
+
+constexpr struct DeletingCommand {
+    NameId id;
+    std::optional<PropertyValue> value = {}; // Only with this value does the command delete.
+    bool worksInViewer = true;
+} kDeletingCommands[] = {
+    {"MessageDelete"_id},
+    {"MessageAltDelete"_id},
+    {"ThreadAction"_id, 2},
+    {"DelMoveNextMsg"_id, {}, false},
+};
+
+const DeletingCommand* FindDeletingCommand(const BoundItem& item) {
+    const auto* found = std::ranges::find_if(kDeletingCommands, [&](const DeletingCommand& each) {
+        return each.id == item.property.item &&
+               (!each.value || each.value == item.with || each.value == item.attributes.value);
+    });
+    return found == std::end(kDeletingCommands) ? nullptr : found;
+}
+
 constexpr char kSpace[] = "space"; // the object name of a toolbar's stretchable gap
 
 // Dynamic properties of actions.
@@ -153,6 +179,7 @@ void WindowLayouts::Clear() {
     items_.clear();
     submenus_.clear();
     popups_.clear();
+    userKeys_.clear();
     toolBarsMenu_ = nullptr;
     menuBar_ = nullptr;
     for (QWidget* widget : std::exchange(created_, {})) {
@@ -335,13 +362,23 @@ void WindowLayouts::BuildUserShortcuts(const TLayoutCollection& collection) {
     const TPropertyManager& manager = controller_.Manager();
     for (const TLayoutCollection::Entry& entry : collection.entries) {
         const auto layout = manager.GetLayout(entry.layout);
-        if (!layout || (entry.type != LayoutType::MenuBar && entry.type != LayoutType::ToolBar)) continue;
+        const std::string control = BarPlacement::Parse(entry.placement).dock;
+        const bool isBar = entry.type == LayoutType::MenuBar || entry.type == LayoutType::ToolBar;
+        const bool isPopup = entry.type == LayoutType::PopupMenu;
+        QWidget* scope = isBar || (control.empty() && !isPopup) ? window_ : FindControl(*window_, control);
+        if (!layout || !scope) continue;
         const bool isOwn = layout->context == TPropertyManager::kUserContext;
         if (!isOwn && !manager.User().edits.contains(entry.layout)) continue;
         std::set<std::pair<NameId, std::string>> builtIn;
         if (!isOwn) CollectShortcuts(manager.GetLayout(entry.layout, false)->nodes, builtIn);
-        BuildShortcuts(layout->nodes, window_, &builtIn);
+        BuildShortcuts(layout->nodes, scope, &builtIn);
     }
+}
+
+bool WindowLayouts::IsTakenByUser(const QWidget& control, const QKeySequence& key) const {
+    return std::ranges::any_of(userKeys_, [&](const auto& taken) {
+        return taken.second == key && (taken.first == window_ || taken.first == &control);
+    });
 }
 
 void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope,
@@ -353,7 +390,8 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
         if (!property) continue;
         const auto add = [&](const std::string& shortcut) {
             if (except && except->contains({node.reference.item, shortcut})) return;
-            controller_.Shortcuts().Add(scope, KeyOf(shortcut), this, [this, item = *item] {
+            const QKeySequence key = KeyOf(shortcut);
+            const auto run = [this, item = *item] {
                 TProperty* wanted = FindProperty(item.property);
                 if (!wanted) return false;
                 wanted = CommandAtFocus(controller_, *wanted);
@@ -361,7 +399,20 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
                 if (!wanted->IsEnabled() || !wanted->IsVisible()) return false;
                 Activate(*wanted, item);
                 return true;
-            });
+            };
+            const DeletingCommand* deleting = FindDeletingCommand(*item);
+            if (!deleting) {
+                if (except) userKeys_.emplace_back(scope, key);
+                return controller_.Shortcuts().Add(scope, key, this, run);
+            }
+            const auto addTo = [&](const char* name) {
+                if (QWidget* control = FindControl(*window_, name))
+                    controller_.Shortcuts().Add(control, key, this, [this, control, key, run] {
+                        return !IsTakenByUser(*control, key) && run();
+                    });
+            };
+            addTo(kMessageList);
+            if (deleting->worksInViewer) std::ranges::for_each(kViewerParts, addTo);
         };
         for (const std::string& shortcut : except ? node.attributes.shortcuts : item->attributes.shortcuts)
             add(shortcut);

@@ -63,6 +63,9 @@ private:
     void BuildToolBar(const TPropertyLayout& layout, TLayoutCollection::Entry entry);
     void BuildPopupMenu(const TPropertyLayout& layout, const std::string& control);
     void BuildUserShortcuts(const TLayoutCollection& collection);
+    // Returns whether the user has given the key, in this control or the whole window, to a command that
+    // deletes no messages.
+    bool IsTakenByUser(const QWidget& control, const QKeySequence& key) const;
     // With `except`, builds only shortcuts that a node itself declares, without those pairs of item and key.
     void BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget* scope,
                         const std::set<std::pair<NameId, std::string>>* except = nullptr);
@@ -91,6 +94,7 @@ private:
     std::vector<std::pair<QMenu*, TProperty*>> submenus_; // those whose state follows a property
     std::vector<CapturedControl> captured_;
     std::map<NameId, Popup> popups_;
+    std::vector<std::pair<const QWidget*, QKeySequence>> userKeys_; // For IsTakenByUser, and where they work.
     std::vector<std::unique_ptr<IPropertyClient>> navigatorCommands_;
     ToolBarDocks docks_;
     QMenu* toolBarsMenu_ = nullptr;

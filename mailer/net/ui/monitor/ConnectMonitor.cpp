@@ -9,7 +9,6 @@
 #include <QResizeEvent>
 #include <QScreen>
 #include <QScrollBar>
-#include <QShortcut>
 #include <QSplitter>
 #include <QStackedWidget>
 #include <QStyle>
@@ -28,6 +27,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/PressKey.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/AccountWindows.h"
@@ -283,12 +283,8 @@ void TConnectMonitor::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Escape) return hide();
     const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier) ||
                            (event->key() >= Qt::Key_F1 && event->key() <= Qt::Key_F35);
-    const QKeySequence key(event->keyCombination());
-    const auto shortcuts =
-        services_.window.Widget().findChildren<QShortcut*>(QString(), Qt::FindDirectChildrenOnly);
-    const auto meant = std::ranges::find(shortcuts, key, &QShortcut::key);
-    if (!isCommand || meant == shortcuts.end()) return QWidget::keyPressEvent(event);
-    emit(*meant)->activated();
+    if (!isCommand || !PressKey(services_.window.Widget(), event->keyCombination()))
+        QWidget::keyPressEvent(event);
 }
 
 void TConnectMonitor::ScheduleRefresh() {
