@@ -1,0 +1,204 @@
+// A key that deletes messages belongs to the lists and viewers that show them. Here, every other control of a
+// window gets these keys, too, and the folder must stay as it is.
+
+#include <gmock/gmock.h>
+
+#include <QComboBox>
+#include <QLabel>
+#include <QSplitter>
+#include <QTabWidget>
+#include <QTimer>
+
+#include "core/Texts.h"
+#include "store/actions/MailActions.h"
+#include "store/config/Confirmations.h"
+#include "support/MailFixture.h"
+#include "tools/ui/finder/SearchForm.h"
+#include "ui/controls/Shortcuts.h"
+#include "ui/shell/AddressWindows.h"
+#include "viewer/FindBar.h"
+#include "viewer/ViewFrame.h"
+
+namespace mailer {
+namespace {
+
+using ::testing::HasSubstr;
+using ::testing::StartsWith;
+
+constexpr int kMessages = 60;
+constexpr char kLetter[] =
+    "\r\nFrom: carl@example.org\r\nTo: bob@example.org, dora@example.org\r\nMIME-Version: 1.0\r\n"
+    "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\ntext\r\n"
+    "--b\r\nContent-Type: application/zip; name=a.zip\r\nContent-Disposition: "
+    "attachment\r\n\r\nzip\r\n--b--\r\n";
+constexpr const char* kKeys[] = {"Del", "Shift+Del", "Ctrl+Del", "Ctrl+Shift+Del"};
+
+// Returns the names of the control and of what is around it.
+std::string PathOf(const QWidget* control) {
+    std::string path = control->metaObject()->className();
+    for (; control; control = control->parentWidget())
+        if (!control->objectName().isEmpty()) path += " < " + control->objectName().toStdString();
+    return path;
+}
+
+bool IsWithin(const QWidget* control, std::initializer_list<const char*> names) {
+    for (; control; control = control->parentWidget())
+        if (std::ranges::count(names, control->objectName()) > 0) return true;
+    return false;
+}
+
+class Keys : public MailFixture {
+protected:
+    void SetUp() override {
+        ASSERT_NO_FATAL_FAILURE(MailFixture::SetUp());
+        Confirmations confirmations(services_->config, services_->prompts);
+        ASSERT_TRUE(confirmations.SetAsked(Confirmation::DeleteFromPreview, false));
+        for (int i = 0; i < kMessages; ++i)
+            messages_.push_back(Store("Subject: Plan " + std::to_string(i) + kLetter));
+        ASSERT_TRUE(Select(messages_[kMessages / 2]));
+        // Some controls answer a key with a question or a menu.
+        closer_.callOnTimeout([] {
+            if (QWidget* popup = QApplication::activePopupWidget()) popup->close();
+            if (QWidget* dialog = QApplication::activeModalWidget()) dialog->close();
+        });
+        closer_.start(0);
+    }
+
+    // Actions on a folder run in their order, so everything that was started earlier has been done then.
+    std::ptrdiff_t CountMessages() {
+        bool isDone = false;
+        services_->actions.Run(services_->actions.SetValues(*inbox_, std::vector{messages_[0].number},
+                                                            {.setFlags = MessageFlag::Flagged}),
+                               [&](const auto&) { isDone = true; });
+        EXPECT_TRUE(Soon([&] { return isDone; }));
+        const auto base = inbox_->Handle()->OpenBase();
+        return std::ranges::count_if(messages_, [&](MessageId message) {
+            const auto found = base->GetMessage(message.number);
+            return found && *found && (*found)->record.Live();
+        });
+    }
+
+    static bool Press(QWidget& control, const char* key) {
+        control.window()->activateWindow();
+        control.setFocus();
+        if (QApplication::focusWidget() != &control) return false;
+        const QKeyCombination keys = KeyOf(key)[0];
+        QTest::keyClick(control.window()->windowHandle(), keys.key(), keys.keyboardModifiers());
+        QCoreApplication::processEvents();
+        return true;
+    }
+
+    // Presses all keys in all controls of the window.
+    void CheckControls(QWidget& window) {
+        std::vector<QPointer<QWidget>> controls;
+        for (QWidget* each : window.findChildren<QWidget*>())
+            if (each->window() == &window && each->focusPolicy() != Qt::NoFocus && !each->focusProxy())
+                controls.emplace_back(each);
+        int pressed = 0;
+        std::ptrdiff_t count = CountMessages();
+        for (const QPointer<QWidget>& control : controls) {
+            if (!control || !control->isVisible() || !control->isEnabled()) continue;
+            const std::string path = PathOf(control);
+            const bool isList = IsWithin(control, {"XMLV"}),
+                       isViewer = IsWithin(control, {"pnHeader", "pnView"});
+            for (const char* key : kKeys) {
+                if (!control || !Press(*control, key)) break;
+                ++pressed;
+                const bool deletes = isList || (isViewer && !std::string_view(key).starts_with("Ctrl"));
+                if (!isList && !isViewer && key != std::end(kKeys)[-1])
+                    continue; // These are compared together.
+                const std::ptrdiff_t before = std::exchange(count, CountMessages());
+                EXPECT_EQ(before - count, deletes ? 1 : 0) << key << " in " << path;
+            }
+        }
+        EXPECT_GT(pressed, 8) << window.objectName().toStdString();
+    }
+
+    std::vector<MessageId> messages_;
+    QTimer closer_;
+};
+
+TEST_F(Keys, InTheMainWindowDeleteMessagesOnlyInTheListAndTheViewer) {
+    inbox_->Set(FolderProperty::QuickReply, 1);
+    ASSERT_TRUE(inbox_->Save());
+    auto& frame = *program_.Window().findChild<viewer::TMsgViewFrame*>();
+    ASSERT_TRUE(Soon([&] {
+        const auto* reply = program_.Window().findChild<QWidget*>("FrQreply");
+        return frame.ActiveViewer() && reply && reply->isVisible();
+    }));
+    frame.Finder().SetWanted(true);
+    CheckControls(program_.Window());
+}
+
+TEST_F(Keys, InOtherWindowsDeleteMessagesOnlyInTheirListsAndViewers) {
+    TPropertyCollection& commands = services_->window.ListCommands();
+    Get<msglist::MessageLists>().OpenListWindow(*inbox_, messages_[kMessages / 3]);
+    commands.SetBool("ViewAddrAuto"_id, true);
+    services_->window.Commands().FindProperty("ActionMenuNavigator"_id)->Fire();
+    for (const char* name : {"MsgListViewer", "AddressViewer", "TSearchForm"}) {
+        QWidget* window = nullptr;
+        ASSERT_TRUE(Soon([&] { return window = FindWindow(name); })) << name;
+        CheckControls(*window);
+    }
+}
+
+TEST_F(Keys, InTheMessageFinderBelongToThePageInFront) {
+    services_->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
+    QWidget* finder = FindWindow("MessageFinder");
+    ASSERT_TRUE(finder);
+    auto& form = *static_cast<tools::SearchForm*>(finder->findChild<QSplitter*>("tsSearch"));
+    auto& book = *finder->findChild<QTabWidget*>("Book");
+    auto& frame = *static_cast<msglist::TMessageListFrame*>(finder->findChild<QWidget*>("pnXMLV"));
+    form.SetSearchText("&\r\n30:Plan\r\n10:carl\r\n10:example");
+    QTest::keyClick(&form, Qt::Key_Return);
+    ASSERT_TRUE(Soon([&] {
+        frame.SelectMessage(messages_[kMessages / 3]);
+        return frame.Model().Holder() && frame.Model().Holder()->IsFilled() && frame.CurrentMessage();
+    }));
+    CheckControls(*finder);
+    const auto* reply = finder->findChild<QAction*>("MsgReply");
+    EXPECT_TRUE(reply->isEnabled());
+
+    book.setCurrentIndex(0);
+    EXPECT_FALSE(reply->isEnabled());
+    const std::ptrdiff_t before = CountMessages();
+    const auto rows = [&] { return form.findChildren<QComboBox*>("eText").size(); };
+    const auto count = rows();
+    QComboBox* part = nullptr;
+    for (QComboBox* each : form.findChildren<QComboBox*>())
+        if (each->isVisible() && !each->isEditable() && !part) part = each;
+    ASSERT_TRUE(part && Press(*part, "Del"));
+    EXPECT_TRUE(Soon([&] { return rows() == count - 1; }));
+    EXPECT_EQ(CountMessages(), before);
+    CheckControls(*finder);
+    book.setCurrentIndex(1);
+    EXPECT_TRUE(reply->isEnabled());
+}
+
+TEST_F(Keys, InTheFolderPaneBelongToFoldersAndPeople) {
+    std::string asked; // by the dialog that opened last
+    closer_.disconnect();
+    closer_.callOnTimeout([&] {
+        QWidget* dialog = QApplication::activeModalWidget();
+        if (!dialog) return;
+        asked = dialog->objectName().toStdString();
+        for (const QLabel* label : dialog->findChildren<QLabel*>()) asked += label->text().toStdString();
+        dialog->close();
+    });
+    const auto press = [&](const char* control, const char* key) {
+        asked.clear();
+        EXPECT_TRUE(Press(program_.Find<QWidget>(control), key)) << control;
+        return asked;
+    };
+    const std::ptrdiff_t before = CountMessages();
+    press("xtFolders", "Ctrl+A");
+    EXPECT_THAT(press("xtFolders", "Del"), HasSubstr(GetLng(Text::CannotDeleteASystemFolder)));
+
+    Get<AddressHistoryWindows>().AddToHistory(&program_.Window(), "carl@example.org");
+    EXPECT_TRUE(Soon([&] { return press("xtAddrHistory", "Del").starts_with("AddrHistoryDeleter"); }));
+    EXPECT_THAT(press("xtAddrHistory", "Ins"), StartsWith("AddrHistoryAdder"));
+    EXPECT_EQ(CountMessages(), before);
+}
+
+}
+}
