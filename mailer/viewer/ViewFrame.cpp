@@ -271,11 +271,12 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     const TMailFolder* place = services_.store.FindFolderByNumber(folder);
     context_ = PictureContextOf(*content_, place ? place->GetName() : "");
     findBar_->SetHistory(Account() ? services_.store.History(*Account()) : nullptr);
-    const bool hadFocus = hasFocus(); // From the banner, Qt moves it to any control.
+    // From the banner, Qt would move the focus to any control, perhaps the attachments.
+    const bool wasOnBanner = window()->focusWidget() == banner_;
     pages_->setCurrentIndex(1);
     ShowTabs(std::move(loaded.tabs), loaded.current);
     ShowPart(std::move(loaded.part));
-    if (hadFocus) setFocus();
+    if (wasOnBanner) setFocus();
     if (const std::uint32_t flags = content_->MissingIndexFlags(); flags && content_->folder)
         services_.actions.Start(services_.actions.SetValues(content_->folder, {&content_->record.number, 1},
                                                             {.setFlags = flags}));
