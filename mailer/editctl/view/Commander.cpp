@@ -8,6 +8,7 @@
 #include "editctl/view/KeyTable.h"
 #include "editctl/view/PlainEd.h"
 #include "editctl/view/TextTransfer.h"
+#include "ui/base/LatinKey.h"
 #include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer::editctl {
@@ -156,7 +157,7 @@ bool IsModifierKey(int key) {
 }
 
 const TEditKeyMacroRecord* FindKey(const QKeyEvent& event) {
-    const auto key = event.key() == Qt::Key_Enter ? Qt::Key_Return : static_cast<Qt::Key>(event.key());
+    const auto key = event.key() == Qt::Key_Enter ? Qt::Key_Return : LatinKeyOf(event);
     Qt::KeyboardModifiers keys = event.modifiers() & ~(Qt::KeypadModifier | Qt::GroupSwitchModifier);
     // The move commands read Shift and Alt themselves.
     if (key >= Qt::Key_Home && key <= Qt::Key_PageDown && keys.testFlag(Qt::ShiftModifier))
@@ -190,16 +191,16 @@ std::optional<std::string_view> TStdTextCommander::TranslateKey(const QKeyEvent&
         const QKeyCombination first = *std::exchange(firstKey_, std::nullopt);
         if (event.modifiers() & ~Qt::ControlModifier) return kNoCommand;
         for (const TwoKeyRecord& record : kTwoKeyTable)
-            if (record.first == first && record.second == event.key()) return record.command;
+            if (record.first == first && record.second == LatinKeyOf(event)) return record.command;
         return kNoCommand;
     }
     if (const TEditKeyMacroRecord* record = FindKey(event)) {
         keyModifiers_ = event.modifiers();
         return record->command;
     }
-    if (std::ranges::count(kTwoKeyTable, event.keyCombination(), &TwoKeyRecord::first) == 0)
-        return std::nullopt;
-    firstKey_ = event.keyCombination();
+    const QKeyCombination pressed(event.modifiers(), LatinKeyOf(event));
+    if (std::ranges::count(kTwoKeyTable, pressed, &TwoKeyRecord::first) == 0) return std::nullopt;
+    firstKey_ = pressed;
     return kNoCommand;
 }
 

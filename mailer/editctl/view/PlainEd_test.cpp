@@ -78,6 +78,19 @@ TEST_F(PlainEd, KeysRunTheirCommands) {
     }
 }
 
+TEST_F(PlainEd, LettersOfARussianLayoutRunTheSameCommands) {
+    editor.SetText(u"one two");
+    const auto press = [&](int key, quint32 place, Qt::KeyboardModifiers keys) {
+        QKeyEvent event(QEvent::KeyPress, key, keys, place, 0, 0, QString(QChar(key)));
+        QApplication::sendEvent(&editor, &event);
+    };
+    press(Qt::Key_K, 45, Qt::ControlModifier); // Qt translates it.
+    press(0x0415, 28, {});                     // T
+    EXPECT_EQ(Selected(), "one");
+    press(0x041A, 27, Qt::AltModifier); // R
+    EXPECT_EQ(Text().front(), ' ');
+}
+
 TEST_F(PlainEd, AReadOnlyControlChangesNothingAndLeavesKeysToItsWindow) {
     editor.SetText(u"text");
     editor.activateWindow();

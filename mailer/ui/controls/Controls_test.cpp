@@ -169,8 +169,14 @@ TEST_F(Controls, AMenuEntryRunsItsCommand) {
     ASSERT_TRUE(message);
     message->popup({0, 0});
     QTest::keyClick(message, Qt::Key_R); // Reply
-    EXPECT_THAT(window->told, ElementsAre("MessageAction"_id));
+    EXPECT_THAT(std::exchange(window->told, {}), ElementsAre("MessageAction"_id));
     EXPECT_EQ(window->collections[1]->GetInt("MessageAction"_id), "MsgReply"_id);
+
+    // The same key of a Russian keyboard layout.
+    message->popup({0, 0});
+    QKeyEvent key(QEvent::KeyPress, 0x041A, {}, 27, 0, 0, QString::fromUtf8("к"));
+    QCoreApplication::sendEvent(message, &key);
+    EXPECT_THAT(window->told, ElementsAre("MessageAction"_id));
 
     auto* pane = window->findChild<QAction*>(QStringLiteral("ViewMsgAuto"));
     EXPECT_TRUE(pane->isChecked());

@@ -8,6 +8,7 @@
 #include <QToolButton>
 
 #include "ui/base/Glyphs.h"
+#include "ui/base/LatinKey.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/PropertyWidgets.h"
 #include "ui/controls/Shortcuts.h"
@@ -37,6 +38,14 @@ protected:
         return isHandled;
     }
 
+    void keyPressEvent(QKeyEvent* event) override {
+        const Qt::Key latin = LatinKeyOf(*event);
+        if (latin == event->key() || HasAccelerator(event->key())) return QMenu::keyPressEvent(event);
+        QKeyEvent key(event->type(), latin, event->modifiers(), QString(QChar(latin)));
+        QMenu::keyPressEvent(&key);
+        event->setAccepted(key.isAccepted());
+    }
+
     void initStyleOption(QStyleOptionMenuItem* option, const QAction* action) const override {
         QMenu::initStyleOption(option, action);
         const auto color = action->property(kTextColor).value<QColor>();
@@ -44,6 +53,15 @@ protected:
         // Styles differ in the role that they take for the text.
         for (const auto role : {QPalette::Text, QPalette::WindowText, QPalette::ButtonText})
             option->palette.setColor(role, color);
+    }
+
+private:
+    bool HasAccelerator(int letter) const {
+        const QKeySequence key(Qt::ALT | Qt::Key(letter));
+        const auto actions = this->actions();
+        return std::ranges::any_of(actions, [&](const QAction* action) {
+            return action->isVisible() && QKeySequence::mnemonic(action->text()) == key;
+        });
     }
 };
 
