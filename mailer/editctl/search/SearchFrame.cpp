@@ -97,7 +97,11 @@ void TSearchFrame::PerformTextSearch(FindStep step) {
 }
 
 void TSearchFrame::FindMatch(FindStep step) {
-    if (!editor_ || text_->currentText().isEmpty()) return;
+    if (!editor_) return;
+    // The find and replace dialogs may have searched since.
+    if ((isHidden() || text_->currentText().isEmpty()) && !editor_->Search().Query().text.empty())
+        return static_cast<void>(editor_->Search().FindMatch(step));
+    if (text_->currentText().isEmpty()) return;
     typingPause_.stop();
     if (Query() == editor_->Search().Query())
         ShowResult(editor_->Search().FindMatch(step));

@@ -88,6 +88,21 @@ TEST_F(SearchWindows, TheBarSearchesWhileTypingAndShowsFailures) {
     EXPECT_EQ(history->GetHistory("SearchText"), Texts{"two"});
 }
 
+TEST_F(SearchWindows, TheBarsCommandsGoOnWithTheSearchOfADialog) {
+    editor.SetText(u"one two\none two");
+    TSearchFrame bar;
+    bar.SetEditor(&editor);
+    QDialog& dialog = Open("StartReplace", "WMEReplacer");
+    Set(dialog, "eText", "two");
+    Click(dialog, "bSkip");
+    dialog.reject();
+    for (const bool isShown : {false, true}) {
+        if (isShown) bar.show();
+        bar.HandleCommand("FindNext"_id);
+        EXPECT_EQ(editor.Caret().Position(), (TextPos{!isShown, 4})) << isShown;
+    }
+}
+
 TEST_F(SearchWindows, TheModalDialogCollectsItsOptions) {
     TReplaceDlg dialog(nullptr, history);
     dialog.SetText("cats");
