@@ -1,5 +1,6 @@
 // What depends on the window manager. scripts/desktops.sh runs these tests on each desktop that is installed.
 
+#include <QAction>
 #include <QPushButton>
 #include <QSystemTrayIcon>
 #include <atomic>
@@ -94,6 +95,18 @@ TEST_F(Desktop, TheNotepadIsActiveAgainAfterItsDialogs) {
             ShowMessage(notepad, "Done");
         }
         ASSERT_TRUE(Comes(*notepad)) << round;
+    }
+    // The main window must not keep the focus either: there, Del deletes mail.
+    for (const char* command : {"Replace", "ActionMenuNavigator"}) {
+        notepad->findChild<QAction*>(command)->trigger();
+        QWidget* dialog = nullptr;
+        ASSERT_TRUE(Soon([&] {
+            dialog = QApplication::activeWindow();
+            return dialog && dialog != notepad && dialog->window()->parentWidget();
+        })) << command;
+        QTest::keyClick(dialog->windowHandle(), Qt::Key_Escape);
+        (void)QTest::qWaitFor([&] { return program_.Window().isActiveWindow(); }, 500);
+        EXPECT_TRUE(Comes(*notepad)) << command;
     }
     notepad->close();
 }

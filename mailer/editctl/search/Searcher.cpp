@@ -1,5 +1,6 @@
 #include "editctl/search/Searcher.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QLineEdit>
 #include <QPushButton>
@@ -9,6 +10,7 @@
 #include "editctl/search/TextNames.h"
 #include "editctl/view/PlainEd.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/widgets/HistoryCombo.h"
@@ -25,6 +27,12 @@ public:
         text_->setFocus();
         text_->lineEdit()->selectAll();
         FollowSelection();
+    }
+
+    void done(int result) override {
+        const bool hadFocus = QApplication::activeWindow() == this;
+        SearchForm::done(result);
+        if (hadFocus) TakeFocusBack(*editor_.window());
     }
 
 protected:

@@ -1,5 +1,6 @@
 #include "ui/controls/MenuNavigator.h"
 
+#include <QApplication>
 #include <QCheckBox>
 #include <QKeyEvent>
 #include <QLabel>
@@ -17,6 +18,7 @@
 #include "ui/base/Lng.h"
 #include "ui/controls/LayoutTree.h"
 #include "ui/controls/TextNames.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/controls/WindowLayouts.h"
 
 namespace mailer {
@@ -57,6 +59,13 @@ TSearchForm::TSearchForm(TGUIController& controller, QWidget& window)
     resize(QSize(fontMetrics().averageCharWidth() * 90, fontMetrics().height() * 26));
     const QRect desk = window.screen()->availableGeometry();
     move(std::max(desk.left(), desk.right() - kScreenMargin - width()), std::max(desk.top(), window.y()));
+}
+
+// It may also close by itself, while the user is in another window.
+void TSearchForm::done(int result) {
+    const bool hadFocus = QApplication::activeWindow() == this;
+    QDialog::done(result);
+    if (hadFocus) TakeFocusBack(window_);
 }
 
 void TSearchForm::BuildControls() {

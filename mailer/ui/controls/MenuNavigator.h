@@ -29,6 +29,8 @@ class TSearchForm final : public QDialog {
 public:
     TSearchForm(TGUIController& controller, QWidget& window);
 
+    void done(int result) override;
+
 protected:
     bool event(QEvent* event) override;
     bool eventFilter(QObject* watched, QEvent* event) override;
