@@ -20,6 +20,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/MainWindow.h"
@@ -273,7 +274,10 @@ void TMsgListViewer::CloseIfFinished() {
     const bool isCurrentGone = wasFilled && current_ && (isLeaving || !holder->Find(KeyOf(current_)));
     const bool isEmptied = wasFilled && holder->GetEntries().empty();
     const bool isInUse = isActiveWindow() && (isEmptied ? frame_->Model().IsFocusTaken() : !isLeaving);
-    if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) CloseSoon();
+    if (isFolderGone || ((isEmptied || (isCurrentGone && listPane_->isHidden())) && !isInUse)) {
+        DropRepeatedKey(*this);
+        CloseSoon();
+    }
     filledHolder_ = holder && !holder->GetEntries().empty() ? holder : nullptr;
     current_ = frame_->CurrentMessage();
 }

@@ -426,6 +426,47 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     QApplication::setDoubleClickInterval(interval);
 }
 
+// The window behind may show another message.
+TEST_F(Controls, AKeyThatHasClosedItsWindowDoesNothingInTheNext) {
+    WindowInput::Install();
+    const int interval = QApplication::doubleClickInterval();
+    QLineEdit behind;
+    behind.show();
+    const auto press = [](QWidget& window, Qt::Key key, Qt::KeyboardModifiers keys, quint64 time) {
+        QKeyEvent event(QEvent::KeyPress, key, keys, QString(QChar(key)).toLower());
+        event.setTimestamp(time);
+        QCoreApplication::sendEvent(window.windowHandle(), &event);
+    };
+    struct {
+        bool isTakenAway; // or the user has closed the window
+        Qt::Key next;
+        int pause;
+        const char* text;
+    } const cases[] = {{true, Qt::Key_D, 10, ""},
+                       {true, Qt::Key_E, 10, "ed"},
+                       {true, Qt::Key_D, 90'000, "dd"},
+                       {false, Qt::Key_D, 10, "dd"}};
+    quint64 time = 0;
+    for (const auto& [isTakenAway, next, pause, text] : cases) {
+        QWidget first;
+        first.show();
+        first.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&first));
+        press(first, Qt::Key_D, Qt::ShiftModifier, time += 1'000'000);
+        if (isTakenAway) DropRepeatedKey(first);
+        first.hide();
+        behind.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&behind));
+        behind.clear();
+        // The time since the closing counts, too, and is short in a test.
+        QApplication::setDoubleClickInterval(pause > 60'000 ? 0 : 60'000);
+        press(behind, next, {}, time += pause);
+        press(behind, Qt::Key_D, {}, time += 10);
+        EXPECT_EQ(behind.text().toStdString(), text);
+    }
+    QApplication::setDoubleClickInterval(interval);
+}
+
 // Some window managers first choose the main window, where Del would delete mail.
 TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     WindowInput::Install();

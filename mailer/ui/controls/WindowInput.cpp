@@ -24,6 +24,8 @@ constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 
+QPointer<WindowInput> theInput; // A test may run the program several times.
+
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
 
 // Not even a window that stays on top may hide the dialog that blocks it. A dialog whose owner stays on top
@@ -167,8 +169,7 @@ private:
 }
 
 void WindowInput::Install() {
-    static QPointer<WindowInput> installed; // A test may run the program several times.
-    if (!installed) installed = new WindowInput;
+    if (!theInput) theInput = new WindowInput;
 }
 
 WindowInput::WindowInput() : QObject(qApp) {
@@ -214,7 +215,12 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         // The key may have been for a dialog that is gone.
         return WayBack::IsMistaken(window) || (window && window->property(kIsBlocked).toBool());
     }
-    if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) WayBack::Cancel();
+    if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) {
+        WayBack::Cancel();
+        last_ = closing_ = {};
+    }
+    if (event->type() == QEvent::Hide && closing_.key != 0 && watched == closing_.window)
+        sinceClosing_.start();
     // An editor is disabled while its message is being saved and sent.
     if (event->type() == QEvent::Hide && watched == sentIn_ && watched == QGuiApplication::focusWindow())
         if (const QWidget* editor = QWidget::find(sentIn_->winId()); editor && !editor->isEnabled())
@@ -231,7 +237,8 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         if (WayBack::Redirect(static_cast<const QWindow&>(*watched), key)) return true;
-        if (IsSentTwice(static_cast<const QWindow&>(*watched), key)) {
+        if (IsSentTwice(static_cast<const QWindow&>(*watched), key) ||
+            IsForClosedWindow(static_cast<const QWindow&>(*watched), key)) {
             key.accept();
             return true;
         }
@@ -276,6 +283,23 @@ bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
     return isSecond;
 }
 
+// As with Ctrl+Enter, the user may press the key again just as the window closes.
+bool WindowInput::IsForClosedWindow(const QWindow& window, const QKeyEvent& key) {
+    constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
+    if (window.type() == Qt::Popup || std::ranges::find(kModifiers, key.key()) != std::end(kModifiers))
+        return false;
+    const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
+    const bool isSoon = key.timestamp() - closing_.time < static_cast<quint64>(pause) ||
+                        (sinceClosing_.isValid() && sinceClosing_.elapsed() < pause);
+    if (closing_.key == key.key() && closing_.window != &window && isSoon) {
+        closing_.time = key.timestamp();
+        return true;
+    }
+    last_ = {&window, key.key(), key.timestamp()};
+    closing_ = {};
+    return false;
+}
+
 // A drop-down list closes as soon as it is asked whether it wants the key. Qt then looks for a shortcut, or
 // sends the key to the window below.
 bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
@@ -290,6 +314,12 @@ bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
     }
     if (isClosed || !(key.modifiers() & kCommandKeys)) key.accept();
     return true;
+}
+
+void DropRepeatedKey(const QWidget& closing) {
+    if (!theInput || !theInput->last_.window || theInput->last_.window != closing.windowHandle()) return;
+    theInput->closing_ = std::exchange(theInput->last_, {});
+    theInput->sinceClosing_.invalidate();
 }
 
 void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }

@@ -15,7 +15,8 @@ namespace mailer {
 // - A key without modifiers belongs to an open list or menu, not to a shortcut of the window behind it, and a
 //   key that has closed a list does nothing else.
 // - A key that is held down repeats only in the window where it was pressed.
-// - Ctrl+Enter that is pressed twice does nothing in the window that comes up after the first.
+// - Ctrl+Enter that is pressed twice does nothing in the window that comes up after the first. Neither does a
+//   key that has taken away the message on display, and thus closed its window; see DropRepeatedKey.
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
@@ -35,6 +36,8 @@ private:
     bool OverridePopupKey(QWindow& window, QKeyEvent& key);
     bool IsHeldForAnother(const QWindow& window, const QKeyEvent& key);
     bool IsSentTwice(const QWindow& window, const QKeyEvent& key);
+    bool IsForClosedWindow(const QWindow& window, const QKeyEvent& key);
+    friend void DropRepeatedKey(const QWidget& closing);
 
     QPointer<const QWindow> pressedIn_;
     int releasedKey_ = 0;
@@ -42,11 +45,24 @@ private:
     QPointer<const QWindow> sentIn_; // where Ctrl+Enter was pressed last
     quint64 sentAt_ = 0;
     QElapsedTimer sinceClosed_; // since that window closed while it was disabled and had the focus
+    struct Press {
+        QPointer<const QWindow> window;
+        int key = 0;
+        quint64 time = 0;
+    };
+    Press last_;    // without modifiers; empty if the user has clicked since
+    Press closing_; // the one that closed its window; its time is that of the last repetition
+    QElapsedTimer sinceClosing_;
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
     quint64 spentAt_ = 0;
 };
+
+// Call this when a window closes because what it showed was deleted or moved away. If the user has just done
+// that with a key, and presses it again at once, the key does nothing in the next window: it would take away
+// another message there.
+void DropRepeatedKey(const QWidget& closing);
 
 // Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
 // main window a moment later. Keys that another window gets meanwhile go to this one.
