@@ -219,7 +219,7 @@ const Command<MessageCommands> MessageCommands::kCommands[] = {
     {"MsgColourGroup"_id, &MessageCommands::SetColour, &MessageCommands::CanAnnotate},
     {"MsgPriority"_id, &MessageCommands::SetPriority, &MessageCommands::CanMark},
     {"MsgTags"_id, &MessageCommands::ToggleTags, &MessageCommands::CanAnnotate},
-    {"OpenMessage"_id, &MessageCommands::Open, &MessageCommands::HasCurrent},
+    {"OpenMessage"_id, &MessageCommands::Open, &MessageCommands::CanOpen},
     {"ResendMessage"_id, &MessageCommands::Resend, &MessageCommands::CanResend},
     {"ThreadAction"_id, &MessageCommands::ThreadAction, &MessageCommands::HasSelection},
     {"ViewMemoAuto"_id, &MessageCommands::ToggleMemo},
@@ -368,6 +368,14 @@ std::vector<DynamicItem> MessageCommands::Items(NameId query) {
 
 bool MessageCommands::HasSelection(NameId) const { return frame_.Tree().Nodes().SelectedCount() > 0; }
 bool MessageCommands::HasCurrent(NameId) const { return bool(frame_.CurrentMessage()); }
+
+// After a message was taken away, the next one has the focus, but is not selected.
+bool MessageCommands::CanOpen(NameId command) const {
+    const TXTVNodes& nodes = frame_.Tree().Nodes();
+    return HasCurrent(command) || (nodes.SelectedCount() == 0 && frame_.Tree().isVisible() &&
+                                   frame_.Model().EntryAt(nodes.GetFocused()));
+}
+
 bool MessageCommands::HasListHeader(NameId command) const { return listLinks_.contains(command); }
 
 bool MessageCommands::HasFolder(NameId) const {
@@ -742,6 +750,9 @@ void MessageCommands::ThreadAction(TProperty& action) {
 }
 
 void MessageCommands::Open(TProperty&) {
+    const TXTVNodes& nodes = frame_.Tree().Nodes();
+    if (nodes.SelectedCount() == 0 && frame_.Model().EntryAt(nodes.GetFocused()))
+        frame_.Model().SelectMessage(nodes.GetFocused());
     if (!frame_.AwaitSelection()) return;
     const Messages messages = frame_.Model().GetSelectedRows();
     if (messages.size() > kMaxOpenedUnasked &&

@@ -87,6 +87,7 @@ private:
     bool CanRelease(NameId) const;
     bool CanResend(NameId) const;
     bool HasCurrent(NameId) const;
+    bool CanOpen(NameId) const;
     bool HasFolder(NameId) const;
     bool CanSaveAttachments(NameId) const;
     bool HasListHeader(NameId command) const;
