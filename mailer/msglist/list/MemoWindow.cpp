@@ -6,6 +6,7 @@
 #include <QPointer>
 #include <QThread>
 #include <QTimer>
+#include <QWindow>
 
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -160,6 +161,15 @@ void TMsgMemoEditor::ShowCaption() {
 void TMsgMemoEditor::resizeEvent(QResizeEvent* event) {
     QMainWindow::resizeEvent(event);
     ShowCaption();
+}
+
+// Keeps the memo above the main window, in which the user goes from message to message. If that owned it, its
+// shortcuts would also run here.
+void TMsgMemoEditor::showEvent(QShowEvent* event) {
+    const QWidget& main = services_.window.Widget();
+    if (!event->spontaneous())
+        windowHandle()->setTransientParent(main.isVisible() ? main.windowHandle() : nullptr);
+    QMainWindow::showEvent(event);
 }
 
 // The memo of an opened message file would be lost with its temporary copy.

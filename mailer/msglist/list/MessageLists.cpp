@@ -17,6 +17,7 @@
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/definitions/Properties.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/CommandFolder.h"
@@ -100,6 +101,10 @@ void MessageLists::ShowMemoWindow(bool isShown) {
         memo_ = std::make_unique<TMsgMemoEditor>(services_);
         memo_->onClosed = [this] {
             for (TMessageListFrame* frame : frames_) frame->Actions().ShowMemoState(false);
+            // The user may have come from a message window, but the desktop prefers the main window.
+            if (QApplication::activeWindow() != memo_.get() || frames_.empty()) return;
+            QTimer::singleShot(0, frames_.front(),
+                               [list = frames_.front()] { TakeFocusBack(*list->window()); });
         };
     }
     if (!isShown) {
