@@ -14,6 +14,7 @@
 #include "app/help/TextNames.h"
 #include "app/help/TipperForm.h"
 #include "app/help/Wizards.h"
+#include "core/Ascii.h"
 #include "core/KeywordHash.h"
 #include "core/startup/StartOptions.h"
 #include "html/hints/HtmlHints.h"
@@ -64,6 +65,7 @@ QString TopicOf(const QWidget& window) {
         {"AddrHistoryScanner", "Contacts"},
         {"AddrWindow", "Contacts"},
         {"ADRunSettings", "The scheduler and the notepad"},
+        {"AgeLimitDialog", "Getting and reading mail"},
         {"AttachmentExtractor", "Getting and reading mail"},
         {"AutoBackupQuery", "Backup and restore"},
         {"BackupCentre", "Backup and restore"},
@@ -192,6 +194,18 @@ QWidget* MakeGuide() {
     return guide;
 }
 
+// Returns whether a parameter of the start names something to open: a file or a link. The program's menu
+// entry passes "/OPEN:" alone.
+bool OpensWindow(const std::string& parameter) {
+    constexpr std::string_view kOpening[] = {
+        "/OPEN:", "/O:", "/URL:", "/MSGID:", "/MAIL", "/CARDFILE", "MAILTO:"};
+    std::error_code ignored;
+    return std::filesystem::is_regular_file(parameter, ignored) ||
+           (!parameter.ends_with(':') && std::ranges::any_of(kOpening, [&](std::string_view name) {
+               return StartsWithNoCase(parameter, name);
+           }));
+}
+
 void Present(QWidget& window) {
     window.setAttribute(Qt::WA_DeleteOnClose);
     window.show();
@@ -216,7 +230,10 @@ HelpFeature::~HelpFeature() {
 
 void HelpFeature::Begin() {
     helpKey_ = std::make_unique<HelpKey>([this] { commands_.FindProperty("ActionHelpTopics"_id)->Fire(); });
-    if (services_.settings.Get<"Show Tips">() && !services_.options.minimised)
+    const StartOptions& options = services_.options;
+    // The tip would open behind that window.
+    if (services_.settings.Get<"Show Tips">() && !options.minimised &&
+        std::ranges::none_of(options.lines, OpensWindow))
         commands_.FindProperty("ActionTipOfTheDay"_id)->Fire();
 }
 

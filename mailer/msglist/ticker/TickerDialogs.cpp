@@ -5,6 +5,7 @@
 
 #include "msglist/selector/FolderSelector.h"
 #include "msglist/ticker/TextNames.h"
+#include "settings/preferences/PageSection.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
@@ -94,6 +95,7 @@ void EditTickerAgeLimits(Services& services, QWidget* owner) {
     auto* page = new SettingsPage("AgeLimits", kAgeRows, services.secrets);
     page->Fill(services.settings.Copy());
     dialog.Add(page);
+    preferences::AddHelpButton(dialog, services);
     dialog.setMinimumWidth(dialog.fontMetrics().horizontalAdvance(dialog.windowTitle()) * 5 / 2);
     if (!dialog.Run()) return;
     TDataContainer edited = services.settings.Copy();

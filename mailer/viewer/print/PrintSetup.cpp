@@ -10,6 +10,7 @@
 #include <QRadioButton>
 #include <QTabWidget>
 
+#include "settings/preferences/PageSection.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/ConfigDB.h"
 #include "store/config/Settings.h"
@@ -88,6 +89,7 @@ TMsgPrintSetup::TMsgPrintSetup(Services& services, PrinterChoice& printer, const
     }
     book->addTab(MakeNumbersPage(), Lng(NamedText::SetupPageNumbers));
     Add(book, 1);
+    preferences::AddHelpButton(*this, services);
     resize(720, 460);
     const Settings& stored = services.settings;
     const QRect place(stored.Get<"PrnSetupPosX">(), stored.Get<"PrnSetupPosY">(),
