@@ -20,6 +20,7 @@
 #include "store/folders/AccountOrder.h"
 #include "store/folders/FolderStorage.h"
 #include "store/folders/OldFolders.h"
+#include "store/folders/PurgeGuard.h"
 
 namespace mailer::backup {
 namespace {
@@ -78,7 +79,8 @@ constexpr std::uint32_t kLocalProperties[] = {
     FolderProperty::Position.number,     FolderProperty::BaseFolder.number,
     FolderProperty::BaseName.number,     FolderProperty::BaseKilobytes.number,
     FolderProperty::TotalCount.number,   FolderProperty::UnreadCount.number,
-    FolderProperty::DeletedCount.number, FolderProperty::CountersKnown.number};
+    FolderProperty::DeletedCount.number, FolderProperty::CountersKnown.number,
+    FolderProperty::LastPurge.number};
 
 // Returns whether a new folder gets this property from an archive of any origin. Templates, identities,
 // purging and deletion are for the user here to decide.
@@ -419,7 +421,7 @@ Status AccountRestorer::CleanTree(const fs::path& file) {
         if (origin != Origin::Own) KeepHarmlessProperties(bag);
         FollowPathsIn(bag, {FolderProperty::DeleteFolderPath, FolderProperty::AltDeleteFolderPath});
         for (const std::uint32_t id : {BaseFolder.number, BaseKilobytes.number, TotalCount.number,
-                                       UnreadCount.number, DeletedCount.number})
+                                       UnreadCount.number, DeletedCount.number, LastPurge.number})
             bag.Remove(id);
         bag.Set(CountersKnown, true);
         if (bag.HasProperty(BaseName.number) || (folder->HasMessageBase() && bag.Get(Parent) != 0))
