@@ -72,11 +72,12 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
 
 TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     TMailFolder& folder = *Folders().Inbox();
-    const auto receive = [&](int count, std::chrono::days ago = {}) {
+    TMailFolder& trash = *Folders().Trash();
+    const auto receive = [&](int count, std::chrono::days ago = {}, TMailFolder* target = nullptr) {
         NewMessage message = NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n");
         message.flags = MessageFlag::Read;
         message.received = test.clock.NowSeconds() - ago;
-        for (int i = 0; i < count; ++i) Store(folder, message, test.clock.NowSeconds());
+        for (int i = 0; i < count; ++i) Store(target ? *target : folder, message, test.clock.NowSeconds());
     };
     receive(20);
     folder.Set(FolderProperty::KeepMessages, true); // with a limit of 0
@@ -85,7 +86,7 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     MailActions actions(store, tags, executor);
     FolderJobs jobs(store, actions);
     std::string question;
-    const auto purge = [&](bool byUser) {
+    const auto purge = [&](bool byUser, TMailFolder* purged = nullptr) {
         FolderJobSettings settings{.deleteHow = MailActions::DeleteHow::MarkOnly};
         if (byUser)
             settings.confirmPurge = [&](const std::string&, std::size_t purged, std::size_t all) {
@@ -93,8 +94,9 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
                 return true;
             };
         std::size_t removed = 0;
-        const auto run = jobs.Run(*jobs.CreateFolderActions(FolderJob::kPurge, {&folder}, false, settings),
-                                  [&](const FolderJobResult& result) { removed = result.removed; });
+        const auto run = jobs.Run(
+            *jobs.CreateFolderActions(FolderJob::kPurge, {purged ? purged : &folder}, false, settings),
+            [&](const FolderJobResult& result) { removed = result.removed; });
         run->Wait();
         test.mainQueue.Drain();
         return removed;
@@ -130,6 +132,26 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     test.clock.Advance(std::chrono::days(1));
     receive(30, std::chrono::days(300));
     EXPECT_EQ(purge(false), 0u);
+
+    // It is one as well when it has been in the folder for as long as new mail is kept, whether the folder
+    // had limits before or not.
+    folder.Set(FolderProperty::KeepMessages, false);
+    for (const bool areKnown : {false, true}) {
+        if (areKnown) receive(30, std::chrono::days(300));
+        EXPECT_EQ(purge(false), 0u);
+        EXPECT_EQ(purge(true), 0u);
+        test.clock.Advance(std::chrono::days(37));
+        EXPECT_EQ(purge(false), 0u) << areKnown;
+        EXPECT_GE(purge(true), 30u) << areKnown;
+    }
+
+    // What the user has deleted may go, even if the program has not been closed since.
+    trash.Set(FolderProperty::KeepDays, true);
+    trash.Set(FolderProperty::MaxDays, 30);
+    EXPECT_EQ(purge(false, &trash), 0u);
+    receive(20, std::chrono::days(300), &trash);
+    test.clock.Advance(std::chrono::days(31));
+    EXPECT_EQ(purge(false, &trash), 20u);
 }
 
 TEST_F(FolderMaintenance, MailThatArrivesDuringTheQuestionIsLeftAlone) {

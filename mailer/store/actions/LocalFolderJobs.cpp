@@ -94,52 +94,70 @@ Result<MailActions::Action> CreatePurgeAction(MailActions& actions, TMailFolder&
 
 struct PurgePlan {
     std::vector<MessageNumber> chosen;
-    std::size_t filed = 0; // How many of them are older than the last purge, but have come here since.
+    std::size_t all = 0;         // the messages in the folder
+    bool isSurprise = false;     // The user may not expect that so much goes.
+    bool willBeSurprise = false; // The same, once old mail that has just come here has been here long enough.
     std::uint32_t newest = 0;
 };
 
+bool IsMost(std::size_t purged, std::size_t all) {
+    constexpr std::size_t kFew = 10; // These are soon more than half of a small folder.
+    return purged > kFew && purged * 2 > all;
+}
+
+// A wrong clock, a mistyped limit or an import takes out most of a folder at once. Only the user can tell
+// that from a cleanup. With the limits of the last purge, it is one: the user has been away, or gets much
+// mail. Then only messages count that are older than the last purge, but have come here since.
 Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std::chrono::sys_seconds now,
                             const PurgeNote& last) {
     FolderBase base = folder.OpenBase();
     auto chosen = SelectForPurge(base.base, limits, now);
     if (!chosen) return chosen.error();
     PurgePlan plan{.chosen = std::move(*chosen)};
+    const bool isKnown = last.limits == LimitsForNote(limits);
+    const bool isTrash = limits.order == PurgeOrder::ByArrival;
+    const auto isOver = [&](std::uint32_t start) {
+        return limits.keepDays > 0 && TimeOf(start) + std::chrono::days(*limits.keepDays) < now;
+    };
+    std::size_t surprising = 0, later = 0;
     const Status walked = base->ForEach({}, [&](const MessageRow& row) {
         const MessageRecord& message = row.Record();
         const std::uint32_t arrival =
             folder.IsServerFolder() ? message.imapUid : static_cast<std::uint32_t>(message.number);
         plan.newest = std::max(plan.newest, arrival);
-        plan.filed += arrival > last.newest && TimeOf(message.received) < last.time &&
-                      std::ranges::binary_search(plan.chosen, message.number);
+        ++plan.all;
+        // The user has deleted what has been in the Trash for so long.
+        const bool isExpected = isKnown && (arrival <= last.newest || TimeOf(message.received) >= last.time ||
+                                            (isTrash && isOver(message.changed)));
+        if (isExpected) return true;
+        if (std::ranges::binary_search(plan.chosen, message.number))
+            ++surprising;
+        else
+            later += !isTrash && isOver(message.received) && !message.Is(MessageFlag::Parked) &&
+                     (!message.Unread() || limits.unreadToo);
         return true;
     });
     if (!walked) return walked.error();
+    plan.isSurprise = IsMost(surprising, plan.all);
+    plan.willBeSurprise = IsMost(surprising + later, plan.all);
     return plan;
 }
 
-// A wrong clock, a mistyped limit or an import takes out most of a folder at once. Only the user can tell
-// that from a cleanup. With the limits of the last purge, it is one: the user has been away, or gets much
-// mail.
-Result<bool> MayPurge(Job& job, FolderHandle& folder, const PurgePlan& plan, bool limitsAreKnown,
-                      bool clockIsFarAhead) {
+enum class Consent { None, NotNeeded, ByUser };
+
+Consent MayPurge(Job& job, const FolderHandle& folder, const PurgePlan& plan, bool clockIsFarAhead) {
     const std::size_t purged = plan.chosen.size();
-    if (purged == 0) return true;
-    const auto counters = folder.OpenBase()->GetCounters();
-    if (!counters) return counters.error();
-    const auto all = static_cast<std::size_t>(std::max(0, counters->live));
-    const auto isMostOfAll = [all](std::size_t count) {
-        constexpr std::size_t kFew = 10; // These are soon more than half of a small folder.
-        return count > kFew && count * 2 > all;
-    };
     const bool isByUser = static_cast<bool>(job.settings.confirmPurge);
-    const bool isMost = isMostOfAll(limitsAreKnown && !isByUser ? plan.filed : purged);
-    if (!isMost && !clockIsFarAhead) return true;
-    if (isByUser) return job.settings.confirmPurge(job.FolderName(), purged, all);
-    const std::string line =
-        FormatText(NamedText::FolderNotPurged, folder.DisplayName(), FormatCount(purged), FormatCount(all));
+    const bool isDoubtful = isByUser ? IsMost(purged, plan.all) : plan.isSurprise;
+    if (purged == 0 || (!isDoubtful && !clockIsFarAhead)) return Consent::NotNeeded;
+    if (isByUser)
+        return job.settings.confirmPurge(job.FolderName(), purged, plan.all) ? Consent::ByUser
+                                                                             : Consent::None;
+    const std::string line = FormatText(NamedText::FolderNotPurged, folder.DisplayName(), FormatCount(purged),
+                                        FormatCount(plan.all));
     job.result.report.push_back(line);
-    if (isMost) NoteNotPurged(folder.Account(), line);
-    return false;
+    if (isDoubtful) NoteNotPurged(folder.Account(), line);
+    return Consent::None;
 }
 
 Job::Step Purge(MailActions& actions, TMailFolder& folder) {
@@ -153,12 +171,11 @@ Job::Step Purge(MailActions& actions, TMailFolder& folder) {
             job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
             const auto plan = PlanPurge(handle, limits, now, last);
             if (!plan) return plan.error();
-            const std::string known = LimitsForNote(limits);
-            const auto mayPurge = MayPurge(job, handle, *plan, last.limits == known, isFarAhead);
-            if (!mayPurge) return mayPurge.error();
-            if (!*mayPurge) return {};
-            store.Context().mainQueue.Post(
-                [&store, number = handle.FolderNumber(), note = PurgeNote{known, now, plan->newest}] {
+            const Consent consent = MayPurge(job, handle, *plan, isFarAhead);
+            if (consent == Consent::None) return {};
+            if (consent == Consent::ByUser || !plan->willBeSurprise)
+                store.Context().mainQueue.Post([&store, number = handle.FolderNumber(),
+                                                note = PurgeNote{LimitsForNote(limits), now, plan->newest}] {
                     if (TMailFolder* purged = store.FindFolderByNumber(number)) NoteLastPurge(*purged, note);
                 });
             const auto removed = Remove(job, action, plan->chosen);
