@@ -18,6 +18,7 @@
 #include "crypto/KeyFile.h"
 #include "crypto/MasterKey.h"
 #include "filters/rules/FilterStorage.h"
+#include "message/rfc822/HeaderDate.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
@@ -27,6 +28,8 @@
 #include "store/config/QuickTemplates.h"
 #include "store/config/Tags.h"
 #include "store/config/Workplace.h"
+#include "store/msgbase/FilingTimes.h"
+#include "store/msgbase/Selecting.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
 #include "support/TestContext.h"
@@ -1804,6 +1807,28 @@ TEST_F(Backup, IdsOfAnotherMailboxProveNothing) {
             if (!isSync) std::erase(each.valid, "1");
             EXPECT_THAT(received, testing::UnorderedElementsAreArray(each.valid));
         }
+}
+
+// Otherwise, two computers would always bring back to each other what each of them purges.
+TEST_F(Backup, OldMailOfAPartnerIsPurgedAsItIsThere) {
+    const auto now = platform::SystemClock().NowSeconds();
+    NewMessage message = NewMessage::FromBytes("Message-ID: <old>\r\n\r\nText");
+    message.flags = MessageFlag::Read;
+    message.serverId = "1";
+    message.received = now - std::chrono::days(40);
+    const std::pair<MessageNumber, std::uint32_t> filed(*old.Base("Projects")->AddMessage(message),
+                                                        ToStoredSeconds(message.received));
+    ASSERT_TRUE(SetFilingTimes(old.files, old.Base("Projects")->DataFile(), nullptr, {&filed, 1}));
+    for (const bool isSync : {true, false}) {
+        System other;
+        const fs::path archive = disk / (isSync ? "step" : "backup");
+        const ArchiveKind kind = isSync ? ArchiveKind::SyncStep2 : ArchiveKind::Backup;
+        ASSERT_THAT(old.BackUp({.target = archive, .kind = kind}), Succeeded());
+        ASSERT_THAT(other.Restore({Open(archive, "", kind)}, isSync), Succeeded());
+        ASSERT_THAT(other.List("Projects"), ElementsAre("<old>R"));
+        FolderBase brought = other.Base("Projects");
+        EXPECT_EQ(SelectForPurge(brought.base, {.keepDays = 30}, now)->size(), isSync ? 1u : 0u);
+    }
 }
 
 TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {

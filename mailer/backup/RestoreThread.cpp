@@ -25,6 +25,7 @@
 #include "store/folders/AccountOrder.h"
 #include "store/folders/DeletedBases.h"
 #include "store/folders/ServerIds.h"
+#include "store/msgbase/FilingTimes.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
 #include "store/tracking/ServerMoves.h"
@@ -79,7 +80,7 @@ struct Batch {
     // The index of a sent message also names the members of address lists, which the text does not. In an
     // Outbox, only the text decides who gets the message.
     Status Store(TUnixMsgBase& target, bool isOutbox) {
-        const auto stored = target.AddMessages(std::exchange(copies, {}));
+        auto stored = target.AddMessages(std::exchange(copies, {}));
         if (!stored) return stored.error();
         const auto known = std::exchange(recipients, {});
         std::vector<std::pair<MessageNumber, MessageValues>> changes;
@@ -91,18 +92,38 @@ struct Batch {
                 changes.emplace_back((*stored)[i], MessageValues{.recipients = known[i]});
         }
         const auto changed = target.ChangeEach(changes);
+        numbers = std::move(*stored);
         return changed ? Status() : changed.error();
     }
 
     std::vector<NewMessage> copies;
     std::vector<MessageValues::Recipients> recipients;
+    std::vector<MessageNumber> numbers; // of the copies that were stored last
 };
 
+using FilingTimes = std::map<MessageNumber, std::uint32_t>;
+
+// Returns since when each message has been in the partner's folder.
+Result<FilingTimes> ReadFilingTimes(TUnixMsgBase& base) {
+    FilingTimes times;
+    const Status walked = base.ForEach({}, [&](const MessageRow& row) {
+        times.emplace_hint(times.end(), row.Record().number, row.Record().changed);
+        return true;
+    });
+    if (!walked) return walked.error();
+    return times;
+}
+
 // Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
-Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vector<MessageNumber>& numbers,
-                      bool isOutbox) {
+//
+// They keep the time at which they came into the folder. Otherwise, mail that one computer has purged would
+// come back from the other as if it were new, and neither would ever be rid of it.
+Status ImportMessages(TUnixMsgBase& source, StoredFiles& files, FolderHandle& folder,
+                      const std::vector<MessageNumber>& numbers, const FilingTimes& times) {
     Status whole;
     Batch batch;
+    std::vector<std::pair<MessageNumber, std::uint32_t>> filed;
+    FolderBase target = folder.OpenBase();
     for (std::size_t size = 0; const MessageNumber& number : numbers) {
         const auto message = source.GetMessage(number);
         const auto body = message ? source.FindBody(number) : message.error();
@@ -112,11 +133,16 @@ Status ImportMessages(TUnixMsgBase& source, TUnixMsgBase& target, const std::vec
             values.serverId = (*message)->Get(MessageField::ServerId);
             values.raw = std::make_shared<MemoryFile>(std::move(*text));
             batch.Add(**message, std::move(values));
+            const auto time = times.find(number);
+            filed.emplace_back(0, time != times.end() ? time->second : 0);
         } else {
             whole = text.error();
         }
         if (batch.copies.size() < kBatchCount && size < kBatchSize && &number != &numbers.back()) continue;
-        if (auto stored = batch.Store(target, isOutbox); !stored) return stored;
+        if (auto stored = batch.Store(target.base, folder.IsOutbox()); !stored) return stored;
+        for (std::size_t i = 0; i < filed.size(); ++i) filed[i].first = batch.numbers[i];
+        if (auto noted = SetFilingTimes(files, folder.BaseFile(), &folder, std::exchange(filed, {})); !noted)
+            return noted;
         size = 0;
     }
     return whole;
@@ -1190,6 +1216,8 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, S
                                  std::optional<std::vector<std::string>> onServer) {
     if (restored && !request_.isSync)
         if (auto dropped = DropLinkedFiles(*restored, target.IsOutbox()); !dropped) return dropped;
+    const auto filingTimes = restored && request_.isSync ? ReadFilingTimes(*restored) : FilingTimes();
+    if (!filingTimes) return filingTimes.error();
     // An Outbox has other texts in this field.
     if (restored && sharedIds != SharedIds::All && !target.IsOutbox() &&
         target.Account().GetProtocol() == MailProtocol::Pop3)
@@ -1247,7 +1275,7 @@ Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, S
         if (!parked) return parked.error();
         if (isAnyQueued) AddNote(GetLng(NamedText::RestoredOutboxParked));
     }
-    if (request_.isSync) return ImportMessages(*restored, live.base, *added, target.IsOutbox());
+    if (request_.isSync) return ImportMessages(*restored, files_, target, *added, *filingTimes);
     const auto merged = onlyAdds ? CopyAll(*restored, live.base, *added)
                                  : RestoreBackup(live.base, restored, states, options);
     for (const MailBefore::Place& place : merged ? moved : std::vector<MailBefore::Place>())
