@@ -1,9 +1,11 @@
 #include <netinet/in.h>
+#include <poll.h>
 #include <sys/resource.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <map>
 
 #include "message/content/SplitMessage.h"
@@ -14,6 +16,8 @@ namespace mailer {
 namespace {
 
 using Subjects = std::multiset<std::string>;
+
+constexpr std::size_t kWhole = 1'000'000;
 
 // A small mail server that remembers what it was told, and whose line breaks after a number of bytes.
 class BreakingServer {
@@ -34,19 +38,28 @@ public:
     void Pop3();
     void Smtp();
 
-    // Serves one client while `work` runs. False when the line broke.
+    // Serves clients, one after the other, while `work` runs. Only the first one's line breaks; returns false
+    // if it did.
     bool Serve(Protocol protocol, std::size_t bytes, const std::function<void()>& work) {
         left_ = bytes;
-        broken_ = false;
-        input_.clear();
+        bool hasBroken = false;
+        std::atomic<bool> isOver = false;
         platform::Thread thread("server", [&](std::stop_token) {
-            socket_ = ::accept(listener_, nullptr, nullptr);
-            (this->*protocol)();
-            ::close(socket_);
+            for (pollfd clients{listener_, POLLIN, 0}; !isOver;) {
+                if (::poll(&clients, 1, 10) <= 0) continue;
+                broken_ = false;
+                input_.clear();
+                socket_ = ::accept(listener_, nullptr, nullptr);
+                (this->*protocol)();
+                ::close(socket_);
+                hasBroken |= broken_;
+                left_ = kWhole;
+            }
         });
         work();
+        isOver = true;
         thread.Join();
-        return !broken_;
+        return !hasBroken;
     }
 
     std::uint16_t port = 0;
@@ -133,7 +146,6 @@ void BreakingServer::Smtp() {
     }
 }
 
-constexpr std::size_t kWhole = 1'000'000;
 constexpr std::size_t kStep = 13; // 1 breaks the line after every single byte, which takes a minute
 
 TEST(BrokenLine, CostsNoMailAndFetchesNoneTwice) {

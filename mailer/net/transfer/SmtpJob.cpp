@@ -21,7 +21,7 @@ namespace {
 constexpr std::uint32_t kNotQueued = MessageFlag::Deleted | MessageFlag::Parked;
 // Servers end a connection in which they refuse too much, and the messages after that would never leave.
 constexpr int kMostRefusals = 8;
-// A server that hangs up may mean a single message. If it does so again at the next one, it means all.
+// A single message may break the connection. If the next one does so, too, the server or the network does.
 constexpr int kMostHangUps = 2;
 // Large messages take long. Meanwhile, the user may delete the next ones on another device.
 constexpr std::chrono::seconds kLongestUnlisted(5);
@@ -133,6 +133,8 @@ net::SmtpOptions SmtpJob::Options(std::stop_token stop) {
     options.onlySecureMethods =
         server.Get(own ? AccountProperty::SmtpSecureAuthOwn : AccountProperty::SmtpSecureAuthMailbox);
     options.login = own ? TypedLogin().value_or(OwnLogin(server)) : MailboxLogin();
+    if (acceptedPlace_ == LoginHost() + LoginPlace())
+        options.login = {accepted_.user, account_->Context().secrets.Open(accepted_.password).ValueOr({})};
     if (!own && server.Get(AccountProperty::SmtpKeyTokenAuth)) {
         options.login.user = server.Get(AccountProperty::SmtpTokenUser);
         options.readTokenPassword = TokenLogin::Sending(server).Reader(stop);
@@ -171,6 +173,12 @@ void SmtpJob::KeepLogin(const net::Login& login) {
         account_->SetSmtpPassword(login.password);
     }
     if (auto saved = account_->SaveSettings(); !saved) Log(LogLevel::Error, saved.error().text);
+}
+
+void SmtpJob::OnLoginAccepted(const net::Login& login) {
+    MailJob::OnLoginAccepted(login); // This may store it.
+    accepted_ = {login.user, account_->Context().secrets.Seal(login.password)};
+    acceptedPlace_ = LoginHost() + LoginPlace();
 }
 
 ::mailer::Status SmtpJob::CheckPreconditions() {
@@ -271,7 +279,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     // Each piece goes to the recipients that have received all earlier ones.
     std::vector<std::string> reached = message.envelope.recipients, notes;
     SendFailure failure{.mayHaveArrived = !message.served.empty()};
-    bool failed = false, mayRetry = false, hasHungUp = false;
+    bool failed = false, mayRetry = false, isInDoubt = false;
     for (std::size_t index = 0; index < message.PieceCount() && !reached.empty(); ++index) {
         const net::SmtpReport report =
             session.IsAlive() ? SendPiece(session, message, index, reached, filer) : net::SmtpReport();
@@ -279,13 +287,11 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         if (reached.size() == before) continue;
         failed = true;
         if (report.needsLogin) mayRetrySession_ = false;
-        // After other errors, the network is to blame, and the next connection would break, too.
-        hasHungUp |= !session.IsAlive() && report.problem && !report.needsLogin &&
-                     (report.problem->kind == ErrorKind::Busy || report.problem->kind == ErrorKind::Refused);
         // The kind Busy means that the server wants to be asked again later.
         mayRetry = !report.problem ||
                    (report.problem->kind != ErrorKind::Refused && report.problem->kind != ErrorKind::Invalid);
         const auto refused = report.With(Outcome::Refused), unknown = report.With(Outcome::Unknown);
+        isInDoubt |= !unknown.empty();
         if (report.problem && failure.reason.empty()) {
             if (!refused.empty())
                 failure.reason =
@@ -297,7 +303,8 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
         if (!unknown.empty()) notes.push_back(FormatText(NamedText::SendNoteUnknown, Join(unknown, ", ")));
         if (index > 0) notes.push_back(FormatText(NamedText::SendNotePieces, index, message.PieceCount()));
     }
-    hangUps_ = hasHungUp ? hangUps_ + 1 : 0;
+    // After a break that leaves the message in doubt, no other one is risked.
+    hangUps_ = failed && !session.IsAlive() && !isInDoubt && mayRetrySession_ ? hangUps_ + 1 : 0;
     const auto withNames = [&](const std::vector<std::string>& addresses) {
         std::vector<NameAndAddress> recipients;
         for (const std::string& address : addresses) {

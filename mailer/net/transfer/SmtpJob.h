@@ -61,6 +61,7 @@ private:
     std::string LoginHost() const override { return ServerSettings().Get(AccountProperty::SmtpHost); }
     std::string LoginPlace() const override;
     void KeepLogin(const net::Login& login) override;
+    void OnLoginAccepted(const net::Login& login) override;
     ::mailer::Status CheckPreconditions();
     Result<std::vector<MessageRecord>> FindQueued() const;
     bool IsQueued(MessageNumber number) const;
@@ -82,7 +83,10 @@ private:
     std::atomic<int> sent_ = 0;
     std::string sessionProblem_;  // Why the connection has ended before its time.
     bool mayRetrySession_ = true; // Whether the messages after it may leave without the user's help.
-    int hangUps_ = 0;             // At how many messages in a row the server has ended the connection.
+    int hangUps_ = 0;             // At how many messages in a row the connection has ended.
+    // For the next connection, because the account may not store the login. The password is sealed.
+    net::Login accepted_;
+    std::string acceptedPlace_; // The server and the stored login for which it is meant.
     std::vector<UnsentMessage> unsent_;
 };
 

@@ -1450,7 +1450,10 @@ TEST(SmtpJob, TellsWhatMayBeSentAgainUnasked) {
         std::string next = {}; // The script for the second connection.
     } cases[] = {{"no server", "", {{1, true}, {2, true}}},
                  {"not ready", "S: 421 later\n", {{1, true}, {2, true}}},
-                 {"a break before the text", kHello + mail + "CUT\n", {{1, true}, {2, true}}},
+                 {"a break before the text",
+                  kHello + mail + "CUT\n",
+                  {{1, true}},
+                  kHello + Delivery("S: 250 taken\n") + kQuit},
                  {"a break after it", kHello + Delivery("CUT\n"), {{2, true}}},
                  {"busy", kHello + mail + "S: 451 greylisted\n" + rest, {{1, true}}},
                  {"too much at once",
@@ -1502,6 +1505,26 @@ TEST(SmtpJob, AMessageAtWhichTheServerHangsUpHoldsUpNoOther) {
     EXPECT_EQ(office.Send({kHello + hangUp, kHello + Delivery("S: 250 taken\n") + hangUp, kHello + hangUp}),
               "");
     EXPECT_EQ(unsent, (std::map<MessageNumber, bool>{{1, true}, {3, true}, {4, true}, {5, true}}));
+}
+
+TEST(SmtpJob, AsksOnlyOnceForALoginThatTheAccountDoesNotStore) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::AskPassword, true);
+    office.account->Set(AccountProperty::SmtpAuth, true);
+    std::atomic<int> asked = 0;
+    office.context.askLogin = [&](const LoginQuestion& question) {
+        ++asked;
+        return LoginAnswer{{question.known.user, "typed"}};
+    };
+    office.Queue(kMail);
+    office.Queue(kMail);
+    const std::string login =
+        "S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 334\nC: *\nS: 235 welcome\n";
+    EXPECT_EQ(office.Send({login + "C: MAIL FROM:<ann@x.org>*\nS: 421 not this one\nCLOSE\n",
+                           login + Delivery("S: 250 taken\n") + kQuit}),
+              "");
+    EXPECT_EQ(asked, 1);
 }
 
 TEST(SmtpJob, WhatTheEndOfTheProgramInterruptsIsSentAtTheNextStart) {
