@@ -191,6 +191,13 @@ void ImapAccount::OnOutOfStep(const std::shared_ptr<Mailbox>& mailbox) {
                                                      TImapGetFolderContentsTask::Reason::Changed));
 }
 
+// The main thread may still be editing the account, and a session needs all of its new settings.
+void ImapAccount::OnOutdated() {
+    user_->Context().mainQueue.Post([weak = weak_from_this()] {
+        if (const auto account = weak.lock()) account->WillExecuteImapAction(Trigger::Asked);
+    });
+}
+
 void ImapAccount::OnFlagsUnknown(const std::shared_ptr<Mailbox>& mailbox) {
     Add(std::make_shared<TImapGetFolderContentsTask>(*this,
                                                      std::static_pointer_cast<TImapFolderWatcher>(mailbox),

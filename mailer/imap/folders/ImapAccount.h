@@ -102,6 +102,7 @@ public:
     std::shared_ptr<Mailbox> Inbox() override;
     std::vector<std::shared_ptr<Mailbox>> Shown() override;
     void OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) override;
+    void OnOutdated() override;
 
 private:
     struct Filtering {

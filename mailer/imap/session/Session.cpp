@@ -437,7 +437,9 @@ void Session::Run(std::stop_token stop) {
     workers_.clear();
     lock.unlock();
 
-    if (failure) {
+    const bool isReplaced = failure && IsOutdated();
+    if (isReplaced) SetStatus([](TMailConnectionCentreTask::Status& status) { status.error.clear(); });
+    if (failure && !isReplaced) {
         Log(LogLevel::Error, failure->text);
         FailToConnect(*failure);
     } else {
@@ -445,6 +447,7 @@ void Session::Run(std::stop_token stop) {
         SetState(JobState::Finished);
     }
     for (const Task& task : left) task->Finish(reason);
+    if (isReplaced) owner_->OnOutdated();
 }
 
 }

@@ -27,6 +27,8 @@ public:
     virtual std::vector<std::shared_ptr<Mailbox>> Shown() = 0;
     // The user looks at a mailbox that no connection watches, and it was not checked for a while.
     virtual void OnCheckDue(const std::shared_ptr<Mailbox>& mailbox) = 0;
+    // The session has ended because the account was edited, so another one is needed.
+    virtual void OnOutdated() = 0;
 };
 
 // Returns true if a task has failed because the user was asked for the login and has not entered it.

@@ -28,8 +28,10 @@ struct Folders final : SessionOwner {
     std::shared_ptr<Mailbox> Inbox() override { return inbox; }
     std::vector<std::shared_ptr<Mailbox>> Shown() override { return {}; }
     void OnCheckDue(const std::shared_ptr<Mailbox>&) override {}
+    void OnOutdated() override { isOutdated = true; }
 
     const std::shared_ptr<Mailbox> inbox = std::make_shared<KnownInbox>();
+    std::atomic<bool> isOutdated = false;
 };
 
 const std::string kLogin = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN \"ann\" ";
@@ -42,9 +44,9 @@ TEST(ImapSession, EndsWhenTheAccountIsEditedBeforeALoginHasWorked) {
     const std::string refusal = kLogin + "\"secret\"\nS: 00001 NO LOGIN failed.";
     net::testing::ScriptedServer server({refusal, refusal}), other("");
     office.account->Set(AccountProperty::ImapPort, server.Port());
-    const auto session =
-        std::make_shared<Session>(office.context, office.account, std::make_shared<Folders>(),
-                                  SessionTiming{.firstRetry = std::chrono::milliseconds(20)});
+    const auto folders = std::make_shared<Folders>();
+    const auto session = std::make_shared<Session>(
+        office.context, office.account, folders, SessionTiming{.firstRetry = std::chrono::milliseconds(20)});
     office.centre.Add(session);
     ASSERT_TRUE(WaitUntil([&] {
         test.mainQueue.Drain();
@@ -54,7 +56,8 @@ TEST(ImapSession, EndsWhenTheAccountIsEditedBeforeALoginHasWorked) {
     office.account->SetPassword("new");
     office.account->Set(AccountProperty::ImapPort, other.Port());
     EXPECT_TRUE(session->IsOutdated());
-    EXPECT_TRUE(WaitUntil([&] { return session->HasEnded(); }));
+    EXPECT_TRUE(WaitUntil([&] { return session->HasEnded() && folders->isOutdated; }));
+    EXPECT_EQ(session->GetStatus().error, "");
 }
 
 TEST(ImapSession, GoesOnWhenItStoresWhatTheUserHasTyped) {
