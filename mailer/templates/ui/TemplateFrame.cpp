@@ -224,8 +224,13 @@ void TFr_Template::RunCommand(TProperty& command) {
     for (const auto& [each, state] : kSwitches)
         if (each == id) return driver_->SetState(state, command.GetBool());
     switch (id) {
-        case "AddFileMacro"_id:
-            return Insert(AskForFileMacros(static_cast<NameId>(command.GetInt()), services_.settings, this));
+        case "AddFileMacro"_id: {
+            QString macros =
+                AskForFileMacros(static_cast<NameId>(command.GetInt()), services_.settings, this);
+            // In HTML, "%-" does not hide the line break.
+            if (driver_->IsHtml()) macros.remove("%-\r\n");
+            return Insert(macros);
+        }
         case "TplMessageFormat"_id:
             return SwitchFormat(command.GetInt() == 1);
         case "TplPreview"_id:
