@@ -272,7 +272,7 @@ void EditorTemplates::ApplyTemplate(Setup setup) {
         editor_.ChangeEditorType(EditorKind::HtmlOnly);
     appliedOptions_ = ownOptions_ = editor_.GetDraft().options;
     appliedLanguages_ = ownLanguages_ = editor_.Spelling().GetLanguages();
-    if (!setup_.quickReply.empty()) processor_.state.overrides["QBODY"] = setup_.quickReply;
+    processor_.state.overrides["QBODY"] = setup_.quickReply;
     const std::optional<std::string> focus = Apply(true);
     const Draft draft = editor_.GetDraft();
     const char* firstEmpty = draft.Get("To").empty() ? "To" : draft.Get("Subject").empty() ? "Subject" : "";

@@ -10,6 +10,7 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMenu>
 #include <QMimeData>
 #include <QPushButton>
 #include <QRadioButton>
@@ -57,6 +58,7 @@
 #include "support/net/ScriptedServer.h"
 #include "templates/makers/AutoMaker.h"
 #include "templates/makers/UnsavedFile.h"
+#include "ui/controls/GuiController.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
@@ -1347,6 +1349,31 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw,
                 testing::AllOf(HasSubstr("> <img src=/etc/passwd>\r\nFine"), HasSubstr("carl@x.org")));
+}
+
+TEST_F(MessageEditor, AnEmptyQuickReplyIsNotSentButContinuesWithItsRecipient) {
+    const std::string raw = "From: Bob <bob@x.org>\r\nReply-To: list@x.org\r\n\r\nHi\r\n";
+    const MessageId letter = Receive(raw);
+    const auto content = MakeRef<TMsgContent>(ParseRFCMessage(raw));
+    content->account = account;
+    TFrQreply frame(*services, [&] { return TFrQreply::Original{letter, content, {}}; });
+    frame.show();
+    frame.SetActive(true);
+    QWidget& field = frame.Driver().GetControl();
+    const auto& send = *frame.findChild<QPushButton*>("bSend");
+    for (int i = 0; i < 2; ++i) { // also after a text was deleted
+        EXPECT_FALSE(send.isEnabled());
+        QTest::keyClick(&field, Qt::Key_Return, Qt::ControlModifier);
+        EXPECT_TRUE(frame.IsActive());
+        QTest::keyClick(&field, Qt::Key_X);
+        EXPECT_TRUE(send.isEnabled());
+        QTest::keyClick(&field, Qt::Key_Backspace);
+    }
+    for (QAction* action : services->controller.PopupMenu(&frame, "QuickReplyPopup"_id)->actions())
+        if (action->text() == "Continue in the editor") action->trigger();
+    ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
+    EXPECT_EQ(Newest().GetDraft().Get("To"), "Bob <bob@x.org>");
+    EXPECT_EQ(Newest().Body().GetText(), "");
 }
 
 TEST_F(MessageEditor, AQuickReplyShowsItsSenderAndStaysIfTheQuestionForItIsCancelled) {

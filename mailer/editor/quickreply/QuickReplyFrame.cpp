@@ -109,6 +109,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
             this, spelling_->PreparePopup() ? "TplEditSpellPopup"_id : "QuickReplyPopup"_id));
     });
     connect(send_, &QPushButton::clicked, this, [this] { Reply(true); });
+    connect(driver_.get(), &TEditDriver::Changed, this, &TFrQreply::UpdateSend);
     driver_->GetControl().installEventFilter(this);
     connect(qApp, &QApplication::focusChanged, this, &TFrQreply::FocusChanged);
     leaveTimer_.setSingleShot(true);
@@ -179,7 +180,7 @@ bool TFrQreply::TakeKey(QEvent& event) {
     const bool isEnter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
     if (!isEnter || (key.modifiers() & ~Qt::KeypadModifier) != Qt::ControlModifier) return false;
     event.accept();
-    if (event.type() == QEvent::KeyPress && isActive_) Reply(true);
+    if (event.type() == QEvent::KeyPress && send_->isEnabled()) Reply(true);
     return true;
 }
 
@@ -207,7 +208,7 @@ void TFrQreply::SetActive(bool active) {
         LoadPage(QuotationOf(original_.quotedText, palette()));
     else
         LoadPage("<font color=#808080><small><i>" + html::EscapeMarkup(GetLng(NamedText::QrpHint)));
-    send_->setEnabled(active);
+    UpdateSend();
     header_->setEnabled(active);
     header_->SetHeaderFieldText("To", {});
     ListRecipients();
@@ -224,9 +225,11 @@ void TFrQreply::LoadPage(const std::string& html) {
     driver_->SetCaretOffset(isActive_ ? driver_->GetText().size() : 0);
 }
 
-bool TFrQreply::HasUnsent() const {
-    return isActive_ && (isResumed_ || driver_->IsModified()) && !driver_->GetText().trimmed().isEmpty();
-}
+bool TFrQreply::HasText() const { return isActive_ && !driver_->GetText().trimmed().isEmpty(); }
+
+void TFrQreply::UpdateSend() { send_->setEnabled(HasText()); }
+
+bool TFrQreply::HasUnsent() const { return HasText() && (isResumed_ || driver_->IsModified()); }
 
 TFrQreply::Unsent TFrQreply::TakeUnsent() {
     Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText(), original_.content};
@@ -284,8 +287,8 @@ void TFrQreply::Reply(bool sends) {
         return;
     auto* replies = services_.interfaces.Find<QuickReplies>();
     if (!replies || !original_.id) return;
-    if (!replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(),
-                               sends ? recipient.toStdString() : "", sends, original_.content.get()))
+    if (!replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(), recipient.toStdString(), sends,
+                               original_.content.get()))
         return;
     driver_->GetControl().clearFocus();
     SetActive(false);

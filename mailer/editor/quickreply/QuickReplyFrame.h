@@ -69,6 +69,8 @@ private:
     void FocusChanged(QWidget* earlier, QWidget* focused);
     void ListRecipients();
     void ShowSender();
+    bool HasText() const;
+    void UpdateSend();
     void Reply(bool sends);
     // Replaces the document by a page with these colours.
     void LoadPage(const std::string& html);
