@@ -419,6 +419,10 @@ void Pop3Job::OnDisconnect(DisconnectKind kind) {
 Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
     const auto* check = dynamic_cast<Pop3Job*>(&other);
     if (!check || check->Account() != Account()) return Conflict::None;
+    // If a check that starts by itself waited for a session in which the user is choosing, it would fetch
+    // everything as soon as that loses its connection.
+    const bool isAutomatic = !task_.interactive && !task_.loginOnly && !task_.urlUidl;
+    if (isAutomatic && check->IsOpenedByUser()) return Conflict::Duplicate;
     // One mailbox takes one session. A link's message is never left to an ordinary check.
     const bool same = check->task_.loginOnly == task_.loginOnly && check->task_.dispatch == task_.dispatch &&
                       !task_.urlUidl && !check->task_.urlUidl;

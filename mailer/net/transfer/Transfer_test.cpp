@@ -318,6 +318,24 @@ TEST(Pop3Job, NoCheckFollowsWhenTheUserLosesTheConnection) {
     }
 }
 
+TEST(Pop3Job, ACheckThatIsDueWhileTheUserChoosesIsLeftOut) {
+    TestContext test;
+    Office office(test);
+    std::atomic<bool> isShown = false;
+    office.context.dispatch = [&](auto&&) { isShown = true; };
+    net::testing::ScriptedServer server(kLogin + Listing("S: 1 a\n", 1) + Header(1) + "SILENCE");
+    office.account->Set(AccountProperty::Pop3Port, server.Port());
+    office.checkers.GetMailChecker(*office.account)->DispatchOnServer(true);
+    EXPECT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), isShown.load(); }));
+    for (const bool isAsked : {false, true}) {
+        EXPECT_TRUE(office.checkers.CheckMail(*office.account, isAsked));
+        test.mainQueue.Drain();
+        EXPECT_EQ(office.centre.Jobs().size(), isAsked ? 2u : 1u);
+    }
+    office.centre.DisconnectAll(DisconnectKind::Abort);
+    office.Finish();
+}
+
 TEST(Pop3Job, CachesAPasswordThatIsNotStored) {
     TestContext test;
     Office office(test);
