@@ -145,7 +145,8 @@ TEST_F(Templates, NamesWithCommas) {
                                             {"Émile Zola, ACME GmbH", "Émile", "Zola"},
                                             {"García Márquez, Gabriel", "Gabriel", "García Márquez"},
                                             {"De Vries, J.P.", "J.P.", "De Vries"},
-                                            {"de Vries, JP", "JP", "de Vries"},
+                                            {"De Vries, JP", "JP", "De Vries"},
+                                            {"Smith, John Q. MD", "John Q.", "Smith"},
                                             {"DE VRIES, JAN", "JAN", "DE VRIES"},
                                             {"King,", "King", ""}}) {
         const std::string list = '"' + std::string(name) + "\" <a@x.y>";

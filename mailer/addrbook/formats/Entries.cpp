@@ -166,8 +166,13 @@ bool IsInCapitals(std::u16string_view text) {
 }
 
 // Returns whether the text after the comma is a title or a company, as in "Bob Smith, CPA" or "Anna Meyer,
-// ACME GmbH". In "De Vries, Jan" and "De Vries, J.P." it is the first name.
+// ACME GmbH". In "De Vries, Jan", "De Vries, J.P." and "De Vries, JP" it is the first name.
 bool IsTitleOrCompany(std::string_view after, std::string_view before) {
+    static constexpr std::string_view kStartsOfLastNames[] = {"da",  "de", "del", "den", "der",
+                                                              "dos", "du", "van", "von"};
+    const std::string_view first = before.substr(0, before.find(' '));
+    if (std::ranges::any_of(kStartsOfLastNames, [&](auto each) { return EqualNoCase(each, first); }))
+        return false;
     // A sender may add thousands of titles, and each one would compare the whole name.
     constexpr std::size_t kLongestName = 200;
     if (before.size() > kLongestName) return false;
@@ -181,17 +186,23 @@ bool IsTitleOrCompany(std::string_view after, std::string_view before) {
 }
 
 std::string_view WithoutNameSuffix(std::string_view name) {
-    static constexpr std::string_view kSuffixes[] = {"Jr", "Sr",  "II",  "III", "IV",  "PhD",
-                                                     "MD", "Esq", "Inc", "Ltd", "LLC", "GmbH"};
-    for (std::size_t comma; (comma = name.rfind(',')) != name.npos;) {
+    const auto isSuffix = [](std::string_view text) {
+        static constexpr std::string_view kSuffixes[] = {"Jr", "Sr",  "II",  "III", "IV",  "PhD",
+                                                         "MD", "Esq", "Inc", "Ltd", "LLC", "GmbH"};
+        const std::string suffix = ReplaceAll(std::string(text), ".", "");
+        return suffix.empty() ||
+               std::ranges::any_of(kSuffixes, [&](auto each) { return EqualNoCase(each, suffix); });
+    };
+    std::size_t comma;
+    while ((comma = name.rfind(',')) != name.npos) {
         const std::string_view before = Trim(name.substr(0, comma)), after = Trim(name.substr(comma + 1));
-        const std::string suffix = ReplaceAll(std::string(after), ".", "");
-        if (!suffix.empty() && !IsTitleOrCompany(after, before) &&
-            std::ranges::none_of(kSuffixes, [&](auto each) { return EqualNoCase(each, suffix); }))
-            break;
+        if (!isSuffix(after) && !IsTitleOrCompany(after, before)) break;
         name = before;
     }
-    return name;
+    // "Lee, Ann MD"
+    const std::size_t space = name.rfind(' ');
+    const bool endsFirstName = comma != name.npos && space != name.npos && space > comma + 1;
+    return endsFirstName && isSuffix(name.substr(space + 1)) ? Trim(name.substr(0, space)) : name;
 }
 
 TAddressItem::TAddressItem(std::string_view fullName, std::string_view address) {
@@ -207,7 +218,7 @@ void TAddressItem::SetFullName(std::string_view text) {
         return;
     std::string_view given = WithoutNameSuffix(Trim(name)), last;
     std::string_view suffix = Trim(name).substr(given.size());
-    CutToken(suffix, ',');
+    suffix.remove_prefix(std::min(suffix.find_first_not_of(", "), suffix.size()));
     if (Text(Field::NameSuffix).empty()) SetText(Field::NameSuffix, Trim(suffix));
     if (const std::size_t comma = given.find(','); comma != given.npos) { // "Smith, Ann"
         last = given.substr(0, comma);
