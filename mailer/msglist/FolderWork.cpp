@@ -63,7 +63,11 @@ std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& f
     };
     // What a server no longer has cannot be moved there.
     const bool isMissing = imap::GetPresence(folder) == imap::Mailbox::Presence::Missing;
-    const bool hasTrash = !IsInTrash(folder) && !isMissing && folder.Tree().TrashTarget().folder;
+    // Asking for the Trash would create a missing one, even if the user cancels.
+    const TUser& account = folder.Account();
+    const bool isTrashOnServer =
+        account.GetProtocol() == MailProtocol::Imap && account.Get(AccountProperty::ImapServerTrash);
+    const bool hasTrash = !IsInTrash(folder) && !isMissing && (folder.Tree().Trash() || !isTrashOnServer);
     if (hasTrash) offer(Deletion::ToTrash, NamedText::DeleteFolderToTrash);
     offer(Deletion::Wipe, NamedText::DeleteFolderWipe);
     if (!folder.IsImap()) offer(Deletion::LeaveFiles, NamedText::DeleteFolderLeaveFiles);
@@ -147,11 +151,13 @@ void FolderWork::Empty(TMailFolder& folder) {
                                                                                  : NamedText::AskEmptyFolder;
     const std::uint32_t number = folder.Number();
     const QString count = Lng(NamedText::FolderHoldsCount, MessageCountText(folder.GetCounts().total));
-    const TMailFolder* target = folder.GetDeleteTarget(false).folder;
+    // What a virtual folder lists is deleted as its own folders have it, which may differ.
+    const bool namesTarget = !folder.IsVirtual() && !IsInTrash(folder);
+    const TMailFolder* target = namesTarget ? folder.GetDeleteTarget(false).folder : nullptr;
     const std::string where =
-        IsInTrash(folder) ? std::string()
-        : target          ? ' ' + FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
-                          : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
+        !namesTarget ? std::string()
+        : target     ? ' ' + FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
+                     : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
     // What arrives while the question is open stays. A virtual folder lists its messages right here.
     const std::string_view job =
         folder.GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty;

@@ -183,6 +183,40 @@ TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {
     EXPECT_TRUE(Soon([&] { return root.GetSubfolderCounts().total == 10; }));
 }
 
+// What a virtual folder lists is deleted as in its own folder, here without a Trash.
+TEST_F(FolderTools, QuestionsCreateNoTrash) {
+    ann->Set(AccountProperty::DeleteMode, int(DeleteMode::MarkOnly));
+    Add("Inbox", "letter");
+    FolderTree& common = services->store.Folders(services->store.Root());
+    ASSERT_FALSE(common.Trash());
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    TMailFolder* view =
+        EditNewFolder(*services, nullptr, common.Root(), {.isVirtual = true, .sources = {&Folder("Inbox")}});
+    ASSERT_TRUE(view);
+    ASSERT_TRUE(Soon([&] { return view->GetCounts().total == 1; }));
+    services->selection.SelectFolder(view);
+    std::string question;
+    WhenOpen([&](QWidget& box) {
+        for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+        box.close();
+    });
+    services->window.Commands().FindProperty("FolderEmpty"_id)->Fire();
+    EXPECT_THAT(question, HasSubstr(view->GetDisplayName()));
+    EXPECT_THAT(question, testing::Not(HasSubstr("Trash")));
+    EXPECT_FALSE(common.Trash());
+
+    services->selection.SelectFolder(*common.Add(common.Root(), "Work"));
+    bool isOffered = false, isClosed = false;
+    WhenOpen("DelFolderConfirm", [&](QWidget& dialog) {
+        isOffered = dialog.findChild<QRadioButton*>("rb0")->text().contains("Trash");
+        isClosed = dialog.close();
+    });
+    services->window.Commands().FindProperty("FolderDelete"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return isClosed; }));
+    EXPECT_TRUE(isOffered);
+    EXPECT_FALSE(common.Trash());
+}
+
 TEST_F(FolderTools, AVirtualFolderListsNothingThatItsConditionCannotTell) {
     Add("Inbox", "letter");
     WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
