@@ -341,6 +341,81 @@ TEST_F(MessageList, TypingFindsAndEnterFilters) {
     EXPECT_EQ(frame->Model().GetAcceptedCount(), 10u);
 }
 
+// A list that is still being filled, such as that of a running search.
+struct FillingList final : TMsgListHolder {
+    using TMsgListHolder::TMsgListHolder;
+    bool IsFilled() const override { return isFilled; }
+    std::optional<Error> LoadError() const override { return std::nullopt; }
+    void Refresh() override {}
+    bool UsesFolder(std::uint32_t) const override { return true; }
+    void Activate() override {}
+
+    void Take(const TMailMessage& found) { Update({ListEntry::From(found)}, {}); }
+    void End() {
+        isFilled = true;
+        NotifyLoadState();
+    }
+    bool isFilled = false;
+};
+
+TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {
+    AddNumbered(5);
+    const auto fill = [&] {
+        const auto list = std::make_shared<FillingList>(frame->Lists().Holders());
+        frame->SetSource(list);
+        for (const MessageNumber number : {1, 2, 3}) list->Take(*Read(number));
+        return list;
+    };
+    const auto end = [&](FillingList& list) {
+        for (const MessageNumber number : {4, 5}) list.Take(*Read(number));
+        list.End();
+        QCoreApplication::processEvents();
+        EXPECT_EQ(frame->Model().GetAcceptedCount(), 5u);
+    };
+    auto list = fill();
+    QTest::keyClicks(&frame->Tree(), "n");
+    QTest::keyClick(&program.Find<QComboBox>("eSearch"), Qt::Key_Return);
+    ASSERT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(3); })); // the first hit so far
+    frame->SelectMessage(Id(1));
+    end(*list);
+    EXPECT_EQ(frame->CurrentMessage(), Id(1));
+    frame->Tabs().SelectAll();
+
+    list = fill();
+    frame->Model().GoTo(Move::FirstUnread, true);
+    frame->SelectMessage(Id(2));
+    end(*list);
+    EXPECT_EQ(frame->CurrentMessage(), Id(2));
+
+    // The message that was read last is no choice, so it ends no search.
+    list = std::make_shared<FillingList>(frame->Lists().Holders());
+    frame->SetSource(list);
+    frame->Model().FocusMessage(KeyOf(Id(5)));
+    program.Find<QComboBox>("eSearch").setEditText("No. 2");
+    for (const MessageNumber number : {1, 2, 3}) list->Take(*Read(number));
+    end(*list);
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
+}
+
+TEST_F(MessageList, AMessageThatTheUserHasRestoredIsNotSelectedLater) {
+    frame->Commands().SetBool("BrowseDeleted"_id, true);
+    AddNumbered(3);
+    frame->SelectMessage(Id(2));
+    const auto isDeleted = [&] {
+        return frame->Model().Holder()->Find(KeyOf(Id(2)))->Is(MessageFlag::Deleted);
+    };
+    QTest::keyClick(&frame->Tree(), Qt::Key_Delete);
+    ASSERT_TRUE(Soon(isDeleted));
+    ASSERT_EQ(frame->CurrentMessage(), Id(1));
+    QTest::keyClick(&frame->Tree(), Qt::Key_Up);
+    frame->Tree().FocusItemNow();
+    frame->Fire("MessageUndelete"_id);
+    QTest::keyClick(&frame->Tree(), Qt::Key_Down);
+    ASSERT_TRUE(Soon([&] { return !isDeleted(); }));
+    frame->Model().TakeBack({Id(2)}); // as some seconds after each deletion
+    EXPECT_EQ(frame->CurrentMessage(), Id(1));
+}
+
 TEST_F(MessageList, TaggingChangesOnlyTheDifference) {
     std::vector messages(2, NewMessage::FromBytes("Subject: s\r\n\r\n."));
     messages[0].tags = "one; both";

@@ -119,7 +119,7 @@ std::vector<MessageId> TXTMessages::CollectThreadMessages() const {
 
 bool TXTMessages::GoTo(Move move, bool queue) {
     if (queue && IsBusy()) {
-        focusRequest_ = FocusRequest{.move = move};
+        focusRequest_ = FocusRequest{.move = move, .focusedBefore = FocusedKey()};
         return false;
     }
     const MoveRule& rule = *std::ranges::find(kMoves, move, &MoveRule::move);
@@ -154,9 +154,8 @@ void TXTMessages::SelectMessage(TreeNode node) {
 
 bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
     if (FocusListed(key)) return true;
-    const ListEntry* focused = GetFocusedMessage();
-    focusRequest_ = FocusRequest{
-        .key = key, .messageId = std::move(messageId), .focusedBefore = focused ? focused->Key() : 0};
+    focusRequest_ =
+        FocusRequest{.key = key, .messageId = std::move(messageId), .focusedBefore = FocusedKey()};
     if (!IsBusy()) SeekMessageId();
     return false;
 }
@@ -171,11 +170,30 @@ bool TXTMessages::FocusListed(MessageKey key) {
     return true;
 }
 
-void TXTMessages::RunFocusRequest() {
-    if (!focusRequest_) return;
+MessageKey TXTMessages::FocusedKey() const {
     const ListEntry* focused = GetFocusedMessage();
-    const auto before = focusRequest_->focusedBefore;
-    if (before && focused && focused->Key() != *before) return focusRequest_.reset(); // the user's choice
+    return focused ? focused->Key() : 0;
+}
+
+MessageKey TXTMessages::GetExpectedFocus() const {
+    const MessageKey focused = FocusedKey();
+    return focused == 0 && focusRequest_ ? focusRequest_->key : focused;
+}
+
+void TXTMessages::FocusPassed(MessageKey from) {
+    if (focusRequest_ && focusRequest_->focusedBefore == from) focusRequest_->focusedBefore = FocusedKey();
+}
+
+void TXTMessages::NoteUsersChoice() {
+    const MessageKey focused = FocusedKey();
+    if (focused == 0) return;
+    if (focusRequest_ && focusRequest_->focusedBefore != focused) focusRequest_.reset();
+    if (passedOn_ && passedOn_->next != focused) passedOn_.reset();
+}
+
+void TXTMessages::RunFocusRequest() {
+    NoteUsersChoice();
+    if (!focusRequest_) return;
     if (IsBusy()) {
         // The first rows of a large folder include the message. Focused later, it would move them.
         if (!focusRequest_->move) FocusListed(focusRequest_->key);
@@ -256,11 +274,11 @@ void TXTMessages::PassFocusOn(TreeNode next, const std::vector<MessageId>& leavi
     // After several quick deletions, any of them may fail.
     if (!passedOn_ || !current || current->Key() != passedOn_->next) passedOn_.emplace();
     for (const MessageId message : leaving) passedOn_->left.insert(KeyOf(message));
-    SelectMessage(next);
     passedOn_->next = nodes_.GetData(next).Key();
     passedOn_->keys = view_.window()->focusWidget();
     passedOn_->since = services_.clock.Steady();
     passedOn_->hasReturned = false;
+    SelectMessage(next);
 }
 
 bool TXTMessages::IsFocusProvisional() const {
@@ -292,8 +310,8 @@ void TXTMessages::SelectReturned(const std::vector<MessageKey>& keys) {
     if (returned.empty()) return;
     if (!std::exchange(passedOn_->hasReturned, true)) {
         services_.window.ShowStatus({}); // It still says that they were deleted.
-        SelectMessage(returned.front());
         passedOn_->next = nodes_.GetData(returned.front()).Key();
+        SelectMessage(returned.front());
     }
     const TreeUpdate update(nodes_);
     for (const TreeNode node : returned)

@@ -443,9 +443,11 @@ bool MessageCommands::RunOnMessages(const Messages& messages, const MakeAction& 
             if (frame) {
                 frame->Model().TakeBack(staying);
                 // The list learns of a removal a moment later. If the server has refused it by then, it may
-                // never learn of it.
-                QTimer::singleShot(std::chrono::seconds(5), frame.data(),
-                                   [frame, done] { frame->Model().TakeBack(done); });
+                // never learn of it. What it has seen go and come back was restored on purpose.
+                QTimer::singleShot(std::chrono::seconds(5), frame.data(), [frame, done]() mutable {
+                    std::erase_if(done, [&](MessageId id) { return !frame->Model().IsLeaving(id); });
+                    frame->Model().TakeBack(done);
+                });
             }
             if (report && !done.empty()) report(folder, done.size());
             const std::string problem = result.stopped ? std::string() : result.FirstProblem();

@@ -98,8 +98,10 @@ TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holde
         ScrollUnreadIntoView(&arrived);
     });
     // Selecting or expanding the row shows what has come into it.
-    QObject::connect(&view_, &TXTreeView::SelectionChanged, &arrivalTimer_,
-                     [this] { ForgetSeenNewcomers(); });
+    QObject::connect(&view_, &TXTreeView::SelectionChanged, &arrivalTimer_, [this] {
+        ForgetSeenNewcomers();
+        NoteUsersChoice();
+    });
     QObject::connect(&view_, &TXTreeView::ItemExpanded, &arrivalTimer_, [this] { ForgetSeenNewcomers(); });
 }
 
@@ -240,6 +242,7 @@ void TXTMessages::Show(Build& build) {
     // yet, but not those that have arrived since.
     const MessageKey newest = std::exchange(newestOfPart_, build.newestOfPart);
     const std::vector<SelectedRange> ranges = newest != 0 ? FindLongRanges() : std::vector<SelectedRange>();
+    const MessageKey focusedBefore = FocusedKey();
     rows_ = std::move(build.rows);
     filterProblem_ = std::move(build.filterProblem);
     const ListShape& shape = rows_->Shape();
@@ -250,6 +253,7 @@ void TXTMessages::Show(Build& build) {
         RestoreSelection(state);
         SelectRanges(ranges, newest);
         if (state.isFocusTaken) LeaveFocusUnselected(state.taken);
+        FocusPassed(focusedBefore);
     }
     // Rows that were selected before stand for the same messages as before.
     std::ranges::sort(state.selected);
@@ -377,7 +381,8 @@ void TXTMessages::FollowFocusedMessage(const TMsgListHolder& holder) {
     if (const ListEntry* now = holder.Find(focused->Key()); now && !now->Is(MessageFlag::Deleted)) return;
     const auto place = tracker->Follow({focused->Folder(), focused->number});
     if (place && holder.Find(KeyOf(place->folder, place->number)))
-        focusRequest_ = FocusRequest{.key = KeyOf(place->folder, place->number)};
+        focusRequest_ =
+            FocusRequest{.key = KeyOf(place->folder, place->number), .focusedBefore = focused->Key()};
 }
 
 void TXTMessages::MessagesChanged(TMsgListHolder& holder, const ListChange& change) {
@@ -411,6 +416,7 @@ void TXTMessages::Synchronise(const std::vector<MessageKey>& keys) {
     Entries candidates;
     {
         const TreeUpdate update(nodes_);
+        const MessageKey focused = FocusedKey();
         std::size_t removals = 0;
         for (const MessageKey key : keys) {
             const Ref<const ListEntry> entry(holder_->Find(key));
@@ -422,6 +428,7 @@ void TXTMessages::Synchronise(const std::vector<MessageKey>& keys) {
             else if (entry)
                 candidates.push_back(entry);
         }
+        FocusPassed(focused);
     }
     view_.viewport()->update();
     if (!isInPlace) CatchUp();

@@ -75,6 +75,8 @@ public:
 
     // Whether the rows are not yet those of the present holder, shape and filter.
     bool IsBusy() const { return isBuilding_ || (holder_ && !holder_->IsFilled()); }
+    // Whether the rows follow the filter that was set last. More may still come.
+    bool IsFilterShown() const { return !isBuilding_ && !mustBuildAgain_ && !isRebuildPending_; }
     std::size_t GetAcceptedCount() const { return rows_ ? rows_->MessageCount() : 0; }
     std::size_t GetOfferedCount() const {
         return holder_ && !holder_->IsPartial() ? holder_->GetEntries().size() : 0;
@@ -109,6 +111,8 @@ public:
     // Finds the message by its key, or else, in the background, by its Message-ID. If it is not found at
     // once, returns false and focuses it later.
     bool FocusMessage(MessageKey key, std::string messageId = {});
+    // Returns the focused message, or else the one that will be as soon as it is listed; 0 if there is none.
+    MessageKey GetExpectedFocus() const;
 
     // Notes that the messages are being deleted or moved away, and selects the nearest other message. So a
     // repeated command reaches the next message, however long the action takes.
@@ -148,8 +152,8 @@ private:
         std::optional<Move> move = {};
         MessageKey key = 0;
         std::string messageId = {};
-        // If set, the request is dropped once another message than this has the focus; 0 means none.
-        std::optional<MessageKey> focusedBefore = {};
+        // The request is dropped once the user selects another message than this; 0 means none.
+        MessageKey focusedBefore = 0;
     };
 
     void MessagesChanged(TMsgListHolder& holder, const ListChange& change) override;
@@ -183,6 +187,11 @@ private:
     TreeNode SelectedRowAbove(TreeNode node) const;
     void ForgetSeenNewcomers();
     bool FocusListed(MessageKey key);
+    MessageKey FocusedKey() const; // 0 if no message is focused and selected
+    // Call this after the list itself has moved the focus, before the tree view reports it.
+    void FocusPassed(MessageKey from);
+    // Drops what would take the focus from a message that the user has chosen.
+    void NoteUsersChoice();
     void RunFocusRequest();
     void SeekMessageId();
     void FollowFocusedMessage(const TMsgListHolder& holder);

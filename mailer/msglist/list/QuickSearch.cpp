@@ -57,6 +57,7 @@ QuickSearch::QuickSearch(TMessageListFrame& frame)
     typingTimer_.callOnTimeout([this] { RunQuickSearch(0); });
     QObject::connect(edit_, &QComboBox::editTextChanged, &typingTimer_, [this](const QString& text) {
         frame_.Commands().SetText("QuickSearch"_id, text.toStdString(), &runner_);
+        startedAt_ = IdOf(frame_.Model().GetExpectedFocus());
         if (!text.isEmpty()) return typingTimer_.start(kTypingPause);
         RunQuickSearch(0);
         if (frame_.Tabs().IsSearchSelected()) frame_.Tabs().CloseTab();
@@ -116,6 +117,7 @@ bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifi
 void QuickSearch::RunQuickSearch(int step) {
     typingTimer_.stop();
     search_.request_stop();
+    if (step != 0) startedAt_ = IdOf(frame_.Model().GetExpectedFocus());
     backwards_ = step < 0;
     skipsFocused_ = step != 0;
     const std::string typed = edit_->currentText().toStdString();
@@ -160,7 +162,7 @@ void QuickSearch::ShowNextHit() {
         frame_.Tabs().SelectAll();
         return ListChanged();
     }
-    if (hit) frame_.Model().SelectMessage(hit);
+    if (hit) Select(hit);
     ShowOutcome(hit != kNoNode);
 }
 
@@ -190,23 +192,39 @@ void QuickSearch::Filter(TProperty&) {
     ShowOutcome(true);
     edit_->AddFromCombo();
     frame_.Tabs().SelectSearch(edit_->currentText().toStdString());
+    startedAt_ = IdOf(frame_.Model().GetExpectedFocus());
     awaitsFilter_ = !edit_->currentText().isEmpty(); // The rows before the filter don't count.
     ListChanged();
 }
 
 void QuickSearch::ListChanged() {
+    if (const MessageId current = frame_.CurrentMessage(); current && current != startedAt_) {
+        typingTimer_.stop();
+        search_.request_stop();
+        awaitsFilter_ = awaitsAllRows_ = false;
+    }
     awaitsFilter_ = awaitsFilter_ && frame_.Tabs().IsSearchSelected(); // It may have been closed meanwhile.
-    if (frame_.Model().IsBusy()) return;
+    if (!awaitsFilter_ && !awaitsAllRows_) return;
+    // A folder may take long to be read or tested. Its first rows are enough.
+    const TXTMessages& model = frame_.Model();
+    if (!model.IsFilterShown() || (model.IsBusy() && frame_.Tree().Nodes().RowCount() == 0)) return;
     // The list is not changed while it reports a change.
-    if (std::exchange(awaitsFilter_, false)) QTimer::singleShot(0, panel_, [this] { ShowFirstHit(); });
-    if (std::exchange(awaitsAllRows_, false)) QTimer::singleShot(0, panel_, [this] { RunQuickSearch(0); });
+    QTimer::singleShot(0, panel_, [this] {
+        if (std::exchange(awaitsFilter_, false)) ShowFirstHit();
+        if (std::exchange(awaitsAllRows_, false)) RunQuickSearch(0);
+    });
+}
+
+void QuickSearch::Select(TreeNode hit) {
+    startedAt_ = IdOf(frame_.Tree().Nodes().GetData(hit).Key());
+    frame_.Model().SelectMessage(hit);
 }
 
 void QuickSearch::ShowFirstHit() {
     const TXTVNodes& nodes = frame_.Tree().Nodes();
     TreeNode first = nodes.NextInTree(kNoNode);
     while (nodes.IsFullRow(first)) first = nodes.NextInTree(first);
-    if (first) frame_.Tree().SelectNode(first);
+    if (first) Select(first);
     ShowOutcome(first != kNoNode);
 }
 

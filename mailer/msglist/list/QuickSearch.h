@@ -29,9 +29,10 @@ private:
     void RunQuickSearch(int step);
     void ShowNextHit();
     void ShowOutcome(bool isFound);
-    // Finishes what waits for a complete list.
+    // Finishes what waits for the list, or gives it up if the user has turned to another message.
     void ListChanged();
     void ShowFirstHit();
+    void Select(TreeNode hit);
     void Hide();
     // Offers the texts of the selected account.
     void OfferHistory();
@@ -49,6 +50,7 @@ private:
     bool hasFailed_ = false;
     bool awaitsFilter_ = false;  // A search has become a filter, whose first hit is to be selected.
     bool awaitsAllRows_ = false; // The hits are not among those of an earlier search.
+    MessageId startedAt_;        // the selected message when the user typed, or what was found since
     EventWatcher listWatcher_, folderWatcher_, modelWatcher_;
 
     // The latest search, and the sorted keys that it has found once it has ended.
