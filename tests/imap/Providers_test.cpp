@@ -28,14 +28,14 @@ TEST_P(Provider, TheFoldersHaveTheirUses) {
     const std::map<std::string, std::vector<std::string>> expected{
         {"gmail",
          {"[Gmail]/Gesendet", "[Gmail]/Papierkorb", "[Gmail]/Entw&APw-rfe", "[Gmail]/Spam",
-          "[Gmail]/Alle Nachrichten", "[Gmail]/Markiert", "[Gmail]/Wichtig"}},
+          "[Gmail]/Alle Nachrichten", "[Gmail]/Markiert", "[Gmail]/Wichtig", ""}},
         {"exchange",
-         {"Sent Items", "Deleted Items", "Calendar,Calendar/Birthdays,Drafts,Outbox", "Junk Email", "", "",
-          ""}},
-        {"yahoo", {"Sent", "Trash", "Draft", "Bulk", "", "", ""}},
-        {"icloud", {"Sent Messages", "Deleted Messages", "Drafts", "Junk", "", "", ""}},
-        {"zoho", {"Sent", "Trash", "Drafts", "Spam", "", "", ""}},
-        {"small", {"INBOX.Sent", "INBOX.Trash", "INBOX.Drafts", "INBOX.Junk", "", "", ""}},
+         {"Sent Items", "Deleted Items", "Drafts,Outbox", "Junk Email", "", "", "",
+          "Calendar,Calendar/Birthdays"}},
+        {"yahoo", {"Sent", "Trash", "Draft", "Bulk", "", "", "", ""}},
+        {"icloud", {"Sent Messages", "Deleted Messages", "Drafts", "Junk", "", "", "", ""}},
+        {"zoho", {"Sent", "Trash", "Drafts", "Spam", "", "", "", ""}},
+        {"small", {"INBOX.Sent", "INBOX.Trash", "INBOX.Drafts", "INBOX.Junk", "", "", "", ""}},
     };
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     int use = static_cast<int>(SpecialUse::Sent);

@@ -49,8 +49,9 @@ constexpr struct {
      "robocze,"
      "koncepty,rozepsané,utkast,kladder,luonnokset,piszkozatok,ciorne,taslaklar,πρόχειρα,черновики,чернетки,"
      "下書き,草稿,草稿箱,草稿夹,임시보관함,"
-     "outbox,postausgang,"
-     // Exchange keeps appointments as messages. A rule must not take them out of the calendar.
+     "outbox,postausgang"},
+    // Exchange keeps appointments as messages. A rule must not take them out of the calendar.
+    {kCalendarUse,
      "calendar,kalender,calendrier,calendario,calendário,agenda,kalendarz,kalendář,kalenteri,календарь,"
      "予定表,日历"},
     {SpecialUse::Junk,
