@@ -173,13 +173,13 @@ TEST_P(ImapMaildir, ATypedPasswordIsTriedOnANewConnectionIfTheServerHasHungUp) {
          greeting + "\"ann\" \"right\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\nSILENCE"});
     Account().Set(AccountProperty::ImapPort, hasty.Port());
     engine->transfer.askLogin = [](const LoginQuestion& question) {
-        return LoginAnswer{{question.known.user, "right"}};
+        return LoginAnswer{{question.known.user, "right"}, true};
     };
     engine->service->RequestFolderContents(*Inbox().Handle(), true);
-    EXPECT_TRUE(Eventually([&] {
-        const auto session = engine->service->FindAccount(Account())->GetSession();
-        return session && session->State() == JobState::Transferring;
-    }));
+    const auto session = engine->service->FindAccount(Account())->GetSession();
+    EXPECT_TRUE(Eventually([&] { return session->State() == JobState::Transferring; }));
+    EXPECT_EQ(Account().GetPassword(), "right");
+    EXPECT_FALSE(session->IsOutdated()); // Storing the password does not end the session.
     engine.reset();
     EXPECT_EQ(hasty.Problem(), "");
 }
