@@ -277,9 +277,13 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     ShowTabs(std::move(loaded.tabs), loaded.current);
     ShowPart(std::move(loaded.part));
     if (wasOnBanner) setFocus();
-    if (const std::uint32_t flags = content_->MissingIndexFlags(); flags && content_->folder)
-        services_.actions.Start(services_.actions.SetValues(content_->folder, {&content_->record.number, 1},
-                                                            {.setFlags = flags}));
+    MessageValues change{.setFlags = content_->MissingIndexFlags()};
+    // Earlier versions have hidden the mark of files that they took for a part of the text.
+    if (content_->ComputeIndexFlags() & MessageFlag::Attachments)
+        change.clearFlags = content_->record.flags & MessageFlag::AttachmentsHidden;
+    if ((change.setFlags || change.clearFlags) && content_->folder)
+        services_.actions.Start(
+            services_.actions.SetValues(content_->folder, {&content_->record.number, 1}, change));
     messageShown.Notify();
 }
 

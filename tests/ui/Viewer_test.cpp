@@ -410,6 +410,19 @@ TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
     EXPECT_TRUE(replacement->record.Is(MessageFlag::Flagged) && replacement->record.HasAttachments());
 }
 
+TEST_F(Viewer, AScanWithoutANameGetsItsMarkBack) {
+    NewMessage scan = NewMessage::FromBytes("Content-Type: application/pdf\r\n\r\nPDF");
+    scan.flags = MessageFlag::AttachmentsHidden; // as by earlier versions
+    const MessageId id = Store(scan);
+    const auto hasMark = [&] {
+        return folder_->Handle()->OpenBase()->GetRecord(id.number)->HasAttachments();
+    };
+    ASSERT_FALSE(hasMark());
+    Show(id);
+    EXPECT_EQ(frame_->Attachments().size(), 1u);
+    EXPECT_TRUE(Eventually(hasMark));
+}
+
 TEST_F(Viewer, SavesAttachmentsOfOneNameSideBySide) {
     Show(Mixed({"\r\ntext", File("application/pdf", "../a.pdf", "one"),
                 File("application/pdf", "../a.pdf", "two")}));

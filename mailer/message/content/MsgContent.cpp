@@ -1,9 +1,11 @@
 #include "message/content/MsgContent.h"
 
 #include <algorithm>
+#include <map>
 
 #include "core/Ascii.h"
 #include "message/charsets/HeaderText.h"
+#include "message/rfc822/FileKind.h"
 #include "message/rfc822/Lines.h"
 
 namespace mailer {
@@ -12,13 +14,28 @@ namespace {
 
 std::string_view NamePart(std::string_view path) { return path.substr(path.find_last_of("/\\") + 1); }
 
-bool IsAttachedFile(const TAttach& part, bool isFirst) {
-    if (part.IsMessage()) return true;
-    if (isFirst && part.IsText()) return false;
-    if (!part.part) return true; // It comes from winmail.dat, an encoded block or a file beside the message.
-    const bool isDeclared = part.part.ContentDisposition().Value() == "attachment";
-    return part.part.FileName().empty() ? isDeclared : part.contentId.empty() || isDeclared;
-}
+// Decides which parts are files. All pictures of a message belong to its HTML text if there is one, even if
+// another version of the text is shown.
+class FileTest {
+public:
+    bool IsFile(const TAttach& part, bool isFirst) {
+        if (part.IsMessage()) return true;
+        // It comes from winmail.dat, an encoded block or a file beside the message.
+        if (!part.part) return !isFirst || !part.IsText();
+        const FileKind kind = GetFileKind(part.part);
+        return kind == FileKind::File || (kind == FileKind::Picture && !HasHtml(part.message));
+    }
+
+private:
+    // A decrypted part is a message of its own.
+    bool HasHtml(const TRFCMessage& message) {
+        const auto [known, isNew] = hasHtml_.try_emplace(message.Size());
+        if (isNew) known->second = HasHtmlText(message.Root());
+        return known->second;
+    }
+
+    std::map<std::uint64_t, bool> hasHtml_; // by the message's size
+};
 
 }
 
@@ -104,9 +121,10 @@ std::uint32_t TMsgContent::ComputeIndexFlags() const {
         }
     };
     addSecurity(security);
+    FileTest test;
     for (const Ref<TAttach>& part : parts_) {
         addSecurity(part->security);
-        if (!part->isBodyText && IsAttachedFile(*part, part == parts_.front()))
+        if (!part->isBodyText && test.IsFile(*part, part == parts_.front()))
             flags |= MessageFlag::Attachments;
     }
     return flags;
@@ -115,7 +133,7 @@ std::uint32_t TMsgContent::ComputeIndexFlags() const {
 std::uint32_t TMsgContent::MissingIndexFlags() const {
     if (!record.number) return 0;
     std::uint32_t flags = ComputeIndexFlags();
-    // The store counts every named part. What cannot be read here may still hold attachments.
+    // Earlier versions counted every named part. What cannot be read here may still hold attachments.
     constexpr std::uint32_t kUnknown = MessageFlag::Incomplete | MessageFlag::Damaged;
     if (record.HasAttachments() && !record.Is(kUnknown) &&
         !(flags & (MessageFlag::Attachments | MessageFlag::SMime)))

@@ -95,26 +95,32 @@ TEST_F(StoredContent, FindsDetachedFiles) {
               "=Hi|../a b.pdf=|b.txt=BBB|");
 }
 
-// The message list shows a paper clip for pictures inside the HTML until the message has been seen.
-TEST_F(StoredContent, HidesTheMarkForInlinePictures) {
+// An earlier version may have set the mark for pictures inside the HTML, or not have set it for a file.
+TEST_F(StoredContent, CorrectsTheMarkOfItsAttachments) {
+    using namespace MessageFlag;
     const std::string html = "\n--b\nContent-Type: text/html\n\n<img src='cid:1'>\n--b\n",
+                      text = "\n--b\n\nHi\n--b\n",
                       picture = "Content-Type: image/png; name=a.png\nContent-ID: <1>\n";
     const struct {
         std::string text;
-        std::uint32_t missing;
+        bool hasFile;
     } cases[] = {
-        {"Content-Type: multipart/related; boundary=b\n" + html + picture + "\nx\n--b--\n",
-         MessageFlag::AttachmentsHidden},
+        {"Content-Type: multipart/related; boundary=b\n" + html + picture + "\nx\n--b--\n", false},
         {"Content-Type: multipart/mixed; boundary=b\n" + html + picture +
              "Content-Disposition: attachment\n\nx\n--b--\n",
-         0},
-        {"\nHi\n", 0},
+         true},
+        {"Content-Type: multipart/mixed; boundary=b\n" + text + picture + "\nx\n--b--\n", true},
+        {"Content-Type: application/pdf\n\nx\n", true},
+        {"\nHi\n", false},
     };
     for (const auto& c : cases) {
         const MessageNumber number = Store("Subject: x\n" + c.text);
-        EXPECT_EQ(Load(number)->MissingIndexFlags(), c.missing) << c.text;
-        ASSERT_TRUE(inbox->Handle()->OpenBase()->Change({{number}}, {.setFlags = c.missing}));
-        EXPECT_EQ(Load(number)->MissingIndexFlags(), 0u);
+        EXPECT_EQ(inbox->Handle()->OpenBase()->GetRecord(number)->HasAttachments(), c.hasFile) << c.text;
+        EXPECT_EQ(Load(number)->MissingIndexFlags(), 0u) << c.text;
+        ASSERT_TRUE(inbox->Handle()->OpenBase()->Change(
+            {{number}},
+            c.hasFile ? MessageValues{.clearFlags = Attachments} : MessageValues{.setFlags = Attachments}));
+        EXPECT_EQ(Load(number)->MissingIndexFlags(), c.hasFile ? Attachments : AttachmentsHidden) << c.text;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "message/text/ContentTypes.h"
 
 namespace mailer {
 
@@ -53,12 +54,18 @@ public:
     Status WriteBody(OutputStream& output) const override { return Copy().WriteBody(output); }
 };
 
+// Scanners send files without a name, which a mask such as "*.pdf" means too.
+std::string NameForMasks(const TRFCMessagePart& part) {
+    const std::string name = part.FileName();
+    return name.empty() ? "file." + ExtensionOfContentType(part.MediaType()) : name;
+}
+
 void AddFiles(const TRFCMessage& message, const TRFCMessagePart& part, std::string_view masks,
               std::vector<std::unique_ptr<TMsgMakerPart>>& files) {
     if (part.IsMultipart()) {
         for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
             AddFiles(message, below, masks, files);
-    } else if (part.IsAttachment() && !part.FileName().empty() && MatchFileMasks(part.FileName(), masks)) {
+    } else if (part.IsAttachment() && MatchFileMasks(NameForMasks(part), masks)) {
         files.push_back(std::make_unique<TMsgMakerOrigFile>(message, part, MessageCopy::Attachments::Keep));
     }
 }

@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "message/rfc822/FileKind.h"
 #include "message/rfc822/MessageParser.h"
 
 namespace mailer {
@@ -14,22 +15,6 @@ bool IsSignatureType(std::string_view type) {
     for (std::string_view name : {"pkcs7-mime", "x-pkcs7-mime", "pkcs7-signature", "x-pkcs7-signature"})
         if (type.starts_with("application/") && type.substr(12) == name) return true;
     return false;
-}
-
-}
-
-namespace {
-
-// Whether a file is attached among signed parts or versions of the text. Signatures and the pictures of an
-// HTML text do not count.
-bool HoldsFile(const TRFCMessagePart& part) {
-    const std::string type = part.MediaType();
-    if (type == "multipart/encrypted" || type.ends_with("-signature")) return false;
-    for (TRFCMessagePart below = part.IsMultipart() ? part.GetPart(0) : TRFCMessagePart(); below;
-         below = below.NextPart())
-        if (HoldsFile(below)) return true;
-    return part.IsMessage() || (!part.IsMultipart() && part.ContentDisposition().Value() == "attachment") ||
-           (part.IsAttachment() && !type.starts_with("text/") && part.ContentId().empty());
 }
 
 }
@@ -140,22 +125,12 @@ bool TRFCMessagePart::IsAttachment() const {
     if (!message_ || IsMultipart()) return false;
     const std::string type = MediaType();
     if (IsSignatureType(type)) return false;
-    return type.starts_with("multipart/") || ContentDisposition().Value() == "attachment" ||
-           !FileName().empty();
+    if (ContentDisposition().Value() == "attachment" || !FileName().empty()) return true;
+    return !type.starts_with("text/") && !type.starts_with("message/") &&
+           GetFileKind(*this) == FileKind::File;
 }
 
-bool TRFCMessagePart::HasAttachments() const {
-    const std::string type = MediaType();
-    if (type.starts_with("text/")) return !FileName().empty();
-    if (type.starts_with("message/")) return type != "message/disposition-notification";
-    if (!IsMultipart()) return IsAttachment();
-    if (type == "multipart/signed" || type == "multipart/alternative" || type == "multipart/encrypted")
-        return HoldsFile(*this);
-    for (TRFCMessagePart part = GetPart(0); part; part = part.NextPart())
-        if ((part.index_ != index_ + 1 || part.MediaType() != "text/plain") && part.HasAttachments())
-            return true;
-    return false;
-}
+bool TRFCMessagePart::HasAttachments() const { return HasFile(*this); }
 
 bool TRFCMessagePart::IsSigned() const {
     if (!IsMultipart()) return false;

@@ -122,6 +122,7 @@ TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
     };
     const std::string text = "\nHi", html = "Content-Type: text/html\n\n<b>Hi</b>",
                       pdf = "Content-Type: application/pdf; name=a.pdf\n\nPDF",
+                      scan = "Content-Type: application/pdf\n\nPDF",
                       picture = "Content-Type: image/png; name=a.png\nContent-ID: <a@b>\n\nPNG",
                       signature = "Content-Type: application/pgp-signature; name=signature.asc\n\nx";
     const std::pair<std::string, bool> cases[] = {
@@ -130,7 +131,19 @@ TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
         {multipart("alternative", {text, multipart("mixed", {html, pdf, html})}), true},
         {multipart("signed", {text, signature}), false},
         {multipart("signed", {multipart("mixed", {text, pdf}), signature}), true},
-        {multipart("encrypted", {pdf, pdf}), false}};
+        {multipart("encrypted", {pdf, pdf}), false},
+        // Scanners and phones send files that look like a part of the text.
+        {scan, true},
+        {multipart("mixed", {text, scan}), true},
+        {multipart("mixed", {html, "Content-ID: <1>\nContent-Disposition: inline\n" + pdf}), true},
+        {multipart("mixed", {text, picture}), true},
+        {multipart("mixed", {picture, html}), false},
+        {multipart("related",
+                   {html, "Content-ID: <1>\nContent-Type: application/octet-stream; name=a.PNG\n\nx"}),
+         false},
+        {multipart("report", {text, "Content-Type: message/delivery-status\n\nx"}), false},
+        {multipart("mixed", {text, text}), false},
+        {"Content-Type: text/plain; name=a.txt\n\nHi", false}};
     for (const auto& [message, expected] : cases)
         EXPECT_EQ(ParseRFCMessage(message).HasAttachments(), expected) << message;
 }

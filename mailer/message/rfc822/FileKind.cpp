@@ -1,0 +1,74 @@
+#include "message/rfc822/FileKind.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "core/Ascii.h"
+
+namespace mailer {
+
+namespace {
+
+// Signatures, ciphertext and reports.
+bool IsForPrograms(const TRFCMessagePart& part, std::string_view type) {
+    return type.ends_with("-signature") || type.ends_with("pkcs7-mime") ||
+           type == "application/pgp-encrypted" || part.Parent().MediaType() == "multipart/encrypted" ||
+           type == "message/delivery-status" || type == "message/disposition-notification";
+}
+
+bool IsPicture(const TRFCMessagePart& part, std::string_view type) {
+    if (type.starts_with("image/")) return true;
+    const std::string name = type == "application/octet-stream" ? part.FileName() : std::string();
+    return std::ranges::any_of(
+        std::initializer_list<std::string_view>{".png", ".jpg", ".jpeg", ".gif", ".bmp", ".webp", ".svg"},
+        [&](std::string_view extension) { return EndsWithNoCase(name, extension); });
+}
+
+// Tells the text of a message from its files. The first text, in all its versions, is never a file.
+struct FileSearch {
+    explicit FileSearch(const TRFCMessagePart& top) { Walk(top, false); }
+
+    void Walk(const TRFCMessagePart& part, bool isVersion) {
+        const std::string type = part.MediaType();
+        if (part.IsMultipart()) {
+            isVersion = isVersion || (type == "multipart/alternative" && !hasText);
+            for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
+                Walk(below, isVersion);
+            return;
+        }
+        const bool isDeclared = part.Parent() && part.ContentDisposition().Value() == "attachment";
+        if (type.starts_with("text/") && !isDeclared) {
+            const bool isBody = isVersion || !hasText;
+            hasText = true;
+            hasHtml |= (type == "text/html" || type == "text/x-html") && (isBody || part.FileName().empty());
+            if (isBody && type != "text/calendar") return;
+        }
+        const FileKind kind = GetFileKind(part);
+        hasFile |= kind == FileKind::File;
+        hasPicture |= kind == FileKind::Picture;
+    }
+
+    bool hasText = false, hasHtml = false, hasPicture = false, hasFile = false;
+};
+
+}
+
+FileKind GetFileKind(const TRFCMessagePart& part) {
+    if (!part || part.IsMultipart()) return FileKind::None;
+    const std::string type = part.MediaType();
+    if (IsForPrograms(part, type)) return FileKind::None;
+    if (part.ContentDisposition().Value() == "attachment") return FileKind::File;
+    if (type.starts_with("text/"))
+        return part.FileName().empty() || !part.ContentId().empty() ? FileKind::None : FileKind::File;
+    const bool mayBeShown = !part.ContentId().empty() || part.Headers().Has("Content-Location");
+    return mayBeShown && IsPicture(part, type) ? FileKind::Picture : FileKind::File;
+}
+
+bool HasHtmlText(const TRFCMessagePart& top) { return FileSearch(top).hasHtml; }
+
+bool HasFile(const TRFCMessagePart& top) {
+    const FileSearch search(top);
+    return search.hasFile || (search.hasPicture && !search.hasHtml);
+}
+
+}
