@@ -267,6 +267,22 @@ TEST_P(BesideAPhone, NotesAndFlagsFollowAMessageThatHasBeenRead) {
     EXPECT_EQ(message->Memo() + "/" + std::string(message->Get(MessageField::Tags)), "Call Bob/Work");
 }
 
+TEST_P(BesideAPhone, RemovedNotesStayRemovedWhereverTheMessageGoes) {
+    Other("add('INBOX', 'a'); create('" + Name("New") + "')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Inbox()), "a:");
+    ASSERT_EQ(Synced(Work()), "");
+    ASSERT_EQ(Synced(Box("New")), "");
+    ASSERT_TRUE(Set(Inbox(), "a", {.priority = 2, .memo = "Call Bob"}).AllDone());
+    ASSERT_TRUE(Move(Inbox(), Work()).AllDone());
+    ASSERT_TRUE(Set(Work(), "a", {.priority = 0, .memo = ""}).AllDone());
+    Other("move('" + Name("Work") + "', 'a', '" + Name("New") + "')");
+    EXPECT_EQ(Synced(Box("New")), "a:");
+    const auto message = *Box("New").Handle()->OpenBase()->GetMessage(Find(Box("New")).front());
+    EXPECT_EQ(message->Memo(), "");
+    EXPECT_EQ(message->record.priority, 0);
+}
+
 // Whoever is named in a message to a mailing list gets it twice, often in the same second.
 TEST_P(BesideAPhone, NotesFollowNoOtherMessageWithTheSameId) {
     Other(R"(

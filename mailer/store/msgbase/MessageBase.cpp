@@ -336,6 +336,11 @@ Result<int> TUnixMsgBase::ChangeThose(std::span<const MessageNumber> numbers,
                     newTexts = true;
                 }
             }
+            // This mark also tells a message whose notes were removed from one that never had any. An earlier
+            // copy must not bring them back.
+            if ((old->flags & ~record.flags & MessageFlag::Memo) != 0 ||
+                (old->priority != 0 && record.priority == 0))
+                record.flags |= MessageFlag::TagsChanged;
             if (record == *old) continue;
             record.changed = StoredNow();
             updates.push_back({*at, record});
