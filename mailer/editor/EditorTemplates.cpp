@@ -233,7 +233,8 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     const QScopedValueRollback repeating(isRepeating_, !isFirst);
     if (!isFirst) UndoEarlierChoices();
     asked_.clear();
-    const templates::TEditorTemplate::Applied applied = Expand(ChooseTemplate(), isFirst);
+    appliedTemplate_ = ChooseTemplate();
+    const templates::TEditorTemplate::Applied applied = Expand(appliedTemplate_, isFirst);
     if (!isFirst) DropFilesOfEarlierTemplate();
     if (setup_.body)
         editor_.Body().SetText(QString::fromStdString(*setup_.body));
@@ -284,10 +285,14 @@ bool EditorTemplates::IsBodyUntouched() const { return appliedRevision_ == edito
 
 void EditorTemplates::ApplyAgain() { Apply(false); }
 
-// Returns a control with the text that the template would have for the account.
-std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::string& text) {
+// Returns a control with the text that the template would have for the account and another original. By
+// default, the original only ends a signature before it.
+std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::string& text,
+                                                   const char* original) {
     templates::TPreviewTemplate processor(editor_.Context().templates, Ref(&account), setup_.original,
                                           templates::TPreviewTemplate::Mode::NewMessage);
+    processor.state.originalText = original;
+    processor.state.keepRichText = false;
     // The draft names the sender of the present account only.
     const bool isPresent = &account == &editor_.Account();
     for (const DraftField& field : editor_.GetDraft().fields)
@@ -302,12 +307,29 @@ std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::st
     return control;
 }
 
+// Makes what the template has written for the account the text's signature. Returns false if the signature
+// may be that of the original's author.
+bool EditorTemplates::FindOwnSignature(TUser& account) {
+    const std::string& text = appliedTemplate_;
+    const bool isOriginalLast = SignatureOf(*Preview(account, text, "-- \r\n(author)")).contains(u"(author)");
+    if (!setup_.original || !isOriginalLast) return true;
+    // The text between the two signatures belongs to the first one.
+    TEditCtl& body = editor_.Body();
+    const QString own = Preview(account, text)->GetSignature(), present = body.GetSignature();
+    const QString original = QString::fromStdString(setup_.original->GetText().ValueOr({}));
+    if (own.isEmpty() || !present.startsWith(own) || original.simplified().contains(present.simplified()) ||
+        (present.size() > own.size() && present[own.size()].isPrint()))
+        return false;
+    body.LimitSignature(static_cast<int>(own.size()));
+    return true;
+}
+
 // The signature names the sender, so it changes with the account unless the user has edited it.
 void EditorTemplates::FollowSignature(TUser& earlier) {
     const QString present = SignatureOf(editor_.Body());
     std::string text;
     if (appliedSignature_) {
-        if (present != *appliedSignature_) return;
+        if (present != *appliedSignature_ || !FindOwnSignature(earlier)) return;
         text = ChooseTemplate();
     } else {
         // A draft does not tell from which template it was made.
@@ -320,9 +342,9 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
         if (present.isEmpty() || used == std::end(kTemplates)) return;
         text = editor_.Account().GetTemplate(**used);
     }
-    const std::unique_ptr<TEditCtl> made = Preview(editor_.Account(), text);
-    editor_.Body().TakeSignatureFrom(*made);
+    editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
     appliedSignature_ = SignatureOf(editor_.Body());
+    appliedTemplate_ = text;
 }
 
 void EditorTemplates::AccountChanged(TUser& earlier) {

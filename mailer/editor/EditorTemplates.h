@@ -69,7 +69,9 @@ private:
     void InsertQuickTemplate(const std::string& text);
 
     std::string ChooseTemplate();
-    std::unique_ptr<TEditCtl> Preview(TUser& account, const std::string& text);
+    std::unique_ptr<TEditCtl> Preview(TUser& account, const std::string& text,
+                                      const char* original = "-----\r\n");
+    bool FindOwnSignature(TUser& account);
     void FollowSignature(TUser& earlier);
     templates::TEditorTemplate::Applied Expand(std::string_view text, bool isFirst);
     std::optional<std::string> Apply(bool isFirst);
@@ -106,6 +108,7 @@ private:
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
     std::optional<QString> appliedSignature_; // the one that the template has written
+    std::string appliedTemplate_;
     // The template runs again, but each file and each part of the original is attached only once. The bodies
     // are those of the files that go if the template of another recipient or account does not attach them.
     std::map<std::filesystem::path, BodyRef> attached_;

@@ -14,6 +14,7 @@
 #include <QMimeData>
 #include <QPushButton>
 #include <QRadioButton>
+#include <QRegularExpression>
 #include <QToolButton>
 #include <atomic>
 #include <csignal>
@@ -706,6 +707,42 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
         EXPECT_EQ(textOf(draft), "Text\n-- \nYour Ann");
         draft.Finish();
         WaitForClose();
+    }
+}
+
+TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
+    const Ref<TUser> ivy = *services->store.AddAccount("Ivy");
+    account->Set(AccountProperty::Cookies, "One\nTwo\nThree\nFour\nFive\nSix\nSeven\nEight");
+    const struct {
+        const char *letter, *annsTemplate, *ivysTemplate, *after;
+    } cases[] = {
+        // The author's signature comes last.
+        {"Hi\r\n-- \r\nEve", "%TEXT", "-- \r\nIvy\r\n\r\n%TEXT", "Hi|-- |Eve"},
+        {"Hi\r\n-- \r\nEve", "-- \r\nAnn\r\n\r\n%TEXT", "-- \r\nIvy", "-- |Ann|Hi|-- |Eve"},
+        {"Hi\r\n-- \r\nAnn", "-- \r\nAnn\r\n\r\n%TEXT", "-- \r\nIvy", "-- |Ann|Hi|-- |Ann"},
+        // The account's own comes last.
+        {"Hi\r\n-- \r\nAnn", "%TEXT\r\n-----\r\n-- \r\nAnn", "-- \r\nIvy\r\n\r\n%TEXT",
+         "Hi|-- |Ann|-----|-- |Ivy"},
+        {"Hi\r\n-- \r\nEve", "-- \r\n%COOKIE\r\n\r\nEve wrote:\r\n%QUOTES", "-- \r\nIvy",
+         "-- |Ivy|Eve wrote:|> Hi"},
+    };
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        for (const auto& each : cases) {
+            account->Set(AccountProperty::ForwardTemplate, std::string("%CURSOR\r\n") + each.annsTemplate);
+            ivy->Set(AccountProperty::ForwardTemplate, each.ivysTemplate);
+            TMsgEditor& editor =
+                Respond(Response::ForwardAsText,
+                        {Receive("From: Eve <eve@x.org>\r\n\r\n" + std::string(each.letter))});
+            ASSERT_EQ(editor.Body().Kind(), kind);
+            editor.Body().InsertText("x");
+            editor.SetAccount(*ivy);
+            static const QRegularExpression kBreaks("(\r\n)+");
+            EXPECT_EQ(editor.Body().GetText().trimmed().replace(kBreaks, "|").toStdString(),
+                      std::string("x|") + each.after);
+            editor.Finish();
+            WaitForClose();
+        }
     }
 }
 

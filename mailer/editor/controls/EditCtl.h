@@ -197,6 +197,8 @@ public:
                                     Placement placement) = 0;
     // Returns the text's signature with its separator, or an empty text if there is none.
     virtual QString GetSignature() const = 0;
+    // Ends the signature after so many characters. What follows is another text.
+    virtual void LimitSignature(int length) = 0;
     // Replaces the signature by that of a control of the same kind, which may have none. The caret stays.
     virtual void TakeSignatureFrom(const TEditCtl& other) = 0;
     // Returns false if the kind cannot show the file as a picture; the window then attaches it.

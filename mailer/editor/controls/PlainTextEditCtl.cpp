@@ -254,6 +254,11 @@ QString TPlainTextEditCtl::GetSignature() const {
     return span ? editctl::ToQString(control_->Lines().GetTextRange(*span)) : QString();
 }
 
+void TPlainTextEditCtl::LimitSignature(int length) {
+    if (const std::optional<Span> span = SignatureSpan())
+        tracker_->signature = {span->start, control_->Lines().PositionFromOffset(length, 1, span->start)};
+}
+
 void TPlainTextEditCtl::TakeSignatureFrom(const TEditCtl& other) {
     const QString text = other.GetSignature();
     const std::optional<Span> old = SignatureSpan();

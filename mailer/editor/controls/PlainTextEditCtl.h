@@ -43,6 +43,7 @@ public:
     }
     void InsertTemplateText(const templates::TEditorTemplate::Applied& applied, Placement placement) override;
     QString GetSignature() const override;
+    void LimitSignature(int length) override;
     void TakeSignatureFrom(const TEditCtl& other) override;
 
     bool HasSelection() const override { return control_->HasSelection(); }

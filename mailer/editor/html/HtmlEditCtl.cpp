@@ -249,19 +249,26 @@ void THTMLEditCtl::InsertTemplateText(const templates::TEditorTemplate::Applied&
         InsertTemplate(cursor, applied, control_->Look(),
                        {.isHtml = IsHtml(), .takesBackground = !isSignature, .isSignature = isSignature});
     cursor.endEditBlock();
-    if (isSignature) {
-        signatureStart_ = signatureEnd_ = QTextCursor(&control_->Document());
-        signatureStart_.setPosition(start);
-        signatureEnd_.setPosition(cursor.position());
-        signatureEnd_.setKeepPositionOnInsert(true);
-    }
+    if (isSignature) SetSignature(start, cursor.position());
     control_->SetBackground(control_->Document().background);
     control_->SetCaret(caret.value_or((isSignature ? before : cursor).position()));
+}
+
+void THTMLEditCtl::SetSignature(int start, int end) {
+    signatureStart_ = signatureEnd_ = QTextCursor(&control_->Document());
+    signatureStart_.setPosition(start);
+    signatureEnd_.setPosition(end);
+    signatureEnd_.setKeepPositionOnInsert(true);
 }
 
 QString THTMLEditCtl::GetSignature() const {
     const std::optional<QTextCursor> signature = FindOwnSignature();
     return signature ? signature->selectedText() : QString();
+}
+
+void THTMLEditCtl::LimitSignature(int length) {
+    if (const std::optional<QTextCursor> signature = FindOwnSignature())
+        SetSignature(signature->selectionStart(), signature->selectionStart() + length);
 }
 
 void THTMLEditCtl::TakeSignatureFrom(const TEditCtl& other) {

@@ -38,6 +38,7 @@ public:
     void InsertQuotedText(const QString& text) override;
     void InsertTemplateText(const templates::TEditorTemplate::Applied& applied, Placement placement) override;
     QString GetSignature() const override;
+    void LimitSignature(int length) override;
     void TakeSignatureFrom(const TEditCtl& other) override;
     bool InsertPictureFile(const std::filesystem::path& file) override;
     bool InsertPictureData(const std::string& bytes) override;
@@ -60,6 +61,7 @@ public:
 private:
     std::optional<QTextCursor> FindOwnSignature() const;
     void SelectSignature(QTextCursor& cursor) const;
+    void SetSignature(int start, int end);
 
     const EditorKind kind_;
     EditHost& host_;
