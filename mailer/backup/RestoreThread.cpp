@@ -70,6 +70,19 @@ Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& res
     return FindMissing(restored, known, onlyComplete, isElsewhere);
 }
 
+// The owner of an archived base whose messages go into a common folder, where they keep their account.
+class ArchivedFolder final : public MessageBaseOwner {
+public:
+    ArchivedFolder(std::string name, std::int64_t accountId)
+        : name_(std::move(name)), accountId_(accountId) {}
+    std::string DisplayName() const override { return name_; }
+    std::int64_t AccountId() const override { return accountId_; }
+
+private:
+    const std::string name_;
+    const std::int64_t accountId_;
+};
+
 // Messages that are stored again from their texts.
 struct Batch {
     void Add(const TMailMessage& message, NewMessage copy) {
@@ -1149,6 +1162,7 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
     const std::string path = folder.Text(Key::Type);
     Ref<FolderHandle> target;
     std::string owner;
+    std::int64_t accountId = 0;
     bool isOnServer = false;
     SharedIds sharedIds = SharedIds::None;
     const std::string top = GetLng(NamedText::RestoredFolderName);
@@ -1161,6 +1175,7 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
         const auto account = FindOrCreateAccount(archive, section, {}, isNew);
         if (!account) return account.error();
         owner = DisplayNameOf((*account)->GetKey());
+        accountId = (*account)->GetAccountId();
         sharedIds = FindSharedIds(archive, section, **account);
         const TMailFolder* present = accounts_.FindFolder(**account, path);
         // A new account has the archive's tree, so its mirrors can take the archived messages and their UIDs.
@@ -1208,7 +1223,9 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
     done = OnMainThread([&] { return take(MakeFolder(top + "\\" + owner + "\\" + path, store_.Root())); });
     if (!done) return done;
     AddNote(FormatText(NamedText::RestoredServerMail, top));
-    return MergeInto(*target, restored, sharedIds, states, std::move(known));
+    ArchivedFolder archived(path, accountId);
+    TUnixMsgBase ofAccount(files_, restored->DataFile(), &archived);
+    return MergeInto(*target, &ofAccount, sharedIds, states, std::move(known));
 }
 
 Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, SharedIds sharedIds,

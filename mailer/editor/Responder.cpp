@@ -152,7 +152,8 @@ GuessedAccount Responder::AccountOf(MessageId message) const {
     const AccountList& accounts = services_.store.Accounts();
     const Ref<TMailMessage> entry = IndexEntryOf(original);
     // Reading a message that is gone fails later, and needs no question before.
-    return entry ? GuessAccount(accounts, *entry) : GuessedAccount{ChooseAccount(accounts, nullptr), true};
+    return entry ? GuessAccount(accounts, *original.folder, *entry)
+                 : GuessedAccount{ChooseAccount(accounts, nullptr), true};
 }
 
 Ref<TUser> Responder::ResolveAccount(const GuessedAccount& guessed, MessageId message, ChosenAccounts& chosen,

@@ -90,7 +90,7 @@ Ref<FolderHandle> AntiSpam::GetJunkFolder(TUser& account) const {
     return templates::FindStandardFolder(help_, Ref(&owner), StandardFolder::Junk, {});
 }
 
-// Returns null unless the message is in a junk folder. The common one does not record whose mail it holds.
+// Returns null unless the message is in a junk folder.
 Ref<FolderHandle> AntiSpam::GetRescueFolder(const Ref<FolderHandle>& folder, MessageNumber number) const {
     const Ref<TMailMessage> message = folder->OpenBase()->GetMessage(number).ValueOr({});
     const auto find = [store = help_.store, folder, message]() -> Ref<FolderHandle> {
@@ -98,7 +98,8 @@ Ref<FolderHandle> AntiSpam::GetRescueFolder(const Ref<FolderHandle>& folder, Mes
         if (!message || !junk || junk->GetStandardFolder() != StandardFolder::Junk) return nullptr;
         Ref<TUser> account(&junk->Account());
         if (account->IsRoot())
-            account = ChooseAccount(store->Accounts(), GuessAccount(store->Accounts(), *message).account);
+            account =
+                ChooseAccount(store->Accounts(), GuessAccount(store->Accounts(), *folder, *message).account);
         const TMailFolder* inbox = account ? store->Folders(*account).Inbox() : nullptr;
         return inbox ? inbox->Handle() : nullptr;
     };

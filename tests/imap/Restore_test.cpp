@@ -66,6 +66,8 @@ TEST_P(Imap, ARestoreBringsBackWhatTheServerLost) {
         engine->store.Folders(engine->store.Root()).FindByPath("Restored mail\\Ann\\Work");
     ASSERT_TRUE(rescued);
     EXPECT_EQ(Local(*rescued), "b:");
+    const auto lost = rescued->Handle()->OpenBase()->GetMessage(Find(*rescued).at(0));
+    EXPECT_EQ((*lost)->GetReceiver(), engine->account->GetAccountId());
 }
 
 TEST_P(Imap, ARestoreIntoANewAccountRecognisesWhatIsNotListedYet) {

@@ -58,6 +58,7 @@
 #include "support/net/ProviderServer.h"
 #include "support/net/ScriptedServer.h"
 #include "templates/makers/AutoMaker.h"
+#include "templates/makers/TemplateMakers.h"
 #include "templates/makers/UnsavedFile.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -624,6 +625,15 @@ TEST_F(MessageEditor, AsksForTheAccountThatAnswersMailInACommonFolderUnlessItIsC
     work->Set(AccountProperty::FromAddress, "bob@work.test");
     third->Set(AccountProperty::FromAddress, "bob@third.test");
     EXPECT_EQ(senderOf(Respond(Response::Reply, {receive("x@x.org, bob@third.test")})), "bob@third.test");
+
+    // This one has come to Work, which its addresses do not show.
+    FolderBase inbox = services->store.Folders(*work).Inbox()->Handle()->OpenBase();
+    const MessageNumber letter =
+        *inbox->AddMessage(NewMessage::FromBytes("From: x@x.org\r\nTo: all@mail.test\r\n\r\n"));
+    const auto filed = common.Handle()->OpenBase()->CopyMessagesFrom(inbox.base, {&letter, 1});
+    EXPECT_EQ(senderOf(Respond(Response::Reply, {{common.Number(), filed->front()}})), "bob@work.test");
+    const auto content = TMsgContentLoader().LoadFromFolder(*common.Handle(), filed->front());
+    EXPECT_EQ(templates::FindAccountOf(services->store.Accounts(), **content).account, work);
 
     const std::size_t before = Open().size();
     for (const Response response : {Response::Forward, Response::Redirect, Response::EditAsNew}) {

@@ -91,6 +91,7 @@ Status Decrypt(const EditorHooks& hooks, TMessageMakerSource& original, std::sto
     content->account = (*sealed)->account;
     content->folder = (*sealed)->folder;
     content->record = (*sealed)->record;
+    content->receiver = (*sealed)->receiver;
     original.UseDecrypted(content);
     return {};
 }

@@ -728,6 +728,7 @@ Status ActionRun::Decrypt(const DecryptSettings& settings) {
     content->account = message_.Content()->account;
     content->folder = message_.Folder();
     content->record = message_.Message().record;
+    content->receiver = message_.Content()->receiver;
     message_.UseDecrypted(content, decrypted->signature);
     processor_ = nullptr;
     if (!(settings.options & DecryptSettings::StoreDecrypted)) return {};
@@ -753,6 +754,7 @@ Status ActionRun::StoreDecrypted(const DecryptSettings& settings, std::shared_pt
                                .colour = old.record.colour,
                                .memo = old.Memo(),
                                .tags = std::string(old.Get(MessageField::Tags)),
+                               .extra = NoteReceiver(message_.Content()->receiver),
                                .received = TimeOf(old.record.received)});
     if (!number)
         return Error(FormatText(Text::CouldNotStoreDecryptedMessage, (*target)->DisplayName()) + ": " +

@@ -435,6 +435,7 @@ void TBaseMsgSource::EndStep(const Step& step, const std::string* problem, Messa
                     FormatText(NamedText::RuleMessageDeleted, message_->Get(MessageField::SenderAddress)));
     } else if (step.kind == Step::Move) {
         values_ = {};
+        message_->Set(MessageField::Extra, ExtraOfCopy(*message_, *folder_, *step.target));
         folder_ = step.target;
         message_->folder = folder_->FolderNumber();
         message_->record.number = copy;

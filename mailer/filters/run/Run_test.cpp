@@ -536,6 +536,25 @@ TEST_F(Rules, ReplaceAMessageOnlyByItsCompleteDecryption) {
     EXPECT_FALSE(MessagesIn(&Folder("Bad")).at(0)->record.Is(MessageFlag::Flagged));
 }
 
+// Answers from there need it.
+TEST_F(Rules, NoteTheAccountOfWhatTheyStoreInACommonFolder) {
+    FakeSecureMail secureMail;
+    rules.services.secureMail = &secureMail;
+    TMailFolder& common = **office.store.MakeFolder("Common", office.store.Root());
+    const std::string place = "<<" + common.GetPath() + ">>";
+    for (const std::string& action : {"MoveMessage folder " + place, "CopyMessage folder " + place,
+                                      "decrypt StoreDecrypted otherFolder storeFolder " + place,
+                                      "MoveMessage folder " + place + "|decrypt StoreDecrypted replace",
+                                      "CreateFormatted template text folder " + place}) {
+        Use(Rule("r", "", action));
+        rules.Receive({Mail("good")});
+        const std::vector<Ref<TMailMessage>> filed = MessagesIn(&common);
+        ASSERT_EQ(filed.size(), 1u) << action << Log();
+        EXPECT_EQ(filed[0]->GetReceiver(), ann.GetAccountId()) << action;
+        ASSERT_TRUE(common.Handle()->OpenBase()->DeleteMessages({&filed[0]->record.number, 1}));
+    }
+}
+
 TEST_F(Rules, KeepEncryptedMailThatTheyCannotPassOn) {
     const std::string sealed =
         "Content-Type: application/pkcs7-mime; name=smime.p7m\r\n"

@@ -488,6 +488,8 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromBody(FolderHandle& folder, c
     content->record = message.record;
     content->tags = message.Get(MessageField::Tags);
     content->isOurs = !message.Get(MessageField::IsOurs).empty();
+    if (!content->isOurs)
+        content->receiver = message.GetReceiver() ? message.GetReceiver() : folder.AccountId();
     Build(*content);
     return content;
 }

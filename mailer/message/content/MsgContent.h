@@ -40,6 +40,9 @@ public:
     std::filesystem::path file;
     std::string tags;    // in the stored form, for TTagList
     bool isOurs = false; // written by this program
+    // The AccountProperty::AccountId of the account that received the message, which may be in a common
+    // folder now. 0 if that is unknown, or if this program wrote the message.
+    std::int64_t receiver = 0;
 
     std::optional<TMsgTextSelection> selection;
     std::vector<Ref<TMailSecurityObject>> security; // For the message as a whole.

@@ -203,6 +203,8 @@ void MessageStorer::AddToFolders(std::vector<Arrived>& batch, std::vector<Incomi
             NewMessage& message = store->messages.emplace_back(std::move(incoming[i].message));
             if (!hooks_.empty() && !incoming[i].skipRules && folder == folder_)
                 message.flags |= MessageFlag::AwaitsRules;
+            // For example the common folder for junk.
+            if (folder->AccountId() == 0) message.extra = NoteReceiver(account_->GetAccountId());
         }
         const ActionResult& result = store->ExecuteAndWait();
         for (std::size_t k = 0; k < result.done.size(); ++k) {

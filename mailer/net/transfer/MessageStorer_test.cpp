@@ -25,7 +25,8 @@ MessageStorer::Arrived Fetched(int number, const std::string& uidl) {
 }
 
 TEST_F(Arrivals, HooksDropRedirectAndFilter) {
-    const Ref<FolderHandle> inbox = Folders().Inbox()->Handle(), junk = Folder("Junk").Handle();
+    const Ref<FolderHandle> inbox = Folders().Inbox()->Handle(),
+                            junk = (*store.MakeFolder("Junk", store.Root()))->Handle();
     ActionRegistry actions;
     std::vector<std::string> filtered;
     actions.Arrivals().Register(ArrivalStage::Filters, [&](TUser&, std::stop_token) {
@@ -55,7 +56,8 @@ TEST_F(Arrivals, HooksDropRedirectAndFilter) {
     EXPECT_EQ(storer.TakeDeletions(), (std::vector{1, 3, 4}));
     EXPECT_EQ(filtered, std::vector<std::string>{"good"});
     EXPECT_EQ(inbox->GetCounts().total, 1);
-    EXPECT_EQ(junk->GetCounts().total, 1);
+    ASSERT_EQ(junk->GetCounts().total, 1);
+    EXPECT_EQ((*junk->OpenBase()->GetMessage(1))->GetReceiver(), ann->GetAccountId());
 }
 
 TEST_F(Arrivals, WhatAStoppedSessionDidNotFilterIsFilteredOnceByTheNext) {

@@ -200,6 +200,7 @@ void FrameCommands::SaveDecryptedCopy() {
         if (!action) return ShowMessage(&frame_, Lng(NamedText::SecNotInFolder));
         const TMsgContent content(shown.message);
         const std::chrono::sys_seconds received = TimeOf(shown.record.received);
+        const std::string extra = NoteReceiver(shown.receiver);
         if (folder->IsServerFolder() &&
             !addrbook::Confirm(&frame_, GetLng(NamedText::SecAskCopyOnServer), Buttons::YesNo))
             return;
@@ -211,6 +212,7 @@ void FrameCommands::SaveDecryptedCopy() {
             copy.raw = decrypted->message;
             copy.flags = MessageFlag::Read;
             copy.received = received;
+            copy.extra = extra;
             const ActionResult& result = action->ExecuteAndWait(control.stop);
             if (result.AllDone()) return {};
             return Error(ErrorKind::Other,

@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
+#include "message/rfc822/HeaderFields.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -26,9 +27,14 @@ Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, b
     return other == all.end() ? nullptr : *other;
 }
 
-GuessedAccount GuessAccount(const AccountList& accounts, std::string_view senders,
-                            std::string_view recipients, bool isOurs) {
-    const TRFCAddressList from(senders), to(recipients);
+GuessedAccount GuessAccount(const AccountList& accounts, const AccountTraces& traces) {
+    const std::vector<Ref<TUser>> all = accounts.All();
+    const auto receiver = std::ranges::find_if(all, [&](const Ref<TUser>& account) {
+        return traces.receiver != 0 && account->Get(AccountProperty::AccountId) == traces.receiver;
+    });
+    if (receiver != all.end()) return {*receiver, true};
+
+    const TRFCAddressList from(traces.senders), to(traces.recipients);
     const auto names = [](const TRFCAddressList& list, const TUser& account) {
         return std::ranges::any_of(list, [&](const TRFCAddressItem& item) {
             const std::string address = FoldCase(WithAsciiDomain(item.GetAddress()));
@@ -47,28 +53,44 @@ GuessedAccount GuessAccount(const AccountList& accounts, std::string_view sender
             return EndsWithNoCase(WithAsciiDomain(item.GetAddress()), domain);
         });
     };
-    const std::vector<Ref<TUser>> all = accounts.All();
     GuessedAccount guessed;
     int highest = -1, matches = 0;
     for (const Ref<TUser>& account : all) {
         const bool isSender = names(from, *account);
-        const bool isMatch = isOurs ? isSender : names(to, *account);
+        const bool isMatch = traces.isOurs ? isSender : names(to, *account);
         // Nobody answers their own message.
-        const int rank = 8 * isMatch + 4 * !isSender + 2 * sharesDomain(isOurs ? from : to, *account) +
+        const int rank = 8 * isMatch + 4 * !isSender + 2 * sharesDomain(traces.isOurs ? from : to, *account) +
                          account->Get(AccountProperty::DefaultAccount);
         matches += isMatch;
         if (rank <= highest) continue;
         highest = rank;
         guessed.account = account;
     }
-    guessed.isClear = all.size() == 1 || matches == 1;
+    guessed.isClear = all.size() == 1 || (matches == 1 && !(traces.isRedirected && traces.isRedirected()));
     return guessed;
 }
 
-GuessedAccount GuessAccount(const AccountList& accounts, const TMailMessage& message) {
-    return GuessAccount(accounts, message.Get(MessageField::SenderAddress),
-                        message.Get(MessageField::RecipientAddresses),
-                        !message.Get(MessageField::IsOurs).empty());
+GuessedAccount GuessAccount(const AccountList& accounts, FolderHandle& folder, const TMailMessage& message) {
+    const auto isRedirected = [&] {
+        constexpr std::uint64_t kMostBytes = 64 * 1024; // Those fields are at the top.
+        const auto body = folder.OpenBase()->FindBody(message.record.number, TUnixMsgBase::Need::Unverified);
+        const auto raw = body ? body->file->ReadExactly(body->offset, std::min(body->size, kMostBytes))
+                              : Result<std::string>(body.error());
+        HeaderBlock header;
+        if (raw) header.Read(*raw);
+        return HasResentFields(header.Fields());
+    };
+    return GuessAccount(accounts, {.senders = std::string(message.Get(MessageField::SenderAddress)),
+                                   .recipients = std::string(message.Get(MessageField::RecipientAddresses)),
+                                   .isOurs = !message.Get(MessageField::IsOurs).empty(),
+                                   .receiver = message.GetReceiver(),
+                                   .isRedirected = isRedirected});
+}
+
+bool HasResentFields(const HeaderFields& fields) {
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (StartsWithNoCase(fields.Name(i), "Resent-")) return true;
+    return false;
 }
 
 Ref<TUser> FindDefaultAccount(const AccountList& accounts) {

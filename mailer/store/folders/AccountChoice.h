@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cstdint>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -7,6 +9,7 @@
 
 namespace mailer {
 
+class HeaderFields;
 class TMailMessage;
 
 // Returns the account for a new message: the given one, else the default account, else the first. With
@@ -14,17 +17,25 @@ class TMailMessage;
 // if there is none.
 Ref<TUser> ChooseAccount(const AccountList& accounts, const Ref<TUser>& given, bool onlyAccessible = false);
 
-// The account that would answer a message which belongs to none, such as one in a common folder.
+// The account that would answer a message which is in no account's folder, such as one in a common folder.
 struct GuessedAccount {
     Ref<TUser> account; // the most likely one; null if there is no account
-    // There is no other account, or only this one was written to. Of a message that the user has sent, only
-    // this one is the sender.
+    // There is no other account, this one has received the message, or only this one was written to. Of a
+    // message that the user has sent, only this one is the sender.
     bool isClear = false;
 };
-// The address lists are those of From, and of To, Cc and Bcc together.
-GuessedAccount GuessAccount(const AccountList& accounts, std::string_view senders,
-                            std::string_view recipients, bool isOurs);
-GuessedAccount GuessAccount(const AccountList& accounts, const TMailMessage& message);
+// What a message shows about its account.
+struct AccountTraces {
+    std::string senders, recipients; // The address lists of From, and of To, Cc and Bcc together.
+    bool isOurs = false;
+    std::int64_t receiver = 0; // See TMailMessage::GetReceiver.
+    // Of redirected mail, the addresses do not name the user. This is called only if they seem clear.
+    std::function<bool()> isRedirected;
+};
+GuessedAccount GuessAccount(const AccountList& accounts, const AccountTraces& traces);
+GuessedAccount GuessAccount(const AccountList& accounts, FolderHandle& folder, const TMailMessage& message);
+// Returns whether somebody has redirected the message.
+bool HasResentFields(const HeaderFields& fields);
 
 // Returns the default account, or the only one. Null if neither exists.
 Ref<TUser> FindDefaultAccount(const AccountList& accounts);

@@ -56,6 +56,7 @@ public:
     // The display path, including the account's name.
     std::string DisplayName() const override;
     TUser& Account() const { return *account_; }
+    std::int64_t AccountId() const override { return account_->IsRoot() ? 0 : account_->GetAccountId(); }
     int GetActionKind() const { return actionKind_; }
     bool IsServerFolder() const override { return actionKind_ == ActionKind::kImap; }
     std::uint32_t GetCharsetKey() const override { return charsetKey_; }

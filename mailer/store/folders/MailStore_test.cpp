@@ -276,13 +276,16 @@ TEST_F(StoreFiles, TheAccountOfAMessageIsClearOnlyIfThereIsNoOther) {
         {"From: ann@x\r\nTo: ann@x, bob@x", "Bob", false},
         {"From: bob@x\r\nTo: ann@x", "Bob", true, true},
         {"From: alias@x\r\nTo: ann@x", "Ann", false, true},
+        // Ann has redirected it, perhaps to Bob.
+        {"Received: by x\r\nResent-From: ann@x\r\nFrom: x@x\r\nTo: ann@x", "Ann", false},
     };
     ann->Set(AccountProperty::FromAddress, "ann@x");
     FolderBase inbox = Folders().Inbox()->Handle()->OpenBase();
     const auto guess = [&](const char* header, bool isOurs) {
         NewMessage message = NewMessage::FromBytes(std::string(header) + "\r\n\r\n");
         message.isOurs = isOurs;
-        return GuessAccount(store.Accounts(), **inbox->GetMessage(*inbox->AddMessage(message)));
+        return GuessAccount(store.Accounts(), *inbox.folder,
+                            **inbox->GetMessage(*inbox->AddMessage(message)));
     };
     EXPECT_TRUE(guess("From: ann@x\r\nTo: list@x", false).isClear) << "There is only one.";
     const Ref<TUser> bob = *store.AddAccount("Bob");
@@ -294,6 +297,37 @@ TEST_F(StoreFiles, TheAccountOfAMessageIsClearOnlyIfThereIsNoOther) {
         EXPECT_EQ(guessed.account->GetName(), each.account) << each.header;
         EXPECT_EQ(guessed.isClear, each.isClear) << each.header;
     }
+}
+
+TEST_F(StoreFiles, MailInACommonFolderKeepsTheAccountThatHasReceivedIt) {
+    const Ref<TUser> bob = *store.AddAccount("Bob"), carl = *store.AddAccount("Carl");
+    ann->Set(AccountProperty::FromAddress, "ann@x");
+    carl->Set(AccountProperty::FromAddress, "carl@x");
+    const Ref<FolderHandle> common = (*store.MakeFolder("Common", store.Root()))->Handle(),
+                            ofAnn = Folders().Inbox()->Handle(),
+                            ofBob = store.Folders(*bob).Inbox()->Handle();
+    const auto move = [](const Ref<FolderHandle>& from, MessageNumber number, const Ref<FolderHandle>& to) {
+        FolderBase source = from->OpenBase();
+        return to->OpenBase()->CopyMessagesFrom(source.base, {&number, 1}, {.move = true})->front();
+    };
+    const auto guess = [&](MessageNumber number) {
+        return GuessAccount(store.Accounts(), *common, **common->OpenBase()->GetMessage(number));
+    };
+    NewMessage message = NewMessage::FromBytes("From: carl@x\r\nTo: ann@x\r\n\r\n");
+    MessageNumber number = move(ofBob, *ofBob->OpenBase()->AddMessage(message), common);
+    for (int round = 0; round < 2; ++round) {
+        EXPECT_EQ(guess(number).account, bob) << round;
+        EXPECT_TRUE(guess(number).isClear) << round;
+        // Bob has received it, wherever it has been since.
+        number = move(ofAnn, move(common, number, ofAnn), common);
+    }
+    message.isOurs = true;
+    EXPECT_EQ(guess(move(ofBob, *ofBob->OpenBase()->AddMessage(message), common)).account, carl);
+
+    ASSERT_TRUE(store.RenameAccount(*bob, "Robert"));
+    EXPECT_EQ(guess(number).account, bob);
+    ASSERT_TRUE(store.RemoveAccount(*bob, AccountList::Files::Delete));
+    EXPECT_EQ(guess(number).account, ann);
 }
 
 }

@@ -11,10 +11,16 @@ namespace mailer {
 
 namespace {
 
+constexpr std::string_view kReceiverPrefix = "received by ";
+
 std::string NamesOr(const std::string& names, std::string_view addresses) {
     return WithReadableDomains(names.empty() ? addresses : WithoutNeedlessQuotes(names));
 }
 
+}
+
+std::string NoteReceiver(std::int64_t accountId) {
+    return accountId == 0 ? std::string() : std::string(kReceiverPrefix) + std::to_string(accountId);
 }
 
 Ref<TMailMessage> TMailMessage::Clone() const {
@@ -55,6 +61,12 @@ const std::string& TMailMessage::ReplyToName() const {
 }
 
 std::string TMailMessage::SortSubject() const { return std::string(StripReplyPrefixes(Subject())); }
+
+std::int64_t TMailMessage::GetReceiver() const {
+    const std::string_view extra = Get(MessageField::Extra);
+    if (!extra.starts_with(kReceiverPrefix)) return 0;
+    return ParseInteger<std::int64_t>(extra.substr(kReceiverPrefix.size())).value_or(0);
+}
 
 std::string TMailMessage::Memo() const { return UnpackText(Get(MessageField::Memo)); }
 

@@ -11,6 +11,10 @@
 
 namespace mailer {
 
+// Returns the text for MessageField::Extra of received mail in a common folder. `accountId` is the
+// AccountProperty::AccountId of the account that received it. Returns an empty text for 0.
+std::string NoteReceiver(std::int64_t accountId);
+
 // One stored message as lists, actions and windows pass it around: its record and the texts that the index
 // keeps, not the message itself. It is a copy: changes are made through the message base, which is also the
 // source of fresh data.
@@ -47,6 +51,9 @@ public:
     const std::string& ReplyToName() const;
     // The subject without "Re:" and its like.
     std::string SortSubject() const;
+
+    // Returns the id of the account that received the message, or 0 if it is not noted; see NoteReceiver.
+    std::int64_t GetReceiver() const;
 
     std::string Memo() const;
     std::string MemoFirstLine() const;

@@ -45,6 +45,8 @@ public:
     virtual std::uint32_t GetCharsetKey() const { return 0; }
     // The base of a server folder is a cache, in which superseded texts are no sign of damage.
     virtual bool IsServerFolder() const { return false; }
+    // Returns the id of the account that the folder belongs to, or 0 for a common folder.
+    virtual std::int64_t AccountId() const { return 0; }
     // Asked with the write lock held. If it returns false, the change fails and no file is created.
     virtual bool AcceptsChanges(const std::filesystem::path& /*dataFile*/) const { return true; }
     // Loads incomplete bodies through TUnixMsgBase::StoreBodies. Returns false if they are not available now.
@@ -263,7 +265,8 @@ public:
                                                        bool force = false);
     // Returns the numbers of the copies, in order. An incomplete message is fetched first
     // (MessageBaseOwner::FetchBodies); if that fails, nothing is copied or deleted. A damaged text is copied
-    // as it is and marked. Moving a parked message without `force` fails.
+    // as it is and marked. Moving a parked message without `force` fails. Received mail that goes from an
+    // account's folder to a common one keeps the account; see TMailMessage::GetReceiver.
     Result<std::vector<MessageNumber>> CopyMessagesFrom(TUnixMsgBase& source,
                                                         std::span<const MessageNumber> numbers,
                                                         const CopyOptions& options = {});
@@ -321,6 +324,11 @@ private:
     MessageBaseOwner* owner_;
     std::shared_ptr<SharedBase> shared_;
 };
+
+// Returns MessageField::Extra for a copy of the message, or for another version of it that is stored as a new
+// message.
+std::string ExtraOfCopy(const TMailMessage& original, const MessageBaseOwner& from,
+                        const MessageBaseOwner& to);
 
 // Returns the index of a data file: "MESSAGES.EBN" for "MESSAGES.EBB", otherwise "MESSAGES.KVN".
 std::filesystem::path NewIndexFileName(const std::filesystem::path& dataFile);

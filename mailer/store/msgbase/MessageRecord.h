@@ -97,7 +97,8 @@ enum class MessageField : std::uint32_t {
     References = 32,
     Memo = 36,
     RawComments = 38,
-    Extra = 41, // opaque bytes for the code that stored the message
+    // Opaque bytes for the code that stored the message. In received mail, see NoteReceiver.
+    Extra = 41,
     AddressLists = 43,
     HeaderText = 44,
     ConfirmReadingTo = 50,

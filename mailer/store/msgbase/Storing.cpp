@@ -335,6 +335,14 @@ Status TUnixMsgBase::StoreBody(MessageNumber number, std::shared_ptr<const ByteF
     return found->empty() ? Error(ErrorKind::NotFound, GetLng(NamedText::NoSuchMessage)) : Status();
 }
 
+std::string ExtraOfCopy(const TMailMessage& original, const MessageBaseOwner& from,
+                        const MessageBaseOwner& to) {
+    const std::string_view extra = original.Get(MessageField::Extra);
+    const bool isReceived = original.Get(MessageField::IsOurs).empty();
+    return extra.empty() && isReceived && to.AccountId() == 0 ? NoteReceiver(from.AccountId())
+                                                              : std::string(extra);
+}
+
 Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, MessageNumber number,
                                                          const CopyOptions& options) const {
     const auto message = source.GetMessage(number);
@@ -376,6 +384,8 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
         copy.record.imapUid = 0;
         SetField(copy.fields, MessageField::ServerId, "");
     }
+    if (source.owner_ && owner_)
+        SetField(copy.fields, MessageField::Extra, ExtraOfCopy(**message, *source.owner_, *owner_));
     if (options.mark) flags |= MessageFlag::MarkedCopy;
     if (options.markRead) flags |= MessageFlag::Read;
     if (options.unpark) flags &= ~MessageFlag::Parked;

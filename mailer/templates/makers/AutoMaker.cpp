@@ -275,6 +275,9 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
     stored.received = help_.maker.clock.NowSeconds();
     stored.isOurs = IsOutgoing();
     if (IsOutgoing() && message.lacksAccount) stored.extra = kNeedsAccount;
+    const Result<Ref<TMsgContent>> copied =
+        !IsOutgoing() && source_ ? source_->GetContent() : Ref<TMsgContent>();
+    if (copied && *copied) stored.extra = NoteReceiver((*copied)->receiver);
     stored.flags = GetStoreFlags();
     if (mode == StoreMode::Park || mode == StoreMode::Edit)
         stored.flags |= MessageFlag::Parked;

@@ -114,6 +114,8 @@ private:
         NewMessage& message = action->messages.emplace_back();
         message.raw = std::move(file);
         message.memo = std::move(memo);
+        if (const auto part = folder_->OpenBase()->GetMessage(parts_.front()))
+            message.extra = ExtraOfCopy(**part, *folder_, *target);
         message.received = help_.maker.clock.NowSeconds();
         const ActionResult& result = action->ExecuteAndWait(stop_);
         if (result.copies.empty()) return Error(result.FirstProblem());

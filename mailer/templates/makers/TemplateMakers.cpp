@@ -121,9 +121,13 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
 GuessedAccount FindAccountOf(const AccountList& accounts, const TMsgContent& original) {
     if (original.account && !original.account->IsRoot()) return {original.account, true};
     using enum AddressField;
-    const std::string recipients = original.GetAddressText(To) + ", " + original.GetAddressText(Cc) + ", " +
-                                   original.GetAddressText(Bcc);
-    return GuessAccount(accounts, original.GetAddressText(From), recipients, original.isOurs);
+    return GuessAccount(
+        accounts, {.senders = original.GetAddressText(From),
+                   .recipients = original.GetAddressText(To) + ", " + original.GetAddressText(Cc) + ", " +
+                                 original.GetAddressText(Bcc),
+                   .isOurs = original.isOurs,
+                   .receiver = original.receiver,
+                   .isRedirected = [&] { return HasResentFields(original.Headers()); }});
 }
 
 // ---- New messages

@@ -279,7 +279,7 @@ std::optional<CreatedRule> CreateRuleFromMessage(Services& services, QWidget* ow
     Ref<TUser> account(&folder->Account());
     if (account->IsRoot() || folder->IsTemporary()) {
         const AccountList& accounts = services.store.Accounts();
-        const GuessedAccount guessed = GuessAccount(accounts, **message);
+        const GuessedAccount guessed = GuessAccount(accounts, *folder->Handle(), **message);
         account =
             ChooseAccount(accounts, guessed.isClear || account->IsRoot() ? guessed.account : account, true);
     }
