@@ -552,6 +552,30 @@ TEST_P(Imap, EachNewMessageMeetsTheRulesOnceWithItsText) {
     engine.reset();
 }
 
+// A rule may ask an address book that is missing for the moment.
+TEST_P(Imap, MailThatAwaitsItsRulesMeetsThemAgainAtTheNextCheck) {
+    incomingRuleFlags = 0;
+    Start();
+    struct Rule final : ArrivalHook {
+        explicit Rule(std::atomic<int>& itsRuns) : runs(itsRuns) {}
+        void AfterStore(std::span<ArrivedMessage> messages) override {
+            for (ArrivedMessage& message : messages) message.postponed = runs++ == 0;
+        }
+        std::atomic<int>& runs;
+    };
+    std::atomic<int> runs = 0;
+    engine->actions.Arrivals().Register(
+        ArrivalStage::Filters, [&runs](TUser&, std::stop_token) { return std::make_unique<Rule>(runs); });
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    ASSERT_TRUE(Eventually([&] { return runs == 1 && IsResting(*engine->centre.Jobs().front()); }));
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
+    EXPECT_EQ(runs, 2);
+    engine.reset();
+}
+
 // Moves new messages to the target as a rule does, after calling `before`.
 void MoveNewMessages(ImapEngine& engine, const TMailFolder& target, const std::function<void()>& before) {
     struct Rule final : ArrivalHook {

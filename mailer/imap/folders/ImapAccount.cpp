@@ -270,4 +270,17 @@ void ImapAccount::StartFiltering(const Mirror& mirror, MessageNumber firstNew) {
     });
 }
 
+void ImapAccount::NoteWaiting(const Mirror& mirror) {
+    const std::lock_guard lock(mutex_);
+    waiting_.insert(mirror);
+}
+
+void ImapAccount::RetryHooks() {
+    std::unique_lock lock(mutex_);
+    const std::set<Mirror> waiting = std::exchange(waiting_, {});
+    lock.unlock();
+    if (user_->Get(AccountProperty::NoImapSortingOffices)) return;
+    for (const Mirror& mirror : waiting) StartFiltering(mirror, 0);
+}
+
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <set>
 
 #include "core/platform/ThreadGroup.h"
 #include "imap/folders/Arrivals.h"
@@ -93,6 +94,10 @@ public:
     // Runs the arrival hooks on the folder's messages that await them. `firstNew` is the lowest number that
     // the caller has just added, or 0.
     void StartFiltering(const Mirror& mirror, MessageNumber firstNew);
+    // The hooks could not deal with all messages of the folder, for example because a rule asks a missing
+    // address book. RetryHooks starts them again.
+    void NoteWaiting(const Mirror& mirror);
+    void RetryHooks();
 
     // SessionOwner
     void OnLoggedIn() override;
@@ -134,6 +139,7 @@ private:
     std::string server_;              // GetServerKey at the last login
     std::weak_ptr<Session> session_;
     std::map<Mirror, Filtering> filtering_;               // The folders that have a filter thread.
+    std::set<Mirror> waiting_;                            // See NoteWaiting.
     std::map<Mirror, std::vector<MessageNumber>> wanted_; // See FetchWhenConnected.
     platform::ThreadGroup threads_;
 };

@@ -47,6 +47,7 @@ public:
                 account->Add(std::make_shared<Listing>(*account, mirror, Listing::Reason::Check));
         }
         account->CheckFolders(false);
+        account->RetryHooks();
         // Some servers do not tell that flags have changed in a folder that is not selected.
         if (interactive)
             for (const auto& shown : account->Shown()) account->OnFlagsUnknown(shown);

@@ -74,10 +74,13 @@ Status FilterBatch(ImapAccount& account, const Mirror& mirror, std::vector<Messa
     account.Known().Add(std::exchange(filtered, {}));
     if (stop.stop_requested()) return {};
     for (const ArrivedMessage& message : arrived) {
-        if (!message.postponed)
+        if (!message.postponed) {
             numbers.push_back(message.number);
-        else if (const auto key = keys.find(message.number); !message.hasBegun && key != keys.end())
-            account.Arrived().PostponeRules(key->second);
+        } else if (!message.hasBegun) {
+            account.NoteWaiting(mirror);
+            if (const auto key = keys.find(message.number); key != keys.end())
+                account.Arrived().PostponeRules(key->second);
+        }
         for (const std::string& line : message.log)
             PostLogEvent({transfer.clock.NowSeconds(), user.Number(), user.GetName(), 0,
                           LogLevel::Information, LogCategory::Filter, line});
