@@ -55,6 +55,8 @@ public:
     void DeleteMessage();
     // Notes what must happen only once. A run that starts again from the beginning drops it.
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
+    // The message goes on awaiting the rules for new mail after this run.
+    void KeepAwaitingRules() { purpose_.isForNewMail = false; }
     // Whether an interrupted run may have done a part of the work.
     bool IsRetry() const { return purpose_.isRetry; }
     // Notes in the stored message that an action begins which must not be repeated. Then the run can start
@@ -124,7 +126,7 @@ private:
     const RuleServices& services_;
     const Ref<FolderHandle> origin_;
     const std::string folderPath_;
-    const Purpose purpose_;
+    Purpose purpose_;
     Ref<FolderHandle> folder_;
     Ref<TMailMessage> message_;
     Ref<TMsgContent> content_;

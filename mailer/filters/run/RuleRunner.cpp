@@ -180,10 +180,13 @@ private:
         // What fails after a stop may have failed because the main thread did not answer.
         const bool isCutOff =
             run.WasCancelled() || (context_.stop.stop_requested() && !message.Failures().empty());
-        outcome.postponed = (isCutOff || lacksText || run.AwaitsAnswer()) && !message.WasCommitted() &&
+        const bool awaitsAnswer = run.AwaitsAnswer() && request_.mode == 0;
+        outcome.postponed = (isCutOff || lacksText || awaitsAnswer) && !message.WasCommitted() &&
                             (context_.repeatsCancelledRuns || !message.HasSentMail());
         if (outcome.postponed && context_.stop.stop_requested()) message.Postpone();
         if (outcome.postponed) return;
+        // The user has filtered the message again before the address book was back.
+        if (run.AwaitsAnswer()) message.KeepAwaitingRules();
         if (run.WasCancelled() && context_.stop.stop_requested())
             message.Fail(GetLng(NamedText::RulesInterrupted));
         outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());

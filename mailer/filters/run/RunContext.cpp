@@ -174,6 +174,7 @@ void RuleRun::RunSets(std::span<const RuleSetKind> kinds) {
             if (isStopped_ || isAborted_) return false;
             isInSharedSet_ = &set == &rules.SetsOf(kind).shared;
             cause_ = CauseOf(kind);
+            isForNewMail_ = kind == RuleSetKind::Incoming && (mode_ & ~RunMode::Manual) == 0;
             isStopped_ = RunFilterRule(set, index, mode_, 0) && !set.GetEntries()[index].rule->isContinue;
             return true;
         });
@@ -219,8 +220,8 @@ bool RuleRun::Matches(const TMessageFilter& rule) {
 void RuleRun::OnUnanswered(const TMessageFilter& rule, const Error& why) {
     // A later rule may delete what this one would have saved, so none of them runs, unless they run anyway.
     isAborted_ = !rule.isContinue;
-    awaitsAnswer_ = isAborted_ && !hasActed_ && cause_ == RunCause::Arrival &&
-                    message_.Message().record.Is(MessageFlag::AwaitsRules);
+    awaitsAnswer_ =
+        isAborted_ && !hasActed_ && isForNewMail_ && message_.Message().record.Is(MessageFlag::AwaitsRules);
     const std::string text = FormatText(awaitsAnswer_ ? NamedText::RuleAwaitsAnswer
                                         : isAborted_  ? NamedText::RuleUnanswered
                                                       : NamedText::RulePassedOver,

@@ -109,7 +109,7 @@ private:
     RunContext& context_;
     TBaseMsgSource& message_;
     const unsigned mode_;
-    bool isInSharedSet_ = false;
+    bool isInSharedSet_ = false, isForNewMail_ = false;
     RunCause cause_;
     std::set<const TMessageFilter*> matchedShared_;
     std::vector<std::string> log_;

@@ -1109,6 +1109,9 @@ TEST_F(Rules, LetNewMailWaitForAMissingAddressBook) {
     EXPECT_EQ(Log(), before);
     EXPECT_THAT(TakeNotices(), IsEmpty());
     EXPECT_EQ(In("Inbox"), Subjects{"family"});
+    ArrivedMessage again{tree.Inbox()->Handle(), outcomes.at(0).number};
+    EXPECT_THAT(rules.runner.FilterMessages({&again, 1}, {{RuleSetKind::Incoming}, RunMode::Manual}, {}),
+                ElementsAre(HasSubstr("\"family\"")));
 
     ASSERT_TRUE(rules.books.OpenBook(file));
     rules.Receive({});
