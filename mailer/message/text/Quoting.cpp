@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "message/text/Signature.h"
 #include "message/text/TextSettings.h"
 #include "message/text/WordBreaks.h"
@@ -10,6 +11,8 @@
 
 namespace mailer {
 namespace {
+
+constexpr std::size_t kWidestPage = 120;
 
 bool IsQuoteSpace(char32_t c) { return c == ' ' || c == kNoBreakSpace; }
 
@@ -46,6 +49,69 @@ std::basic_string_view<Char> PrefixOf(std::basic_string_view<Char> line) {
     if (!takeMarks() && hasName && end < line.size()) return {}; // "x>5"
     while (end < line.size() && line[end] == '>') takeMarks();
     return line.substr(0, end);
+}
+
+// Whether the character leaves no mark on the page: a space of any kind, or one without a width.
+bool IsInvisible(std::string_view character) {
+    if (static_cast<unsigned char>(character[0]) < 0x80) return character[0] <= ' ';
+    return WithSingleSpaces(std::string(" ").append(character)) == " ";
+}
+
+std::string_view FirstCharacter(std::string_view text) { return text.substr(0, SkipCodePoints(text, 0, 1)); }
+
+// Whether nothing can be seen in the line except its quote prefix.
+bool IsEmptyLine(std::string_view line) {
+    line.remove_prefix(GetQuotePrefix(line).size());
+    while (!line.empty() && IsInvisible(FirstCharacter(line)))
+        line.remove_prefix(FirstCharacter(line).size());
+    return line.empty();
+}
+
+// Whoever answers must see what the quotation contains, and not send back a text that is hidden far below.
+std::vector<std::string_view> CloseTallGaps(const std::vector<std::string_view>& lines) {
+    constexpr std::ptrdiff_t kMaxEmptyLines = 5;
+    std::vector<std::string_view> closed;
+    for (auto line = lines.begin(); line != lines.end();) {
+        const auto next = std::find_if_not(line, lines.end(), IsEmptyLine);
+        closed.insert(closed.end(), line, next - line > kMaxEmptyLines ? line + 1 : next);
+        line = next;
+        if (line != lines.end()) closed.push_back(*line++);
+    }
+    return closed;
+}
+
+// The same for text that is hidden far to the right. A line of ordinary length is unchanged. In a longer one,
+// the text after a long gap starts before the wrap column, or else the gap becomes one space. So the
+// indentation of program code stays.
+std::string CloseWideGaps(std::string_view line, std::size_t wrapColumn) {
+    constexpr std::size_t kMaxGap = 20;
+    std::string result;
+    std::size_t column = 0, gapColumns = 0, gapBytes = 0, removed = 0;
+    const auto endGap = [&] {
+        if (gapColumns > kMaxGap && column > wrapColumn) {
+            result.replace(result.size() - gapBytes, gapBytes, " ");
+            column -= gapColumns - 1;
+            removed += gapColumns - 1;
+        }
+        gapColumns = gapBytes = 0;
+    };
+    for (std::string_view rest = line; !rest.empty();) {
+        const std::string_view character = FirstCharacter(rest);
+        rest.remove_prefix(character.size());
+        std::size_t width = 1;
+        if (IsInvisible(character)) {
+            // Many of the rarer spaces are as wide as two letters, but not the one of Braille patterns.
+            if (character.size() > 2 && character != "\u2800") width = 2;
+            gapColumns += width;
+            gapBytes += character.size();
+        } else {
+            endGap();
+        }
+        column += width;
+        result += character;
+    }
+    endGap();
+    return column + removed > wrapColumn * 3 / 2 ? result : std::string(line);
 }
 
 // Appends the line, with its tabs expanded if it has to be wrapped.
@@ -85,13 +151,20 @@ std::string QuoteLines(std::string_view text, const QuoteOptions& options) {
             endsWithBreak = true;
         }
     }
+    lines = CloseTallGaps(lines);
 
+    // Without wrapping, the window still has an edge.
+    const std::size_t page =
+        settings.wrapColumn > kWidestPage ? TextSettings().wrapColumn : settings.wrapColumn;
     std::string quoted, expanded;
     quoted.reserve(text.size() + text.size() / 8);
-    for (const std::string_view line : lines) {
+    for (std::string_view line : lines) {
         // Tabs stay, because patches depend on them, except in a line that is wrapped.
         std::string_view shown = line;
         if (line.find('\t') != line.npos) shown = expanded = ExpandTabsInLines(line);
+        if (shown.size() > page)
+            if (std::string closed = CloseWideGaps(shown, page); closed.size() < shown.size())
+                line = shown = expanded = std::move(closed);
         if (line.empty()) {
             if (options.quoteEmptyLines) quoted.append(options.initials).append(">");
         } else if (!GetQuotePrefix(shown).empty()) {

@@ -48,6 +48,32 @@ TEST(Quoting, QuotesLines) {
         EXPECT_EQ(QuoteLines(line, {}), "> " + line);
 }
 
+TEST(Quoting, LeavesNoTextWhereNobodySeesIt) {
+    const auto repeat = [](std::string_view text, int count) {
+        std::string all;
+        while (count-- > 0) all += text;
+        return all;
+    };
+    for (const std::string& gap : {repeat(" ", 900), repeat("\t", 100), repeat("\u2003", 60),
+                                   repeat("\u2800", 900), repeat(" \u200B", 400)}) {
+        EXPECT_EQ(QuoteLines("Lunch?" + gap + "SECRET", {}), "> Lunch? SECRET");
+        EXPECT_EQ(QuoteLines("> Lunch?" + gap + "SECRET", {}), ">> Lunch? SECRET");
+        EXPECT_EQ(QuoteLines(gap + "SECRET", {}), ">  SECRET");
+    }
+    for (const char* empty : {"\n", " \n", "\u00A0\r\n", "\u200B\n"})
+        EXPECT_THAT(QuoteLines("Lunch?\n" + repeat(empty, 200) + "SECRET", {}).size(), testing::Lt(30u))
+            << empty;
+    EXPECT_EQ(QuoteLines("> a\n" + repeat(">\n", 6) + "> b", {}), ">> a\r\n>>\r\n>> b");
+
+    // Tables, code and drawings stay as they are.
+    const std::string code = "> +" + repeat(" ", 40) + repeat("call(argument); ", 5) + "// why";
+    EXPECT_EQ(QuoteLines(code, {}), ">" + code);
+    for (const std::string& line : {"Total" + repeat(" ", 60) + "1.00", repeat("\u2800", 60) + "\u28FF",
+                                    std::string("a\t\t\t\tb"), "https://example.com/" + repeat("a", 400)})
+        EXPECT_EQ(QuoteLines(line, {}), "> " + line);
+    EXPECT_EQ(QuoteLines("a" + repeat("\n", 6) + "b", {}), "> a" + repeat("\r\n", 6) + "> b");
+}
+
 TEST(Wrapping, CutsAtSpacesAndLosesNothing) {
     Lines lines{"> один два три четыре пять", "averyveryverylongword x", "> > one two three"};
     RewrapLines(lines, 14);
