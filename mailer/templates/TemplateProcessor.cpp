@@ -6,6 +6,7 @@
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
+#include "message/content/Secrecy.h"
 #include "message/rfc822/HeaderName.h"
 #include "message/text/Signature.h"
 #include "message/text/Wrapping.h"
@@ -384,6 +385,8 @@ const std::string& TTemplateProcessor::GetOriginalText() {
 
 std::string TTemplateProcessor::GetOriginalHtml() {
     const TAttach* part = state.original && state.keepRichText ? FindHtmlPart(*state.original) : nullptr;
+    // The viewer shows its text only. Around it, HTML could hide a stolen text that was decrypted with it.
+    if (part && IntegrityOf(*part) != Integrity::Checked) return {};
     Result<std::string> source = part ? part->ReadText() : std::string();
     if (!source) Fail(source.error());
     return std::move(source).ValueOr({});

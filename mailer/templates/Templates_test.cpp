@@ -6,6 +6,7 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "message/content/ContentLoader.h"
+#include "message/content/Secrecy.h"
 #include "store/accounts/AccountValues.h"
 #include "support/TestStore.h"
 #include "templates/EditorTemplate.h"
@@ -108,6 +109,21 @@ TEST_F(Templates, Conditions) {
         {"%IF:a=b:x:%IF:%OSUBJ=Plans:%UPPER(y):n:.", "Y:."},
         {"%IF:a=a:%_x='1':%_x='2'[%_x] %IF:%_x=2:%_x='3':%_x='4'[%_x]", "[1] [4]"},
     });
+}
+
+TEST_F(Templates, QuoteNoHtmlThatWasDecryptedUnchecked) {
+    const std::string html = "<b>a</b>", message = "Content-Type: text/html\r\n\r\n" + html,
+                      field = std::string(kDecryptedField) + ": " + std::string(kSmimeName);
+    const std::pair<std::string, std::string> cases[] = {
+        {message, html},
+        {field + "\r\n" + message, html},
+        {field + std::string(kUncheckedSuffix) + "\r\n" + message, "a"},
+    };
+    for (const auto& [original, text] : cases) {
+        TAccountTemplate processor = Reply(original);
+        processor.state.keepRichText = processor.state.rawRichText = true;
+        EXPECT_EQ(processor.Process("%TEXT"), text) << original;
+    }
 }
 
 TEST_F(Templates, TextAfterAConditionStays) {
