@@ -234,6 +234,29 @@ TEST_F(NetworkWindows, AMessageThatIsNotReceivedIsOnlyDeletedIfTheUserHasMarkedI
     EXPECT_EQ(InboxCount(), 1);
 }
 
+// Its dialogs belong to the window.
+TEST_F(NetworkWindows, TheDispatcherOutlivesItsDialogsWhenTheServerHangsUp) {
+    net::testing::ScriptedServer server(
+        "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 1 9\nC: LIST\nS: "
+        "+OK\nS: 1 9\nS: .\nC: UIDL\nS: +OK\nS: 1 a\nS: .\nC: TOP 1 *\nS: +OK\nS: Subject: one\nS: "
+        ".\nSILENCE");
+    account->Set(Pop3Port, server.Port());
+    Fire("AccountDispatchSrvAll"_id);
+    const QPointer<QWidget> window = &AwaitWindow("TFetchMgr");
+    bool isOpen = false;
+    WhenOpen("frmCustomizer2", [&](QWidget& customizer) {
+        const QPointer<QWidget> dialog = &customizer;
+        program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+        AwaitIdle();
+        for (int i = 0; i < 10; ++i) QCoreApplication::sendPostedEvents(), QCoreApplication::processEvents();
+        isOpen = dialog && window;
+        if (dialog) dialog->close();
+    });
+    program.Run().GetServices().controller.Customize(window);
+    EXPECT_TRUE(isOpen);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !window; }, kPatience));
+}
+
 TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
     net::testing::ScriptedServer server(
         "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 1 9\nC: LIST\nS: "
