@@ -5,12 +5,14 @@
 #include <QAbstractButton>
 #include <QDialog>
 #include <QLabel>
+#include <QLineEdit>
 #include <QTreeWidget>
 
 #include "net/ui/CertificateChain.h"
 #include "net/ui/TlsTrustForm.h"
 #include "support/Modal.h"
 #include "support/TestContext.h"
+#include "support/TestOffice.h"
 #include "support/net/ScriptedServer.h"
 
 namespace mailer {
@@ -161,6 +163,38 @@ TEST_F(TrustQuestions, ARootAddedInTheViewerVouchesForItsCertificates) {
     EXPECT_TRUE(ConnectsUnasked("a.example", unknown.Issue({"a.example"})));
     EXPECT_FALSE(ConnectsUnasked("b.example", unknown.Issue({"a.example"})));
     EXPECT_TRUE(DescribeChain({"no certificate"}, {}).empty());
+}
+
+// Otherwise the password of the mailbox would be typed for the other server.
+TEST(LoginWindow, TellsWhichServerAsks) {
+    TestContext test;
+    Office office(test);
+    office.account->Set(AccountProperty::AskPassword, true);
+    office.account->Set(AccountProperty::MailServer, "localhost");
+    office.account->Set(AccountProperty::SmtpAuth, true);
+    office.account->Set(AccountProperty::SmtpOwnLogin, true);
+    office.account->Set(AccountProperty::SmtpUser, "ann-out");
+    const auto questions =
+        std::make_shared<ServerQuestions>(test.mainQueue, test.files, test.context.dataFolder);
+    office.context.askLogin = [&](const LoginQuestion& question) { return questions->AskLogin(question); };
+    const auto answer = [](const QString& server, const QString& user, const char* password) {
+        WhenOpen([=](QWidget& window) {
+            EXPECT_TRUE(window.windowTitle().contains("Ann")) << window.windowTitle().toStdString();
+            EXPECT_TRUE(window.findChild<QLabel*>("lReason")->text().contains(server));
+            EXPECT_EQ(window.findChild<QLineEdit*>("eUser")->text(), user);
+            WindowHand(window).Type("ePassword", password);
+            WindowHand(window).Click("bConfirm");
+        });
+    };
+    answer("localhost", "ann", "in");
+    EXPECT_EQ(office.Fetch("S: +OK\nC: CAPA\nS: -ERR\nC: USER ann\nS: +OK\nC: PASS in\nS: +OK\nC: STAT\n"
+                           "S: +OK 0 0\nC: QUIT\nS: +OK\n"),
+              "");
+    office.Queue("To: bob@x.org\r\n\r\ntext\r\n");
+    answer("127.0.0.1", "ann-out", "out");
+    EXPECT_EQ(office.Send("S: 220\nC: EHLO *\nS: 250 AUTH PLAIN\nC: AUTH PLAIN\nS: 334\n"
+                          "C: AGFubi1vdXQAb3V0\nS: 235 in\nC: MAIL *\nS: 421 later\nCLOSE"),
+              "");
 }
 
 }
