@@ -199,6 +199,36 @@ TEST_P(ImapMaildir, AServerThatBlocksUsAfterAWrongPasswordIsLeftAlone) {
     EXPECT_EQ(blocking.Problem(), "");
 }
 
+// The refusal does not say that the password is wrong, so the program goes on trying the stored one.
+TEST_P(ImapMaildir, APasswordThatTheUserCorrectsIsUsedAtOnceAndTheOldOneReachesNoOtherServer) {
+    const std::string login = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN \"ann\" ",
+                      accepted = login + "\"new\"\nS: 00001 OK [CAPABILITY IMAP4rev1]\nSILENCE",
+                      refusal = login + "\"old\"\nS: 00001 NO LOGIN failed.";
+    ASSERT_TRUE(engine->Sync(Inbox())); // A new account would not try again.
+    for (const bool changesServer : {false, true}) {
+        Start();
+        net::testing::ScriptedServer first(changesServer ? std::vector{refusal}
+                                                         : std::vector{refusal, accepted}),
+            second(accepted);
+        Account().SetUserName("ann");
+        Account().SetPassword("old");
+        Account().Set(AccountProperty::NewPasswordPending, false);
+        Account().Set(AccountProperty::ImapPort, first.Port());
+        std::atomic<bool> isCorrected = false;
+        const EventWatcher watcher = WatchEvents({}, [&](const TLogEvent& event) {
+            if (event.text.find("LOGIN failed") == event.text.npos || isCorrected.exchange(true)) return;
+            Account().SetPassword("new");
+            if (changesServer) Account().Set(AccountProperty::ImapPort, second.Port());
+        });
+        engine->service->RequestFolderContents(*Inbox().Handle(), false);
+        // Nothing else tells the service of the change.
+        EXPECT_TRUE(Eventually([&] { return engine->service->FindAccount(Account())->IsConnected(); }));
+        engine.reset();
+        EXPECT_EQ(first.Problem(), "");
+        EXPECT_EQ(changesServer ? second.Problem() : "", "");
+    }
+}
+
 // A server that cannot reach its user database refuses the right password too.
 TEST_P(ImapMaildir, ALoginThatHasWorkedIsTriedAgainAfterRefusals) {
     const std::string login = "S: * OK [CAPABILITY IMAP4rev1]\nC: 00001 LOGIN *\nS: 00001 ",
