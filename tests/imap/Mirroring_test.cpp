@@ -459,6 +459,31 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     EXPECT_EQ(OnServer("INBOX"), "a:");
 }
 
+TEST_P(Imap, AMessageThatIsNothingButAFileIsFetchedWhenItIsOpened) {
+    Other(R"(
+from email.message import EmailMessage
+from email.policy import SMTP
+mail = EmailMessage(SMTP)
+mail['Subject'] = 'scan'
+mail.set_content(b'0123456789' * 50000, maintype='application', subtype='pdf')
+ok(imap.append('INBOX', None, None, bytes(mail))))");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    const MessageNumber number = Find(Inbox()).front();
+    const TMsgContentLoader loader({}, {.remote = engine->service->GetRemoteParts()});
+    const auto content = engine->OnWorker([&] { return loader.LoadFromFolder(*Inbox().Handle(), number); });
+    ASSERT_TRUE(content) << content.error().text;
+    const MessageRecord record = *Inbox().Handle()->OpenBase()->GetRecord(number);
+    EXPECT_TRUE(record.Is(MessageFlag::SomeParts) && record.HasAttachments());
+    ASSERT_EQ((*content)->Parts().size(), 1u);
+    EXPECT_GT((*content)->Parts().front()->GetSize().bytes, 490'000u);
+    EXPECT_THAT(link->Sent(), testing::Not(HasSubstr("BODY.PEEK[]")));
+    const auto file = engine->OnWorker([&] { return (*content)->Parts().front()->ReadText(); });
+    EXPECT_EQ(file.ValueOr({}).size(), 500'000u);
+    // What needs the whole message still gets it.
+    ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies({{number}}); }));
+    EXPECT_TRUE(Inbox().Handle()->OpenBase()->GetRecord(number)->Complete());
+}
+
 TEST_P(Imap, AnAttachmentArrivesInPiecesBetweenOtherWork) {
     Other(R"(
 from email.message import EmailMessage

@@ -162,6 +162,18 @@ Status CopySection(const Sections& sections, const std::string& name, OutputStre
     return copied ? Status() : copied.error();
 }
 
+// The field that stands for a part that is still on the server.
+std::string SizeLineOf(const PartStructure& part) {
+    return "X-IMAP-Size: " + std::to_string(part.size) + "/" + std::to_string(part.lines) + "\r\n";
+}
+
+// Whether a message that has only this part shows it in place of a text: a picture, or a format that has the
+// text inside.
+bool IsShownAlone(const PartStructure& part) {
+    return part.type == "IMAGE" || (part.type == "APPLICATION" &&
+                                    (part.subtype.starts_with("PGP") || part.subtype.ends_with("MS-TNEF")));
+}
+
 Status WriteChildren(const PartStructure& multipart, const Sections& sections, OutputStream& output) {
     for (const PartStructure& child : multipart.children) {
         Status done = output.Write("\r\n--" + multipart.boundary + "\r\n");
@@ -173,8 +185,7 @@ Status WriteChildren(const PartStructure& multipart, const Sections& sections, O
             done = output.Write(child.mimeLines + "\r\n");
             if (done) done = WriteChildren(child, sections, output);
         } else {
-            done = output.Write(child.mimeLines + "X-IMAP-Size: " + std::to_string(child.size) + "/" +
-                                std::to_string(child.lines) + "\r\n\r\n");
+            done = output.Write(child.mimeLines + SizeLineOf(child) + "\r\n");
         }
         if (!done) return done;
     }
@@ -236,7 +247,7 @@ std::string TImapMessage::GetSkeleton() const {
 }
 
 std::optional<std::vector<std::string>> SectionsForText(const PartStructure& top) {
-    if (!top.IsMultipart() || top.IsNeededForText()) return std::nullopt;
+    if (top.IsNeededForText() || IsShownAlone(top)) return std::nullopt;
     std::vector<std::string> sections;
     CollectSections(top, sections);
     constexpr std::size_t kMaxSections = 100; // Keeps the command line short.
@@ -245,6 +256,10 @@ std::optional<std::vector<std::string>> SectionsForText(const PartStructure& top
 }
 
 Status WritePartialMessage(const PartStructure& top, const Sections& sections, OutputStream& output) {
+    if (!top.IsMultipart()) {
+        const Status size = output.Write(SizeLineOf(top));
+        return size ? CopySection(sections, "HEADER", output) : size;
+    }
     const Status header = CopySection(sections, "HEADER", output);
     return header ? WriteChildren(top, sections, output) : header;
 }

@@ -109,6 +109,21 @@ TEST(FetchedMessage, BuildsTheSkeletonAndThePartialMessage) {
     EXPECT_FALSE(WritePartialMessage(*message.structure, {}, output));
 }
 
+TEST(FetchedMessage, OfAMessageThatIsAFileOnlyTheHeaderIsNeeded) {
+    const auto read = [](const std::string& type) {
+        return TImapMessage(*Parse("* 2 FETCH (UID 7 BODYSTRUCTURE (" + type +
+                                   " NIL NIL NIL \"base64\" 900) BODY[HEADER] {5}\r\nH\r\n\r\n)\r\n"));
+    };
+    const TImapMessage scan = read("\"application\" \"pdf\"");
+    EXPECT_THAT(SectionsForText(*scan.structure), testing::Optional(testing::IsEmpty()));
+    std::string text;
+    StringOutput output(text);
+    ASSERT_TRUE(WritePartialMessage(*scan.structure, scan.sections, output));
+    EXPECT_EQ(text, "X-IMAP-Size: 900/0\r\nH\r\n\r\n");
+    for (const char* shown : {"\"image\" \"png\"", "\"application\" \"pkcs7-mime\""})
+        EXPECT_FALSE(SectionsForText(*read(shown).structure)) << shown;
+}
+
 TEST(Client, LoginConversations) {
     using enum net::Security;
     const struct {

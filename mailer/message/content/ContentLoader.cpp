@@ -36,7 +36,7 @@ public:
         : parts_(std::move(parts)),
           folder_(content.folder),
           record_(content.record),
-          path_(part.GetPartPath()),
+          path_(part.Parent() ? part.GetPartPath() : "1"), // the server's name for the only part
           encoding_(part.Encoding()) {
         const std::string size = part.Headers().Value("X-IMAP-Size");
         std::from_chars(size.data(), size.data() + size.size(), size_);
