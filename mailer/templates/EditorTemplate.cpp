@@ -57,7 +57,8 @@ std::string HeaderToQuote(const TMsgContent& content) {
     const HeaderFields fields = content.Headers();
     std::string lines;
     for (std::size_t i = 0; i < fields.Count(); ++i)
-        if (!EqualNoCase(fields.Name(i), "Bcc") && !StartsWithNoCase(fields.Name(i), "X-Jox-"))
+        if (!EqualNoCase(fields.Name(i), "Bcc") && !EqualNoCase(fields.Name(i), "X-IMAP-Size") &&
+            !StartsWithNoCase(fields.Name(i), "X-Jox-"))
             for (const std::string_view line : SplitLines(fields.RawField(i)))
                 lines.append(line).append("\r\n");
     return TextOfBytes(lines);

@@ -476,9 +476,12 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     EXPECT_TRUE(record.Is(MessageFlag::SomeParts) && record.HasAttachments());
     ASSERT_EQ((*content)->Parts().size(), 1u);
     EXPECT_GT((*content)->Parts().front()->GetSize().bytes, 490'000u);
+    EXPECT_THAT((*content)->GetHeaderLines(TMsgContent::HeaderLines::All),
+                testing::AllOf(HasSubstr("Subject: scan"), testing::Not(HasSubstr("X-IMAP"))));
     EXPECT_THAT(link->Sent(), testing::Not(HasSubstr("BODY.PEEK[]")));
     const auto file = engine->OnWorker([&] { return (*content)->Parts().front()->ReadText(); });
-    EXPECT_EQ(file.ValueOr({}).size(), 500'000u);
+    ASSERT_TRUE(file) << file.error().text;
+    EXPECT_EQ(file->size(), 500'000u);
     // What needs the whole message still gets it.
     ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies({{number}}); }));
     EXPECT_TRUE(Inbox().Handle()->OpenBase()->GetRecord(number)->Complete());

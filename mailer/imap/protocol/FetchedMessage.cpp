@@ -1,6 +1,7 @@
 #include "imap/protocol/FetchedMessage.h"
 
 #include <algorithm>
+#include <array>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -168,10 +169,13 @@ std::string SizeLineOf(const PartStructure& part) {
 }
 
 // Whether a message that has only this part shows it in place of a text: a picture, or a format that has the
-// text inside.
+// text inside. Some programs and gateways label such formats as unknown data, so that only the name tells.
 bool IsShownAlone(const PartStructure& part) {
-    return part.type == "IMAGE" || (part.type == "APPLICATION" &&
-                                    (part.subtype.starts_with("PGP") || part.subtype.ends_with("MS-TNEF")));
+    if (part.type != "APPLICATION") return part.type == "IMAGE";
+    const std::string lines = ToLowerAscii(part.mimeLines);
+    return part.subtype.starts_with("PGP") || part.subtype.ends_with("MS-TNEF") ||
+           std::ranges::any_of(std::array{"smime.p7m", "winmail.dat", ".asc\""},
+                               [&](const char* name) { return lines.find(name) != lines.npos; });
 }
 
 Status WriteChildren(const PartStructure& multipart, const Sections& sections, OutputStream& output) {

@@ -112,15 +112,16 @@ TEST(FetchedMessage, BuildsTheSkeletonAndThePartialMessage) {
 TEST(FetchedMessage, OfAMessageThatIsAFileOnlyTheHeaderIsNeeded) {
     const auto read = [](const std::string& type) {
         return TImapMessage(*Parse("* 2 FETCH (UID 7 BODYSTRUCTURE (" + type +
-                                   " NIL NIL NIL \"base64\" 900) BODY[HEADER] {5}\r\nH\r\n\r\n)\r\n"));
+                                   " NIL NIL \"base64\" 900) BODY[HEADER] {5}\r\nH\r\n\r\n)\r\n"));
     };
-    const TImapMessage scan = read("\"application\" \"pdf\"");
+    const TImapMessage scan = read("\"application\" \"pdf\" NIL");
     EXPECT_THAT(SectionsForText(*scan.structure), testing::Optional(testing::IsEmpty()));
     std::string text;
     StringOutput output(text);
     ASSERT_TRUE(WritePartialMessage(*scan.structure, scan.sections, output));
     EXPECT_EQ(text, "X-IMAP-Size: 900/0\r\nH\r\n\r\n");
-    for (const char* shown : {"\"image\" \"png\"", "\"application\" \"pkcs7-mime\""})
+    for (const char* shown : {"\"image\" \"png\" NIL", "\"application\" \"pkcs7-mime\" NIL",
+                              "\"application\" \"octet-stream\" (\"name\" \"SMIME.p7m\")"})
         EXPECT_FALSE(SectionsForText(*read(shown).structure)) << shown;
 }
 

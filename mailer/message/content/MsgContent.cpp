@@ -94,6 +94,8 @@ std::string TMsgContent::GetHeaderLines(HeaderLines which) const {
         const std::string_view name = fields.Name(i);
         if (which == HeaderLines::SubjectOnly && !EqualNoCase(name, "Subject")) continue;
         if (which == HeaderLines::WithoutContent && StartsWithNoCase(name, "Content-")) continue;
+        // Added here in place of a body that is still on the server.
+        if (record.Is(MessageFlag::SomeParts) && EqualNoCase(name, "X-IMAP-Size")) continue;
         for (std::string_view line : SplitLines(fields.RawField(i))) lines.append(line).append("\r\n");
     }
     return lines;
