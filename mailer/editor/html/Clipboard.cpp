@@ -85,7 +85,8 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
     cursor.removeSelectedText();
     InsertHtml(cursor, markup,
                {.pictures = {.message = ShownMessageSource() ? ShownMessageSource()() : nullptr,
-                             .onlyByContentId = true}});
+                             .onlyByContentId = true},
+                .mayBeWide = true});
     cursor.endEditBlock();
 }
 

@@ -12,6 +12,7 @@
 #include "html/layout/DocumentText.h"
 #include "html/parser/Entities.h"
 #include "html/richtext/RichTextToHtml.h"
+#include "html/text/HtmlToText.h"
 #include "message/charsets/Charset.h"
 #include "message/content/MsgContent.h"
 #include "templates/HtmlLinks.h"
@@ -28,6 +29,8 @@ using html::TFormatInline;
 constexpr int kMaxTableDepth = 6, kMaxCells = 20'000;
 // Deeper quotations and lists stay at this level. The parser limits the depth of the tree itself.
 constexpr int kMaxLevel = 100;
+// Text of others must not be moved out of the window by its indentation.
+constexpr int kMaxQuotedIndent = 10;
 // Qt visits every item of a list when one is added, so a longer list is continued as a new one.
 constexpr int kMaxListItems = 500;
 constexpr int kSmallestGap = 6, kLargestGap = 40;
@@ -155,13 +158,21 @@ private:
     std::vector<int> starts_;
 };
 
+enum class Form {
+    AsWritten,
+    Narrow, // Tables have no widths, padding and spacing, and lists no depth.
+};
+
 class Converter {
 public:
-    Converter(QTextCursor& cursor, const html::FormatDocument& source, const HtmlInsertion& options)
+    Converter(QTextCursor& cursor, const html::FormatDocument& source, const HtmlInsertion& options,
+              Form form, bool hasPictures)
         : cursor_(cursor),
           document_(static_cast<RichDocument&>(*cursor.document())),
           source_(source),
           options_(options),
+          form_(form),
+          hasPictures_(hasPictures),
           outerLevel_(QuoteLevelOf(cursor.blockFormat())) {
         for (const std::string& link : options.pictures.ownLinks)
             ownLinks_.insert(TextOf(html::DecodeAttributeValue(link)).simplified());
@@ -287,7 +298,9 @@ private:
         for (const auto& [type, style] : kListStyles)
             if (type == box.style->listStyle) list.format.setStyle(style);
         context.listDepth = std::min(context.listDepth + 1, kMaxLevel);
-        list.format.setIndent(context.listDepth);
+        list.format.setIndent(std::min(context.listDepth, form_ == Form::Narrow ? 1
+                                                          : options_.isOwn      ? kMaxLevel
+                                                                                : kMaxQuotedIndent));
         // A list that was interrupted continues, so that its numbers follow later edits.
         const QTextList* last = lastLists_[context.listDepth];
         if (box.start > 1 && last && last->format().style() == list.format.style() &&
@@ -349,11 +362,20 @@ private:
         if (format.border() == 0) format.setBorderBrush({});
         if (context.background.isValid() && context.background != context.surface)
             format.setBackground(context.background);
+        if (style.textAlign == html::TextAlign::Center) format.setAlignment(Qt::AlignHCenter);
+        if (form_ == Form::AsWritten) SetSizes(format, box, columns);
+        const QTextBlockFormat quoted = BlockFormat(context);
+        format.setProperty(QTextFormat::BlockQuoteLevel, QuoteLevelOf(quoted));
+        format.setLeftMargin(quoted.leftMargin());
+        return format;
+    }
+
+    static void SetSizes(QTextTableFormat& format, const html::TFormatTable& box, const GridLines& columns) {
+        const html::TBoxStyleInfo &style = *box.style, &firstCell = *box.boxes.front()->style;
         format.setCellPadding(
             std::max(std::min(firstCell.padding.top, firstCell.padding.left), style.cellPadding));
         format.setCellSpacing(box.spacing);
         format.setWidth(LengthOf(style.width));
-        if (style.textAlign == html::TextAlign::Center) format.setAlignment(Qt::AlignHCenter);
         QList<QTextLength> widths(columns.Count());
         for (const TFormatBox* cell : box.boxes) {
             const html::GridArea& area = cell->As<html::TFormatCell>().written;
@@ -362,10 +384,6 @@ private:
                 width = LengthOf(cell->style->width);
         }
         format.setColumnWidthConstraints(widths);
-        const QTextBlockFormat quoted = BlockFormat(context);
-        format.setProperty(QTextFormat::BlockQuoteLevel, QuoteLevelOf(quoted));
-        format.setLeftMargin(quoted.leftMargin());
-        return format;
     }
 
     void FillCell(QTextTableCell cell, const TFormatBox& box, Context context) {
@@ -532,7 +550,7 @@ private:
     }
 
     void AddImage(const html::TFormatIMG& image, const Context& context) {
-        const QString name = ResolvePicture(image.source);
+        const QString name = hasPictures_ ? ResolvePicture(image.source) : QString();
         if (name.isEmpty()) return;
         const html::TBoxStyleInfo& style = *image.element->boxStyle;
         const QSize natural = document_.FindPicture(name)->size;
@@ -583,6 +601,8 @@ private:
     RichDocument& document_;
     const html::FormatDocument& source_;
     const HtmlInsertion& options_;
+    const Form form_;
+    const bool hasPictures_;
     const int outerLevel_;
     const int outerTables_ = static_cast<int>(TablesAround(document_, cursor_.position()).size());
     std::set<QString> ownLinks_;
@@ -595,19 +615,54 @@ private:
     qint64 cells_ = 0;
 };
 
+// Only tables can make a text wider than the page.
+bool HasTable(const TFormatBox& box) {
+    return box.kind == FormatKind::Table || std::ranges::any_of(box.children, [](const auto& child) {
+               return child->IsBox() && HasTable(child->template As<TFormatBox>());
+           });
+}
+
+// Returns whether a reader sees the whole width of the text. Newsletters are up to 800 pixels wide.
+bool FitsPage(const html::FormatDocument& source, const HtmlInsertion& options, Form form,
+              const QTextDocument& target) {
+    constexpr int kUsualWidth = 640, kLargestWidth = 880;
+    RichDocument page;
+    page.setUndoRedoEnabled(false);
+    page.setDefaultFont(target.defaultFont());
+    QTextOption wrapping;
+    wrapping.setWrapMode(QTextOption::WrapAnywhere);
+    page.setDefaultTextOption(wrapping);
+    QTextCursor cursor(&page);
+    Converter(cursor, source, options, form, false).Run();
+    page.setTextWidth(kUsualWidth);
+    return page.size().width() <= kLargestWidth;
+}
+
 }
 
 void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion& options) {
     NoMetrics host;
-    html::TCssDriver::Setup setup;
-    setup.defaultStyleSheet = "body { font-family: default } body, table { font-size: " +
-                              std::to_string(cursor.document()->defaultFont().pointSize()) + "pt }";
-    setup.options.hasFormControls = false;
-    html::TCssDriver driver(host, std::string(html), Utf8Charset(), std::move(setup));
-    while (driver.Step()) {
+    const auto read = [&](std::string source) {
+        html::TCssDriver::Setup setup;
+        setup.defaultStyleSheet = "body { font-family: default } body, table { font-size: " +
+                                  std::to_string(cursor.document()->defaultFont().pointSize()) + "pt }";
+        setup.options.hasFormControls = false;
+        auto driver =
+            std::make_unique<html::TCssDriver>(host, std::move(source), Utf8Charset(), std::move(setup));
+        while (driver->Step()) {
+        }
+        return driver;
+    };
+    std::unique_ptr<html::TCssDriver> driver = read(std::string(html));
+    Form form = Form::AsWritten;
+    if (!options.isOwn && !options.mayBeWide && HasTable(*driver->Document().body)) {
+        const auto fits = [&] { return FitsPage(driver->Document(), options, form, *cursor.document()); };
+        if (!fits()) form = Form::Narrow;
+        if (form == Form::Narrow && !fits())
+            driver = read(ReplaceAll(html::EscapeMarkup(html::HtmlToPlainText(html)), "\r\n", "<br>"));
     }
     cursor.beginEditBlock();
-    Converter(cursor, driver.Document(), options).Run();
+    Converter(cursor, driver->Document(), options, form, true).Run();
     cursor.endEditBlock();
 }
 

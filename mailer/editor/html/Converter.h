@@ -28,6 +28,7 @@ struct HtmlInsertion {
     // The HTML was written by the user, and keeps colours and sizes that are hard to read. From others
     // nothing is taken that cannot be seen: whoever signs or encrypts an answer must see all that it quotes.
     bool isOwn = false;
+    bool mayBeWide = false;  // The user has seen and selected the HTML, so it may be wider than the page.
     bool isQuote = false;    // No line gets out of the quotation, whatever tags it closes.
     bool keepsMarks = false; // The caller looks for noncharacters of its own in the result.
 };

@@ -267,6 +267,33 @@ TEST_F(HtmlEditor, QuotesNothingThatCannotBeSeen) {
     EXPECT_EQ(Body(), faint);
 }
 
+TEST_F(HtmlEditor, QuotesNoTextBeyondTheRightEdge) {
+    editor.resize(913, 585);
+    editor.show();
+    const std::string word = "SECRET", hidden = "<td align=right>" + word;
+    for (const std::string& source :
+         {"<table width=20000><tr><td>Lunch?" + hidden + "</table>",
+          "<table><tr><td width=3000>Lunch?" + hidden + "</table>",
+          "<table cellpadding=3000><tr><td>Lunch?" + hidden + "</table>",
+          "<table border=3000><tr><td>Lunch?" + hidden + "</table>",
+          "<table><tr><td>Lunch?<td>" + Repeated("\u2800", 3000) + hidden + "</table>",
+          Repeated("<table cellpadding=80><tr><td>", 6) + word, "Lunch?" + Repeated("<ul><li>", 100) + word,
+          Repeated("<table><tr><td>" + Repeated("<ul><li>", 8), 5) + word,
+          Repeated("<table><tr><td>" + Repeated("<blockquote>", 20), 5) + word}) {
+        Load(source);
+        EXPECT_EQ(editor.horizontalScrollBar()->maximum(), 0) << source.substr(0, 60);
+        EXPECT_THAT(Text(), HasSubstr(word)) << source.substr(0, 60);
+    }
+    // Newsletters stay as they are.
+    for (const std::string width : {"600", "800"}) {
+        Load("<blockquote><table width=100% cellpadding=10><tr><td><table width=" + width +
+             " cellpadding=20><tr><td width=200>a<td>https://x.test/" + Repeated("a", 400) +
+             "</table></table></blockquote>");
+        EXPECT_THAT(Body(), testing::AllOf(HasSubstr("width=" + width), HasSubstr("width=200"),
+                                           HasSubstr("cellpadding=20")));
+    }
+}
+
 TEST_F(HtmlEditor, FlattensWhatIsNestedTooDeeply) {
     Load(Repeated("<table><tr><td>", 40) + "x");
     EXPECT_THAT(TablesAround(editor.Document(), editor.Document().find("x").position()), SizeIs(6));
