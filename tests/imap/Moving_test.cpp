@@ -493,6 +493,42 @@ TEST_P(Imap, MaintenanceWorksOnWhatTheServerHas) {
     EXPECT_EQ(after(FolderJob::kEmptyCompress), "");
 }
 
+TEST_P(Imap, TheTrashKeepsOldMailFromItsDeletion) {
+    Mailbox("Trash");
+    const auto trash = [this]() -> TMailFolder& { return *engine->Tree().Trash(); };
+    ASSERT_TRUE(trash().IsImap());
+    trash().Set(FolderProperty::KeepDays, true);
+    trash().Set(FolderProperty::MaxDays, 30);
+    Other("ok(imap.append('INBOX', '(\\\\Seen)', '\"01-Oct-2020 12:00:00 +0000\"', text('a')))");
+    ASSERT_EQ(Synced(Inbox()), "a:S");
+    ASSERT_TRUE(Move(Inbox(), trash()).AllDone());
+    const auto purgeAfter = [&](int days) {
+        test.clock.Set(platform::SystemClock().Now() + std::chrono::days(days));
+        EXPECT_EQ(engine->Run(FolderJob::kPurge, trash()).problems, 0u);
+        return OnServer("Trash");
+    };
+    EXPECT_EQ(purgeAfter(29), "a:S");
+    engine->Run(kClearCacheJob, trash());
+    EXPECT_EQ(purgeAfter(29), "a:S");
+
+    // Listing it again does not make it new, even if that happens at each start.
+    engine->Run(kClearCacheJob, trash());
+    engine.reset();
+    {
+        MailStore store(*context);
+        ASSERT_TRUE(store.Load());
+        TMailFolder& stored = *store.Folders(*store.Accounts().All().front()).Trash();
+        const std::string drops = stored.Get(ImapProperty::Drops);
+        const auto monthAgo = platform::SystemClock().NowSeconds() - std::chrono::days(31);
+        stored.Set(ImapProperty::Drops, drops.substr(0, drops.find(':') + 1) +
+                                            std::to_string(monthAgo.time_since_epoch().count()));
+        ASSERT_TRUE(stored.Save());
+        store.Close();
+    }
+    Start();
+    EXPECT_EQ(purgeAfter(0), "a:DS");
+}
+
 TEST_P(Imap, MaintenanceReportsHowManyFoldersWait) {
     struct Texts final : TTaskUpdater {
         void NotifyText(Progress, std::string_view text) override { all.emplace_back(text); }

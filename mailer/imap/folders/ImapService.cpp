@@ -82,6 +82,24 @@ void SetIfChanged(TMailFolder& folder, const Property<T>& property, std::uint32_
     if (folder.Get(property) != static_cast<T>(value)) folder.Set(property, static_cast<T>(value));
 }
 
+using DropList = decltype(TImapFolderWatcher::State::drops);
+
+std::string TextOfDrops(const DropList& drops) {
+    std::vector<std::string> parts;
+    for (const auto& [uid, time] : drops) parts.push_back(std::to_string(uid) + ":" + std::to_string(time));
+    return Join(parts, " ");
+}
+
+DropList ReadDrops(std::string_view text) {
+    DropList drops;
+    for (std::string_view part : Split(text, ' ')) {
+        const auto uid = ParseInteger<Uid>(CutToken(part, ':'));
+        const auto time = ParseInteger<std::uint32_t>(part);
+        if (uid && time) drops.emplace_back(*uid, *time);
+    }
+    return drops;
+}
+
 Error NotConnected(const TUser& account) {
     return {ErrorKind::Busy, FormatText(NamedText::ImapNotConnected, account.GetName())};
 }
@@ -225,6 +243,8 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
     SetIfChanged(*folder, ImapProperty::LastFilteredUid, state.lastFiltered);
     SetIfChanged(*folder, ImapProperty::LastFilteredValidity, state.uidValidity);
     SetIfChanged(*folder, ImapProperty::FilteredUntil, state.filteredUntil);
+    if (const std::string drops = TextOfDrops(state.drops); folder->Get(ImapProperty::Drops) != drops)
+        folder->Set(ImapProperty::Drops, drops);
     if (isUrgent)
         if (auto saved = folder->Save(); !saved) TellUser(saved.error().text);
     // If the main thread was busy, the watchers have learned of the end of the listing before.
@@ -260,12 +280,14 @@ void ImapService::OnStateChanged(Ref<FolderHandle> folder) {
 Mirror ImapService::MakeMirror(const TMailFolder& folder) {
     using namespace ImapProperty;
     const bool isFilteredValid = folder.Get(LastFilteredValidity) == folder.Get(UidValidity);
-    const TImapFolderWatcher::State state{GetPresence(folder),
-                                          static_cast<std::uint32_t>(folder.Get(UidValidity)),
-                                          static_cast<Uid>(folder.Get(UidNext)),
-                                          isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0,
-                                          static_cast<std::uint32_t>(folder.Get(FilteredUntil)),
-                                          folder.Get(ServerKey)};
+    const TImapFolderWatcher::State state{
+        GetPresence(folder),
+        static_cast<std::uint32_t>(folder.Get(UidValidity)),
+        static_cast<Uid>(folder.Get(UidNext)),
+        isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0,
+        static_cast<std::uint32_t>(folder.Get(FilteredUntil)),
+        folder.Get(ServerKey),
+        isFilteredValid ? ReadDrops(folder.Get(ImapProperty::Drops)) : DropList()};
     FolderHandle* handle = folder.Handle().get();
     handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {
         const auto service = self.lock();

@@ -8,6 +8,8 @@
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 #include "imap/session/ImapConnection.h"
+#include "message/rfc822/HeaderDate.h"
+#include "store/msgbase/FilingTimes.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/StoppableReads.h"
 #include "store/outbox/Outgoing.h"
@@ -39,6 +41,21 @@ unsigned FlagsForOutbox(const MessageRecord& record, unsigned reported) {
     if (reported & ImapFlag::Deleted) return reported;
     const bool isDraft = record.Is(MessageFlag::Parked) || !record.Live();
     return isDraft ? reported | ImapFlag::Draft : reported & ~ImapFlag::Draft;
+}
+
+// The copies may be dropped every day for years. The entries kept are a week apart or, if they are old, an
+// eighth of their age.
+void NoteDrop(std::vector<std::pair<Uid, std::uint32_t>>& drops, Uid highest) {
+    const std::uint32_t now = ToStoredSeconds(platform::SystemClock().NowSeconds());
+    if (highest <= (drops.empty() ? 0 : drops.back().first)) return;
+    drops.emplace_back(highest, now);
+    constexpr std::uint32_t kWeek = 7 * 24 * 60 * 60;
+    for (std::size_t i = 1; i + 1 < drops.size();)
+        if (const std::uint32_t next = drops[i + 1].second;
+            next - drops[i - 1].second < kWeek + (now - next) / 8)
+            drops.erase(drops.begin() + static_cast<std::ptrdiff_t>(i));
+        else
+            ++i;
 }
 
 }
@@ -321,6 +338,7 @@ Status Watcher::DropCopies() {
         state.lastFiltered = std::max(state.lastFiltered, highest);
         state.filteredUntil = std::max(state.filteredUntil, 1u);
         state.uidNext = 0;
+        NoteDrop(state.drops, highest);
     });
     index_.reset();
     return MarkGone(dropped);
@@ -487,6 +505,15 @@ Result<Numbers> Watcher::AddListed(std::vector<NewMessage> messages) {
     }
     auto numbers = folder_->OpenBase()->AddMessages(messages);
     if (!numbers) return numbers;
+    std::vector<std::pair<MessageNumber, std::uint32_t>> times;
+    const auto drops = GetState().drops;
+    for (std::size_t i = 0; i < added.size(); ++i)
+        if (const auto drop =
+                std::ranges::lower_bound(drops, added[i], {}, [](const auto& each) { return each.first; });
+            drop != drops.end())
+            times.emplace_back((*numbers)[i], drop->second);
+    if (auto noted = SetFilingTimes(files_, folder_->BaseFile(), folder_.get(), times); !noted)
+        LogError("IMAP", noted.error().text);
     AddToIndex(added, *numbers);
     numbers->clear();
     for (const Uid uid : all) numbers->push_back(Find(uid));

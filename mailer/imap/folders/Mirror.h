@@ -10,6 +10,11 @@
 
 namespace mailer::imap {
 
+namespace ImapProperty {
+// "UID:time" for each of TImapFolderWatcher::State::drops.
+inline constexpr Property<std::string> Drops{1458, "Drops"};
+}
+
 // Convert between MessageFlag and ImapFlag bits. Bits without a counterpart are dropped.
 unsigned MsgFlagsToImapFlags(std::uint32_t flags);
 std::uint32_t ImapFlagsToMsgFlags(unsigned flags);
@@ -41,6 +46,9 @@ public:
         // that the folder has never been listed.
         std::uint32_t filteredUntil = 0;
         std::string server; // GetServerKey; empty if it was never noted.
+        // When the local copies were dropped, with the highest UID at that time, in ascending order. A
+        // purge needs to know since when the messages have been in the folder.
+        std::vector<std::pair<Uid, std::uint32_t>> drops;
 
         bool operator==(const State&) const = default;
     };
