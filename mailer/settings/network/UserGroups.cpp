@@ -6,22 +6,23 @@
 #include "core/Product.h"
 #include "core/Unicode.h"
 #include "settings/network/TextNames.h"
+#include "store/accounts/AccountRestrictions.h"
 
 namespace mailer {
 
 namespace {
 
 constexpr RightsRow kRights[] = {
-    {Text::ChangingAccountTransportProperties, {33020, "NoTransport"}, Restriction::Transport},
-    {Text::FolderManagement, {33003, "NoFolders"}, Restriction::Folders},
-    {Text::SortingOffice, {33019, "NoSortingOffice"}, Restriction::SortingOffice},
+    {Text::ChangingAccountTransportProperties, AccountProperty::NoTransport, Restriction::Transport},
+    {Text::FolderManagement, AccountProperty::NoFolders, Restriction::Folders},
+    {Text::SortingOffice, AccountProperty::NoSortingOffice, Restriction::SortingOffice},
     {Text::AttachFilesToOutgoingMessages, AccountProperty::SendRestriction, Restriction::Attachments},
-    {Text::ConfiguringGeneralPreferences, {33069, "NoPreferences"}, Restriction::Preferences},
-    {Text::ConfiguringMessageListAndColour, {33016, "NoMessageList"}, Restriction::MessageList},
-    {Text::ConfiguringEditorViewer, {33014, "NoEditor"}, Restriction::Editor},
-    {Text::EditingXLATTables, {33018, "NoCharsets"}, Restriction::Charsets},
-    {Text::ConfiguringSystemHotKeys, {33015, "NoHotKeys"}, Restriction::HotKeys},
-    {Text::EditingShortcuts, {33017, "NoShortcuts"}, Restriction::Shortcuts},
+    {Text::ConfiguringGeneralPreferences, AccountProperty::NoPreferences, Restriction::Preferences},
+    {Text::ConfiguringMessageListAndColour, AccountProperty::NoMessageList, Restriction::MessageList},
+    {Text::ConfiguringEditorViewer, AccountProperty::NoEditor, Restriction::Editor},
+    {Text::EditingXLATTables, AccountProperty::NoCharsets, Restriction::Charsets},
+    {Text::ConfiguringSystemHotKeys, AccountProperty::NoHotKeys, Restriction::HotKeys},
+    {Text::EditingShortcuts, AccountProperty::NoShortcuts, Restriction::Shortcuts},
 };
 
 // The file is a sequence of tagged values: the header, the number of groups, and for each group its name, its

@@ -4,7 +4,7 @@
 
 #include "core/ByteReader.h"
 #include "core/Unicode.h"
-#include "store/accounts/AccountProperty.h"
+#include "store/accounts/AccountRestrictions.h"
 
 namespace mailer {
 
@@ -101,12 +101,124 @@ constexpr Target kTargets[] = {
     {108, VirtualFolderTemplate},
 };
 
+// The switches of an account are one record of bits, which has either of these tags.
+constexpr std::int32_t kSwitchesTags[] = {29, 69};
+constexpr std::size_t kSwitchesSize = 13;
+
+struct Switch {
+    std::size_t bit;
+    const Property<bool>& property;
+};
+
+constexpr Switch kSwitches[] = {
+    {0, EmptyTrashOnExit},
+    {1, CheckAtStartup},
+    {2, DeleteFromServer},
+    {3, LimitMessageSize},
+    {4, PeriodicCheck},
+    {7, ForwardAsAttachment},
+    {9, CombinedDelivery},
+    {10, AskPassword},
+    {16, AutoDispatch},
+    {17, LeaveForDays},
+    {18, DeleteTrashFromServer},
+    {19, DispatchAll},
+    {20, AskReturnReceipt},
+    {21, AskReadingConfirmation},
+    {24, AskBeforeReadingConfirmation},
+    {26, SkipInCheckAll},
+    {29, DeferredDelivery},
+    {30, UserRights},
+    {31, NoTransport},
+    {32, NoFolders},
+    {33, SendRestriction},
+    {34, NoSortingOffice},
+    {35, OwnConnection},
+    {36, HangUpAfterCheck},
+    {37, UseDialUp},
+    {39, ConfirmImmediateSend},
+    {40, UseExistingDialUp},
+    {42, NoPreferences},
+    {44, PopBeforeSmtp},
+    {46, SmtpAuth},
+    {47, SmtpOwnLogin},
+    {48, NoFromInReplies},
+    {49, DefaultAccount},
+    {50, NeverDial},
+    {51, DialOwnLogin},
+    {52, CheckWhenLocked},
+    {54, NoOpenPgp},
+    {55, NoSmime},
+    {56, SignCompleted},
+    {57, EncryptCompleted},
+    {58, CachePassword},
+    {59, SmtpKeyTokenAuth},
+    {60, SmtpSecureAuthMailbox},
+    {61, SmtpSecureAuthOwn},
+    {62, MarkReadAfterDelay},
+    {63, MarkReadOnOpen},
+    {64, OfferSplit},
+    {67, CompressOnExit},
+    {68, NoMessageList},
+    {69, NoEditor},
+    {70, NoCharsets},
+    {71, NoHotKeys},
+    {72, NoShortcuts},
+    {73, ImapServerOutbox},
+    {74, ImapServerSent},
+    {75, ImapAutoDisconnect},
+    {76, OldImapConnectAtStart},
+    {77, OldImapConnectExplicit},
+    {78, OldImapConnectOnSelect},
+    {84, ImapTextPartsOnly},
+    {85, ImapFetchSmallWhole},
+    {88, ImapRefreshCountersOnConnect},
+    {89, ImapSeveralConnections},
+    {90, CompressAfterEmptyTrash},
+    {91, OldImapConnectOnContent},
+    {92, PurgeUnread},
+    {93, ImapServerTrash},
+    {94, AltDeletePurge},
+    {95, KeepDeletedUnread},
+    {96, DeleteLargeMessages},
+};
+
 TDataContainer::Value ReadValue(PropertyKind kind, ByteReader payload) {
     if (kind == PropertyKind::Boolean) return payload.U8() != 0;
     if (kind == PropertyKind::Integer) return payload.I32();
     const std::string_view text = payload.Bytes(payload.U32());
     // Texts that did not fit the code page of that time are marked.
     return text.starts_with("\xFE\xFF") ? CleanUtf8(text.substr(2)) : TextOfBytes(text);
+}
+
+// Switches that the record is too short for keep their defaults.
+void ReadSwitches(std::string_view record, TDataContainer& settings) {
+    record = record.substr(0, kSwitchesSize);
+    const auto isSet = [&](std::size_t bit) {
+        return bit / 8 < record.size() && (static_cast<unsigned char>(record[bit / 8]) >> bit % 8 & 1) != 0;
+    };
+    for (const Switch& each : kSwitches)
+        if (each.bit / 8 < record.size()) settings.Set(each.property, isSet(each.bit));
+
+    // The first bit that is set decides.
+    const auto choose = [&](const Property<std::int32_t>& property,
+                            std::initializer_list<std::pair<std::size_t, std::int32_t>> options,
+                            std::int32_t otherwise) {
+        const auto chosen = std::ranges::find_if(options, [&](auto& option) { return isSet(option.first); });
+        settings.Set(property, chosen == options.end() ? otherwise : chosen->second);
+    };
+    choose(BodyEncoding, {{5, 0}, {6, 1}}, 2);
+    if (isSet(8))
+        choose(QuoteSenderInfo, {{14, 4}}, 1);
+    else if (isSet(13))
+        choose(QuoteSenderInfo, {{14, 2}, {15, 3}}, 5);
+    else
+        settings.Set(QuoteSenderInfo, 0);
+    choose(AttachmentEncoding, {{28, 1}}, 0);
+    choose(Protocol, {{41, 1}, {100, 2}, {97, 3}}, 0);
+    choose(ReadingConfirmationAction, {{22, 0}, {23, 1}, {25, 2}}, 3);
+    choose(DeleteMode, {{79, 1}, {80, 2}}, 0);
+    choose(AltDeleteMode, {{81, 0}, {82, 2}}, 1);
 }
 
 constexpr bool IsPort(std::uint32_t number) {
@@ -126,6 +238,7 @@ TDataContainer ReadOldSettings(std::string_view bytes) {
         const std::int32_t tag = in.I32();
         const std::string_view payload = tag == kEndTag ? std::string_view() : in.Bytes(in.U32());
         if (tag == kEndTag || !in.Ok()) break;
+        if (std::ranges::count(kSwitchesTags, tag)) ReadSwitches(payload, settings);
         const auto target = std::ranges::find(kTargets, tag, &Target::tag);
         if (target == std::end(kTargets)) continue;
         TDataContainer::Value value = ReadValue(target->kind, ByteReader(payload));
