@@ -107,6 +107,32 @@ TEST_F(CardFiles, AFormIsDesignedFilledFromAListCheckedAndQueued) {
     EXPECT_THAT(Queued(), HasSubstr("count=21&item=fig&twice=42"));
 }
 
+void PressEnterIn(QWidget& form, const char* name) {
+    auto& field = In<QLineEdit>(form, name);
+    ASSERT_TRUE(Soon([&] {
+        form.activateWindow();
+        field.setFocus();
+        return field.hasFocus();
+    }));
+    QTest::keyClick(&field, Qt::Key_Return);
+}
+
+TEST_F(CardFiles, EnterDoesNotSendAFormWithoutAButton) {
+    Configure({.name = "Order",
+               .rawHtml = "<form><input name=a><input name=b><input name=twice></form>",
+               .parameters = {{"a"}, {"b"}, {.name = "twice", .isCalculated = true, .expression = "a*2"}},
+               .allowedRecipients = {"shop@example.org"}});
+    WhenOpen("CardFileSubmiter", [](QWidget& form) {
+        WindowHand(form).Type("a", "21");
+        PressEnterIn(form, "a");
+        EXPECT_TRUE(form.isVisible());
+        EXPECT_EQ(In<QLineEdit>(form, "twice").text(), "42");
+        static_cast<QDialog&>(form).done(QDialog::Rejected);
+    });
+    EXPECT_FALSE(ShowCardFileSubmitter(*services, nullptr, {.formName = "Order"}));
+    EXPECT_EQ(Queued(), "");
+}
+
 struct FormButtons : CardFiles, testing::WithParamInterface<int> {};
 
 TEST_P(FormButtons, SendTheirValueWithTheForm) {
@@ -117,15 +143,7 @@ TEST_P(FormButtons, SendTheirValueWithTheForm) {
     const auto press = [](int button) {
         return [button](QWidget& form) { form.findChildren<QPushButton*>("go").at(button)->click(); };
     };
-    const auto pressEnter = [](QWidget& form) {
-        auto& field = In<QLineEdit>(form, "a");
-        ASSERT_TRUE(Soon([&] {
-            form.activateWindow();
-            field.setFocus();
-            return field.hasFocus();
-        }));
-        QTest::keyClick(&field, Qt::Key_Return);
-    };
+    const auto pressEnter = [](QWidget& form) { PressEnterIn(form, "a"); };
     const auto pressOk = [](QWidget& form) { Press(form, "bOK"); };
     const struct {
         const char* html;

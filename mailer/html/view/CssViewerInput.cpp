@@ -300,11 +300,12 @@ void TCssViewer::keyPressEvent(QKeyEvent* event) {
     if ((key == Qt::Key_K || key == Qt::Key_M) && modifiers == Qt::ControlModifier)
         return ZoomStep(key == Qt::Key_K);
 
-    // Keys that a field does not use arrive here too. Enter works as in a browser, and the others only
+    // Keys that a field does not use arrive here too. Enter presses the form's button. Without one it does
+    // nothing, so that the window's default button does not send an unfinished form. The other keys only
     // scroll.
     const bool isOwnKey = !viewport()->isAncestorOf(QApplication::focusWidget());
     const bool isEnter = (key == Qt::Key_Return || key == Qt::Key_Enter) && !modifiers;
-    if (isEnter && !isOwnKey && Controls().PressEnter(*QApplication::focusWidget())) return;
+    if (isEnter && !isOwnKey) return Controls().PressEnter(*QApplication::focusWidget());
     if (key == Qt::Key_Space && !modifiers && focusedStop_ && focusedStop_->link < 0 && isOwnKey)
         return PressControl(focusedStop_->control);
     if (isEnter && focusedStop_ && isOwnKey) {

@@ -75,20 +75,19 @@ void FormControls::SubmitForm(const TFormatInput& button) const {
     submit(submission);
 }
 
-bool FormControls::PressEnter(const QWidget& focused) const {
+void FormControls::PressEnter(const QWidget& focused) const {
     const auto field = std::ranges::find_if(fields_, [&](auto& each) {
         return each->widget && (each->widget == &focused || each->widget->isAncestorOf(&focused));
     });
-    if (field == fields_.end()) return false;
+    if (field == fields_.end()) return;
     const auto isPressed = [&](auto& each) {
         return (*field)->IsButton() ? each == *field
                                     : each->form && each->form == (*field)->form && each->IsSubmitButton();
     };
     const auto button = std::ranges::find_if(fields_, isPressed);
-    if (button == fields_.end()) return false;
+    if (button == fields_.end()) return;
     const std::shared_ptr<TFormatInput> pressed = *button; // Pressing it may clear the document.
     pressed->Press();
-    return true;
 }
 
 std::optional<FormValue> FormControls::OnlySubmitButton() const {

@@ -36,8 +36,8 @@ public:
     void ResetForm(const TCssTag& form) const;
 
     // Does what Enter does in the field that has the focus: it presses a button, and for any other field the
-    // first submit button of its form. Returns false if there is none.
-    bool PressEnter(const QWidget& focused) const;
+    // first submit button of its form, if there is one.
+    void PressEnter(const QWidget& focused) const;
     // Returns the submit button of the document, unless the user has a choice between several.
     std::optional<FormValue> OnlySubmitButton() const;
 
