@@ -301,6 +301,27 @@ TEST_F(CardFiles, ColumnsMoveWithTheirFieldsAndMarksWithTheirRows) {
     EXPECT_EQ(list.KeyOfRow(0), "pear");
 }
 
+TEST_F(CardFiles, RowsAreTypedOneAfterTheOther) {
+    WhenOpen("fmListData", [](QWidget& dialog) {
+        auto& grid = In<QTableWidget>(dialog, "sgData");
+        grid.setCurrentCell(2, 1);
+        grid.setFocus();
+        for (const int key : {Qt::Key_A, Qt::Key_Tab, Qt::Key_1, Qt::Key_Tab, Qt::Key_B, Qt::Key_Tab}) {
+            auto* editor = grid.viewport()->findChild<QLineEdit*>();
+            QTest::keyClick(editor ? static_cast<QWidget*>(editor) : &grid, Qt::Key(key));
+            QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
+        }
+        // A click on a row's number selects that row for the buttons.
+        QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, grid.visualItemRect(grid.item(0, 0)).center());
+        Press(dialog, "bDel");
+        Press(dialog, "bOK");
+    });
+    ASSERT_TRUE(EditListData(nullptr, goods, {}));
+    ASSERT_EQ(goods.RowCount(), 3u);
+    EXPECT_THAT(goods.GetRow(1), ElementsAre("a", "1"));
+    EXPECT_THAT(goods.GetRow(2), ElementsAre("b", ""));
+}
+
 TEST_F(CardFiles, TheQrWindowIsFilledAndRegenerates) {
     services->interfaces.Find<QrCodes>()->Show("ShowQRPhone"_id, " +49 (30) 1234");
     QWidget& window = *FindWindow("QRDisplayForm");

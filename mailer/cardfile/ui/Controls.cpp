@@ -3,6 +3,8 @@
 #include <QHeaderView>
 #include <QTableWidget>
 
+#include "html/controls/FixedColumnTable.h"
+
 namespace mailer::cardfile {
 
 namespace {
@@ -35,7 +37,8 @@ std::string WithCrLf(const QString& text) {
 }
 
 QTableWidget* MakeGrid(const char* name, const QStringList& titles, GridKind kind) {
-    auto* grid = Named<QTableWidget>(name, 0, static_cast<int>(titles.size()));
+    const int fixed = kind == GridKind::Editable ? 1 : 0;
+    QTableWidget* grid = Named<html::FixedColumnTable>(name, static_cast<int>(titles.size()), fixed);
     grid->setHorizontalHeaderLabels(titles);
     grid->horizontalHeader()->setDefaultAlignment(Qt::AlignLeft | Qt::AlignVCenter);
     grid->horizontalHeader()->setHighlightSections(false);

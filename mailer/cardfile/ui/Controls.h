@@ -36,7 +36,8 @@ QWidget* Holder(QLayout* layout);
 
 std::string WithCrLf(const QString& text);
 
-// Creates a table without row headers. A read-only one selects whole rows.
+// Creates a table without row headers. A read-only one selects whole rows, and an editable one has the row's
+// number in its first column.
 enum class GridKind { ReadOnly, Editable };
 QTableWidget* MakeGrid(const char* name, const QStringList& titles, GridKind kind);
 QString CellText(const QTableWidget& grid, int row, int column);

@@ -26,6 +26,18 @@ TEST(HtmlGrid, LoadsAndListsValues) {
     EXPECT_EQ(grid.GetValues(THtmlGrid::Rows::Filled), (QStringList{"b", "1"}));
 }
 
+TEST(HtmlGrid, KeysStayAmongTheDataCells) {
+    THtmlGrid grid(kColumns, 2);
+    grid.show();
+    grid.setCurrentCell(0, 2);
+    for (int i = 0; i < 2; ++i) QTest::keyClick(&grid, Qt::Key_Tab);
+    EXPECT_EQ(grid.currentRow(), 1);
+    EXPECT_EQ(grid.currentColumn(), 2);
+    QTest::keyClick(&grid, Qt::Key_Backtab);
+    EXPECT_EQ(grid.currentRow(), 0);
+    EXPECT_EQ(grid.currentColumn(), 3);
+}
+
 TEST(HtmlGrid, ReportsWhatTheUserDoes) {
     THtmlGrid grid(kColumns, 2);
     QStringList events;

@@ -15,7 +15,8 @@ constexpr int kFirstDataColumn = 2;
 }
 
 THtmlGrid::THtmlGrid(const QList<Column>& columns, int dataRows, QWidget* parent)
-    : QTableWidget(0, kFirstDataColumn + static_cast<int>(columns.size()), parent), columns_(columns) {
+    : FixedColumnTable(kFirstDataColumn + static_cast<int>(columns.size()), kFirstDataColumn, parent),
+      columns_(columns) {
     setSelectionMode(ContiguousSelection);
     setEditTriggers(AnyKeyPressed | EditKeyPressed | SelectedClicked | DoubleClicked);
     verticalHeader()->hide();

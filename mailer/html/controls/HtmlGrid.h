@@ -1,14 +1,15 @@
 #pragma once
 
 #include <QStringList>
-#include <QTableWidget>
+
+#include "html/controls/FixedColumnTable.h"
 
 namespace mailer::html {
 
 // The table of a GRID input of a form. A marker column and a number column precede the data columns.
 // A double click on the marker column adds a row (in the header) or deletes one (in a data row).
 // Rows and columns in this interface count data cells only, from 0.
-class THtmlGrid : public QTableWidget {
+class THtmlGrid : public FixedColumnTable {
     Q_OBJECT
 
 public:
