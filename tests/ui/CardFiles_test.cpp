@@ -234,13 +234,15 @@ TEST_F(CardFiles, ImportingKeepsBothListsAndGrantsNoTrust) {
     ASSERT_TRUE(Lists().WriteLists({&goods, 1}));
     TListData theirs = goods;
     theirs.SetRows({{"plum", "9"}});
-    const TCardFile card{.name = "Order", .listsData = EncodeTransferText({theirs})};
+    const TCardFile card{
+        .name = "Order", .rawHtml = "<input name=a>", .listsData = EncodeTransferText({theirs})};
     TDataContainer own;
     own.Set(TCardFileLink::kName, card.name);
     own.Set(LinkProperty::Trusted, true);
     const std::uint32_t id = *StoreLink(*services, 0, own);
 
     WhenOpen("fm_OpenAttachCardfile", [](QWidget& dialog) {
+        EXPECT_FALSE(In<QLineEdit>(dialog, "a").isEnabled()); // It is filled in later.
         WhenOpen("ListQuestion", [](QWidget& question) { Press(question, "b1"); });
         Press(dialog, "bOK");
     });

@@ -64,6 +64,7 @@ public:
         canAccept = [this] { return AddCardFile(); };
         html::TViewerCss* view = MakeFormView();
         Add(MakeSecurityPanel(loaded.signatures));
+        Add(MakeNote("lFillIn", Lng(NamedText::CfFillInLater)));
         Add(view, 1);
         auto* form = new QFormLayout;
         form->addRow(Lng(NamedText::CfName), name_);
@@ -83,6 +84,9 @@ public:
         overwrite_->setChecked(FindExisting());
         resize(680, 560);
         ShowForm(*view, card_.rawHtml);
+        // What is entered here would go nowhere.
+        for (auto* field : view->viewport()->findChildren<QWidget*>(Qt::FindDirectChildrenOnly))
+            field->setEnabled(false);
     }
 
     std::uint32_t id = TStoredDC::kNotStored;
