@@ -229,6 +229,43 @@ for name, subject in ((junk, 'spam'), (profile.sent, 'mine'), (profile.trash, 'g
     EXPECT_EQ(Other("show(junk); show(profile.sent); show(profile.trash)"), "spam:mine:gone:");
 }
 
+TEST_P(RulesAtProvider, NothingFollowsAFolderThatThePhoneMovesToTheTrash) {
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const std::string work = GetParam() == std::string("small") ? "INBOX.Work" : "Work";
+    const TMailFolder &folder = *FindImapFolder(engine->Tree(), work), &sent = *engine->Tree().Sent();
+    Use("MoveMessage folder " + ReplaceAll(folder.GetRelativePath(), "\\", "\\5C"), "0`2`0`new");
+    Other("add('" + work + "', 'a', 'b'); add(profile.sent, 'c')");
+    ASSERT_EQ(Synced(folder), "a: b:");
+    ASSERT_EQ(Synced(sent), "c:");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other("for name in '" + work + R"(', profile.sent:
+    below = profile.trash + profile.delimiter + name.split(profile.delimiter)[-1]
+    find_mailbox(name).name = below
+)");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(folder.Get(FolderProperty::ImapName), work);
+    EXPECT_EQ(GetPresence(folder), Mailbox::Presence::Missing);
+    Other("add('INBOX', 'new')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    EXPECT_TRUE(Eventually([&] { return HasFiltered(); }));
+    EXPECT_EQ(OnServer("INBOX"), "new:");
+
+    const auto store = engine->actions.CreateStoreAction(sent.Handle());
+    store->messages = {NewMessage::FromBytes("Subject: mine\r\nMessage-ID: <mine@x>\r\n\r\nHello\r\n")};
+    EXPECT_TRUE(engine->Run(store).AllDone());
+    EXPECT_EQ(Other("show(profile.sent)"), "mine:");
+    EXPECT_EQ(Synced(sent), "mine:");
+
+    // Within the Trash, a folder is followed as anywhere else.
+    TMailFolder* deleted = FindImapFolder(engine->Tree(), Other("print(below.replace(below.split(profile."
+                                                                "delimiter)[-1], 'Work'), end='')"));
+    ASSERT_TRUE(deleted);
+    ASSERT_EQ(Synced(*deleted), "a: b:");
+    Other("find_mailbox('" + deleted->Get(FolderProperty::ImapName) + "').name += '2'");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(deleted->GetName(), "Work2");
+}
+
 TEST_P(RulesAtProvider, AMessageIsPassedOnOnceTheServerHandsOutItsText) {
     std::atomic<int> sounds = 0;
     rules->services.beep = [&] { ++sounds; };

@@ -99,6 +99,8 @@ Status TransferTarget::Prepare(TImapThread& connection) {
         Accepted(connection.Execute(TImapRfcCommand("CREATE").String(name)))) {
         (void)connection.Execute(TImapRfcCommand("SUBSCRIBE").String(name));
         status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
+        // Many servers number its messages like those of the folder that was here before.
+        if (const Status forgotten = mirror_->Forget(); !forgotten) return forgotten;
     }
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.

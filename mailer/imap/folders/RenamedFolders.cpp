@@ -126,10 +126,15 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
         if (folder.isListed && folder.isSelectable && !knownNames.contains(MailboxKey(folder.rawName)))
             added.push_back(folder);
     std::vector<FolderRename> renames;
-    if (lost.empty() || added.size() > kMostNewFolders) return renames;
+    if (lost.empty() || added.empty() || added.size() > kMostNewFolders) return renames;
 
     // Folders below a renamed one follow it.
     std::ranges::sort(lost, {}, [](const Mirror& mirror) { return mirror->RawName(); });
+    // One that was moved into the Trash is still known by its old name, too. So those in the Trash are first.
+    std::ranges::stable_partition(lost, [&](const Mirror& mirror) {
+        const std::string parent = SplitMailboxName(mirror->RawName(), added.front().delimiter).first;
+        return mirror->GetSettings().use == SpecialUse::Trash && listedNames.contains(MailboxKey(parent));
+    });
     const auto follows = [&](const std::string& name, const std::string& delimiter, auto side) {
         return std::ranges::any_of(renames, [&](const FolderRename& rename) {
             return !delimiter.empty() && name.starts_with(rename.*side + delimiter);

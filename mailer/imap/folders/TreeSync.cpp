@@ -231,6 +231,16 @@ std::vector<ServerFolderOffer> DecideRoles(FolderTree& tree, const FolderListing
     return found;
 }
 
+// Returns whether a mailbox that may be new is below a Trash.
+bool IsInTrash(const FolderTree& tree, std::string rawName, const std::string& delimiter) {
+    while (!(rawName = SplitMailboxName(rawName, delimiter).first).empty()) {
+        const TMailFolder* folder = FindImapFolder(tree, rawName);
+        const SpecialUse use = folder ? folder->GetSpecialUse() : FindUsualUse(rawName, delimiter).use;
+        if (use == SpecialUse::Trash) return true;
+    }
+    return false;
+}
+
 Status FollowRename(FolderTree& tree, const FolderRename& rename) {
     TMailFolder* folder = FindImapFolder(tree, rename.from);
     if (!folder) return {};
@@ -401,6 +411,10 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
             return followed;
     for (const FolderRename& rename : task.renamedElsewhere) {
         const TMailFolder* folder = FindImapFolder(tree, rename.from);
+        // Many programs delete a folder in this way. Rules and sent mail must not follow it.
+        if (folder && folder->GetSpecialUse() != SpecialUse::Trash &&
+            IsInTrash(tree, rename.to, folder->Get(ImapProperty::Delimiter)))
+            continue;
         TMailFolder* parent = folder ? folder->Parent() : nullptr;
         if (auto followed = FollowRename(tree, rename); !followed) return followed;
         if (auto removed = RemoveEmptyParents(parent, *task.listing); !removed) return removed;
