@@ -318,7 +318,7 @@ bool EditorTemplates::FindOwnSignature(TUser& account) {
     const QString own = Preview(account, text)->GetSignature(), present = body.GetSignature();
     const QString original = QString::fromStdString(setup_.original->GetText().ValueOr({}));
     if (own.isEmpty() || !present.startsWith(own) || original.simplified().contains(present.simplified()) ||
-        (present.size() > own.size() && present[own.size()].isPrint()))
+        (present.size() > own.size() && !present[own.size()].isSpace()))
         return false;
     body.LimitSignature(static_cast<int>(own.size()));
     return true;

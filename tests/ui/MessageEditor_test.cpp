@@ -735,6 +735,8 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
          "Hi|-- |Ann|-----|-- |Ivy"},
         {"Hi\r\n-- \r\nEve", "-- \r\n%COOKIE\r\n\r\nEve wrote:\r\n%QUOTES", "-- \r\nIvy",
          "-- |Ivy|Eve wrote:|> Hi"},
+        // The original's text follows the signature without being quoted.
+        {"Hi\r\nthere", "-- \r\nAnn\r\n\r\n%TEXT", "%TEXT\r\n-- \r\nIvy\r\nLee", "-- |Ivy|Lee|Hi|there"},
     };
     for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
         services->settings.Set<"Editor/Format">(int(kind));
