@@ -2,6 +2,7 @@
 
 #include <QAccessible>
 #include <QMenu>
+#include <QPointer>
 #include <QSplitter>
 #include <QStackedLayout>
 #include <QTabBar>
@@ -50,6 +51,25 @@ ContentOptions ContentOptionsOf(const Settings& settings) {
     if (showsHtmlFirst && QAccessible::isActive()) options.both = BodyView::TextAndHtml;
     return options;
 }
+
+// The control with the focus may disappear with its message, such as a line of the header. The focus then
+// goes to the text. Qt would choose the next control, often the attachments, where Del means something else.
+class FocusKeeper {
+public:
+    FocusKeeper(QWidget& frame, const QWidget& message)
+        : frame_(frame),
+          focused_(frame.window()->focusWidget()),
+          isInMessage_(focused_ && message.isAncestorOf(focused_)) {}
+    ~FocusKeeper() {
+        if (isInMessage_ && (!focused_ || !focused_->isVisibleTo(&frame_))) frame_.setFocus();
+    }
+    FocusKeeper(const FocusKeeper&) = delete;
+
+private:
+    QWidget& frame_;
+    const QPointer<QWidget> focused_;
+    const bool isInMessage_;
+};
 
 }
 
@@ -271,12 +291,10 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     const TMailFolder* place = services_.store.FindFolderByNumber(folder);
     context_ = PictureContextOf(*content_, place ? place->GetName() : "");
     findBar_->SetHistory(Account() ? services_.store.History(*Account()) : nullptr);
-    // From the banner, Qt would move the focus to any control, perhaps the attachments.
-    const bool wasOnBanner = window()->focusWidget() == banner_;
+    const FocusKeeper keeper(*this, *pages_->parentWidget());
     pages_->setCurrentIndex(1);
     ShowTabs(std::move(loaded.tabs), loaded.current);
     ShowPart(std::move(loaded.part));
-    if (wasOnBanner) setFocus();
     MessageValues change{.setFlags = content_->MissingIndexFlags()};
     // Earlier versions have hidden the mark of files that they took for a part of the text.
     if (content_->ComputeIndexFlags() & MessageFlag::Attachments)
@@ -316,6 +334,7 @@ void TMsgViewFrame::ShowRetrieving() {
 
 void TMsgViewFrame::ShowBanner(const QString& text) {
     banner_->SetText(text);
+    const FocusKeeper keeper(*this, *pages_->parentWidget());
     pages_->setCurrentWidget(banner_);
     if (!content_) return;
     ++partLoads_;

@@ -131,6 +131,29 @@ TEST_F(Keys, InTheMainWindowDeleteMessagesOnlyInTheListAndTheViewer) {
     CheckControls(program_.Window());
 }
 
+TEST_F(Keys, DeleteOneMessageAfterAnotherWithoutANewFocus) {
+    const std::string html = "\r\nFrom: dora@example.org\r\nContent-Type: text/html\r\n\r\n<p>text",
+                      empty = "\r\nFrom: eve@example.org\r\n\r\n";
+    const auto& frame = *program_.Window().findChild<viewer::TMsgViewFrame*>();
+    for (const char* control : {"XMLV", "From", "text"}) {
+        std::vector<MessageId> messages;
+        for (const std::string& each :
+             {std::string(kLetter), html, empty, std::string(kLetter), html, empty, std::string(kLetter)})
+            messages.push_back(Store("Subject: Next" + each));
+        ASSERT_TRUE(Select(messages[3]));
+        ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == messages[3]; }));
+        QWidget& start = std::string_view(control) == "text" ? frame.ActiveViewer()->GetView()
+                                                             : program_.Find<QWidget>(control);
+        start.setFocus();
+        for (int i = 0; i < 3; ++i) {
+            const MessageId message = frame.ShownMessage();
+            QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Delete);
+            ASSERT_TRUE(Soon([&] { return frame.ShownMessage() && frame.ShownMessage() != message; }))
+                << i << " " << control << ": " << PathOf(QApplication::focusWidget());
+        }
+    }
+}
+
 TEST_F(Keys, InOtherWindowsDeleteMessagesOnlyInTheirListsAndViewers) {
     TPropertyCollection& commands = services_->window.ListCommands();
     Get<msglist::MessageLists>().OpenListWindow(*inbox_, messages_[kMessages / 3]);
