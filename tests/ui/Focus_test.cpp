@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QListView>
 #include <QMenu>
+#include <QScopeGuard>
 #include <QTimer>
 #include <fstream>
 #include <set>
@@ -118,6 +119,49 @@ TEST_F(Focus, KeysInAnAttachedMessageActOnIt) {
     ASSERT_TRUE(Soon([&] { return !editors.empty() && editors.front().window->isVisible(); }));
     EXPECT_THAT(editors.front().window->windowTitle().toStdString(),
                 ::testing::HasSubstr("dora@example.org"));
+}
+
+TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
+    const MessageId read = Store("Subject: One\r\n\r\nx"), next = Store("Subject: Two\r\n\r\nx"),
+                    last = Store("Subject: Three\r\n\r\nx");
+    services_->settings.Set<"Viewer/Show Messages List">(false);
+    const auto openWindow = [&](MessageId message) {
+        QWidget* window = nullptr;
+        EXPECT_TRUE(Soon([&] {
+            window = FindWindow("MsgListViewer");
+            return window && window->findChild<TMsgViewFrame*>()->ShownMessage() == message;
+        }));
+        return QPointer(window);
+    };
+    QWidget& main = program_.Window();
+    const auto restore = qScopeGuard(
+        [interval = QApplication::doubleClickInterval()] { QApplication::setDoubleClickInterval(interval); });
+    QApplication::setDoubleClickInterval(60'000);
+    ASSERT_TRUE(Select(read));
+    ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
+    Press(main, Qt::Key_Return);
+    QPointer window = openWindow(read);
+    ASSERT_TRUE(window);
+    Press(*window, Qt::Key_Delete);
+    ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+    ASSERT_TRUE(Soon([&] { return !IsLive(read); }));
+
+    ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
+    Press(main, Qt::Key_Return);
+    window = openWindow(next);
+    ASSERT_TRUE(window);
+
+    // A second press is not meant for what is selected in the main window.
+    ASSERT_TRUE(Select(last));
+    window->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    Press(*window, Qt::Key_Delete, Qt::ShiftModifier);
+    ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+    ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
+    Press(main, Qt::Key_Delete, Qt::ShiftModifier);
+    ASSERT_TRUE(Soon([&] { return !IsLive(next); }));
+    EXPECT_FALSE(List().Model().IsLeaving(last));
+    EXPECT_TRUE(IsLive(last));
 }
 
 TEST_F(Focus, TabReachesEveryPane) {
