@@ -576,7 +576,7 @@ TEST_F(BackupWindows, TheReminderComesAfterAWeekAndSchedulesTheBackup) {
     EXPECT_FALSE(FindWindow("AutoBackupQuery"));
 }
 
-TEST_F(BackupWindows, EscapeLeavesTheAutomaticBackupAsItIs) {
+TEST_F(BackupWindows, TheReminderComesOnceAndEscapeLeavesTheAutomaticBackupAsItIs) {
     const auto offer = [&] {
         services.settings.Set<"FirstStartDate">(services.settings.Get<"FirstStartDate">() - 8);
         Feature().Begin();
@@ -585,9 +585,9 @@ TEST_F(BackupWindows, EscapeLeavesTheAutomaticBackupAsItIs) {
     ASSERT_TRUE(offer());
     QTest::keyClick(FindWindow("AutoBackupQuery"), Qt::Key_Escape);
     EXPECT_FALSE(AutoBackupSettings::Load(services).hasEvent);
-    Feature().Begin();
-    EXPECT_FALSE(FindWindow("AutoBackupQuery"));
+    EXPECT_FALSE(offer());
 
+    services.settings.Set<"Confirm autobackup">(true);
     AutoBackupSettings settings = AutoBackupSettings::Load(services);
     settings.enabled = true;
     ASSERT_TRUE(settings.Store(services));

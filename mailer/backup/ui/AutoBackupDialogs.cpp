@@ -317,9 +317,9 @@ public:
         setMinimumWidth(620);
     }
 
-    // Changes nothing about the backup. The offer comes again after some days.
+    // Changes nothing about the backup, and the offer does not come again.
     void reject() override {
-        services_.settings.Set<"FirstStartDate">(0);
+        services_.settings.Set<"Confirm autobackup">(false);
         OkCancelDialog::reject();
     }
 
