@@ -136,7 +136,7 @@ std::string FormatIntervalText(seconds length) {
 
 std::string FormatEventTime(EventDay today, EventTime time) {
     const sys_seconds universal = ToUniversalTime(time);
-    const std::string clock = FormatByPicture(universal, "HH:mm") + ", ";
+    const std::string clock = FormatByPicture(universal, "HH:mm:ss") + ", ";
     if (DayOf(time) == today) return clock + GetLng(Text::Today);
     if (DayOf(time) == today + days(1)) return clock + GetLng(Text::TomorrowLowerCase);
     return FormatLocalTime(universal, DateStyle::Short, DateStyle::None) + ", " + clock +
