@@ -96,8 +96,7 @@ std::string GetDescription(const TFilterAction& action, const ActionNames& names
     const auto withTags = [&](TextId text) { return FormatText(text, action.As<TagSettings>().tags); };
     const auto withFolder = [&](TextId text) {
         const std::string& path = action.As<StoreSettings>().folder;
-        return FormatText(
-            text, names.findFolderDisplayPath ? names.findFolderDisplayPath(path).value_or(path) : path);
+        return FormatText(text, names.getFolderDisplayPath ? names.getFolderDisplayPath(path) : path);
     };
     switch (action.type) {
         case ActionList:

@@ -250,8 +250,7 @@ const FilterActionKind& KindOf(ActionType type);
 // Supplies the names that descriptions show. Functions that are not set fall back to the stored values.
 struct ActionNames {
     const SourceContext& context;
-    // Returns nothing when no folder has this path.
-    std::function<std::optional<std::string>(std::string_view path)> findFolderDisplayPath;
+    std::function<std::string(std::string_view path)> getFolderDisplayPath;
     std::function<std::string(std::int32_t index)> getReminderCaption;
 };
 

@@ -6,6 +6,7 @@
 #include "filters/run/ActionRun.h"
 #include "filters/run/TextNames.h"
 #include "message/text/Url.h"
+#include "store/folders/ExpectedPath.h"
 
 namespace mailer::filters {
 
@@ -139,7 +140,7 @@ std::string RunContext::DescribeRule(const RuleRef& rule) const {
     const auto describe = [&store = offices_.Store(), &services = services, rule] {
         ActionNames names{services.conditions, [&](std::string_view path) {
                               const TMailFolder* folder = store.FindFolder(path);
-                              return folder ? std::optional(folder->GetDisplayPath()) : std::nullopt;
+                              return folder ? folder->GetDisplayPath() : ExpectedDisplayPath(path);
                           }};
         if (services.scheduler)
             names.getReminderCaption = [&](std::int32_t i) {

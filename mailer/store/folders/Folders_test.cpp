@@ -10,6 +10,7 @@
 
 #include "core/Log.h"
 #include "store/folders/DeletedBases.h"
+#include "store/folders/ExpectedPath.h"
 #include "store/folders/MailStore.h"
 #include "support/TestContext.h"
 #include "support/WaitUntil.h"
@@ -337,6 +338,17 @@ TEST(MailStore, FoldersAreFoundByEveryNameThatWasStored) {
     ASSERT_TRUE(ann.Remove(folder));
     EXPECT_EQ(ann.Inbox()->GetDeleteTarget().folder, ann.Trash());
     EXPECT_FALSE(ann.Remove(*ann.Trash()));
+}
+
+TEST(MailStore, AFolderIsCalledTheSameBeforeAndAfterItIsMade) {
+    TestContext test;
+    MailStore store(test.context);
+    ASSERT_TRUE(store.Load());
+    const auto account = *store.AddAccount("Ann");
+    for (const char* path : {"\\\\Ann\\$Known$", "\\\\Ann\\Keep\\Deleted", "\\\\\\Shared"}) {
+        const std::string expected = ExpectedDisplayPath(path);
+        EXPECT_EQ((*store.MakeFolder(path, *account))->GetDisplayPath(), expected) << path;
+    }
 }
 
 TEST(MailStore, MessagesMoveWithTheirFolderToAnotherAccount) {

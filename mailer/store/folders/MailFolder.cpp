@@ -7,6 +7,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "message/rfc822/AddressList.h"
+#include "store/folders/ExpectedPath.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
 #include "store/folders/ServerIds.h"
@@ -49,6 +50,19 @@ std::string Hex(std::int64_t number) { return FormatPattern("%x", {number}); }
 StandardFolder StandardFolderOf(std::string_view storedName) {
     const StandardName* name = FindStandardName(storedName);
     return name ? name->kind : StandardFolder::None;
+}
+
+std::string ExpectedDisplayPath(std::string_view path) {
+    const std::vector<std::string_view> parts = Split(path, '\\');
+    const std::size_t top = path.starts_with("\\\\") ? 3 : 0; // after the account
+    std::string shown;
+    for (std::size_t i = 0; i < parts.size(); ++i) {
+        if (parts[i].empty()) continue;
+        const StandardName* name = i == top ? FindStandardName(parts[i]) : nullptr;
+        if (!shown.empty()) shown += " > ";
+        shown += name && name->shown ? GetLng(*name->shown) : std::string(parts[i]);
+    }
+    return shown;
 }
 
 MailStore& TMailFolder::Store() const { return tree_->Store(); }

@@ -18,6 +18,7 @@
 #include "filters/ui/conditions/ConditionFrame.h"
 #include "filters/ui/editor/TextNames.h"
 #include "msglist/selector/FolderView.h"
+#include "store/folders/ExpectedPath.h"
 #include "store/folders/FolderIdList.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
@@ -439,9 +440,9 @@ void RulePages::Toggle(const char* checkBox) { options_->Get<QCheckBox>(checkBox
 
 void RulePages::ShowActions(int selected) {
     const RuleServices& rules = services_.interfaces.Get<RuleServices>();
-    ActionNames names{rules.conditions, [this](std::string_view path) -> std::optional<std::string> {
+    ActionNames names{rules.conditions, [this](std::string_view path) {
                           const TMailFolder* folder = services_.store.Folders(*account_).FindFolder(path);
-                          return folder ? std::optional(folder->GetDisplayPath()) : std::nullopt;
+                          return folder ? folder->GetDisplayPath() : ExpectedDisplayPath(path);
                       }};
     if (rules.scheduler)
         names.getReminderCaption = std::bind_front(&RuleScheduler::GetReminderCaption, rules.scheduler);
