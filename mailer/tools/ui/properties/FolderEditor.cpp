@@ -407,7 +407,10 @@ void TFolderEditor::SetUpStorage() {
     if (kind_ != FolderKind::Local) return;
     auto* edit = Find<QLineEdit>("eHomeDir");
     const QString present = QString::fromStdString(file.parent_path().string());
-    edit->setText(shown_.Get(F::BaseFolder).empty() ? Lng(Text::Default) : present);
+    const bool isDefault = shown_.Get(F::BaseFolder).empty();
+    edit->setText(isDefault ? Lng(Text::Default) : present);
+    Find<QLabel>("lHomeDir")->setText(present);
+    pages_[1].widget->SetShown("lHomeDir", isDefault && !isNew_);
     for (const char* name : {"eHomeDir", "bHomeDir", "bClearHome"})
         pages_[1].widget->SetEnabled(name, !isFixed_);
     OnClick("bClearHome", [edit] { edit->setText(Lng(Text::Default)); });

@@ -54,6 +54,7 @@ constexpr auto kAdditional = WithLimits({
     Plain(PageRow::Text, "eHomeDir", NamedText::FldDirectory),
     SameLine(Button("bHomeDir", NamedText::FldBrowse)),
     SameLine(Button("bClearHome", NamedText::FldClear)),
+    UnderField(Plain(PageRow::Value, "lHomeDir")),
 });
 constexpr auto kImap = WithLimits(
     {
