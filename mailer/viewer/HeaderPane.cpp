@@ -174,14 +174,8 @@ std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const Servic
     for (const TRFCHeader* item : services.config.HeaderFields()) {
         const std::string name = item->Get(TRFCHeader::kName);
         if (!wanted.contains(name)) continue;
-        std::vector<std::string> values = ValuesOf(content, *item, services.settings);
-        if (!values.empty() && EqualNoCase(name, "From") && !wanted.contains("Organization")) {
-            // The sender chooses this text, so it must not be able to pass for a further address.
-            std::string organization(CutUtf8(content.GetHeaderText("Organization"), 200));
-            std::erase_if(organization, [](char c) { return c == '(' || c == ')' || c == '\\'; });
-            if (!organization.empty()) values[0] += "  (" + organization + ")";
-        }
-        for (const std::string& value : values)
+        const std::size_t first = rows.size();
+        for (const std::string& value : ValuesOf(content, *item, services.settings))
             rows.push_back(
                 {.name = QString::fromStdString(name),
                  .caption = QString::fromStdString(item->GetCaption()),
@@ -189,6 +183,12 @@ std::vector<TXHeaderField> HeaderRowsOf(const TMsgContent& content, const Servic
                  .kind = item->Get(TRFCHeader::kKind),
                  .isAddrList = item->Get(TRFCHeader::kAddressList) && !EqualNoCase(name, "X-Message-Tags"),
                  .scroll = item->Get(TRFCHeader::kScroll)});
+        if (rows.size() > first && EqualNoCase(name, "From") && !wanted.contains("Organization")) {
+            // The sender chooses this text, so it must not be able to pass for a further address.
+            std::string organization(CutUtf8(content.GetHeaderText("Organization"), 200));
+            std::erase_if(organization, [](char c) { return c == '(' || c == ')' || c == '\\'; });
+            if (!organization.empty()) rows[first].note = QString::fromStdString("  (" + organization + ")");
+        }
     }
     AddListMembers(content, wanted, rows);
     AddRedirection(content, wanted, rows);

@@ -7,6 +7,7 @@
 #include <QLabel>
 #include <QMessageBox>
 #include <QTabBar>
+#include <QTextEdit>
 #include <QTreeWidget>
 #include <atomic>
 #include <cstdint>
@@ -141,8 +142,8 @@ TEST_F(Viewer, ShowsAReplyAndFindsInIt) {
          "Organization: Harbour Books\r\n\r\n>> Shall we meet?\r\n> Yes, on Saturday.\r\n\r\nThe map is at "
          "https://example.org/map :-)\r\n\r\n-- \r\nAnn\r\n");
     EXPECT_THAT(ShownText(), HasSubstr("The map is at"));
-    EXPECT_EQ(frame_->Header().Grid().GetHeaderFieldText("From"),
-              "Ann Lee <ann@example.org>  (Harbour Books)");
+    EXPECT_EQ(frame_->Header().Grid().GetHeaderFieldText("From"), "Ann Lee <ann@example.org>");
+    EXPECT_EQ(Find<QTextEdit>("From").toPlainText(), "Ann Lee <ann@example.org>  (Harbour Books)");
     for (const char* absent : {"tsTabs", "lvFiles", "pnImgDwnload", "bSecurity"})
         EXPECT_FALSE(Find<QWidget>(absent).isVisible()) << absent;
     SavePicture(program_.Window(), "viewer-reply");

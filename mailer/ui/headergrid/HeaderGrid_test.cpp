@@ -152,8 +152,11 @@ TEST_F(HeaderViewer, TheScrollingPartIsLimited) {
 }
 
 TEST_F(HeaderViewer, AddressesAndUrlsAreLinks) {
-    grid_->AddField(
-        {.name = "To", .caption = "To:", .text = "\"Doe, J\" <j@a.org>, k@b.org", .isAddrList = true});
+    grid_->AddField({.name = "To",
+                     .caption = "To:",
+                     .text = "\"Doe, J\" <j@a.org>, k@b.org",
+                     .note = "  (ACME)",
+                     .isAddrList = true});
     grid_->AddField({.name = "List", .caption = "List:", .text = "<https://example.org/off> or not"});
     Show();
     QStringList links;
@@ -163,7 +166,8 @@ TEST_F(HeaderViewer, AddressesAndUrlsAreLinks) {
     const QPoint text(30, Value("To").height() / 2);
     QTest::mouseClick(Value("To").viewport(), Qt::LeftButton, {}, text);
     QTest::mouseClick(Value("To").viewport(), Qt::LeftButton, {}, text + QPoint(500, 0));
-    EXPECT_EQ(grid_->LinkUnderCursor(), grid_->GetHeaderFieldText("To"));
+    EXPECT_TRUE(Value("To").Text().endsWith("k@b.org  (ACME)"));
+    EXPECT_EQ(grid_->LinkUnderCursor(), "\"Doe, J\" <j@a.org>, k@b.org");
     QTest::mouseClick(Value("List").viewport(), Qt::LeftButton, {}, text);
     EXPECT_EQ(grid_->LinkUnderCursor(), "https://example.org/off");
     Press(Qt::Key_Return);

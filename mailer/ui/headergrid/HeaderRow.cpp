@@ -94,7 +94,8 @@ void HeaderRow::SetText(const QString& text) {
         const QString shown = field_.isAddrList ? KeepInOrder(stored_) : stored_;
         if (field_.isAddrList) addresses_ = FindAddresses(shown);
         firstAddressEnd_ = EndOfFirstAddress(shown, addresses_);
-        editor_->setPlainText(shown.size() > kMaxShownText ? shown.left(kMaxShownText) + u'…' : shown);
+        editor_->setPlainText((shown.size() > kMaxShownText ? shown.left(kMaxShownText) + u'…' : shown) +
+                              editor_->OnOneLine(field_.note));
     } else if (editor_->Text() != stored_) {
         editor_->ReplaceText(stored_);
         if (!editor_->hasFocus()) editor_->document()->clearUndoRedoStacks();
