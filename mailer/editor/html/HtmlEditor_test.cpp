@@ -340,6 +340,7 @@ TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
         {"<b>x</b>", "a<b>x</b>b"},
         {"x<br>y", "ax<br>yb"},
         {"<ul><li>x</ul>", "a<br><ul><li>x</li></ul>b"},
+        {"<i>x</i> www.x.org", "a<i>x </i><a href=\"https://www.x.org\">www.x.org</a>b"},
     };
     for (const auto& [pasted, written] : cases) {
         Load("ab");

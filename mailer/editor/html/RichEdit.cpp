@@ -359,7 +359,13 @@ bool RichEdit::canInsertFromMimeData(const QMimeData* data) const {
 void RichEdit::insertFromMimeData(const QMimeData* data) {
     // File managers add the paths as text.
     if (data && data->hasUrls() && takeFiles && takeFiles(*data)) return;
-    if (data) Edit([&](QTextCursor& cursor) { PasteData(cursor, *data, isHtml_, look_); });
+    if (!data) return;
+    Edit([&](QTextCursor& cursor) {
+        cursor.beginEditBlock();
+        PasteData(cursor, *data, isHtml_, look_);
+        if (isHtml_) DetectURLAtCaret(cursor, look_.link);
+        cursor.endEditBlock();
+    });
 }
 
 void RichEdit::CutSelection() {
