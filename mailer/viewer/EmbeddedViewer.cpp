@@ -13,13 +13,14 @@ using Response = MessageEditors::Response;
 constexpr struct {
     NameId command;
     Response response;
+    bool quotesSelection = false;
 } kResponses[] = {
     {"MsgReply"_id, Response::Reply},
-    {"MsgReplySelection"_id, Response::Reply},
+    {"MsgReplySelection"_id, Response::Reply, true},
     {"MsgReplyNoQuotes"_id, Response::ReplyWithoutQuotes},
     {"MsgReplyOriginator"_id, Response::ReplyToSender},
     {"MsgReplyAll"_id, Response::ReplyToAll},
-    {"MsgReplyAllSelected"_id, Response::ReplyToAll},
+    {"MsgReplyAllSelected"_id, Response::ReplyToAll, true},
     {"MsgForward"_id, Response::Forward},
     {"MsgAltForward"_id, Response::ForwardAlternative},
     {"ForwardMIME"_id, Response::ForwardAsAttachment},
@@ -76,10 +77,10 @@ void TMsgInViewer::RunMessageCommand(TProperty& command) {
     const Interfaces& interfaces = outer_.Environment().services.interfaces;
     if (auto* printer = interfaces.Find<FramePrinter>(); printer && id == "MsgPrint"_id)
         return printer->PrintShown(frame_, DocumentPrinter::Mode::Print);
-    const auto run = [id, &interfaces, quoted = GetSelectedText()](MessageId stored) {
-        for (const auto& [name, response] : kResponses)
+    const auto run = [id, &interfaces, selected = GetSelectedText()](MessageId stored) {
+        for (const auto& [name, response, quotesSelection] : kResponses)
             if (auto* editors = interfaces.Find<MessageEditors>(); editors && name == id)
-                editors->Respond(response, {stored}, response <= Response::ReplyToAll ? quoted : "");
+                editors->Respond(response, {stored}, quotesSelection ? selected : "");
     };
     frame_.WithStoredMessage(run);
 }
