@@ -101,6 +101,16 @@ Result<std::optional<HtmlBody>> ReadHtmlBody(const TMsgContent& content) {
         HtmlBody{std::move(*text), hasPlainText ? EditorKind::HtmlAndPlain : EditorKind::HtmlOnly});
 }
 
+// Returns whether the viewer would show the HTML version first.
+bool WouldShowHtml(const TMsgContent& content, const Settings& settings) {
+    bool hasHtml = false, hasPlainText = false;
+    for (const Ref<TAttach>& part : content.Parts())
+        if (part->isBodyText) (part->IsHtml() ? hasHtml : hasPlainText) = true;
+    const ContentOptions options = ContentOptions::ForViewer(settings);
+    const BodyView view = hasPlainText ? options.both : options.onlyHtml;
+    return hasHtml && (view == BodyView::Html || view == BodyView::HtmlAndText);
+}
+
 // Fills the editor with the text of the message, in the kind that suits it.
 void LoadBody(TMsgEditor& editor, const TMsgContent& content, const std::string& text,
               const std::optional<HtmlBody>& html) {
@@ -369,13 +379,16 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         isReply || isForward ? std::optional<HtmlBody>() : ReadHtmlBody(*original);
     if (!copied) return fail(copied.error());
     Draft draft = PrepareMessage(account, folder);
-    EditorTemplates::Setup setup{
-        .kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
-        .text = wish.templateText,
-        .folder = folder ? folder->Handle() : nullptr,
-        .original = original,
-        .quotesHeaders = quotes && services_.window.ListCommands().GetBool("ViewKludges"_id),
-        .omitsOriginalText = !quotes};
+    const auto* viewers = services_.interfaces.Find<MessageViewers>();
+    const MessageViewers::Look look =
+        (viewers ? viewers->FindLook(message) : std::nullopt)
+            .value_or(MessageViewers::Look{services_.window.ListCommands().GetBool("ViewKludges"_id)});
+    EditorTemplates::Setup setup{.kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
+                                 .text = wish.templateText,
+                                 .folder = folder ? folder->Handle() : nullptr,
+                                 .original = original,
+                                 .quotesHeaders = quotes && look.showsHeaderBlock,
+                                 .omitsOriginalText = !quotes};
     if (!wish.quotedText.empty()) original->selection = {wish.quotedText};
 
     if (isReply) {
@@ -420,7 +433,8 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         if (quotes) editor.SetOriginalText(QString::fromStdString(header + text));
     }
     if ((isReply || isForward) && quotes && !wish.quickReply && !editor.Body().IsHtml() &&
-        IsShownAsHtml(message, *original))
+        services_.settings.Get<"Editor/ReplyHtml">() &&
+        look.isHtml.value_or(WouldShowHtml(*original, services_.settings)))
         editor.ChangeEditorType(EditorKind::HtmlOnly);
     editor.Templates().ApplyTemplate(std::move(setup));
     if (*copied) LoadBody(editor, *original, text, *copied);
@@ -440,17 +454,6 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     // A quick reply counts as modified: its text is saved nowhere.
     if (!editor.Storing().Session().IsBusy()) editor.Activate();
     return &editor;
-}
-
-// A message that is not on display would be shown with its first text.
-bool Responder::IsShownAsHtml(MessageId message, const TMsgContent& original) const {
-    if (!services_.settings.Get<"Editor/ReplyHtml">()) return false;
-    if (auto* viewers = services_.interfaces.Find<MessageViewers>();
-        viewers && viewers->MainView().ShownMessage() == message && viewers->MainView().ShowsHtmlPart())
-        return true;
-    const auto first =
-        std::ranges::find_if(original.Parts(), [](const Ref<TAttach>& part) { return part->isBodyText; });
-    return first != original.Parts().end() && (*first)->IsHtml();
 }
 
 void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {

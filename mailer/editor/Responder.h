@@ -80,7 +80,6 @@ private:
     // Opens an editor with an answer, a forward or a copy. After an error it returns null.
     TMsgEditor* FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
                            const Wish& wish, const Attachments& attached = {});
-    bool IsShownAsHtml(MessageId message, const TMsgContent& original) const;
     void EditExisting(TUser& account, const TMsgContent& content);
     // Returns an editor with the content of a stored message. After an error it returns null.
     TMsgEditor* OpenStored(TUser& account, const TMsgContent& content, std::string_view extra);

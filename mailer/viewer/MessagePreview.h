@@ -28,9 +28,6 @@ public:
     const TMsgContent* ShownContent() const override {
         return ShownMessage() ? frame_->Content().get() : nullptr;
     }
-    bool ShowsHtmlPart() const override {
-        return ShownMessage() && frame_->ActivePart() && frame_->ActivePart()->IsHtml();
-    }
     std::string SelectedText() const override;
     bool ScrollText(Scroll scroll) override;
     void ShowOnly() override { frame_->ShowOnly(); }

@@ -72,6 +72,17 @@ void ViewerFeature::StopThreads() {
 
 MessageView& ViewerFeature::MainView() { return *mainView_; }
 
+std::optional<MessageViewers::Look> ViewerFeature::FindLook(MessageId message) const {
+    const TMsgViewFrame* found = nullptr;
+    for (const TMsgViewFrame* frame : environment_->frames)
+        if (frame->isVisible() && frame->ShownMessage() == message && (!found || frame->isActiveWindow()))
+            found = frame;
+    if (!found) return {};
+    Look look{.showsHeaderBlock = found->Layout().showsHeaderBlock};
+    if (const Ref<TAttach> part = found->ActivePart(); part && part->isBodyText) look.isHtml = part->IsHtml();
+    return look;
+}
+
 std::unique_ptr<MessageView> ViewerFeature::CreateView(ViewerPlace place, Selection& selection,
                                                        TPropertyCollection& listCommands,
                                                        TPropertyCollection& viewerCommands) {

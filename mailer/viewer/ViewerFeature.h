@@ -24,6 +24,7 @@ public:
 
 private:
     MessageView& MainView() override;
+    std::optional<Look> FindLook(MessageId message) const override;
     std::unique_ptr<MessageView> CreateView(ViewerPlace place, Selection& selection,
                                             TPropertyCollection& listCommands,
                                             TPropertyCollection& viewerCommands) override;

@@ -72,6 +72,8 @@
 #include "ui/shell/UserTasks.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/ShortcutEdit.h"
+#include "viewer/ViewFrame.h"
+#include "viewer/ViewerEnvironment.h"
 #include "viewer/attachments/AttachmentActions.h"
 
 namespace mailer::editor {
@@ -1099,6 +1101,25 @@ TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
 
     EXPECT_THAT(Respond(Response::ReplyWithoutQuotes, {letter}).Body().GetText().toStdString(),
                 Not(HasSubstr("See you")));
+}
+
+TEST_F(MessageEditor, AReplyFollowsTheWindowInWhichTheMessageIsRead) {
+    const MessageId letter = Receive(
+        "From: john@x.org\r\nSubject: Plans\r\nMIME-Version: 1.0\r\n"
+        "Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain\r\n\r\n"
+        "plain\r\n--b\r\nContent-Type: text/html\r\n\r\n<b>rich</b>\r\n--b--\r\n");
+    services->settings.Set<"Editor/Show original text">(true);
+    services->interfaces.Get<MessageNavigator>().OpenMessage(letter);
+    viewer::TMsgViewFrame* frame = nullptr;
+    ASSERT_TRUE(Soon([&] {
+        for (viewer::TMsgViewFrame* each : services->interfaces.Get<viewer::ViewerEnvironment>().frames)
+            if (each->ShownMessage() == letter && each->window() != &program->Window()) frame = each;
+        return frame != nullptr;
+    }));
+    frame->Commands().SetBool("ShowRFC822Info"_id, true);
+    const TMsgEditor& editor = Respond(Response::Reply, {letter});
+    EXPECT_TRUE(editor.Body().IsHtml());
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Subject: Plans"));
 }
 
 std::string HtmlLetter() {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <memory>
+#include <optional>
 #include <string>
 
 #include "ui/shell/MessageId.h"
@@ -30,7 +31,6 @@ public:
     virtual MessageId ShownMessage() const = 0;
     // Returns the content of that message, or null. It is valid until the next event.
     virtual const TMsgContent* ShownContent() const { return nullptr; }
-    virtual bool ShowsHtmlPart() const { return false; }
     virtual std::string SelectedText() const = 0;
     // Returns false if the text is already at that end.
     virtual bool ScrollText(Scroll scroll) = 0;
@@ -47,6 +47,15 @@ public:
 class MessageViewers {
 public:
     virtual MessageView& MainView() = 0;
+
+    // How the user sees a message.
+    struct Look {
+        bool showsHeaderBlock = false;
+        std::optional<bool> isHtml = {}; // Whether its text is on display as HTML; nothing for another part.
+    };
+    // Returns the look in the active window if that shows the message, otherwise in any other one.
+    virtual std::optional<Look> FindLook(MessageId message) const = 0;
+
     // Creates a viewer for another window, with that window's selection and its instances of "MsgCtl" and
     // "ViewFrame", which outlive the viewer. The caller puts the widget into a layout; the viewer deletes it.
     virtual std::unique_ptr<MessageView> CreateView(ViewerPlace place, Selection& selection,
