@@ -38,6 +38,7 @@ constexpr std::chrono::seconds kLongestServerWait{5}; // At the exit, if the mes
 // At the exit. A token that signs the message may never answer, but a draft needs no signature.
 constexpr std::chrono::seconds kLongestProtecting{20};
 constexpr int kLongestSavePeriod = 24 * 60 * 60;
+constexpr std::chrono::seconds kTypingPause{3};
 
 Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer preset) {
     Prompt question;
@@ -114,6 +115,8 @@ EditorStoring::EditorStoring(TMsgEditor& editor)
                                  editor.GetServices().interfaces.Find<MessagePrinter>() != nullptr);
     saveTimer_.setSingleShot(true);
     connect(&saveTimer_, &QTimer::timeout, this, &EditorStoring::AutoSave);
+    pauseTimer_.setSingleShot(true);
+    connect(&pauseTimer_, &QTimer::timeout, this, &EditorStoring::TypingPaused);
     connect(&editor, &TMsgEditor::Edited, this, &EditorStoring::Edited);
     outboxWatcher_ = editor.GetServices().store.Changes().Watch([this](const FolderChange& change) {
         const Ref<FolderHandle>& folder = session_->StoredCopy().folder;
@@ -143,6 +146,7 @@ void EditorStoring::Detach() {
     session_->onChange = {};
     outboxWatcher_ = {};
     saveTimer_.stop();
+    pauseTimer_.stop();
     session_->Release();
 }
 
@@ -169,6 +173,7 @@ void EditorStoring::Edited() {
         const int period =
             std::min(editor_.GetServices().settings.Get<"Editor/Autosave">(), kLongestSavePeriod);
         if (period > 0 && !saveTimer_.isActive()) saveTimer_.start(std::chrono::seconds(period));
+        if (period > 0) pauseTimer_.start(kTypingPause);
     }
     emit StateChanged();
 }
@@ -183,6 +188,12 @@ void EditorStoring::AutoSave() {
     if (session_->IsBusy()) return;
     if (isAsking_) return saveTimer_.start();
     Request(Purpose::AutoSave);
+}
+
+void EditorStoring::TypingPaused() {
+    // The end of a store restarts the timer. What is being sent must not be opened by the next start.
+    if (!IsModified() || editor_.IsFinished() || session_->IsBusy()) return;
+    if (!HasLargeAttachments(editor_.GetDraft())) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }
 
 void EditorStoring::Run(TProperty& command) {
@@ -606,6 +617,7 @@ void EditorStoring::StartLocalCopy(UnsavedPlace place, std::function<void(bool)>
 }
 
 void EditorStoring::RemoveUnsavedFile() {
+    pauseTimer_.stop();
     if (isCopyObsolete_) *isCopyObsolete_ = true;
     std::error_code ignored;
     if (const auto file = std::exchange(unsavedFile_, {}); !file.empty())

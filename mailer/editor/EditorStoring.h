@@ -87,6 +87,8 @@ private:
     bool Differs(const Version& version) const;
     void Edited();
     void AutoSave();
+    // Keeps what was typed in a local file, because the end of a session on Wayland gives no warning.
+    void TypingPaused();
     bool HasServerOutbox() const;
     bool MayWaitForServer() const;
     bool KeepInLocalFile(UnsavedPlace place);
@@ -122,7 +124,7 @@ private:
     std::filesystem::path unsavedFile_;
     std::shared_ptr<std::atomic<bool>> isCopyObsolete_; // for the last local copy, which may be under way
     bool isUnsavedFileNewer_ = false; // It holds more than the version that is being stored.
-    QTimer saveTimer_;
+    QTimer saveTimer_, pauseTimer_;
     EventWatcher outboxWatcher_;
     CommandRunner<EditorStoring> runner_;
 };

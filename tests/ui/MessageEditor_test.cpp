@@ -1104,22 +1104,29 @@ TEST_F(MessageEditor, AReplyTakesNothingLocalFromTheOriginal) {
 }
 
 TEST_F(MessageEditor, AReplyFollowsTheWindowInWhichTheMessageIsRead) {
-    const MessageId letter = Receive(
-        "From: john@x.org\r\nSubject: Plans\r\nMIME-Version: 1.0\r\n"
-        "Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\nContent-Type: text/plain\r\n\r\n"
-        "plain\r\n--b\r\nContent-Type: text/html\r\n\r\n<b>rich</b>\r\n--b--\r\n");
     services->settings.Set<"Editor/Show original text">(true);
-    services->interfaces.Get<MessageNavigator>().OpenMessage(letter);
-    viewer::TMsgViewFrame* frame = nullptr;
-    ASSERT_TRUE(Soon([&] {
-        for (viewer::TMsgViewFrame* each : services->interfaces.Get<viewer::ViewerEnvironment>().frames)
-            if (each->ShownMessage() == letter && each->window() != &program->Window()) frame = each;
-        return frame != nullptr;
-    }));
-    frame->Commands().SetBool("ShowRFC822Info"_id, true);
-    const TMsgEditor& editor = Respond(Response::Reply, {letter});
-    EXPECT_TRUE(editor.Body().IsHtml());
-    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Subject: Plans"));
+    for (const bool repliesAsShown : {true, false}) {
+        const MessageId letter = Receive(
+            "From: john@x.org\r\nSubject: Plans\r\nMIME-Version: 1.0\r\n"
+            "Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n"
+            "Content-Type: text/plain\r\n\r\nplain\r\n--b\r\n"
+            "Content-Type: text/html\r\n\r\n<b>rich</b>\r\n--b--\r\n");
+        services->settings.Set<"Editor/ReplyHtml">(repliesAsShown);
+        services->interfaces.Get<MessageNavigator>().OpenMessage(letter);
+        viewer::TMsgViewFrame* frame = nullptr;
+        ASSERT_TRUE(Soon([&] {
+            for (viewer::TMsgViewFrame* each : services->interfaces.Get<viewer::ViewerEnvironment>().frames)
+                if (each->ShownMessage() == letter && each->window() != &program->Window()) frame = each;
+            return frame != nullptr;
+        }));
+        frame->Commands().SetBool("ShowRFC822Info"_id, true);
+        const TMsgEditor& editor = Respond(Response::Reply, {letter});
+        EXPECT_EQ(editor.Body().IsHtml(), repliesAsShown);
+        // Only plain text quotes the header.
+        if (!repliesAsShown) {
+            EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Subject: Plans"));
+        }
+    }
 }
 
 std::string HtmlLetter() {
@@ -2411,6 +2418,19 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
     Restart();
     program->Run().Begin();
     EXPECT_THAT(Open(), IsEmpty());
+}
+
+// On Wayland, the end of the session breaks the connection, and nothing can be saved then.
+TEST_F(MessageEditor, KeepsWhatWasTypedOnceTypingPauses) {
+    services->settings.Set<"Editor/Autosave">(3600);
+    TMsgEditor& editor = Compose();
+    Type(editor, "just typed");
+    ASSERT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    const Result<UnsavedMessage> kept = ReadUnsaved(services->files, FindUnsaved(*account).front());
+    ASSERT_TRUE(kept);
+    EXPECT_THAT(kept->content->GetText().ValueOr({}), HasSubstr("just typed"));
+    Run(editor, "SaveMessage"_id);
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
 // The next start would open a message that has been sent.
