@@ -299,14 +299,15 @@ std::map<std::uint32_t, std::optional<std::string>> AccountRestorer::OpenSecrets
     return secrets;
 }
 
-bool AccountRestorer::ChangesServersOrRules(const TUser& account, const AccountFiles& files) {
+bool AccountRestorer::ChangesServersOrRules(const TUser& account, const AccountFiles& files,
+                                            bool isFromHere) {
     using namespace AccountProperty;
     const auto file = files.find(AccountSettings.plain);
     const TDataContainer present = account.GetSettings();
     TDataContainer archived;
-    if (file == files.end() || !ParseSettings(file->second, archived) || archived.Get(AccountId) == 0 ||
-        archived.Get(AccountId) != present.Get(AccountId))
-        return false;
+    if (file != files.end() && !ParseSettings(file->second, archived)) return false;
+    const std::int64_t id = archived.Get(AccountId);
+    if (id == 0 ? !account.IsRoot() || !isFromHere : id != present.Get(AccountId)) return false;
     if (const auto rules = files.find(AccountFilters.plain); rules != files.end()) {
         AccountFiles followed{*rules};
         FollowPathsInRules(followed);
@@ -315,7 +316,9 @@ bool AccountRestorer::ChangesServersOrRules(const TUser& account, const AccountF
         if (before != now && DescribeRules(before) != DescribeRules(now)) return true;
     }
     // Otherwise the account keeps its settings.
-    if (archived.Get(AccountProperty::Protocol) != present.Get(AccountProperty::Protocol)) return false;
+    if (file == files.end() ||
+        archived.Get(AccountProperty::Protocol) != present.Get(AccountProperty::Protocol))
+        return false;
     const auto before = OpenSecrets(archived), now = OpenSecrets(present);
     const auto isKnown = [](const auto& secrets, const auto& secret) {
         const auto found = secrets.find(secret.first);

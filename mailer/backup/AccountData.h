@@ -74,9 +74,9 @@ public:
     Status MergeOldTree(TUser& account, const AccountFiles& files);
 
     // Returns whether the archived settings and rules are of this account, and would change its servers,
-    // logins or rules. The account is known by its id: a new one of the same name has nothing to lose. Any
-    // thread.
-    bool ChangesServersOrRules(const TUser& account, const AccountFiles& files);
+    // logins or rules. The account is known by its id: a new one of the same name has nothing to lose.
+    // Earlier versions gave the common folders none, so those count if the archive `isFromHere`. Any thread.
+    bool ChangesServersOrRules(const TUser& account, const AccountFiles& files, bool isFromHere);
     // Removes the settings and rules from the files.
     static void LeaveOutSettings(AccountFiles& files);
 

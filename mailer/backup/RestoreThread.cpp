@@ -583,7 +583,8 @@ Status TRestoreThread::ConfirmOldSettings() {
                 if (const DataFile* file = FindAccountFile(entry.EntryName()))
                     if (auto bytes = Read(archive, entry))
                         files[std::string(file->plain)] = std::move(*bytes);
-            if (!accounts_.ChangesServersOrRules(*account, files)) continue;
+            const bool isFromHere = proofs_.at(&archive) == Archive::Proof::Whole;
+            if (!accounts_.ChangesServersOrRules(*account, files, isFromHere)) continue;
             changed.insert(account->Number());
             names += "\n\u2022 " + (account->IsRoot() ? GetLng(NamedText::BackupCommonFolders)
                                                       : OnOneLine(account->GetName()));
