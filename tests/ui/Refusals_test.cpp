@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <QLabel>
 #include <QRadioButton>
 
 #include "store/actions/FolderTurn.h"
@@ -36,6 +37,8 @@ protected:
         WhenOpen([&](QWidget& question) {
             asked = true;
             offersChoice = question.findChild<QRadioButton*>() != nullptr;
+            text.clear();
+            for (const QLabel* label : question.findChildren<QLabel*>()) text += label->text();
             button ? WindowHand(question).Click(button) : QTest::keyClick(&question, Qt::Key_Escape);
         });
         program.Window().Commands().FindProperty(command)->Fire();
@@ -59,6 +62,7 @@ protected:
     Program program{home};
     Ref<TUser> account;
     bool offersChoice = false; // the last question
+    QString text;              // the same
 };
 
 TEST_F(Refusals, NoAndEscapeChangeNothing) {
@@ -66,6 +70,7 @@ TEST_F(Refusals, NoAndEscapeChangeNothing) {
         for (const char* button : {"b2", static_cast<const char*>(nullptr)}) {
             SCOPED_TRACE(program.Run().Definitions().Names().NameOf(command));
             Answer(command, button);
+            EXPECT_EQ(text.contains("holds 1 message."), command != "FolderEmpty"_id) << text.toStdString();
             ASSERT_EQ(Store().Accounts().All().size(), 2u);
             ASSERT_EQ(MessagesLeft(), 1);
         }

@@ -7,8 +7,10 @@
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
+#include <QMessageBox>
 #include <QPlainTextEdit>
 
+#include "addrbook/ui/contacts/AddrWindow.h"
 #include "filters/run/RuleRunner.h"
 #include "filters/ui/actions/ActionSetup.h"
 #include "filters/ui/conditions/ConditionFrame.h"
@@ -52,6 +54,29 @@ TEST_F(RuleWindows, RulesStillRunAfterACancelledLogout) {
     EXPECT_TRUE(GetServices().features.PrepareExit(false));
     GetServices().interfaces.Find<RuleRunner>()->FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
     EXPECT_FALSE(message.postponed);
+}
+
+TEST_F(RuleWindows, ClosingAnAddressBookNamesTheRulesThatAskIt) {
+    using namespace addrbook;
+    auto& context = *GetServices().interfaces.Find<BookContext>();
+    const BookPtr club = *context.books.CreateBook({.name = "Club"});
+    auto rule = std::make_shared<TMessageFilter>();
+    rule->name = "family";
+    rule->SetFilterText("0`28`0`0`Club");
+    TMsgFilterList list;
+    list.Add(rule);
+    ASSERT_TRUE(Offices().SetFilterList(*account, RuleSetKind::Incoming, list));
+
+    const TAddrWindow window(context);
+    window.findChild<BookTree*>()->Select({club});
+    QString question;
+    WhenOpen([&](QWidget& box) {
+        question = dynamic_cast<QMessageBox&>(box).text();
+        box.close();
+    });
+    window.Commands().FindProperty("BookClose"_id)->Fire();
+    EXPECT_TRUE(question.contains("\"family\"")) << question.toStdString();
+    EXPECT_TRUE(context.books.FindBook("Club"));
 }
 
 TEST_F(RuleWindows, EveryConditionKindSurvivesTheEditorAndTheClipboard) {
