@@ -315,8 +315,9 @@ bool AccountRestorer::ChangesServersOrRules(const TUser& account, const AccountF
                           now = files_.Read(account.GetFile(AccountFilters)).ValueOr({});
         if (before != now && DescribeRules(before) != DescribeRules(now)) return true;
     }
-    // Otherwise the account keeps its settings.
-    if (file == files.end() ||
+    // An account without a server takes that of the archive, and one with another protocol keeps its
+    // settings.
+    if (file == files.end() || present.Get(MailServer).empty() ||
         archived.Get(AccountProperty::Protocol) != present.Get(AccountProperty::Protocol))
         return false;
     const auto before = OpenSecrets(archived), now = OpenSecrets(present);
