@@ -833,6 +833,25 @@ struct Tasks final : UserTasks {
     std::shared_ptr<TaskRun> run;
 };
 
+TEST_F(MessageEditor, EscAndCtrlEnterFirstEndTheRecipientOfARedirectedMessage) {
+    editors->Respond(Response::Redirect, {Receive(kLetter)}, {});
+    ASSERT_TRUE(Soon([] { return FindWindow("MsgRedirector"); }));
+    const QPointer window = FindWindow("MsgRedirector");
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers keys = {}) {
+        QTest::keyClick(window->windowHandle(), key, keys);
+    };
+    const auto to = [&] { return window->findChild<TXTHeaderEditorItems*>()->GetHeaderFieldText("To"); };
+    QTest::keyClicks(window->focusWidget(), "eve@mail.test");
+    press(Qt::Key_Return, Qt::ControlModifier);
+    QTest::keyClicks(window->focusWidget(), ", ann@mail.test");
+    press(Qt::Key_Escape);
+    ASSERT_TRUE(window && window->isVisible());
+    EXPECT_EQ(to(), u"eve@mail.test");
+    press(Qt::Key_Escape);
+    EXPECT_TRUE(Soon([&] { return !window || window->isHidden(); }));
+    EXPECT_THAT(MessagesIn(Folders().Outbox()), IsEmpty());
+}
+
 TEST_F(MessageEditor, TheExitWaitsForTheLastOfSeveralRedirectedMessages) {
     Tasks tasks;
     const auto offer = services->interfaces.Provide<UserTasks>(tasks);

@@ -3,6 +3,7 @@
 #include <QComboBox>
 #include <QDialogButtonBox>
 #include <QFormLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPointer>
 #include <QProgressBar>
@@ -111,7 +112,8 @@ TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp
     addButton("bQueue", NamedText::EdRedirectQueue, StoreMode::Queue);
     addButton("bDraft", NamedText::EdRedirectDraft, StoreMode::Park);
     connect(buttons, &QDialogButtonBox::rejected, this, &QDialog::reject);
-    new QShortcut(Qt::CTRL | Qt::Key_Return, this, starters_.front(), &QPushButton::click);
+    new QShortcut(Qt::CTRL | Qt::Key_Return, this,
+                  [this] { header_->IsEdited() ? header_->EndEdit() : starters_.front()->click(); });
 
     AddRedirectMessages(messages);
     FillAccounts(account);
@@ -131,6 +133,11 @@ TMsgRedirector::~TMsgRedirector() = default;
 void TMsgRedirector::done(int result) {
     SaveFormSizes(*this, kSection);
     QDialog::done(result);
+}
+
+void TMsgRedirector::keyPressEvent(QKeyEvent* event) {
+    if (event->key() == Qt::Key_Escape && header_->IsEdited()) return header_->EndEdit(true);
+    QDialog::keyPressEvent(event);
 }
 
 Ref<TMailMessage> TMsgRedirector::Read(MessageId message) const {

@@ -31,6 +31,9 @@ public:
 
     void done(int result) override;
 
+protected:
+    void keyPressEvent(QKeyEvent* event) override;
+
 private:
     static const Command<TMsgRedirector> kCommands[];
     void EditField(TProperty& command);

@@ -107,6 +107,11 @@ void TXTHeaderEditorItems::EndEdit(bool cancel) {
     if (HeaderRow* row = CurrentRow()) cancel ? row->SetText(QString(row->StoredText())) : Store(*row);
 }
 
+bool TXTHeaderEditorItems::IsEdited() const {
+    const HeaderRow* row = CurrentRow();
+    return row && row->Field().text != row->StoredText();
+}
+
 void TXTHeaderEditorItems::StoreField(const QString& name, const QString& text) {
     HeaderRow* row = FindRow(name);
     if (!row) return;

@@ -26,6 +26,8 @@ public:
 
     // Stores the focused field's change, as leaving the field does, or discards it. Call this before sending.
     void EndEdit(bool cancel = false);
+    // Returns whether the focused field has such a change.
+    bool IsEdited() const;
     // Sets a field to a text that the user chose elsewhere, and emits FieldStored if that changes it.
     void StoreField(const QString& name, const QString& text);
 
