@@ -1903,6 +1903,45 @@ TEST_F(MessageEditor, AnAddressThatIsTypedInFullGetsNoCompany) {
     EXPECT_FALSE(list.isVisible());
 }
 
+TEST_F(MessageEditor, TabTakesTheOnlyPersonWhoFits) {
+    services->settings.Set<"Autocomplete Enabled">(false);
+    services->settings.Set<"Address Suggestion Source">(0); // The search in the address books takes a moment.
+    for (const char* known : {"Maria Keller <mk@x.org>", "Jean-Luc Bach <jl@x.org>", "Carl Bauer <cb@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
+    const std::pair<const char*, const char*> cases[] = {{"kell", "Maria Keller <mk@x.org>"},
+                                                         {"jl", "Jean-Luc Bach <jl@x.org>"},
+                                                         {"luc", "Jean-Luc Bach <jl@x.org>"},
+                                                         {"ell", "ell"}, // within a word
+                                                         {"ba", "ba"}};  // two persons
+    for (const auto& [typed, to] : cases) {
+        TMsgEditor& editor = Compose({});
+        const auto& list = *editor.findChild<QListWidget*>("dropDown");
+        Type(editor, typed);
+        ASSERT_TRUE(list.isVisible()) << typed;
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Tab);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to);
+    }
+}
+
+TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {
+    TMsgEditor& editor = Compose({});
+    editor.Focus("To");
+    for (const Qt::KeyboardModifiers keys : {Qt::NoModifier, Qt::ShiftModifier}) {
+        editor.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&editor));
+        std::string searched;
+        WhenOpen("AddressSelector", [&](QWidget& picker) {
+            EXPECT_TRUE(QTest::qWaitForWindowActive(&picker));
+            for (const Qt::Key key : {Qt::Key_B, Qt::Key_O}) QTest::keyClick(picker.windowHandle(), key);
+            searched = picker.findChild<QLineEdit*>("eSearch")->text().toStdString();
+            picker.close();
+        });
+        QTest::keyClick(editor.windowHandle(), Qt::Key_Return, keys);
+        EXPECT_EQ(searched, "bo");
+        if (!keys) QTest::keyClick(editor.windowHandle(), Qt::Key_A);
+    }
+}
+
 TEST_F(MessageEditor, SuggestionsThatArriveLateDoNotAppearInTheNextField) {
     services->settings.Set<"Autocomplete Enabled">(false);
     ASSERT_TRUE(

@@ -7,6 +7,7 @@
 #include "editor/completion/Handlers.h"
 #include "message/rfc822/AddressList.h"
 #include "store/config/Settings.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/AddressWindows.h"
@@ -49,6 +50,14 @@ AddressToken TokenOf(const TXTRichTextEditor& edit) {
 bool EndsWithSeparator(QStringView text) {
     const QStringView end = text.trimmed();
     return end.endsWith(u',') || end.endsWith(u';');
+}
+
+// Returns whether the text contains the other one at the beginning of a word.
+bool HasWordFrom(std::string_view text, std::string_view searched) {
+    constexpr std::string_view kSeparators = " -.,'\"(";
+    for (std::size_t at = text.find(searched); at != text.npos; at = text.find(searched, at + 1))
+        if (at == 0 || kSeparators.find(text[at - 1]) != kSeparators.npos) return true;
+    return false;
 }
 
 // Adds the new addresses. An address with and without a name is one person: the entry with the name stays.
@@ -180,6 +189,7 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
                IsSameAddress(ExtractAddress(text.toStdString()), token.toStdString());
     };
     suggestions_.clear();
+    isSearching_ = false;
     QStringList known;
     const std::string searched = FoldForSearch(token.toStdString());
     if (sources.history)
@@ -195,12 +205,14 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
         found.removeIf(isTyped);
         const TXTRichTextEditor* edit = owner_.Grid().Editor();
         if (search != search_ || !edit || edit != field || edit->window()->focusWidget() != edit) return;
+        isSearching_ = false;
         const qsizetype known = suggestions_.size();
         if (AddSuggestions(suggestions_, found))
             owner_.Grid().ShowSuggestions(suggestions_);
         else if (suggestions_.size() > known)
             owner_.Grid().AppendSuggestions(suggestions_.mid(known));
     };
+    isSearching_ = true;
     searchThread_ =
         platform::Thread("address search", [this, books, show, sources, text = token.toStdString(),
                                             account = Ref(&owner_.Account())](std::stop_token stop) {
@@ -222,6 +234,7 @@ bool TWAGAddrListHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key)
         edit.SetSelection(proposed.end, proposed.end);
     TWAGBaseHandler::KeyDown(edit, key);
     if (AsksForPicker(edit, key) && owner_.GetServices().interfaces.Find<AddressPicker>()) {
+        TypingGuard::TreatKeyAsCommand();
         RunCommand(HeaderButton::AddressBook);
         return true;
     }
@@ -296,6 +309,13 @@ bool TWAGAddrListHandler::EnterTakesFirstSuggestion() const {
     const AddressToken typed = TokenOf(*edit);
     return !typed.token.contains(u'@') && typed.rest.trimmed().isEmpty() &&
            ExpandNicknames(typed.token) == typed.token;
+}
+
+bool TWAGAddrListHandler::TabTakesOnlySuggestion() const {
+    if (isSearching_ || suggestions_.size() != 1 || !EnterTakesFirstSuggestion()) return false;
+    const NameAndAddress person = ExtractAddrInfo(suggestions_.front().toStdString());
+    const std::string typed = FoldForSearch(TokenOf(*owner_.Grid().Editor()).token.toStdString());
+    return FoldForSearch(person.address).starts_with(typed) || HasWordFrom(FoldForSearch(person.name), typed);
 }
 
 QString TWAGAddrListHandler::ExpandNicknames(const QString& text) const {

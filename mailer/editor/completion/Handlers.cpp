@@ -8,6 +8,7 @@
 #include "store/config/HeaderOptions.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/Services.h"
@@ -146,6 +147,7 @@ std::vector<DropDownEntry> TWAGFromHandler::GetHistory() {
 
 bool TWAGTagHandler::KeyDown(TXTRichTextEditor& edit, const QKeyEvent& key) {
     if (!AsksForPicker(edit, key) || !owner_.GetServices().interfaces.Find<TagWindows>()) return false;
+    TypingGuard::TreatKeyAsCommand();
     RunCommand(HeaderButton::Tags);
     return true;
 }

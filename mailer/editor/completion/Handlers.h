@@ -90,6 +90,7 @@ public:
     void EntryChosen(const QString& text, bool accept) override;
     bool AcceptCompletion(TXTRichTextEditor& edit) override;
     bool EnterTakesFirstSuggestion() const override;
+    bool TabTakesOnlySuggestion() const override;
     bool HasAdvancedSearch() const override { return true; }
     void AdvancedSearch(bool backwards) override;
 
@@ -109,6 +110,7 @@ private:
     int bookPosition_ = -1;
     QStringList suggestions_;
     std::uint64_t search_ = 0; // Counts the searches, so that the results of an earlier one are dropped.
+    bool isSearching_ = false; // The address books may still add suggestions.
     platform::Thread searchThread_;
 };
 

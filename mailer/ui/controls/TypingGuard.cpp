@@ -140,6 +140,13 @@ void TypingGuard::KeepKeysFrom(QWindow& window) {
     theGuard->sinceTyping_.start();
 }
 
+void TypingGuard::TreatKeyAsCommand() {
+    if (!theGuard) return;
+    theGuard->handling_ = Handling::Key;
+    QTimer::singleShot(0, theGuard, [] { theGuard->handling_ = Handling::Other; });
+    theGuard->sinceTyping_.invalidate();
+}
+
 bool TypingGuard::IsStrayClick(QWindow& window, const QMouseEvent& event) {
     if (event.type() != QEvent::MouseButtonPress) return isStrayClick_;
     isStrayClick_ = false;

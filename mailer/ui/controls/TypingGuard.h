@@ -41,6 +41,10 @@ public:
     // the user goes to one of its fields, text is refused however late it comes.
     static void KeepKeysFrom(QWindow& window);
 
+    // Call this before a key that would otherwise belong to a text opens a window, such as Enter in an empty
+    // line. What is typed next is meant for that window.
+    static void TreatKeyAsCommand();
+
 protected:
     bool eventFilter(QObject* watched, QEvent* event) override;
 

@@ -235,6 +235,7 @@ bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
             CloseDropDown(true);
             return true;
         case Qt::Key_Tab:
+            if (!item && openedByTyping_ && HandlerOf(CurrentRow()).TabTakesOnlySuggestion()) move(1);
             CloseDropDown(openedByTyping_);
             return false;
         case Qt::Key_Space:

@@ -53,6 +53,8 @@ public:
     virtual bool AcceptCompletion(TXTRichTextEditor&) { return false; }
     // Returns whether Enter accepts the first suggestion although the user has selected none.
     virtual bool EnterTakesFirstSuggestion() const { return false; }
+    // Returns whether Tab does so, too. It must not choose one that the user has not seen.
+    virtual bool TabTakesOnlySuggestion() const { return false; }
 
     virtual bool HasAdvancedSearch() const { return false; }
     virtual void AdvancedSearch(bool /*backwards*/) {}
