@@ -154,6 +154,23 @@ TEST_F(Keys, DeleteOneMessageAfterAnotherWithoutANewFocus) {
     }
 }
 
+TEST_F(Keys, ReachTheListWhenTheFocusedPaneIsHiddenOrMoved) {
+    QWidget& window = program_.Window();
+    TPropertyCollection& commands = services_->window.Commands();
+    const std::pair<const char*, std::function<void()>> changes[] = {
+        {"moved", [&] { commands.SetInt("WinSplitMode"_id, 1); }},
+        {"hidden", [&] { commands.SetBool("ViewMsgAuto"_id, false); }},
+    };
+    auto& frame = *window.findChild<viewer::TMsgViewFrame*>();
+    for (const auto& [name, change] : changes) {
+        frame.setFocus();
+        change();
+        const std::ptrdiff_t before = CountMessages();
+        QTest::keyClick(window.windowHandle(), Qt::Key_Delete);
+        EXPECT_EQ(before - CountMessages(), 1) << name << ": " << PathOf(QApplication::focusWidget());
+    }
+}
+
 TEST_F(Keys, InOtherWindowsDeleteMessagesOnlyInTheirListsAndViewers) {
     TPropertyCollection& commands = services_->window.ListCommands();
     Get<msglist::MessageLists>().OpenListWindow(*inbox_, messages_[kMessages / 3]);
