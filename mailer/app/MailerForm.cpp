@@ -324,6 +324,9 @@ void TMailerForm::ShowStatusBar(TProperty& shown) {
 
 void TMailerForm::ShowViewer(TProperty& shown) {
     application_.GetSettings().Set<"Show Autoview">(shown.GetBool());
+    // Otherwise Qt would pass the focus on to the folders.
+    if (const QWidget* focus = focusWidget(); !shown.GetBool() && focus && viewer_->isAncestorOf(focus))
+        list_->setFocus();
     panes_->ShowViewer(shown.GetBool());
 }
 
