@@ -452,7 +452,21 @@ struct ActingData : BackupWindows {
         note("note", Holds(notepad, "a note"));
         return found;
     }
-    // Expects one question unless `answer` is missing.
+    static void ClickYes(QWidget& box) {
+        const auto& question = static_cast<QMessageBox&>(box);
+        for (QAbstractButton* button : question.buttons())
+            if (question.buttonRole(button) == QMessageBox::YesRole) return button->click();
+    }
+    // The present account has other rules than the archived one.
+    static void BringRulesBack() {
+        WhenOpen([](QWidget& box) {
+            auto* question = qobject_cast<QMessageBox*>(&box);
+            if (!question) return BringRulesBack();
+            EXPECT_THAT(question->text().toStdString(), HasSubstr("rules"));
+            ClickYes(box);
+        });
+    }
+    // Expects the question whose backup it is, unless `answer` is missing.
     void Restore(const fs::path& archive, std::optional<Answer> answer) {
         WhenOpen("BackupCentre", [&, answer](QWidget& centre) {
             WindowHand(centre).Click("bOK");
@@ -460,11 +474,13 @@ struct ActingData : BackupWindows {
                 WhenOpen([answer](QWidget& box) {
                     const auto& question = static_cast<QMessageBox&>(box);
                     EXPECT_THAT(question.text().toStdString(), HasSubstr("Is this your own backup?"));
-                    for (QAbstractButton* button : question.buttons())
-                        if (*answer == Answer::Yes && question.buttonRole(button) == QMessageBox::YesRole)
-                            return button->click();
-                    QTest::keyClick(&box, Qt::Key_Return); // No is the preset.
+                    if (*answer != Answer::Yes)
+                        return QTest::keyClick(&box, Qt::Key_Return); // No is the preset.
+                    BringRulesBack();
+                    ClickYes(box);
                 });
+            else
+                BringRulesBack();
             WindowHand(centre).Click("bOK");
             Close(centre);
         });
@@ -481,7 +497,7 @@ struct ActingData : BackupWindows {
     fs::path protocol;
 };
 
-TEST_F(ActingData, AnOwnBackupBringsItBackWithoutAQuestion) {
+TEST_F(ActingData, AnOwnBackupAsksOnlyAboutTheRules) {
     const std::set<std::string> before = Working();
     EXPECT_EQ(before.size(), 8u);
     RemoveAll();

@@ -70,7 +70,7 @@ TEST_F(Refusals, NoAndEscapeChangeNothing) {
         for (const char* button : {"b2", static_cast<const char*>(nullptr)}) {
             SCOPED_TRACE(program.Run().Definitions().Names().NameOf(command));
             Answer(command, button);
-            EXPECT_EQ(text.contains("holds 1 message."), command != "FolderEmpty"_id) << text.toStdString();
+            EXPECT_TRUE(text.contains("holds 1 message.")) << text.toStdString();
             ASSERT_EQ(Store().Accounts().All().size(), 2u);
             ASSERT_EQ(MessagesLeft(), 1);
         }
