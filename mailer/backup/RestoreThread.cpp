@@ -925,7 +925,8 @@ SharedIds TRestoreThread::FindSharedIds(const Archive& archive, const Node& sect
     const Origin origin = OriginOf(archive);
     const std::string mailbox = section.Text(Key::Mailbox);
     if (origin == Origin::Stranger) return SharedIds::None;
-    if (origin == Origin::Partner || !mailbox.empty()) return CompareMailboxes(account, mailbox);
+    if (origin == Origin::Partner || !mailbox.empty())
+        return CompareMailboxes(GetMailboxKey(account), mailbox);
     // Archives of earlier versions do not describe the mailbox.
     const std::int64_t id = matchers_.at(&archive).IdOf(section.Text(Key::Account));
     return id == 0 || id == account.Get(AccountProperty::AccountId) ? SharedIds::All : SharedIds::Long;

@@ -759,7 +759,7 @@ bool TAccountWizard::SettleKeptMail() {
     kept->LoadSettings();
     TDataContainer settings = kept->GetSettings();
     for (const SettingsPage* page : {&email_, &servers_, &login_}) page->Store(settings);
-    if (GetServerKey(*kept, settings) == GetServerKey(*kept)) return true;
+    if (NamesSameMailbox(*kept, settings)) return true;
     const Prompt question{.text = FormatText(NamedText::WizardOtherServer, home_.string(),
                                              kept->Get(AccountProperty::MailServer)),
                           .buttons = Buttons::OkCancel,

@@ -393,6 +393,80 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     EXPECT_EQ(Synced(Work()), "f: g: h:");
 }
 
+TEST_P(BesideAPhone, AMailboxWithANewUserNameKeepsItsCopiesAndChanges) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add('INBOX', 'a', 'b', 'c'); add(" + work + ", 'd')");
+    ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+    ASSERT_EQ(Synced(Work()), "d:");
+    const auto before = Find(Inbox(), "a"), beforeAtWork = Find(Work());
+    GoOffline();
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    Other("delete('INBOX', 'c'); add('INBOX', 'e')");
+    Start(); // The wish survives the end of the program.
+    Account().SetUserName(std::string(ImapServer::kUser) + "@mail.test");
+    EXPECT_EQ(Synced(Inbox()), "a:F b: e:");
+    EXPECT_EQ(OnServer("INBOX"), "a:F b: e:");
+    EXPECT_EQ(Find(Inbox(), "a"), before);
+    // A message can be filed there before the folder has been listed again.
+    EXPECT_TRUE(Move(Inbox(), Work(), "b").AllDone());
+    EXPECT_EQ(Synced(Work()), "b: d:");
+    EXPECT_EQ(Find(Work(), "d"), beforeAtWork);
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
+// Many servers number the messages of all their users alike.
+TEST_P(BesideAPhone, AnotherUsersMailboxGetsNoChanges) {
+    const std::string work = "'" + Name("Work") + "'", user = ImapServer::kUser;
+    const struct {
+        std::string user, messages, left;
+    } cases[] = {
+        {user + "@mail.test", "'x', 'y', 'z'", "x: y: z:"}, // The same name at another domain.
+        {user + "@mail.test", "'a', 'c', 'd'", "a: c: d:"}, // Only some of the mail was taken along.
+        {user + "@mail.test", "", ""},
+        {"bob", "'a', 'b', 'c'", "a: b: c:"}, // Both have got the same mail.
+    };
+    for (const auto& each : cases) {
+        const auto fill = [&](const std::string& messages) {
+            return "for box in find_mailbox('INBOX'), find_mailbox(" + work +
+                   "):\n    box.entries.clear(); box.next = 1\n    for subject in [" + messages +
+                   "]:\n        message = Message(text(subject)); message.date -= 3600 * ord(subject)\n"
+                   "        add_message(box, message)\n";
+        };
+        Account().SetUserName(user);
+        Other(fill("'a', 'b', 'c'"));
+        ASSERT_EQ(Synced(Inbox()), "a: b: c:");
+        ASSERT_EQ(Synced(Work()), "a: b: c:");
+        GoOffline();
+        TakeNotices();
+        EXPECT_TRUE(Set(Inbox(), "b", {.setFlags = MessageFlag::Flagged}).AllDone());
+        Other(fill(each.messages));
+        Account().SetUserName(each.user);
+        EXPECT_EQ(Synced(Inbox()), each.left);
+        EXPECT_EQ(OnServer("INBOX"), each.left);
+        EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("was replaced")));
+        // Nobody has opened this folder, and its counters are the same.
+        EXPECT_TRUE(Eventually([&] { return Local(Work()) == each.left; })) << Local(Work());
+        GoOffline();
+    }
+}
+
+TEST_P(BesideAPhone, AServerThatIsReplacedDuringTheLoginGetsTheMailOfNoOther) {
+    const ProviderServer next(GetParam());
+    Other("add('INBOX', 'a', 'b')");
+    next.Python("add('INBOX', 'x', 'y')");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    GoOffline();
+    EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
+    link->HoldWhenServerSends("OK authenticated");
+    engine->service->RequestFolderContents(*Inbox().Handle(), true);
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    Account().SetUserName(std::string(ImapServer::kUser) + "@mail.test");
+    Account().Set(AccountProperty::ImapPort, next.ImapPort());
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "x: y:"; })) << Local(Inbox());
+    EXPECT_EQ(next.Python("show('INBOX')"), "x: y:");
+}
+
 // Scanners and other devices may give their mail no Message-ID, or always the same one.
 TEST_P(BesideAPhone, AFolderThatIsMadeAgainIsRecognisedWithoutMessageIds) {
     Other(R"(

@@ -268,18 +268,18 @@ TEST_P(Imap, EditingTheServerReplacesTheSession) {
     EXPECT_THAT(link->Sent(), HasSubstr("LOGOUT"));
 }
 
-TEST_P(Imap, AnotherProviderWithTheSameNumbersIsNotTakenForTheOldOne) {
+TEST_P(Imap, AServerWithANewNameIsRecognisedByItsMessages) {
     TMailFolder& box = Mailbox("Box");
     Other("add('Box', 'a', 'b')");
     ASSERT_TRUE(engine->Sync(box));
     GoOffline();
     Set(box, "a", {.setFlags = MessageFlag::Deleted});
     const auto before = Find(box, "b");
-    Account().Set(AccountProperty::MailServer, "localhost"); // To the program, this is another server.
-    EXPECT_EQ(Synced(box), "a: b:");
-    EXPECT_EQ(OnServer("Box"), "a: b:");
-    EXPECT_NE(Find(box, "b"), before);
-    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("was replaced")));
+    Account().Set(AccountProperty::MailServer, "localhost");
+    EXPECT_EQ(Synced(box), "a:D b:");
+    EXPECT_EQ(OnServer("Box"), "a:D b:");
+    EXPECT_EQ(Find(box, "b"), before);
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
 TEST_P(Imap, RepliedRulesRunOnceTheServerHasTheFlag) {

@@ -140,7 +140,7 @@ Status CheckServer(const MailStore& store, const TUser& account, const AccountCh
     const bool hasMail = std::ranges::any_of(store.Folders(account).All(), [](const TMailFolder* folder) {
         return folder->IsImap() && folder->GetCounts().total > 0;
     });
-    if (!hasMail || GetServerKey(*changed) == GetServerKey(account)) return {};
+    if (!hasMail || NamesSameMailbox(account, changed->GetSettings())) return {};
     return Error(ErrorKind::Refused, FormatText(NamedText::SwitchOtherServer, account.GetName()));
 }
 

@@ -106,6 +106,13 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     // A mailbox may accept messages without letting them be read.
     if (!status) return connection.IsBroken() ? status.error() : Status();
     mirror_->OnPresence(Mailbox::Presence::Selectable);
+    if (mirror_->HasOtherServer()) {
+        const std::shared_ptr<Mailbox> selected = connection.Selected();
+        const Status settled = connection.Select(mirror_);
+        const Status back = selected ? connection.Select(selected) : Status();
+        if (!settled && (connection.IsBroken() || settled.error().kind == ErrorKind::Busy)) return settled;
+        if (!back) return back;
+    }
     const Status noted = before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);
     listedBelow_ = mirror_->GetState().uidNext;
     return noted;

@@ -160,7 +160,7 @@ void ImapAccount::CheckFolders(bool isBackground) {
 void ImapAccount::OnLoggedIn() {
     {
         const std::lock_guard lock(mutex_);
-        server_ = GetServerKey(*user_);
+        server_ = GetServerAndUserKey(*user_);
         for (const auto& [number, mirror] : mirrors_) mirror->SetServer(server_);
     }
     for (const Mirror& mirror : Mirrors())

@@ -136,7 +136,7 @@ private:
     Mirror inbox_;
     std::uint64_t inboxListings_ = 0; // How often the Inbox has been listed.
     Arrivals::Time inboxListed_{};    // When the last of these listings began.
-    std::string server_;              // GetServerKey at the last login
+    std::string server_;              // GetServerAndUserKey at the last login
     std::weak_ptr<Session> session_;
     std::map<Mirror, Filtering> filtering_;               // The folders that have a filter thread.
     std::set<Mirror> waiting_;                            // See NoteWaiting.

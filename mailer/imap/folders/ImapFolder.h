@@ -25,7 +25,7 @@ inline constexpr Property<std::int32_t> LastFilteredValidity{1453, "LastFiltered
 inline constexpr Property<std::int64_t> FilteredUntil{1455, "FilteredUntil"};
 // The SpecialUse that the last folder listing reported.
 inline constexpr Property<std::int32_t> ReportedUse{1456, "ReportedUse"};
-// GetServerKey of the server that the local copy mirrors.
+// GetServerAndUserKey for the mailbox that the local copy mirrors.
 inline constexpr Property<std::string> ServerKey{1454, "ServerKey"};
 inline constexpr Property<std::int32_t> DownloadMode{1000000, "DownloadMode"};
 inline constexpr Property<std::int32_t> DownloadUnread{1000001, "DownloadUnread"};

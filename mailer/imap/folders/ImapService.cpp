@@ -15,6 +15,7 @@
 #include "imap/folders/TreeSync.h"
 #include "message/charsets/ImapNames.h"
 #include "net/Wait.h"
+#include "store/accounts/ServerLists.h"
 #include "store/tracking/ServerMoves.h"
 
 namespace mailer::imap {
@@ -279,6 +280,9 @@ void ImapService::OnStateChanged(Ref<FolderHandle> folder) {
 
 Mirror ImapService::MakeMirror(const TMailFolder& folder) {
     using namespace ImapProperty;
+    // Earlier versions did not note the user, who must be known before the account gets another user name.
+    std::string server = folder.Get(ServerKey);
+    if (server == GetServerKey(folder.Account())) server = GetServerAndUserKey(folder.Account());
     const bool isFilteredValid = folder.Get(LastFilteredValidity) == folder.Get(UidValidity);
     const TImapFolderWatcher::State state{
         GetPresence(folder),
@@ -286,7 +290,7 @@ Mirror ImapService::MakeMirror(const TMailFolder& folder) {
         static_cast<Uid>(folder.Get(UidNext)),
         isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0,
         static_cast<std::uint32_t>(folder.Get(FilteredUntil)),
-        folder.Get(ServerKey),
+        std::move(server),
         isFilteredValid ? ReadDrops(folder.Get(ImapProperty::Drops)) : DropList()};
     FolderHandle* handle = folder.Handle().get();
     handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {

@@ -538,6 +538,11 @@ Status Counting::Run(TImapThread& connection) {
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
+    // Another mailbox may have the same counters.
+    if (mirror_->HasOtherServer()) {
+        account_.OnOutOfStep(mirror_);
+        return {};
+    }
     // Without CONDSTORE, the flags themselves must be compared. The connection has to select the mailbox for
     // that, so it happens less often.
     const auto compareFlags = [&] {

@@ -5,10 +5,12 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 #include "imap/session/ImapConnection.h"
 #include "message/rfc822/HeaderDate.h"
+#include "store/accounts/ServerLists.h"
 #include "store/msgbase/FilingTimes.h"
 #include "store/msgbase/MessageTexts.h"
 #include "store/msgbase/StoppableReads.h"
@@ -262,15 +264,37 @@ void Watcher::SetServer(std::string key) {
     server_ = std::move(key);
 }
 
+bool Watcher::HasOtherServer() const {
+    const std::lock_guard lock(mutex_);
+    return !server_.empty() && !state_.server.empty() &&
+           CompareMailboxes(server_, state_.server) != SharedIds::All;
+}
+
+Status Watcher::OnSelecting(TImapThread& connection, std::uint32_t uidValidity) {
+    std::unique_lock lock(mutex_);
+    const std::string server = server_;
+    const State before = state_;
+    lock.unlock();
+    if (!HasOtherServer() || before.uidValidity != uidValidity ||
+        CompareMailboxes(server, before.server) == SharedIds::None)
+        return {};
+    const auto isSame = HasSameMessages(connection, *this);
+    if (!isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy)) return isSame.error();
+    if (!isSame || !*isSame) return {}; // NoteValidity starts over.
+    ChangeState([&](State& state) {
+        state.server = server;
+        listedModSeq_ = 0; // The server may have reported changes of flags during the comparison.
+    });
+    return {};
+}
+
 Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     const std::lock_guard lock(baseMutex_);
     std::unique_lock stateLock(mutex_);
     const std::string server = server_.empty() ? state_.server : server_;
     stateLock.unlock();
-    const State before = GetState();
     // Many servers give every mailbox the same UIDVALIDITY.
-    const bool isSameServer = before.server.empty() || before.server == server;
-    if (isSameServer && before.uidValidity == uidValidity) {
+    if (!HasOtherServer() && GetState().uidValidity == uidValidity) {
         ChangeState([&](State& state) { state.server = server; });
         return {};
     }

@@ -45,7 +45,7 @@ public:
         // What the server had received by then is no new mail, although the messages have new UIDs. 0 means
         // that the folder has never been listed.
         std::uint32_t filteredUntil = 0;
-        std::string server; // GetServerKey; empty if it was never noted.
+        std::string server; // GetServerAndUserKey; empty if it was never noted.
         // When the local copies were dropped, with the highest UID at that time, in ascending order. A
         // purge needs to know since when the messages have been in the folder.
         std::vector<std::pair<Uid, std::uint32_t>> drops;
@@ -82,6 +82,7 @@ public:
     std::string RawName() const override { return GetSettings().rawName; }
     std::string DisplayName() const override { return folder_->DisplayName(); }
     std::uint32_t UidValidity() const override { return GetState().uidValidity; }
+    Status OnSelecting(TImapThread& connection, std::uint32_t uidValidity) override;
     Result<bool> OnSelected(const MailboxState& state) override;
     bool HasFlagsOf(std::uint64_t modSeq) const override;
     // A mailbox that cannot be selected any more holds no messages, so the local copies are given up.
@@ -92,8 +93,11 @@ public:
     void SetPresence(Presence presence);
     // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
     Status GiveUp();
-    // Tells which server the session is connected to.
+    // Tells which server the session is connected to, and as which user.
     void SetServer(std::string key);
+    // Returns whether the local copy comes from another server or user. Selecting the mailbox settles this:
+    // if only their names have changed, the local copy and the pending changes stay.
+    bool HasOtherServer() const;
     // Gives up the local copy and the pending changes if the mailbox has been replaced, or is on another
     // server.
     Status NoteValidity(std::uint32_t uidValidity);

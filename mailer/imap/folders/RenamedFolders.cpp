@@ -42,14 +42,15 @@ struct Identity {
     std::chrono::sys_seconds received;
 };
 
-// Returns the latest messages with a lower UID than `below`.
-Result<std::map<Uid, Identity>> ReadLatest(TImapFolderWatcher& mirror, Uid below = ~Uid{0}) {
+// Returns the latest of the messages whose UIDs are accepted.
+Result<std::map<Uid, Identity>> ReadLatest(TImapFolderWatcher& mirror,
+                                           const std::function<bool(Uid)>& accept) {
     const auto entries = mirror.ReadEntries();
     if (!entries) return entries.error();
     std::map<Uid, Identity> ids;
     FolderBase base = mirror.Folder()->OpenBase();
     for (auto entry = entries->rbegin(); entry != entries->rend() && ids.size() < kCompared; ++entry)
-        if (const auto message = entry->uid < below ? base->GetMessage(entry->number) : Error(""))
+        if (const auto message = accept(entry->uid) ? base->GetMessage(entry->number) : Error(""))
             ids.emplace(entry->uid,
                         Identity{std::string(WithoutBrackets((*message)->Get(MessageField::MessageId))),
                                  (*message)->record.date, TimeOf(entry->received)});
@@ -97,7 +98,7 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
 // unique.
 Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, const std::string& rawName,
                           bool isUnique) {
-    const auto ids = ReadLatest(mirror);
+    const auto ids = ReadLatest(mirror, [](Uid) { return true; });
     if (!ids) return ids.error();
     if (ids->empty()) return isUnique;
     if (const Status selected = connection.Select(std::make_shared<NewMailbox>(rawName)); !selected)
@@ -165,6 +166,15 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
     return renames;
 }
 
+Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror) {
+    const auto uids = connection.Search("ALL");
+    if (!uids) return uids.error();
+    const auto ids = ReadLatest(mirror, [&](Uid uid) { return std::ranges::binary_search(*uids, uid); });
+    const auto found = ids ? Compare(connection, *ids) : ids.error();
+    if (!found) return found.error();
+    return found->equal > 0 && found->different == 0;
+}
+
 Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror) {
     const Uid next = connection.UidNext(), listed = mirror.GetState().uidNext;
     if (next == 0 || listed == 0 || next == listed) return {};
@@ -177,7 +187,7 @@ Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TIm
                                [](const Mirror& each) { return each->UidValidity(); }) < 2)
             return {};
     }
-    const auto ids = ReadLatest(mirror, next);
+    const auto ids = ReadLatest(mirror, [next](Uid uid) { return uid < next; });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
     if (!found) return found.error();
     return found->equal == 0 && found->different > 0 ? mirror.Forget() : Status();

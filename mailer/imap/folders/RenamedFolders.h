@@ -9,6 +9,10 @@ namespace mailer::imap {
 Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, const FolderListing& listing,
                                                      std::span<const Mirror> known);
 
+// Returns whether the mailbox that the connection has selected is certainly the one that the local copy
+// mirrors. Without a message that is in both, it is not.
+Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror);
+
 // Another program may have put a new mailbox in the place of the selected one. Many servers give it the same
 // UIDVALIDITY, and then its UIDs begin again and mean other messages. Gives up the local copy in this case.
 Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror);

@@ -229,6 +229,7 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
                                                       mailbox->DisplayName(), TextOfBytes(reply->text)));
     if (state_.uidValidity == 0) state_.uidValidity = 1; // Locally, 0 means that there was no contact yet.
     mailbox->OnPresence(Mailbox::Presence::Selectable);
+    if (auto recognised = mailbox->OnSelecting(*this, state_.uidValidity); !recognised) return recognised;
     if (auto compared = CompareWith(*mailbox); !compared) return compared;
     mayHaveOtherFlags_ = !mailbox->HasFlagsOf(state_.modSeq);
     selected_ = mailbox;

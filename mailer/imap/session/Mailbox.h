@@ -6,6 +6,8 @@
 
 namespace mailer::imap {
 
+class TImapThread;
+
 // What a server reports about a mailbox when it is selected. Unreported values are 0.
 struct MailboxState {
     std::uint32_t uidValidity = 0;
@@ -34,7 +36,10 @@ public:
     // The UIDVALIDITY of the local copy; 0 before the first contact.
     virtual std::uint32_t UidValidity() const = 0;
 
-    // Called after SELECT, before any other command. Returns whether the local copy seems to be up to date.
+    // Called after SELECT, before anything else. It may ask the server whether this is still the mailbox that
+    // the local copy mirrors. What the server reports meanwhile is not passed to the mailbox.
+    virtual Status OnSelecting(TImapThread& /*connection*/, std::uint32_t /*uidValidity*/) { return {}; }
+    // Called next, before any other command. Returns whether the local copy seems to be up to date.
     virtual Result<bool> OnSelected(const MailboxState& state) = 0;
     // Returns whether the local copy certainly has the flags that the server had at `modSeq`.
     virtual bool HasFlagsOf(std::uint64_t modSeq) const = 0;

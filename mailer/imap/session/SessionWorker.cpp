@@ -130,6 +130,8 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
 
     if (isFirst) {
         owner_->OnLoggedIn();
+        // The folders now expect the server that the account names at present. It may be another one.
+        if (IsOutdated()) return OutdatedError();
         SetStatus([](TMailConnectionCentreTask::Status& status) { status.error.clear(); });
         SetState(JobState::Transferring);
     }

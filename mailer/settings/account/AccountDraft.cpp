@@ -67,9 +67,7 @@ std::optional<fs::path> AccountDraft::NewHome() const {
     return target;
 }
 
-bool AccountDraft::ChangesServer() const {
-    return GetServerKey(*account, settings) != GetServerKey(*account);
-}
+bool AccountDraft::ChangesServer() const { return !NamesSameMailbox(*account, settings); }
 
 Status AccountDraft::CheckHome(const fs::path& target) const {
     if (!store.Accounts().HoldsAccount(target) && !store.Accounts().IsUsedByOthers(target)) return {};

@@ -457,6 +457,29 @@ TEST(Accounts, SendThroughTheChosenOneOfSeveralServers) {
     EXPECT_EQ(ann.Get(SmtpPort), 587);
 }
 
+TEST(Accounts, AUserNameMayGetOrLoseItsDomain) {
+    TestContext test;
+    const auto userAt = [&](const char* server, const char* user) {
+        auto account = MakeRef<TUser>(test.context, TUser::Role::Account, test.folder / "x");
+        account->Set(MailServer, server);
+        account->SetUserName(user);
+        return account;
+    };
+    const struct {
+        const char *userBefore, *server, *user;
+        bool isSame;
+    } cases[] = {
+        {"ann", "mail.test", "ann@mail.test", true},  {"ann@mail.test", "Mail.test ", "Ann", true},
+        {"ann", "mail.test", "bob@mail.test", false}, {"ann@mail.test", "mail.test", "ann@other.test", false},
+        {"ann", "other.test", "ann", false},
+    };
+    for (const auto& each : cases)
+        EXPECT_EQ(NamesSameMailbox(*userAt("mail.test", each.userBefore),
+                                   userAt(each.server, each.user)->GetSettings()),
+                  each.isSame)
+            << each.userBefore << " " << each.server << " " << each.user;
+}
+
 TEST(Accounts, ARestoreWithoutTheUserNameForgetsNoLongIds) {
     TestContext test;
     AccountList accounts(test.context);

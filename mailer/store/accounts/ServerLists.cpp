@@ -16,6 +16,10 @@ constexpr Property<std::int64_t> kListsBegan{33305, "ListsBegan"};
 constexpr Property<std::int64_t> kLongIdsBegan{33314, "LongIdsBegan", -1}; // -1: the same
 constexpr Property<std::string> kUserOfLists{33313, "UserOfLists"};        // see GetUserKey
 
+std::string GetServerName(const TDataContainer& settings) {
+    return ToLowerAscii(Trim(settings.Get(AccountProperty::MailServer)));
+}
+
 std::string OpenUserName(const TUser& account, const TDataContainer& settings) {
     const std::string sealed = settings.Get(AccountProperty::UserName);
     const std::string user =
@@ -83,9 +87,19 @@ std::string GetIdOnServer(std::string_view id) {
 bool IsLongId(std::string_view id) { return GetIdOnServer(id).size() >= 12; }
 
 std::string GetServerKey(const TUser& account, const TDataContainer& settings) {
-    const std::string server(Trim(settings.Get(AccountProperty::MailServer)));
     return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256,
-                                         ToLowerAscii(server) + "\n" + OpenUserName(account, settings)));
+                                         GetServerName(settings) + "\n" + OpenUserName(account, settings)));
+}
+
+bool NamesSameMailbox(const TUser& account, const TDataContainer& settings) {
+    const TDataContainer present = account.GetSettings();
+    return GetServerName(settings) == GetServerName(present) &&
+           MayBeSameUser(GetUserKey(account, settings), GetUserKey(account, present));
+}
+
+std::string GetServerAndUserKey(const TUser& account) {
+    const TDataContainer settings = account.GetSettings();
+    return GetServerKey(account, settings) + " " + GetUserKey(account, settings);
 }
 
 std::int64_t GetLastUnmarkedDay(TUser& account) {
@@ -158,12 +172,10 @@ std::string GetMailboxKey(const TUser& account) {
     return server.empty() ? server : server + " " + user;
 }
 
-SharedIds CompareMailboxes(const TUser& account, std::string_view otherKey) {
-    const std::string key = GetMailboxKey(account);
+SharedIds CompareMailboxes(std::string_view key, std::string_view otherKey) {
     if (key.empty() || otherKey.empty()) return SharedIds::Long;
-    std::string_view user = key, otherUser = otherKey;
-    if (CutToken(user, ' ') == CutToken(otherUser, ' ')) return SharedIds::All;
-    return MayBeSameUser(user, otherUser) ? SharedIds::Long : SharedIds::None;
+    if (CutToken(key, ' ') == CutToken(otherKey, ' ')) return SharedIds::All;
+    return MayBeSameUser(key, otherKey) ? SharedIds::Long : SharedIds::None;
 }
 
 bool IsShared(SharedIds shared, std::string_view id) {

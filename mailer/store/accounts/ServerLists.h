@@ -46,6 +46,11 @@ std::int64_t GetLastUnmarkedDay(TUser& account);
 // Returns a digest of the server's name and the user name in these settings of the account.
 std::string GetServerKey(const TUser& account, const TDataContainer& settings);
 std::string GetServerKey(const TUser& account);
+// Returns whether these settings name the account's server, and its user or the same one with or without a
+// domain. Some providers change what they want as user name.
+bool NamesSameMailbox(const TUser& account, const TDataContainer& settings);
+// Describes the mailbox that the account uses now, for CompareMailboxes.
+std::string GetServerAndUserKey(const TUser& account);
 
 // Returns whether the next NoteServer will find another server or user.
 bool HasNewServer(const TUser& account);
@@ -64,10 +69,11 @@ Status NoteReplacedSettings(TUser& account, const TDataContainer& before);
 // Describes the mailbox to which the account's lists belong, so that other computers can compare it with
 // theirs. Empty if the account has no server yet.
 std::string GetMailboxKey(const TUser& account);
-// Which identifiers from an account on another computer are valid in this one.
+// Which identifiers of one mailbox are valid in another. `Long` also means that it may be the same one under
+// another name.
 enum class SharedIds { None, Long, All };
 // If either mailbox is unknown, only long identifiers are.
-SharedIds CompareMailboxes(const TUser& account, std::string_view otherKey);
+SharedIds CompareMailboxes(std::string_view key, std::string_view otherKey);
 bool IsShared(SharedIds shared, std::string_view id);
 // If the account has no server yet, the identifiers that it gets are those of this mailbox. The first
 // NoteServer decides whether they stay valid.
