@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QProcess>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTabBar>
@@ -21,6 +22,7 @@
 #include "support/Picture.h"
 #include "support/Program.h"
 #include "support/net/ImapServer.h"
+#include "support/net/ProviderServer.h"
 #include "tools/SearchParams.h"
 #include "tools/ui/finder/SearchForm.h"
 #include "tools/ui/properties/FolderEditor.h"
@@ -472,6 +474,73 @@ TEST_F(ImapWindows, TheFolderPaneAndTheAccountDialogWorkOnTheServer) {
     ASSERT_TRUE(services->interfaces.Find<AccountEditor>()->EditAccountProperties(
         *account, AccountEditor::Page::MailManagement, &program.Window()));
     EXPECT_TRUE(Soon([&] { return Tree().Sent() == FindImapFolder(Tree(), "Gesendet"); }));
+}
+
+// Some providers change what they want as user name.
+TEST(ImapNames, AUserNameThatGetsItsDomainKeepsTheMailAndItsChanges) {
+    const TestFolder home;
+    const net::testing::ProviderServer server("exchange");
+    server.Python("add('INBOX', 'a', 'b')");
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        Services& services = program.Run().GetServices();
+        const Ref<TUser> account = *services.store.AddAccount("Ann", MailProtocol::Imap);
+        account->Set(AccountProperty::MailServer, server.kHost);
+        account->Set(AccountProperty::ImapPort, server.ImapPort());
+        account->Set(AccountProperty::ReceiveConnection, 0);
+        account->Set(AccountProperty::PlainLoginAllowed, true);
+        account->SetUserName("ann");
+        account->SetPassword("secret");
+        program.Run().Begin();
+        TMailFolder& inbox = *services.store.Folders(*account).Inbox();
+        services.selection.SelectFolder(&inbox);
+        const auto rows = [&] {
+            std::string text;
+            std::ignore = inbox.Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+                const MessageRecord& record = row.Record();
+                text += row.Text(MessageField::RawSubject);
+                text += std::to_string(record.number) + (record.Is(MessageFlag::Flagged) ? "F " : " ");
+                return true;
+            });
+            return text;
+        };
+        ASSERT_TRUE(Soon([&] { return rows() == "a1 b2 "; })) << rows();
+        server.Python("leave()");
+        services.actions.Start(services.actions.SetValues(inbox, std::vector<MessageNumber>{1},
+                                                          {.setFlags = MessageFlag::Flagged}));
+        ASSERT_TRUE(Soon([&] { return rows() == "a1F b2 "; })) << rows();
+
+        bool wasAsked = false;
+        WhenOpen("OldServerMail", [&](QWidget& question) {
+            wasAsked = true;
+            question.close();
+        });
+        const auto edit = [&](const QString& user) {
+            WhenOpen([&](QWidget& dialog) {
+                WindowHand(dialog).Type("ePopUser", user);
+                WindowHand(dialog).Click("bOK");
+                dialog.close();
+            });
+            std::ignore = services.interfaces.Find<AccountEditor>()->EditAccountProperties(
+                *account, AccountEditor::Page::Transport, &program.Window());
+            return account->GetUserName();
+        };
+        EXPECT_EQ(edit("ann@mail.test"), "ann@mail.test");
+        EXPECT_FALSE(wasAsked);
+        EXPECT_EQ(edit("bob"), "ann@mail.test");
+        EXPECT_TRUE(wasAsked);
+        server.Python("come_back()");
+        EXPECT_TRUE(Soon([&] { return server.Python("show('INBOX')") == "a:F b:"; }));
+        EXPECT_EQ(rows(), "a1F b2 ");
+    }
+    for (const char* user : {"ann", "bob"}) {
+        QProcess process;
+        process.start(ProgramPath(), {"/PASSWORD_FD:0", QString("/ADDU=Ann;INUSER=%1").arg(user), "/EXIT"});
+        process.write("correct horse\n");
+        EXPECT_TRUE(process.waitForFinished(60'000));
+        EXPECT_EQ(process.exitCode(), user == std::string("bob")) << process.readAll().toStdString();
+    }
 }
 
 }
