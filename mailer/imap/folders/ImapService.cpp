@@ -210,7 +210,11 @@ void ImapService::Stop() {
     lock.unlock();
     for (const auto& [number, account] : accounts) {
         StopAccount(*account);
-        for (const Mirror& mirror : account->Mirrors()) StoreState(*mirror);
+        const Status stored = SyncOnce([&] {
+            for (const Mirror& mirror : account->Mirrors()) StoreState(*mirror);
+            return Status();
+        });
+        if (!stored) TellUser(stored.error().text);
     }
 }
 
