@@ -29,6 +29,28 @@ bool IsInTrash(const TMailFolder& folder) {
     return trash && folder.IsSelfOrBelow(*trash);
 }
 
+// Asking for the Trash creates a missing one. A question must not do that, because the user may cancel.
+bool IsTrashYetToBeMade(const TMailFolder& folder) {
+    const TUser& account = folder.Account();
+    const bool isTrashOnServer =
+        account.GetProtocol() == MailProtocol::Imap && account.Get(AccountProperty::ImapServerTrash);
+    return !folder.Tree().Trash() && !isTrashOnServer;
+}
+
+// Returns a sentence that says where deleted messages of the folder go.
+std::string DescribeDeletion(const TMailFolder& folder, bool alternative) {
+    namespace A = AccountProperty;
+    namespace F = FolderProperty;
+    const std::int32_t mode = folder.Get(F::OwnDeletion)
+                                  ? folder.Get(alternative ? F::AltDeleteMode : F::DeleteMode)
+                                  : folder.Account().Get(alternative ? A::AltDeleteMode : A::DeleteMode);
+    if (DeleteMode(mode) == DeleteMode::ToTrash && IsTrashYetToBeMade(folder))
+        return FormatText(NamedText::DuplicatesGoTo, GetLng(Text::Trash));
+    const TMailFolder* target = folder.GetDeleteTarget(alternative).folder;
+    return target ? FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
+                  : GetLng(NamedText::DuplicatesAreDeleted);
+}
+
 enum class Deletion { ToTrash, Wipe, LeaveFiles };
 
 // A virtual folder may have real subfolders, whose messages need the full question.
@@ -63,11 +85,8 @@ std::optional<Deletion> ConfirmFolderDelete(QWidget* owner, const TMailFolder& f
     };
     // What a server no longer has cannot be moved there.
     const bool isMissing = imap::GetPresence(folder) == imap::Mailbox::Presence::Missing;
-    // Asking for the Trash would create a missing one, even if the user cancels.
-    const TUser& account = folder.Account();
-    const bool isTrashOnServer =
-        account.GetProtocol() == MailProtocol::Imap && account.Get(AccountProperty::ImapServerTrash);
-    const bool hasTrash = !IsInTrash(folder) && !isMissing && (folder.Tree().Trash() || !isTrashOnServer);
+    const bool hasTrash =
+        !IsInTrash(folder) && !isMissing && (folder.Tree().Trash() || IsTrashYetToBeMade(folder));
     if (hasTrash) offer(Deletion::ToTrash, NamedText::DeleteFolderToTrash);
     offer(Deletion::Wipe, NamedText::DeleteFolderWipe);
     if (!folder.IsImap()) offer(Deletion::LeaveFiles, NamedText::DeleteFolderLeaveFiles);
@@ -152,25 +171,28 @@ void FolderWork::Empty(TMailFolder& folder) {
     const std::uint32_t number = folder.Number();
     const QString count = Lng(NamedText::FolderHoldsCount, MessageCountText(folder.GetCounts().total));
     // What a virtual folder lists is deleted as its own folders have it, which may differ.
-    const bool namesTarget = !folder.IsVirtual() && !IsInTrash(folder);
-    const TMailFolder* target = namesTarget ? folder.GetDeleteTarget(false).folder : nullptr;
     const std::string where =
-        !namesTarget ? std::string()
-        : target     ? ' ' + FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
-                     : ' ' + GetLng(NamedText::DuplicatesAreDeleted);
-    // What arrives while the question is open stays. A virtual folder lists its messages right here.
+        folder.IsVirtual() || IsInTrash(folder) ? std::string() : ' ' + DescribeDeletion(folder, false);
     const std::string_view job =
         folder.GetCompressAfterEmpty() ? FolderJob::kEmptyCompress : FolderJob::kEmpty;
-    Actions actions = services_.jobs.CreateFolderActions(
-        job, {&folder}, false, {.newest = services_.jobs.NoteNewest(folder, false)});
+    // What arrives while the question is open stays. A virtual folder lists its messages when its job is
+    // created. For any other, that would create a missing Trash, even if the user cancels.
+    const FolderJobSettings settings{.newest = services_.jobs.NoteNewest(folder, false)};
+    const auto create = [&](TMailFolder& emptied) {
+        return services_.jobs.CreateFolderActions(job, {&emptied}, false, settings);
+    };
+    std::optional<Actions> actions;
+    if (folder.IsVirtual()) actions = create(folder);
     const Answer answer =
         services_.prompts.Ask({.text = FormatText(question, OnOneLine(folder.GetDisplayName())) + "\n\n" +
                                        count.toStdString() + where,
                                .buttons = Buttons::OkCancel,
                                .icon = PromptIcon::Warning,
                                .preset = Answer::Cancel});
-    if (answer != Answer::Ok || !services_.store.FindFolderByNumber(number)) return;
-    Start(std::move(actions), [this, job](const FolderJobResult& result) { ShowResult(job, result); });
+    TMailFolder* emptied = services_.store.FindFolderByNumber(number);
+    if (answer != Answer::Ok || !emptied) return;
+    Start(actions ? std::move(*actions) : create(*emptied),
+          [this, job](const FolderJobResult& result) { ShowResult(job, result); });
 }
 
 void FolderWork::RemoveDuplicates(TMailFolder& folder) {
@@ -179,12 +201,9 @@ void FolderWork::RemoveDuplicates(TMailFolder& folder) {
               TMailFolder* searched = services_.store.FindFolderByNumber(number);
               if (!searched || result.duplicates == 0 || result.stopped)
                   return ShowResult(FolderJob::kUndupe, result);
-              const TMailFolder* target = searched->GetDeleteTarget(searched->PurgesByAlternative()).folder;
               const std::string count =
                   MessageCountText(static_cast<std::int64_t>(result.duplicates)).toStdString();
-              const std::string where =
-                  target ? FormatText(NamedText::DuplicatesGoTo, OnOneLine(target->GetDisplayName()))
-                         : GetLng(NamedText::DuplicatesAreDeleted);
+              const std::string where = DescribeDeletion(*searched, searched->PurgesByAlternative());
               const Answer answer =
                   services_.prompts.Ask({.text = FormatText(NamedText::AskRemoveDuplicates, count,
                                                             OnOneLine(searched->GetDisplayName())) +

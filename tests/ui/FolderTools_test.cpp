@@ -195,17 +195,26 @@ TEST_F(FolderTools, QuestionsCreateNoTrash) {
     ASSERT_TRUE(view);
     ASSERT_TRUE(Soon([&] { return view->GetCounts().total == 1; }));
     services->selection.SelectFolder(view);
-    std::string question;
-    WhenOpen([&](QWidget& box) {
-        for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
-        box.close();
-    });
-    services->window.Commands().FindProperty("FolderEmpty"_id)->Fire();
+    const auto askToEmpty = [&] {
+        std::string question;
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) question += label->text().toStdString();
+            box.close();
+        });
+        services->window.Commands().FindProperty("FolderEmpty"_id)->Fire();
+        return question;
+    };
+    const std::string question = askToEmpty();
     EXPECT_THAT(question, HasSubstr(view->GetDisplayName()));
     EXPECT_THAT(question, testing::Not(HasSubstr("Trash")));
     EXPECT_FALSE(common.Trash());
 
-    services->selection.SelectFolder(*common.Add(common.Root(), "Work"));
+    TMailFolder* work = *common.Add(common.Root(), "Work");
+    ASSERT_TRUE(work->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: s\r\n\r\nx")));
+    ASSERT_TRUE(Soon([&] { return work->GetCounts().total == 1; }));
+    services->selection.SelectFolder(work);
+    EXPECT_THAT(askToEmpty(), HasSubstr("Trash"));
+    EXPECT_FALSE(common.Trash());
     bool isOffered = false, isClosed = false;
     WhenOpen("DelFolderConfirm", [&](QWidget& dialog) {
         isOffered = dialog.findChild<QRadioButton*>("rb0")->text().contains("Trash");
