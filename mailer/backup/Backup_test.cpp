@@ -1831,6 +1831,15 @@ TEST_F(Backup, OldMailOfAPartnerIsPurgedAsItIsThere) {
     }
 }
 
+TEST_F(Backup, MessagesWithoutAnIdDifferByTheirRecipients) {
+    for (const auto& [system, recipients] : {std::pair(&old, "bob@x.org, cy@x.org"), {&fresh, "bob@x.org"}})
+        ASSERT_TRUE(system->Base("Sent")->AddMessage(NewMessage::FromBytes(
+            "To: " + std::string(recipients) + "\r\nDate: 1 Jan 2020 10:00 GMT\r\n\r\nText")));
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    ASSERT_THAT(fresh.Restore({Open(file)}), Succeeded());
+    EXPECT_EQ(fresh.List("Sent").size(), 2u);
+}
+
 TEST_F(Backup, AnAccountThatGetsItsServerFromAnArchiveFetchesNothingAgain) {
     old.Ann().Set(AccountProperty::MailServer, "pop.x.org");
     NewMessage message = NewMessage::FromBytes("Subject: 1\r\n\r\nText");

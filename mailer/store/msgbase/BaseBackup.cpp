@@ -206,6 +206,8 @@ std::string_view KeyOfState(std::string_view line) {
 
 std::string WithoutRecipients(std::string_view key) {
     const KeyParts parts(key);
+    // Without an id, only the recipients may tell two messages apart that were sent in the same second.
+    if (parts.id.empty()) return std::string(key);
     return std::string(parts.id) + '\1' + std::string(parts.rest);
 }
 
