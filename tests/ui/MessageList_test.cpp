@@ -397,6 +397,15 @@ TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {
     EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
 }
 
+TEST_F(MessageList, AMessageThatIsOpenedBeforeTheListKnowsItIsSelected) {
+    AddNumbered(1);
+    frame->SelectMessage(Id(1));
+    ASSERT_TRUE(inbox->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: new\r\n\r\n.")));
+    frame->SelectMessage(Id(2));
+    frame->Model().Rebuild(); // as for any other change
+    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
+}
+
 TEST_F(MessageList, AMessageThatTheUserHasRestoredIsNotSelectedLater) {
     frame->Commands().SetBool("BrowseDeleted"_id, true);
     AddNumbered(3);
