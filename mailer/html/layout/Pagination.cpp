@@ -1,5 +1,7 @@
 #include "html/layout/Pagination.h"
 
+#include <utility>
+
 namespace mailer::html {
 namespace {
 
@@ -8,34 +10,43 @@ bool IsBlank(std::u16string_view text) {
         text, [](char16_t c) { return c == u' ' || c == u'\u00A0' || c == kBreakChar || c == kLineEndChar; });
 }
 
-// Whether something is drawn at the end of the box, such as the line below an empty row of a form. Other
-// borders only accompany what the box contains.
-bool HasBottomLine(const TFormatBox& box) {
-    return box.kind != FormatKind::Body && (box.style->borderWidth.bottom > 0 || box.element->tag == Tag::Hr);
-}
+struct Collected {
+    std::vector<Rect> lines;
+    int shownBottom = 0; // The end of the last line of text or border that shows something.
+    int lastRule = 0;    // The end of the last <hr>. Printouts end with one, which needs no page of its own.
 
-// `shownBottom` becomes the end of the last line of text or border that shows something.
-void CollectLines(const FormatDocument& document, const TFormatBox& box, std::vector<Rect>& lines,
-                  int& shownBottom) {
-    if (HasBottomLine(box)) shownBottom = std::max(shownBottom, box.Bounds().Bottom());
+    void Show(int bottom) { shownBottom = std::max(shownBottom, bottom); }
+};
+
+void CollectLines(const FormatDocument& document, const TFormatBox& box, Collected& all) {
+    // The lines between the empty rows of a form count. Borders at the sides only accompany what the box
+    // contains.
+    const Rect bounds = box.Bounds();
+    const auto& border = box.style->borderWidth;
+    if (box.element->tag == Tag::Hr) {
+        all.Show(std::exchange(all.lastRule, bounds.Bottom()));
+    } else if (box.kind != FormatKind::Body) {
+        if (border.top > 0) all.Show(bounds.y + border.top);
+        if (border.bottom > 0) all.Show(bounds.Bottom());
+    }
     for (const TFormatLine& line : box.lines) {
-        lines.push_back(line.Bounds());
-        if (lines.back().height > 0 && !IsBlank(document.TextOf(line.range)))
-            shownBottom = std::max(shownBottom, lines.back().Bottom());
+        all.lines.push_back(line.Bounds());
+        if (all.lines.back().height > 0 && !IsBlank(document.TextOf(line.range)))
+            all.Show(all.lines.back().Bottom());
     }
     for (const TFormatLine& line : box.floatLines) {
-        lines.push_back(line.Bounds());
-        shownBottom = std::max(shownBottom, lines.back().Bottom());
+        all.lines.push_back(line.Bounds());
+        all.Show(all.lines.back().Bottom());
     }
-    for (const TFormatBox* inner : box.boxes) CollectLines(document, *inner, lines, shownBottom);
+    for (const TFormatBox* inner : box.boxes) CollectLines(document, *inner, all);
 }
 
 }
 
 std::vector<Page> Paginate(const FormatDocument& document, int top, int bottom, int pageHeight) {
-    std::vector<Rect> lines;
-    int shownBottom = 0;
-    CollectLines(document, *document.body, lines, shownBottom);
+    Collected all;
+    CollectLines(document, *document.body, all);
+    std::vector<Rect>& lines = all.lines;
     std::erase_if(lines, [](const Rect& line) { return line.height == 0; });
     std::ranges::sort(lines, {}, &Rect::y);
 
@@ -45,7 +56,7 @@ std::vector<Page> Paginate(const FormatDocument& document, int top, int bottom, 
         const Page page{top, std::min(top + pageHeight, bottom), previousBottom, pageHeight};
         pages.push_back(page);
         // Trailing margins and blank lines alone do not make another page.
-        if (page.bottom >= std::min(bottom, shownBottom)) break;
+        if (page.bottom >= std::min(bottom, all.shownBottom)) break;
 
         auto line = std::ranges::upper_bound(lines, top, {}, &Rect::y);
         while (line != lines.end() && line->y < page.bottom &&
