@@ -233,7 +233,7 @@ std::optional<std::string> EditorTemplates::Apply(bool isFirst) {
     const QScopedValueRollback repeating(isRepeating_, !isFirst);
     if (!isFirst) UndoEarlierChoices();
     asked_.clear();
-    appliedTemplate_ = ChooseTemplate();
+    appliedTemplate_ = signatureTemplate_ = ChooseTemplate();
     const templates::TEditorTemplate::Applied applied = Expand(appliedTemplate_, isFirst);
     if (!isFirst) DropFilesOfEarlierTemplate();
     if (setup_.body)
@@ -310,12 +310,13 @@ std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::st
 // Makes what the template has written for the account the text's signature. Returns false if the signature
 // may be that of the original's author.
 bool EditorTemplates::FindOwnSignature(TUser& account) {
-    const std::string& text = appliedTemplate_;
-    const bool isOriginalLast = SignatureOf(*Preview(account, text, "-- \r\n(author)")).contains(u"(author)");
-    if (!setup_.original || !isOriginalLast) return true;
-    // The text between the two signatures belongs to the first one.
+    if (!setup_.original) return true;
     TEditCtl& body = editor_.Body();
-    const QString own = Preview(account, text)->GetSignature(), present = body.GetSignature();
+    const QString own = Preview(account, signatureTemplate_)->GetSignature(), present = body.GetSignature();
+    const bool isOriginalLast =
+        SignatureOf(*Preview(account, appliedTemplate_, "-- \r\n(author)")).contains(u"(author)");
+    if (!isOriginalLast) return !own.isEmpty() || present.isEmpty();
+    // The text between the two signatures belongs to the first one.
     const QString original = QString::fromStdString(setup_.original->GetText().ValueOr({}));
     if (own.isEmpty() || !present.startsWith(own) || original.simplified().contains(present.simplified()) ||
         (present.size() > own.size() && !present[own.size()].isSpace()))
@@ -344,7 +345,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
     }
     editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
     appliedSignature_ = SignatureOf(editor_.Body());
-    appliedTemplate_ = text;
+    signatureTemplate_ = text;
 }
 
 void EditorTemplates::AccountChanged(TUser& earlier) {

@@ -108,7 +108,8 @@ private:
     Setup setup_;
     std::optional<std::uint64_t> appliedRevision_;
     std::optional<QString> appliedSignature_; // the one that the template has written
-    std::string appliedTemplate_;
+    // The template that has written the text, and the one from which its present signature comes.
+    std::string appliedTemplate_, signatureTemplate_;
     // The template runs again, but each file and each part of the original is attached only once. The bodies
     // are those of the files that go if the template of another recipient or account does not attach them.
     std::map<std::filesystem::path, BodyRef> attached_;

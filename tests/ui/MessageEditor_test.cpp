@@ -739,6 +739,7 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
          "-- |Ivy|Eve wrote:|> Hi"},
         // The original's text follows the signature without being quoted.
         {"Hi\r\nthere", "-- \r\nAnn\r\n\r\n%TEXT", "%TEXT\r\n-- \r\nIvy\r\nLee", "-- |Ivy|Lee|Hi|there"},
+        {"Hi\r\n-- \r\nEve", "%TEXT\r\n-- \r\nAnn", "%TEXT", "Hi|-- |Eve"},
     };
     for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
         services->settings.Set<"Editor/Format">(int(kind));
@@ -750,7 +751,8 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
                         {Receive("From: Eve <eve@x.org>\r\n\r\n" + std::string(each.letter))});
             ASSERT_EQ(editor.Body().Kind(), kind);
             editor.Body().InsertText("x");
-            editor.SetAccount(*ivy);
+            // The user may look at several accounts before choosing one.
+            for (TUser* chosen : {ivy.get(), account.get(), ivy.get()}) editor.SetAccount(*chosen);
             static const QRegularExpression kBreaks("(\r\n)+");
             EXPECT_EQ(editor.Body().GetText().trimmed().replace(kBreaks, "|").toStdString(),
                       std::string("x|") + each.after);

@@ -280,12 +280,14 @@ void THTMLEditCtl::TakeSignatureFrom(const TEditCtl& other) {
     cursor.beginEditBlock();
     SelectSignature(cursor);
     cursor.removeSelectedText();
+    const int start = cursor.position();
     if (signature) {
         for (const auto& [name, picture] : source.control_->Document().Pictures())
             control_->Document().AddPicture(picture);
         cursor.insertFragment(signature->selection());
     }
     cursor.endEditBlock();
+    SetSignature(start, cursor.position());
     control_->SetCaret(before.position());
 }
 
