@@ -63,4 +63,14 @@ SendRequests::Messages SendRequests::List(const TUser& account) {
     return Find(account).messages;
 }
 
+void SendRequests::NoteBreak(const TUser& account, MessageNumber message) {
+    const std::lock_guard lock(mutex_);
+    Find(account).broken.insert(message);
+}
+
+bool SendRequests::HasBroken(const TUser& account, MessageNumber message) {
+    const std::lock_guard lock(mutex_);
+    return Find(account).broken.contains(message);
+}
+
 }

@@ -3,6 +3,7 @@
 #include <map>
 #include <memory>
 #include <mutex>
+#include <set>
 #include <vector>
 
 #include "net/transfer/SendingJournal.h"
@@ -22,10 +23,16 @@ public:
     void Remove(const TUser& account, const std::vector<MessageNumber>& messages);
     Messages List(const TUser& account);
 
+    // The connection has broken at a message. In this run, it is sent after the others, because two such
+    // messages end an attempt.
+    void NoteBreak(const TUser& account, MessageNumber message);
+    bool HasBroken(const TUser& account, MessageNumber message);
+
 private:
     struct Requests {
         Messages messages;
         std::unique_ptr<SendingJournal> journal; // Null while there are no messages.
+        std::set<MessageNumber> broken;
     };
     // Reads what an earlier run has left when it is first called for an account.
     Requests& Find(const TUser& account);

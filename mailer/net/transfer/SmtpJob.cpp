@@ -207,6 +207,9 @@ Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
             return context_.rules->FindFirstMatch(route_.conditions, folders_.outbox, record.number) !=
                    route_.index;
         });
+    std::ranges::stable_partition(records, [this](const MessageRecord& record) {
+        return !context_.sendRequests->HasBroken(*account_, record.number);
+    });
     return records;
 }
 
@@ -305,6 +308,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     }
     // After a break that leaves the message in doubt, no other one is risked.
     hangUps_ = failed && !session.IsAlive() && !isInDoubt && mayRetrySession_ ? hangUps_ + 1 : 0;
+    if (hangUps_ > 0) context_.sendRequests->NoteBreak(*account_, message.number);
     const auto withNames = [&](const std::vector<std::string>& addresses) {
         std::vector<NameAndAddress> recipients;
         for (const std::string& address : addresses) {

@@ -1523,6 +1523,10 @@ TEST(SmtpJob, AMessageAtWhichTheServerHangsUpHoldsUpNoOther) {
     EXPECT_EQ(office.Send({kHello + hangUp, kHello + Delivery("S: 250 taken\n") + hangUp, kHello + hangUp}),
               "");
     EXPECT_EQ(unsent, (std::map<MessageNumber, bool>{{1, true}, {3, true}, {4, true}, {5, true}}));
+    // The next attempt begins with it.
+    unsent.clear();
+    EXPECT_EQ(office.Send({kHello + Delivery("S: 250 taken\n") + hangUp, kHello + hangUp}), "");
+    EXPECT_EQ(unsent, (std::map<MessageNumber, bool>{{1, true}, {3, true}, {4, true}}));
 }
 
 TEST(SmtpJob, AsksOnlyOnceForALoginThatTheAccountDoesNotStore) {
