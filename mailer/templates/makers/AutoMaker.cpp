@@ -47,12 +47,27 @@ Error NoSource() { return {ErrorKind::Invalid, GetLng(NamedText::AutomaticMessag
 // it is listed in. Other programs use the field in the same way.
 constexpr std::string_view kLoopField = "X-Loop";
 
-// Returns the addresses in a field of a message. Automatic mail, such as a bounce, may also return to the
-// account what that has passed on, so the messages attached to it count too. A person may enclose anything.
-std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_view field) {
+using Recipients = std::array<std::string_view, 3>;
+
+// Returns whether a message may bring back by itself what was passed on before. Automatic mail does, such as
+// a bounce. So does mail from those to whom it would go now, because some programs pass mail on without
+// marking it as automatic. Anybody else may enclose anything.
+bool MayReturnMail(const TRFCMessage& message, const Recipients& recipients) {
+    if (!MayAnswerAutomatically(message)) return true;
+    const std::set<std::string, LessAddress> senders = SendersOf(message.Headers());
+    return std::ranges::any_of(recipients, [&](std::string_view list) {
+        const TRFCAddressList addresses(list);
+        return std::any_of(addresses.begin(), addresses.end(),
+                           [&](const TRFCAddressItem& item) { return senders.contains(item.GetAddress()); });
+    });
+}
+
+// Returns the addresses in a field of a message, and of those attached to it if it may return them.
+std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_view field,
+                                     const Recipients& recipients) {
     constexpr std::size_t kMaxAddresses = 50;
     std::vector<std::string> addresses;
-    const std::size_t parts = MayAnswerAutomatically(message) ? 1 : message.GetPartCount();
+    const std::size_t parts = MayReturnMail(message, recipients) ? message.GetPartCount() : 1;
     for (std::size_t i = 0; i < parts; ++i) {
         const TRFCMessagePart part = message.GetPart(i);
         if (!part.BeginsMessage()) continue;
@@ -75,10 +90,11 @@ std::string AddressOf(const TUser& account) {
 }
 
 // Returns an error if the field has one of the addresses.
-Status CheckForAddress(TMessageMakerSource& source, std::string_view field, std::string_view addresses) {
+Status CheckForAddress(TMessageMakerSource& source, std::string_view field, std::string_view addresses,
+                       const Recipients& recipients) {
     const Result<Ref<TMsgContent>> content = source.GetContent();
     if (!content) return content.error();
-    const std::vector<std::string> found = AddressesIn((*content)->message, field);
+    const std::vector<std::string> found = AddressesIn((*content)->message, field, recipients);
     for (const TRFCAddressItem& item : TRFCAddressList(addresses))
         if (std::ranges::count(found, AddressKey(item.GetAddress())) > 0)
             return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
@@ -160,7 +176,7 @@ Automatic TMsgAutoMaker::GetAutomatic() const {
 }
 
 Status TMsgAutoMaker::CheckForLoop(std::string_view field) const {
-    return CheckForAddress(*source_, field, AddressOf(*GetAccount()));
+    return CheckForAddress(*source_, field, AddressOf(*GetAccount()), {to, cc, bcc});
 }
 
 Status TMsgAutoMaker::ChooseRecipients(std::array<std::string, 3>& texts,
@@ -230,7 +246,7 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
         if (WouldAnswerAutomaticMail(maker)) return refusal;
         const Result<Ref<TMsgContent>> original = source_->GetContent();
         if (!original) return original.error();
-        std::vector<std::string> accounts = AddressesIn((*original)->message, kLoopField);
+        std::vector<std::string> accounts = AddressesIn((*original)->message, kLoopField, {to, cc, bcc});
         accounts.push_back(AddressOf(*GetAccount()));
         maker.SetHeader(kLoopField, Join(accounts, ", "));
     }
@@ -416,7 +432,7 @@ Result<TMsgAutoMaker::MadeMessage> TAutoRedirectMaker::Make(std::stop_token stop
     // The folder may have a sender of its own.
     const std::string senders = AddressOf(*sender) + ", " + redirector.from;
     if (!isRequestedByUser)
-        if (const Status status = CheckForAddress(*source_, "Resent-From", senders); !status)
+        if (const Status status = CheckForAddress(*source_, "Resent-From", senders, {to, cc, bcc}); !status)
             return status.error();
     std::array recipients = {to, cc, bcc};
     redirector.messageId = MakeMessageID(sender.get(), help_.maker.clock);

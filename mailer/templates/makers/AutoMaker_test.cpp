@@ -387,14 +387,14 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
         EXPECT_TRUE(byHand.Run());
     }
 
-    // A person may enclose what was passed on before. A bounce brings it back.
-    const auto enclose = [](const std::string& mail, bool isBounce) {
-        return std::string(kLetter) + (isBounce ? "Return-Path: <>\r\n" : "") +
-               "Content-Type: message/rfc822\r\n\r\n" + mail;
-    };
+    // A person may enclose what was passed on before. A bounce brings it back, and so may its recipient.
+    const std::pair<std::string, bool> kEnclosing[] = {{"From: eve@x.y\r\n", true},
+                                                       {"From: eve@x.y\r\nReturn-Path: <>\r\n", false},
+                                                       {"From: Next <next@x.y>\r\n", false}};
+    constexpr const char* kEnclosed = "Content-Type: message/rfc822\r\n\r\n";
     const std::string forwarded = forward(std::string(kLetter) + "\r\nHello\r\n", ann, false);
-    for (const bool isBounce : {false, true})
-        EXPECT_EQ(forward(enclose(forwarded, isBounce), ann, false).starts_with("error: "), isBounce);
+    for (const auto& [header, isPassedOn] : kEnclosing)
+        EXPECT_NE(forward(header + kEnclosed + forwarded, ann, false).starts_with("error: "), isPassedOn);
 
     for (const std::string from : {"", "Sales <sales@x.y>"}) {
         std::string mail = std::string(kLetter) + "\r\nHello\r\n";
@@ -408,11 +408,11 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
             redirect.isRequestedByUser = false;
             EXPECT_EQ(bool(redirect.Run()), !isAgain);
         }
-        for (const bool isBounce : {false, true}) {
-            TAutoRedirectMaker redirect(help, Receive(enclose(mail, isBounce), ""));
-            redirect.to = "bob@x.y";
+        for (const auto& [header, isPassedOn] : kEnclosing) {
+            TAutoRedirectMaker redirect(help, Receive(header + kEnclosed + mail, ""));
+            redirect.to = "next@x.y";
             redirect.isRequestedByUser = false;
-            EXPECT_EQ(bool(redirect.Run()), !isBounce);
+            EXPECT_EQ(bool(redirect.Run()), isPassedOn);
         }
     }
 }
