@@ -268,8 +268,6 @@ TEST_P(BesideAPhone, NotesAndFlagsFollowAMessageThatHasBeenRead) {
 }
 
 TEST_P(BesideAPhone, RemovedNotesStayRemovedWhereverTheMessageGoes) {
-    // Gmail keeps the moved original, so its record can be the last to change, and the memo comes back.
-    if (std::string_view(GetParam()) == "gmail") GTEST_SKIP() << "not solved for Gmail yet";
     Other("add('INBOX', 'a'); create('" + Name("New") + "')");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     ASSERT_EQ(Synced(Inbox()), "a:");
@@ -277,9 +275,16 @@ TEST_P(BesideAPhone, RemovedNotesStayRemovedWhereverTheMessageGoes) {
     ASSERT_EQ(Synced(Box("New")), "");
     ASSERT_TRUE(Set(Inbox(), "a", {.priority = 2, .memo = "Call Bob"}).AllDone());
     ASSERT_TRUE(Move(Inbox(), Work()).AllDone());
+    // Gmail shows the message in another folder too, with the notes that it had when that was listed.
+    TMailFolder* all = FindImapFolder(engine->Tree(), "[Gmail]/Alle Nachrichten");
+    if (all) {
+        ASSERT_EQ(Synced(*all), "a:");
+        ASSERT_TRUE(Set(*all, "a", {.priority = 2, .memo = "Call Bob"}).AllDone());
+    }
     ASSERT_TRUE(Set(Work(), "a", {.priority = 0, .memo = ""}).AllDone());
+    if (all) Set(*all, "a", {.setFlags = MessageFlag::Read});
     Other("move('" + Name("Work") + "', 'a', '" + Name("New") + "')");
-    EXPECT_EQ(Synced(Box("New")), "a:");
+    EXPECT_THAT(Synced(Box("New")), ::testing::StartsWith("a:"));
     const auto message = *Box("New").Handle()->OpenBase()->GetMessage(Find(Box("New")).front());
     EXPECT_EQ(message->Memo(), "");
     EXPECT_EQ(message->record.priority, 0);

@@ -1,6 +1,8 @@
 #include "imap/folders/ListingTasks.h"
 
+#include <functional>
 #include <future>
+#include <set>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -115,11 +117,24 @@ private:
     // The message may still be in the folder that it has left on the server.
     void ReadAll() {
         isComplete_ = true;
-        for (const Mirror& mirror : account_.Mirrors())
-            Read(*mirror, 0, [this](const MessageRow& row, Notes notes) {
-                Notes& latest = known_[account_.Known().NotesKeyOf(
-                    row.Text(MessageField::MessageId), row.Record().size, TimeOf(row.Record().received))];
-                if (notes.changed >= latest.changed) latest = std::move(notes);
+        std::vector<Mirror> mirrors = account_.Mirrors();
+        const auto showsOthers = [](const Mirror& mirror) {
+            return ShowsMailOfOtherFolders(mirror->GetSettings().use);
+        };
+        std::ranges::stable_partition(mirrors, std::not_fn(showsOthers));
+        std::set<KnownMessages::Key> present;
+        for (const Mirror& mirror : mirrors)
+            Read(*mirror, 0, [&, isView = showsOthers(mirror)](const MessageRow& row, Notes notes) {
+                const MessageRecord& record = row.Record();
+                const KnownMessages::Key key = account_.Known().NotesKeyOf(
+                    row.Text(MessageField::MessageId), record.size, TimeOf(record.received));
+                // "All Mail" still has the notes with which it was listed, and later flags make them look
+                // new. So it only counts for messages that have left the other folders.
+                if (isView && present.contains(key)) return;
+                if (!isView && !record.Is(MessageFlag::GoneFromServer)) present.insert(key);
+                const auto [latest, isFirst] = known_.try_emplace(key);
+                if (isFirst || notes.changed >= latest->second.changed + isView)
+                    latest->second = std::move(notes);
             });
     }
 
