@@ -125,6 +125,8 @@ TEST_F(CardFiles, EnterDoesNotSendAFormWithoutAButton) {
     WhenOpen("CardFileSubmiter", [](QWidget& form) {
         WindowHand(form).Type("a", "21");
         PressEnterIn(form, "a");
+        for (const char* control : {"cbRecipient", "HtmlViewer"})
+            QTest::keyClick(&In<QWidget>(form, control), Qt::Key_Return);
         EXPECT_TRUE(form.isVisible());
         EXPECT_EQ(In<QLineEdit>(form, "twice").text(), "42");
         static_cast<QDialog&>(form).done(QDialog::Rejected);

@@ -5,6 +5,7 @@
 #include <QFileInfo>
 #include <QFormLayout>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -129,6 +130,13 @@ public:
     void done(int result) override {
         SaveFormSizes(*this, kSection);
         OkCancelDialog::done(result);
+    }
+
+protected:
+    // Enter presses only a button that has the focus. The default button would send an unfinished form.
+    void keyPressEvent(QKeyEvent* event) override {
+        if (event->key() != Qt::Key_Return && event->key() != Qt::Key_Enter)
+            OkCancelDialog::keyPressEvent(event);
     }
 
 private:
