@@ -25,9 +25,6 @@ public:
 
     QWidget& Widget() override { return *frame_; }
     MessageId ShownMessage() const override;
-    const TMsgContent* ShownContent() const override {
-        return ShownMessage() ? frame_->Content().get() : nullptr;
-    }
     std::string SelectedText() const override;
     bool ScrollText(Scroll scroll) override;
     void ShowOnly() override { frame_->ShowOnly(); }

@@ -83,6 +83,15 @@ std::optional<MessageViewers::Look> ViewerFeature::FindLook(MessageId message) c
     return look;
 }
 
+std::vector<const TMsgContent*> ViewerFeature::ShownContents() const {
+    std::vector<const TMsgContent*> contents, selected;
+    for (const TMsgViewFrame* frame : environment_->frames)
+        if (frame->isVisible() && frame->Content())
+            (frame->GetSelection() ? selected : contents).push_back(frame->Content().get());
+    contents.insert(contents.end(), selected.begin(), selected.end());
+    return contents;
+}
+
 std::unique_ptr<MessageView> ViewerFeature::CreateView(ViewerPlace place, Selection& selection,
                                                        TPropertyCollection& listCommands,
                                                        TPropertyCollection& viewerCommands) {

@@ -25,6 +25,7 @@ public:
 private:
     MessageView& MainView() override;
     std::optional<Look> FindLook(MessageId message) const override;
+    std::vector<const TMsgContent*> ShownContents() const override;
     std::unique_ptr<MessageView> CreateView(ViewerPlace place, Selection& selection,
                                             TPropertyCollection& listCommands,
                                             TPropertyCollection& viewerCommands) override;

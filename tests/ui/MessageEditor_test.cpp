@@ -201,6 +201,17 @@ struct MessageEditor : testing::Test {
         EXPECT_TRUE(added);
         return {Folders().Inbox()->Number(), ++received};
     }
+    // Opens the message in a window of its own.
+    viewer::TMsgViewFrame* OpenWindow(MessageId message) {
+        services->interfaces.Get<MessageNavigator>().OpenMessage(message);
+        viewer::TMsgViewFrame* frame = nullptr;
+        Soon([&] {
+            for (viewer::TMsgViewFrame* each : services->interfaces.Get<viewer::ViewerEnvironment>().frames)
+                if (each->ShownMessage() == message && each->window() != &program->Window()) frame = each;
+            return frame != nullptr;
+        });
+        return frame;
+    }
     static void Run(TMsgEditor& editor, NameId command) { editor.Commands().FindProperty(command)->Fire(); }
     static void Type(TMsgEditor& editor, const char* text) {
         QTest::keyClicks(editor.focusWidget(), QLatin1String(text));
@@ -1133,13 +1144,8 @@ TEST_F(MessageEditor, AReplyFollowsTheWindowInWhichTheMessageIsRead) {
             "Content-Type: text/plain\r\n\r\nplain\r\n--b\r\n"
             "Content-Type: text/html\r\n\r\n<b>rich</b>\r\n--b--\r\n");
         services->settings.Set<"Editor/ReplyHtml">(repliesAsShown);
-        services->interfaces.Get<MessageNavigator>().OpenMessage(letter);
-        viewer::TMsgViewFrame* frame = nullptr;
-        ASSERT_TRUE(Soon([&] {
-            for (viewer::TMsgViewFrame* each : services->interfaces.Get<viewer::ViewerEnvironment>().frames)
-                if (each->ShownMessage() == letter && each->window() != &program->Window()) frame = each;
-            return frame != nullptr;
-        }));
+        viewer::TMsgViewFrame* frame = OpenWindow(letter);
+        ASSERT_TRUE(frame);
         frame->Commands().SetBool("ShowRFC822Info"_id, true);
         const TMsgEditor& editor = Respond(Response::Reply, {letter});
         EXPECT_EQ(editor.Body().IsHtml(), repliesAsShown);
@@ -1162,6 +1168,18 @@ std::string HtmlLetter() {
            "--b\r\nContent-Type: image/jpeg; name=p.jpg\r\nContent-ID: <p>\r\nContent-Transfer-Encoding: "
            "base64\r\n\r\n" +
            PictureOfImage(image)->bytes.toBase64().toStdString() + "\r\n--b--\r\n";
+}
+
+TEST_F(MessageEditor, PastedHtmlBringsThePicturesFromAnyWindow) {
+    ASSERT_TRUE(OpenWindow(Receive(HtmlLetter())));
+    TMsgEditor& editor = Compose();
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    editor.Focus({});
+    auto* data = new QMimeData;
+    data->setHtml("two <img src=cid:p>");
+    QGuiApplication::clipboard()->setMimeData(data);
+    Run(editor, "Paste"_id);
+    EXPECT_THAT(editor.Body().GetContent().related, SizeIs(1));
 }
 
 TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {

@@ -7,13 +7,14 @@
 #include "editor/html/Converter.h"
 #include "editor/html/Tables.h"
 #include "html/text/HtmlToText.h"
+#include "message/content/MsgContent.h"
 
 namespace mailer::editor {
 
 namespace {
 
-std::function<const TMsgContent*()>& ShownMessageSource() {
-    static std::function<const TMsgContent*()> source;
+std::function<std::vector<const TMsgContent*>()>& ShownMessageSource() {
+    static std::function<std::vector<const TMsgContent*>()> source;
     return source;
 }
 
@@ -81,16 +82,18 @@ void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const Ri
         if (data.hasText()) InsertMarkedText(cursor, WithoutReservedCharacters(data.text()), look);
         return;
     }
+    TMsgContent related;
+    if (ShownMessageSource())
+        for (const TMsgContent* message : ShownMessageSource()())
+            for (const Ref<TAttach>& part : message->Parts()) related.Add(part);
     cursor.beginEditBlock();
     cursor.removeSelectedText();
     InsertHtml(cursor, markup,
-               {.pictures = {.message = ShownMessageSource() ? ShownMessageSource()() : nullptr,
-                             .onlyByContentId = true},
-                .mayBeWide = true});
+               {.pictures = {.message = &related, .onlyByContentId = true}, .mayBeWide = true});
     cursor.endEditBlock();
 }
 
-void SetShownMessageSource(std::function<const TMsgContent*()> source) {
+void SetShownMessageSource(std::function<std::vector<const TMsgContent*>()> source) {
     ShownMessageSource() = std::move(source);
 }
 

@@ -2,6 +2,7 @@
 
 #include <QTextCursor>
 #include <functional>
+#include <vector>
 
 #include "editor/html/PlainInsertion.h"
 
@@ -20,7 +21,8 @@ QMimeData* CopySelection(const QTextCursor& selection, bool isHtml);
 // Replaces the selection by the richest content of the data. Without `isHtml`, only text is taken.
 void PasteData(QTextCursor& cursor, const QMimeData& data, bool isHtml, const RichLook& look);
 
-// Sets the source of the message whose pictures pasted HTML may name by "cid:". It may return null.
-void SetShownMessageSource(std::function<const TMsgContent*()> source);
+// Sets the source of the messages whose pictures pasted HTML may name by "cid:". Of equal names, the last one
+// counts.
+void SetShownMessageSource(std::function<std::vector<const TMsgContent*>()> source);
 
 }

@@ -28,8 +28,8 @@ HtmlEditorFeature::HtmlEditorFeature(Services& services) : services_(services) {
     if (auto* sources = services.interfaces.Find<BackupSources>())
         backup_ = sources->Add(TemplatePictures(services.dataFolder).MakeBackupSource());
     SetShownMessageSource([&services] {
-        auto* viewers = services.interfaces.Find<MessageViewers>();
-        return viewers ? viewers->MainView().ShownContent() : nullptr;
+        const auto* viewers = services.interfaces.Find<MessageViewers>();
+        return viewers ? viewers->ShownContents() : std::vector<const TMsgContent*>();
     });
 }
 

@@ -3,6 +3,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <vector>
 
 #include "ui/shell/MessageId.h"
 #include "ui/shell/Notifier.h"
@@ -29,8 +30,6 @@ public:
     virtual QWidget& Widget() = 0;
     // Returns the message whose content is on display; none while it is loading or the viewer is hidden.
     virtual MessageId ShownMessage() const = 0;
-    // Returns the content of that message, or null. It is valid until the next event.
-    virtual const TMsgContent* ShownContent() const { return nullptr; }
     virtual std::string SelectedText() const = 0;
     // Returns false if the text is already at that end.
     virtual bool ScrollText(Scroll scroll) = 0;
@@ -55,6 +54,8 @@ public:
     };
     // Returns the look in the active window if that shows the message, otherwise in any other one.
     virtual std::optional<Look> FindLook(MessageId message) const = 0;
+    // Returns what all viewers show, last those in which text is selected. It is valid until the next event.
+    virtual std::vector<const TMsgContent*> ShownContents() const = 0;
 
     // Creates a viewer for another window, with that window's selection and its instances of "MsgCtl" and
     // "ViewFrame", which outlive the viewer. The caller puts the widget into a layout; the viewer deletes it.
