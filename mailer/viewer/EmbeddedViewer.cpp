@@ -49,9 +49,9 @@ TMsgInViewer::TMsgInViewer(TMsgViewFrame& outer)
       frame_(outer.Environment(), Place::Inplace, *listCommands_, *commands_, &outer),
       runner_(*this, *listCommands_, kCommands) {
     // Their keys must not reach the outer message while the user reads this one.
-    listCommands_->SetVisible(
-        {"MessageMove"_id, "MessageDelete"_id, "MessageAltDelete"_id, "DelMoveNextMsg"_id, "MarkSpam"_id},
-        false);
+    listCommands_->SetVisible({"MessageMove"_id, "MessageDelete"_id, "MessageAltDelete"_id,
+                               "DelMoveNextMsg"_id, "MessageUndelete"_id, "MarkSpam"_id},
+                              false);
 }
 
 void TMsgInViewer::LoadPart(PreparedPart prepared) {
