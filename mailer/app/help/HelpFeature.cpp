@@ -198,7 +198,7 @@ QWidget* MakeGuide() {
 // entry passes "/OPEN:" alone.
 bool OpensWindow(const std::string& parameter) {
     constexpr std::string_view kOpening[] = {
-        "/OPEN:", "/O:", "/URL:", "/MSGID:", "/MAIL", "/CARDFILE", "MAILTO:"};
+        "/OPEN:", "/O:", "/URL:", "/MSGID:", "/MAIL", "/CARDFILE", "MAILTO:", "FILE:"};
     std::error_code ignored;
     return std::filesystem::is_regular_file(parameter, ignored) ||
            (!parameter.ends_with(':') && std::ranges::any_of(kOpening, [&](std::string_view name) {
