@@ -168,10 +168,10 @@ std::string SizeLineOf(const PartStructure& part) {
     return "X-IMAP-Size: " + std::to_string(part.size) + "/" + std::to_string(part.lines) + "\r\n";
 }
 
-// Whether a message that has only this part shows it in place of a text: a picture, or a format that has the
-// text inside. Some programs and gateways label such formats as unknown data, so that only the name tells.
-bool IsShownAlone(const PartStructure& part) {
-    if (part.type != "APPLICATION") return part.type == "IMAGE";
+// Whether a message that has only this part has its text inside. Some programs and gateways label such
+// formats as unknown data, so that only the name tells.
+bool MayHoldText(const PartStructure& part) {
+    if (part.type != "APPLICATION") return false;
     const std::string lines = ToLowerAscii(part.mimeLines);
     return part.subtype.starts_with("PGP") || part.subtype.ends_with("MS-TNEF") ||
            std::ranges::any_of(std::array{"smime.p7m", "winmail.dat", ".asc\""},
@@ -251,7 +251,7 @@ std::string TImapMessage::GetSkeleton() const {
 }
 
 std::optional<std::vector<std::string>> SectionsForText(const PartStructure& top) {
-    if (top.IsNeededForText() || IsShownAlone(top)) return std::nullopt;
+    if (top.IsNeededForText() || MayHoldText(top)) return std::nullopt;
     std::vector<std::string> sections;
     CollectSections(top, sections);
     constexpr std::size_t kMaxSections = 100; // Keeps the command line short.

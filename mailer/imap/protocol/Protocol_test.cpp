@@ -120,9 +120,10 @@ TEST(FetchedMessage, OfAMessageThatIsAFileOnlyTheHeaderIsNeeded) {
     StringOutput output(text);
     ASSERT_TRUE(WritePartialMessage(*scan.structure, scan.sections, output));
     EXPECT_EQ(text, "X-IMAP-Size: 900/0\r\nH\r\n\r\n");
-    for (const char* shown : {"\"image\" \"png\" NIL", "\"application\" \"pkcs7-mime\" NIL",
-                              "\"application\" \"octet-stream\" (\"name\" \"SMIME.p7m\")"})
-        EXPECT_FALSE(SectionsForText(*read(shown).structure)) << shown;
+    EXPECT_TRUE(SectionsForText(*read("\"image\" \"jpeg\" NIL").structure));
+    for (const char* text :
+         {"\"application\" \"pkcs7-mime\" NIL", "\"application\" \"octet-stream\" (\"name\" \"SMIME.p7m\")"})
+        EXPECT_FALSE(SectionsForText(*read(text).structure)) << text;
 }
 
 TEST(Client, LoginConversations) {
