@@ -26,9 +26,7 @@
 #include "net/ui/dialup/DialUpControls.h"
 #include "settings/AccountWizardPages.h"
 #include "settings/TextNames.h"
-#include "store/accounts/OldSettings.h"
 #include "store/accounts/ServerLists.h"
-#include "store/folders/OldFolders.h"
 #include "ui/base/Lng.h"
 #include "ui/base/ProgramIcon.h"
 #include "ui/dialogs/Confirm.h"
@@ -466,10 +464,8 @@ bool TAccountWizard::LeaveDefault() {
     }
     // Among other files, the account's would be hard to tell apart, to move and to delete.
     std::error_code missing;
-    const bool isOfOlderProgram = fs::exists(chosenHome_ / kOldSettingsFile, missing) ||
-                                  fs::exists(chosenHome_ / kOldTreeFile, missing);
-    if (!chosenHome_.empty() && !accounts.HoldsAccount(chosenHome_) && !isOfOlderProgram &&
-        !fs::is_empty(chosenHome_, missing) && !missing) {
+    if (!chosenHome_.empty() && !accounts.HoldsAccount(chosenHome_) && !fs::is_empty(chosenHome_, missing) &&
+        !missing) {
         const fs::path own = FreshPathIn(chosenHome_, name_);
         const Answer answer = ShowConfirmation(
             this, {.text = FormatText(NamedText::WizardDirectoryNotEmpty, chosenHome_.string(), own.string()),

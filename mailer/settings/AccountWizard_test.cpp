@@ -12,6 +12,7 @@
 #include <QSpinBox>
 #include <QStackedWidget>
 #include <QTest>
+#include <fstream>
 
 #include "core/Texts.h"
 #include "net/options/NetworkAccess.h"
@@ -371,6 +372,31 @@ TEST_F(AccountWizard, BringsBackAnAccountThatWasKept) {
               static_cast<std::int32_t>(ConnectionSecurity::StartTls));
     EXPECT_EQ(ann->Get(AccountProperty::AuthMethod), 3);
     EXPECT_TRUE(store.FindFolder("\\\\Ann\\Letters"));
+}
+
+TEST_F(AccountWizard, TakesOverTheAccountOfAnOlderProgram) {
+    const auto record = [](char tag, const std::string& payload) {
+        return std::string{tag, 0, 0, 0, static_cast<char>(payload.size()), 0, 0, 0} + payload;
+    };
+    const auto text = [&](char tag, const std::string& value) {
+        return record(tag, std::string{static_cast<char>(value.size()), 0, 0, 0} + value);
+    };
+    std::string switches(13, '\0');
+    switches[5] = 2; // IMAP
+    const std::filesystem::path home = test.context.dataFolder / "Ann";
+    std::filesystem::create_directories(home);
+    std::ofstream(home / "ACCOUNT.CFG") << text(1, "Ann Lee") + text(2, "ann@example.org") +
+                                               text(10, "mail.example.net") + text(11, "mail.example.net") +
+                                               record(69, switches);
+    EXPECT_TRUE(Run([](Hand& hand) {
+        hand.Type("eName", "Ann");
+        hand.Finish();
+    }));
+    const auto ann = store.Accounts().FindUser("Ann");
+    ASSERT_TRUE(ann);
+    EXPECT_EQ(ann->GetHomeDir(), home);
+    EXPECT_EQ(ann->Get(AccountProperty::Protocol), static_cast<int>(MailProtocol::Imap));
+    EXPECT_EQ(ann->GetUserName(), "ann");
 }
 
 TEST_F(AccountWizard, MailOfAnotherServerStaysWhereItWasKept) {

@@ -161,11 +161,15 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
 }
 
 bool AccountList::HoldsAccount(const fs::path& home) const {
-    return std::ranges::any_of(std::array{DataFiles::AccountSettings, DataFiles::AccountFolders},
-                               [&](const DataFile& file) {
-                                   std::error_code ignored;
-                                   return fs::exists(home / file.Name(context_.files.Enciphered()), ignored);
-                               });
+    const bool isEnciphered = context_.files.Enciphered();
+    // Files of older programs are read when the account is added, and count as its own.
+    const std::string_view files[] = {DataFiles::AccountSettings.Name(isEnciphered),
+                                      DataFiles::AccountFolders.Name(isEnciphered), kOldSettingsFile,
+                                      kOldTreeFile};
+    return std::ranges::any_of(files, [&](std::string_view file) {
+        std::error_code ignored;
+        return fs::exists(home / file, ignored);
+    });
 }
 
 bool AccountList::IsUsedByOthers(const fs::path& home) const {

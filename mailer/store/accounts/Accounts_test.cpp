@@ -112,10 +112,11 @@ TEST(Accounts, SettingsOfOlderProgramsAreReadAsFarAsTheyGo) {
         return bytes + value;
     };
     using namespace std::string_literals;
-    const std::string bytes =
-        record(1, text("J\xF6rg")) + record(34, "what is this") + record(13, "\0\0\0\0"s) +
-        record(24, text("\xFE\xFF%Œuvre")) + record(14, "\x40\0\0\0"s) + record(16, text("secret")) +
-        record(69, "\x24\0\0\0\0\x02\0\0\0\0\x01\0\0"s) + record(-1, "") + record(1, text("behind the end"));
+    const std::string bytes = record(1, text("J\xF6rg")) + record(34, "what is this") +
+                              record(13, "\0\0\0\0"s) + record(24, text("\xFE\xFF%Œuvre")) +
+                              record(14, "\x40\0\0\0"s) + record(16, text("secret")) +
+                              record(69, "\x24\0\0\x40\0\x02\0\0\0\0\x01\0\0"s) + record(-1, "") +
+                              record(1, text("behind the end"));
     const TDataContainer settings = ReadOldSettings(bytes);
     EXPECT_EQ(settings.Get(FromName), "Jörg");
     EXPECT_EQ(settings.Get(ReplyTemplate), "%Œuvre");
@@ -125,7 +126,7 @@ TEST(Accounts, SettingsOfOlderProgramsAreReadAsFarAsTheyGo) {
     EXPECT_EQ(settings.ToBytes().find("secret"), std::string::npos);
     EXPECT_EQ(settings.Get(Protocol), static_cast<int>(MailProtocol::Imap));
     EXPECT_TRUE(settings.Get(DeleteFromServer));
-    EXPECT_FALSE(settings.Get(ForwardAsAttachment));
+    EXPECT_FALSE(settings.Get(ForwardAsAttachment) || settings.Get(UserRights));
     EXPECT_EQ(settings.Get(BodyEncoding), 0);
     EXPECT_EQ(settings.Get(AccountProperty::DeleteMode), 2);
     for (std::size_t size = 0; size < bytes.size(); ++size)
@@ -471,7 +472,7 @@ TEST(Accounts, AUserNameMayGetOrLoseItsDomain) {
     } cases[] = {
         {"ann", "mail.test", "ann@mail.test", true},  {"ann@mail.test", "Mail.test ", "Ann", true},
         {"ann", "mail.test", "bob@mail.test", false}, {"ann@mail.test", "mail.test", "ann@other.test", false},
-        {"ann", "other.test", "ann", false},
+        {"ann", "other.test", "ann", false},          {"", "mail.test", "ann", true},
     };
     for (const auto& each : cases)
         EXPECT_EQ(NamesSameMailbox(*userAt("mail.test", each.userBefore),

@@ -110,6 +110,8 @@ struct Switch {
     const Property<bool>& property;
 };
 
+// Bit 30 is left out: it restricts the user's rights and so demands a log-on at each start, but the passwords
+// that a log-on checks are not taken over.
 constexpr Switch kSwitches[] = {
     {0, EmptyTrashOnExit},
     {1, CheckAtStartup},
@@ -128,7 +130,6 @@ constexpr Switch kSwitches[] = {
     {24, AskBeforeReadingConfirmation},
     {26, SkipInCheckAll},
     {29, DeferredDelivery},
-    {30, UserRights},
     {31, NoTransport},
     {32, NoFolders},
     {33, SendRestriction},

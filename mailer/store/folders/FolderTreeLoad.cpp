@@ -6,6 +6,7 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/OldSettings.h"
 #include "store/folders/DeletedBases.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"

@@ -7,6 +7,7 @@
 #include "core/TaggedInteger.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "store/accounts/OldSettings.h"
 #include "store/folders/FolderProperty.h"
 #include "store/folders/MailStore.h"
 

@@ -13,9 +13,6 @@ namespace mailer {
 class MailStore;
 class TUser;
 
-// The folder tree of older programs.
-inline constexpr std::string_view kOldTreeFile = "ACCOUNT.FLX";
-
 struct OldFolder {
     std::string path; // within the account
     TDataContainer properties;
