@@ -135,6 +135,12 @@ TEST(Sasl, AnswersChallengesAndShowsNoSecret) {
         EXPECT_EQ(script.sent, c.sent);
         EXPECT_EQ(ReplaceAll(ReplaceAll(script.logged, "********|", ""), "*|", ""), "AUTH|");
     }
+    // A server that accepts the login at once has not shown that it knows the password.
+    Script impostor;
+    impostor.replies = {{Continue, ""}, {Yes, ""}};
+    EXPECT_FALSE(RunSasl(
+        "AUTH", *FindMechanism(LoginProtocol::Pop3, "RPA")->begin({"a", "b"}, kNtlmVersion2Level), impostor));
+
     Script endless;
     endless.replies.assign(100, {Continue, ""});
     ASSERT_TRUE(RunSasl("AUTH",

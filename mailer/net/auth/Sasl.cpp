@@ -86,6 +86,9 @@ public:
                 return Finish(challenge);
         }
     }
+    Status CheckServer() const override {
+        return isServerProved_ ? Status() : Fail(NamedText::RpaFakedServer);
+    }
 
 private:
     static Error Fail(TextId reason) { return {ErrorKind::Invalid, GetLng(reason)}; }
@@ -95,13 +98,15 @@ private:
         if (*code == RpaLogin::Restricted) return Fail(NamedText::RpaRestricted);
         if (*code == RpaLogin::WrongLogin) return Fail(NamedText::RpaWrongLogin);
         if (*code == RpaLogin::DeityError) return Fail(NamedText::RpaDeityError);
-        if (!rpa_.VerifyServer()) return Fail(NamedText::RpaFakedServer);
+        isServerProved_ = rpa_.VerifyServer();
+        if (!isServerProved_) return Fail(NamedText::RpaFakedServer);
         return RpaLogin::MakeToken5();
     }
 
     Login login_;
     RpaLogin rpa_;
     int step_ = 0;
+    bool isServerProved_ = false;
 };
 
 template <class Exchange>
@@ -165,6 +170,8 @@ Result<SaslCarrier::Reply> RunSasl(std::string_view command, SaslExchange& excha
         if (!reply) return reply;
         return SaslCarrier::Reply{SaslCarrier::Outcome::No, answer.error().text};
     }
+    if (reply && reply->outcome == SaslCarrier::Outcome::Yes)
+        if (const Status proved = exchange.CheckServer(); !proved) return proved.error();
     return reply;
 }
 

@@ -31,6 +31,9 @@ public:
     virtual ~SaslExchange() = default;
     // Returns an error of kind Invalid if the challenge is malformed.
     virtual Result<std::string> Answer(std::string_view challenge) = 0;
+    // Called when the server accepts the login. Returns an error if the mechanism also proves who the server
+    // is, and that is still missing.
+    virtual Status CheckServer() const { return {}; }
 };
 
 enum class LoginProtocol : unsigned { Smtp = 1, Pop3 = 2, Imap = 4 };
