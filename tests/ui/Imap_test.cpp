@@ -5,11 +5,13 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
+#include <QMessageBox>
 #include <QProcess>
 #include <QProgressBar>
 #include <QPushButton>
 #include <QTabBar>
 #include <QTabWidget>
+#include <QTimer>
 
 #include "filters/run/SortingOffices.h"
 #include "filters/ui/editor/RuleCreator.h"
@@ -18,14 +20,17 @@
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/selector/NewFolder.h"
+#include "settings/account/UserDialog.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
+#include "support/net/FaultyLink.h"
 #include "support/net/ImapServer.h"
 #include "support/net/ProviderServer.h"
 #include "tools/SearchParams.h"
 #include "tools/ui/finder/SearchForm.h"
 #include "tools/ui/properties/FolderEditor.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Selection.h"
@@ -62,7 +67,7 @@ struct ImapWindows : ::testing::Test {
         account = *services->store.AddAccount("Ann");
         account->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
         account->Set(AccountProperty::MailServer, ImapServer::kHost);
-        account->Set(AccountProperty::ImapPort, server->Port());
+        account->Set(AccountProperty::ImapPort, Port());
         account->Set(AccountProperty::ReceiveConnection, 0);
         account->Set(AccountProperty::PlainLoginAllowed, true);
         account->SetUserName(ImapServer::kUser);
@@ -72,6 +77,7 @@ struct ImapWindows : ::testing::Test {
         ASSERT_TRUE(Soon([&] { return Tree().FindByPath("Work\\Old"); }));
     }
 
+    virtual std::uint16_t Port() { return server->Port(); }
     FolderTree& Tree() { return services->store.Folders(*account); }
     void Fire(NameId command) { program.Window().Commands().FindProperty(command)->Fire(); }
     std::string Subscribed() { return server->Python("print(imap.lsub())"); }
@@ -256,6 +262,114 @@ TEST_F(ImapWindows, ASearchFolderAsksTheServer) {
                    Tree().FindByPath("Work\\Old")->GetCounts().total == 2;
         })) << text;
     }
+}
+
+// The account gets another server, and its mail is kept in common folders.
+struct ServerChange : ImapWindows {
+    static constexpr const char *kYes = "b1", *kNo = "b2";
+
+    std::uint16_t Port() override { return link.emplace(server->Port()).Port(); }
+
+    // A new session gives up at once if it cannot log in.
+    void LoseServer() {
+        Fire("ImapDisconnect"_id);
+        ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
+        link->CutAfter(1);
+    }
+
+    // Returns the subjects in a common folder, or "-" if there is none.
+    std::string Copies(const char* path) {
+        const TMailFolder* folder = services->store.Folders(services->store.Root()).FindByPath(path);
+        if (!folder) return "-";
+        std::string subjects;
+        EXPECT_TRUE(folder->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            EXPECT_THAT(folder->Handle()->OpenBase()->FindBody(row.Record().number)->Bytes().ValueOr(""),
+                        HasSubstr("Hello"));
+            subjects += row.Display(MessageField::RawSubject);
+            return true;
+        }));
+        return subjects;
+    }
+
+    // Changes the server with the preset answer. Returns the question about what could not be copied, which
+    // gets this answer.
+    std::string Change(const char* newServer, const char* answer) {
+        TUserDialog dialog(
+            {services->store, services->settings, services->connections, services->interfaces, {}, services},
+            *account, nullptr);
+        dialog.show();
+        dialog.ShowPage("tsTransport")->Get<QLineEdit>("ePop").setText(newServer);
+        WhenOpen("OldServerMail", [](QWidget& question) { WindowHand(question).Click("b1"); });
+        dialog.accept();
+        EXPECT_TRUE(dialog.isVisible());
+        dialog.close(); // The window manager may ask for this at any time.
+        EXPECT_TRUE(dialog.isVisible());
+        std::string question;
+        QTimer reader;
+        QObject::connect(&reader, &QTimer::timeout, [&] {
+            if (auto* progress = dialog.findChild<TProgressForm*>(); progress && link->IsHolding())
+                progress->reject();
+            auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget());
+            if (!box) return;
+            question += box->text().toStdString();
+            EXPECT_EQ(box->defaultButton()->objectName(), kNo);
+            WindowHand(*box).Click(answer);
+        });
+        reader.start(10);
+        EXPECT_TRUE(Soon([&] { return dialog.isEnabled() || !dialog.isVisible(); }));
+        const bool isChanged = account->Get(AccountProperty::MailServer) == newServer;
+        EXPECT_EQ(dialog.isVisible(), !isChanged);
+        return question;
+    }
+
+    std::optional<net::testing::FaultyLink> link;
+};
+
+TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
+    server->Python("add('Work/Old', 'c', 'd'); delete('Work/Old', 'd')");
+    TMailFolder &inbox = *Tree().Inbox(), &old = *Tree().FindByPath("Work\\Old");
+    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && old.GetCounts().total == 1; }));
+    ASSERT_TRUE(FocusMessage(*services, {inbox.Number(), 1}));
+    ASSERT_TRUE(Soon([&] { return inbox.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
+    ASSERT_FALSE(inbox.Handle()->OpenBase()->GetRecord(2)->Complete());
+
+    link->HoldWhenServerSends("BODY[]");
+    EXPECT_THAT(Change("127.0.0.1", kNo), HasSubstr("text of 2 messages is"));
+    EXPECT_EQ(Copies("Ann"), "-");
+    link->Release();
+
+    LoseServer();
+    EXPECT_THAT(Change("127.0.0.1", kNo), HasSubstr("text of"));
+    EXPECT_EQ(account->Get(AccountProperty::MailServer), ImapServer::kHost);
+    EXPECT_EQ(Copies("Ann"), "-");
+
+    // If the program is killed, the copies stay.
+    const TMailFolder& kept = **services->store.MakeFolder("\\\\\\Ann\\Inbox", services->store.Root());
+    bool isCopied = false;
+    services->actions.Run(
+        services->actions.CreateMsgCopyAction(inbox.Handle(), kept.Handle(), std::vector{1}, {.asNew = true}),
+        [&](const ActionResult&) { isCopied = true; });
+    ASSERT_TRUE(Soon([&] { return isCopied; }));
+    EXPECT_NE(Change("127.0.0.1", kNo), "");
+    EXPECT_EQ(Copies("Ann\\Inbox"), "a");
+    EXPECT_EQ(Copies("Ann\\Work"), "-");
+
+    link->CutAfter(0);
+    EXPECT_EQ(Change("127.0.0.1", kNo), "");
+    EXPECT_EQ(account->Get(AccountProperty::MailServer), "127.0.0.1");
+    EXPECT_EQ(Copies("Ann\\Inbox"), "ab");
+    EXPECT_EQ(Copies("Ann\\Work\\Old"), "c");
+}
+
+TEST_F(ServerChange, GoesOnWithoutWhatTheOldServerKeeps) {
+    TMailFolder& inbox = *Tree().Inbox();
+    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2; }));
+    ASSERT_TRUE(FocusMessage(*services, {inbox.Number(), 1}));
+    ASSERT_TRUE(Soon([&] { return inbox.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
+    LoseServer();
+    EXPECT_THAT(Change("127.0.0.1", kYes), HasSubstr("text of 1 message is"));
+    EXPECT_EQ(account->Get(AccountProperty::MailServer), "127.0.0.1");
+    EXPECT_EQ(Copies("Ann\\Inbox"), "a");
 }
 
 TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {

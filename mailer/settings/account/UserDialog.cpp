@@ -18,6 +18,7 @@
 #include <QTreeWidgetItemIterator>
 
 #include "net/jobs/ConnectionCentre.h"
+#include "settings/account/OldMailCopies.h"
 #include "settings/account/TextNames.h"
 #include "settings/preferences/PageSection.h"
 #include "store/actions/MailActions.h"
@@ -332,60 +333,47 @@ bool TUserDialog::SettleOldMail() {
     return isOldMailSettled_ = true;
 }
 
-// Copies all messages whose text is stored here into common folders, and then goes on with accept().
+// Copies the old server's mail into common folders, and then goes on with accept().
 void TUserDialog::CopyOldMail() {
-    MailStore& store = environment_.store;
-    struct Copy {
-        Ref<FolderHandle> from, to;
-    };
-    std::vector<Copy> copies;
-    for (const TMailFolder* folder : store.Folders(*draft_.account).All()) {
-        if (!folder->IsImap() || folder->GetCounts().total == 0) continue;
-        const auto target = store.MakeFolder(
-            "\\\\\\" + draft_.account->GetName() + "\\" + folder->GetRelativePath(), store.Root());
-        if (!target) return ShowError(this, target.error());
-        copies.push_back({folder->Handle(), (*target)->Handle()});
-    }
-    struct Outcome {
-        std::size_t copied = 0, left = 0;
-        std::string problem;
-    };
+    Services& services = *environment_.services;
+    const auto begun = OldMailCopies::Begin(services.store, *draft_.account);
+    if (!begun) return ShowError(this, begun.error());
     setEnabled(false); // This would also disable a progress window that exists already.
     const TTaskExecProcessor progress(this);
-    const auto work = [copies, &actions = environment_.services->actions, updater = progress.Updater()] {
-        Outcome outcome;
-        updater->Notify(Progress::FolderCount, std::ssize(copies));
-        for (const auto& [from, to] : copies) {
-            std::vector<MessageNumber> numbers;
-            const Status walked =
-                from->OpenBase()->ForEach({.exclude = MessageFlag::Deleted}, [&](const MessageRow& row) {
-                    row.Record().Complete() ? numbers.push_back(row.Record().number) : void(++outcome.left);
-                    return true;
-                });
-            if (!walked) outcome.problem = walked.error().text;
-            if (const auto action = actions.CreateMsgCopyAction(from, to, numbers, {.asNew = true})) {
-                action->SetUpdater(updater);
-                const ActionResult& result = action->ExecuteAndWait();
-                outcome.copied += result.done.size();
-                if (!result.AllDone()) outcome.problem = result.FirstProblem();
-            }
-            updater->Notify(Progress::FolderDone, 1);
-        }
-        return outcome;
+    const auto confirm = [progress, &services](std::size_t left, const std::string& problem) {
+        services.mainQueue.Post([progress] { progress.Finish(); });
+        const QString count = MessageCountText(static_cast<std::int64_t>(left));
+        return services.prompts.Ask({.text = Lng(NamedText::AcctOldMailLeft, count).toStdString(),
+                                     .buttons = Buttons::YesNo,
+                                     .icon = PromptIcon::Warning,
+                                     .preset = Answer::No,
+                                     .details = problem}) == Answer::Yes;
     };
+    const auto work = [copies = *begun, &actions = services.actions, updater = progress.Updater(),
+                       confirm](std::stop_token stop) {
+        return copies->Make(actions, updater, confirm, std::move(stop));
+    };
+    RunInBackground(services.executor, this, work, [this, copies = *begun, progress](const Status& made) {
+        progress.Finish();
+        setEnabled(true);
+        if (!made) {
+            copies->RemoveFolders();
+            return ShowError(this, made.error());
+        }
+        oldMailCopies_ = copies;
+        isOldMailSettled_ = true;
+        accept();
+    });
+}
+
+// If the account keeps its server after all, the next attempt would double the mail.
+void TUserDialog::DropOldMailCopies() {
+    const auto copies = std::exchange(oldMailCopies_, {});
+    if (!copies) return;
     RunInBackground(
-        environment_.services->executor, this, work, [this, progress](const Result<Outcome>& outcome) {
-            progress.Finish();
-            setEnabled(true);
-            if (!outcome) return ShowError(this, outcome.error());
-            if (!outcome->problem.empty())
-                return ShowMessage(this, QString::fromStdString(outcome->problem), PromptIcon::Error);
-            if (outcome->left > 0)
-                ShowMessage(this, Lng(NamedText::AcctOldMailLeft,
-                                      MessageCountText(static_cast<std::int64_t>(outcome->left))));
-            isOldMailSettled_ = true;
-            accept();
-        });
+        environment_.services->executor,
+        [copies, &actions = environment_.services->actions] { copies->Delete(actions); },
+        [copies](const Status&) { copies->RemoveFolders(); });
 }
 
 // Copies the account's large files, and then goes on with accept(). Returns false if there are none.
@@ -408,17 +396,24 @@ void TUserDialog::accept() {
     if (!SettleOldMail()) return;
     if (target && !copies && CopyFilesTo(*target)) return;
     if (target && !EndJobs(environment_.connections, *draft_.account, this)) return;
-    const bool needsRestart = draft_.NeedsRestart();
+    const bool needsRestart = draft_.NeedsRestart(), changesServer = draft_.ChangesServer();
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const Status applied = draft_.Apply();
     QApplication::restoreOverrideCursor();
     if (!applied) return ShowError(this, applied.error());
+    if (changesServer) oldMailCopies_.reset();
     if (needsRestart)
         ShowMessage(this, Lng(Text::Information) + "\n\n" + Lng(NamedText::UserChangesNeedRestart));
     QDialog::accept();
 }
 
+// The close button works even while the dialog waits for its copies.
+void TUserDialog::reject() {
+    if (isEnabled()) QDialog::reject();
+}
+
 void TUserDialog::done(int result) {
+    DropOldMailCopies();
     SaveFormSizes(*this, kFormSection);
     const auto shown = std::ranges::find(entries_, tree_->currentItem(), &Entry::node);
     if (shown != entries_.end())

@@ -14,6 +14,7 @@ namespace mailer {
 
 class ConnectionCentre;
 class CopiesAhead;
+class OldMailCopies;
 
 // The properties of an account, or of the root user for the common folders. Pages are built when first shown,
 // and nothing is stored before OK.
@@ -38,6 +39,7 @@ public:
     QString MarkChangedProperties(const QStringList& names, const QStringList& values);
 
     void accept() override;
+    void reject() override;
     void done(int result) override;
 
 protected:
@@ -64,6 +66,7 @@ private:
     // Asks what becomes of the old server's mail. Returns false if the dialog has to wait, or stays open.
     bool SettleOldMail();
     void CopyOldMail();
+    void DropOldMailCopies();
     bool CopyFilesTo(const std::filesystem::path& home);
 
     const Environment environment_;
@@ -73,7 +76,8 @@ private:
     QStackedWidget* book_;
     std::vector<Entry> entries_;
     bool isOldMailSettled_ = false;
-    std::shared_ptr<CopiesAhead> copies_; // Set for the accept() that moves their originals.
+    std::shared_ptr<OldMailCopies> oldMailCopies_; // Set until the account has its new server.
+    std::shared_ptr<CopiesAhead> copies_;          // Set for the accept() that moves their originals.
 };
 
 }
