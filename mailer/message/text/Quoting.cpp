@@ -119,7 +119,9 @@ void AppendWrapped(std::string& quoted, std::string_view line, std::string_view 
                    std::string_view prefix, std::size_t width) {
     std::vector<std::string_view> pieces = CutAtSpaces(expanded, width);
     std::string_view tail;
-    if (pieces.size() > 1 && CountCodePoints(pieces.back()) < width / 2) {
+    // After a long word, it would be out of the window.
+    if (pieces.size() > 1 && CountCodePoints(pieces.back()) < width / 2 &&
+        CountCodePoints(pieces[pieces.size() - 2]) <= width) {
         tail = Trim(pieces.back());
         pieces.pop_back();
     }

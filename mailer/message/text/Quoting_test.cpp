@@ -64,6 +64,9 @@ TEST(Quoting, LeavesNoTextWhereNobodySeesIt) {
         EXPECT_THAT(QuoteLines("Lunch?\n" + repeat(empty, 200) + "SECRET", {}).size(), testing::Lt(30u))
             << empty;
     EXPECT_EQ(QuoteLines("> a\n" + repeat(">\n", 6) + "> b", {}), ">> a\r\n>>\r\n>> b");
+    const std::string word = repeat("_", 900);
+    EXPECT_EQ(QuoteLines("Lunch? " + word + " SECRET", {}), "> Lunch?\r\n> " + word + "\r\n> SECRET");
+    EXPECT_EQ(QuoteLines(word + " SECRET", {}), "> " + word + "\r\n> SECRET");
 
     // Tables, code and drawings stay as they are.
     const std::string code = "> +" + repeat(" ", 40) + repeat("call(argument); ", 5) + "// why";
