@@ -6,6 +6,7 @@
 #include <map>
 
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
 #include "editctl/view/Utf16.h"
 #include "editor/html/Links.h"
 #include "html/layout/CssDriver.h"
@@ -401,6 +402,12 @@ private:
 
     // ---- Lines
 
+    // Whoever answers must see what the quotation contains, so no text may be hidden far below the rest.
+    bool IsGapFull() const {
+        constexpr int kMaxEmptyLines = 5;
+        return options_.isQuote && state_ != State::Open && emptyLines_ >= kMaxEmptyLines;
+    }
+
     QTextBlockFormat BlockFormat(const Context& context) const {
         QTextBlockFormat format;
         const int lowest = options_.isQuote && context.tableDepth == 0 ? outerLevel_ + 1 : 0;
@@ -422,6 +429,7 @@ private:
 
     void BeginLine(const Context& context) {
         if (state_ == State::Open) return;
+        ++emptyLines_;
         Item* item = context.item;
         if (item && item->block == cursor_.block() && state_ == State::Closed) {
             cursor_.insertText(QChar(QChar::LineSeparator));
@@ -450,6 +458,7 @@ private:
     }
 
     void AddLineEnd(const Context& context) {
+        if (IsGapFull()) return;
         if (state_ == State::AfterTable) state_ = State::Closed;
         BeginLine(context);
         state_ = State::Closed;
@@ -475,8 +484,12 @@ private:
         for (qsizetype i = 0; i < lines.size(); ++i) {
             if (i > 0) AddLineEnd(context);
             if (lines[i].isEmpty()) continue;
+            const bool mayBeBlank = options_.isQuote && (state_ != State::Open || emptyLines_ > 0);
+            const bool isBlank = mayBeBlank && WithSingleSpaces(' ' + lines[i].toStdString()) == " ";
+            if (isBlank && IsGapFull()) continue;
             BeginLine(context);
             cursor_.insertText(lines[i], format);
+            if (!isBlank) emptyLines_ = 0;
         }
     }
 
@@ -568,6 +581,7 @@ private:
         if (options_.isOwn && !image.alt.empty())
             format.setProperty(QTextFormat::ImageAltText, editctl::ToQString(image.alt));
         BeginLine(context);
+        emptyLines_ = 0;
         if (style.floatSide == html::Float::None) return cursor_.insertImage(format);
         cursor_.insertImage(format, style.floatSide == html::Float::Left ? QTextFrameFormat::FloatLeft
                                                                          : QTextFrameFormat::FloatRight);
@@ -611,7 +625,8 @@ private:
     std::map<int, QTextList*> lastLists_;         // by depth
     State state_ = State::Start;
     bool isLinePlain_ = true;
-    int gap_ = 0; // the margin that the next line gets above it
+    int gap_ = 0;        // the margin that the next line gets above it
+    int emptyLines_ = 0; // since the last text or picture; includes the line that has just begun
     qint64 cells_ = 0;
 };
 

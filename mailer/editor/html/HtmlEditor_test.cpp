@@ -294,6 +294,21 @@ TEST_F(HtmlEditor, QuotesNoTextBeyondTheRightEdge) {
     }
 }
 
+TEST_F(HtmlEditor, QuotesNoTextFarBelowTheRest) {
+    const auto quote = [&](const std::string& source) {
+        editor.Load([&](QTextCursor& cursor) { InsertHtml(cursor, source, {.isQuote = true}); });
+        return Text();
+    };
+    for (const std::string empty :
+         {"<br>", "<p>&nbsp;</p>", "<div><br></div>", "<p>\u200B</p>", "<ul><li></ul>", "<pre> \n\n</pre>"}) {
+        const std::string text = quote("Lunch?" + Repeated(empty, 200) + "SECRET<br>b");
+        EXPECT_THAT(text, testing::AllOf(testing::StartsWith("> Lunch?|"), testing::EndsWith("> SECRET|> b")))
+            << empty;
+        EXPECT_LE(std::ranges::count(text, '|'), 8) << empty;
+    }
+    EXPECT_EQ(quote("a" + Repeated("<br>", 4) + "b<p>&nbsp;</p>c"), "> a|> |> |> |> b|>  |> c");
+}
+
 TEST_F(HtmlEditor, FlattensWhatIsNestedTooDeeply) {
     Load(Repeated("<table><tr><td>", 40) + "x");
     EXPECT_THAT(TablesAround(editor.Document(), editor.Document().find("x").position()), SizeIs(6));
