@@ -85,13 +85,22 @@ struct HtmlBody {
     EditorKind kind; // the one that writes the same versions
 };
 
-// Returns nothing if the message has no such version.
-Result<std::optional<HtmlBody>> ReadHtmlBody(const TMsgContent& content) {
+// Returns whether the user has written the message, perhaps with another program.
+bool IsByUser(const TMsgContent& content, const TMailFolder* folder) {
+    const SpecialUse use = folder ? folder->GetSpecialUse() : SpecialUse::None;
+    return content.isOurs || content.folder->IsOutbox() || use == SpecialUse::Sent ||
+           use == SpecialUse::Drafts;
+}
+
+// Returns nothing if the message has no such version. In the HTML of others, a stolen text that was decrypted
+// with it could be hidden, so the viewer shows it as plain text.
+Result<std::optional<HtmlBody>> ReadHtmlBody(const TMsgContent& content, bool isByUser) {
     const TAttach* html = nullptr;
     bool hasPlainText = false;
     for (const Ref<TAttach>& part : content.Parts()) {
         if (!part->isBodyText) continue;
-        if (part->IsHtml() && !html) html = part.get();
+        if (part->IsHtml() && !html && (isByUser || IntegrityOf(*part) == Integrity::Checked))
+            html = part.get();
         hasPlainText |= !part->IsHtml();
     }
     if (!html) return std::optional<HtmlBody>();
@@ -376,7 +385,10 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     if (!readText && !isReply && attached.empty()) return fail(readText.error());
     const std::string text = readText ? *readText : std::string();
     const Result<std::optional<HtmlBody>> copied =
-        isReply || isForward ? std::optional<HtmlBody>() : ReadHtmlBody(*original);
+        isReply || isForward
+            ? std::optional<HtmlBody>()
+            : ReadHtmlBody(*original,
+                           IsByUser(*original, services_.store.FindFolderByNumber(message.folder)));
     if (!copied) return fail(copied.error());
     Draft draft = PrepareMessage(account, folder);
     const auto* viewers = services_.interfaces.Find<MessageViewers>();
@@ -499,7 +511,7 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
     const Result<std::string> text = content.GetText();
     // Saving an editor that lacks the text would destroy it.
     if (!text) return fail(text.error());
-    const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content);
+    const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content, true);
     if (!html) return fail(html.error());
     if (FindUndecrypted(content) && content.security.empty())
         return fail(Error(GetLng(NamedText::EdStillEncrypted)));

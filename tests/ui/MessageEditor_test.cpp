@@ -39,6 +39,7 @@
 #include "editor/quickreply/QuickReplyFrame.h"
 #include "message/charsets/Charset.h"
 #include "message/content/ContentLoader.h"
+#include "message/content/Secrecy.h"
 #include "net/ui/MailService.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/actions/MailActions.h"
@@ -810,6 +811,16 @@ TEST_F(MessageEditor, EditsAsNewUnderTheNameOfTheUserAlone) {
     WaitForClose();
     TMsgEditor& again = Respond(Response::EditAsNew, {OnlyOutgoing().id});
     EXPECT_EQ(again.GetDraft().Get("From"), "alias@mail.test") << "The user has typed that.";
+}
+
+TEST_F(MessageEditor, EditsAsNewWhatTheViewerShows) {
+    const std::string field = std::string(kDecryptedField) + ": " + std::string(kSmimeName);
+    for (const auto& [suffix, isHtml] : {std::pair(std::string_view(), true), {kUncheckedSuffix, false}}) {
+        const std::string letter = field + std::string(suffix) + "\r\n" + kLetter;
+        const TMsgEditor& editor = Respond(Response::EditAsNew, {Receive(letter)});
+        EXPECT_EQ(editor.Body().IsHtml(), isHtml) << suffix;
+        EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("See you soon"));
+    }
 }
 
 TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
