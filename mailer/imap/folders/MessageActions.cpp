@@ -397,10 +397,12 @@ private:
         if (missing.empty()) return;
         const TImapCmdTask::Traits traits = target_ ? TImapCmdTask::Traits{Text::RetrieveCopyResults, 32}
                                                     : TImapCmdTask::Traits{Text::CopyMessagesToALocal, 34};
-        const Status fetched =
-            source_.account->Run(std::make_shared<TImapGetMessageContentTask>(
-                                     traits, *source_.account, source_.mirror, missing, Content::Whole),
-                                 Trigger::Asked, [this] { return MustStop(); });
+        const auto fetching = std::make_shared<TImapGetMessageContentTask>(
+            traits, *source_.account, source_.mirror, missing, Content::Whole);
+        source_.account->Add(fetching, Trigger::Asked);
+        // Whoever cancels does not have to wait for a silent server. A text that comes later does no harm.
+        const Status fetched = fetching->WaitUnlessStopped(
+            [this] { return source_.account->StopToken().stop_requested() || MustStop(); });
         FolderBase base = Folder()->OpenBase();
         const std::size_t before = messages.size();
         std::erase_if(messages, [&](const Ref<TMailMessage>& message) {
