@@ -220,6 +220,8 @@ void TMsgListViewer::StorePlace() const {
 
 void TMsgListViewer::closeEvent(QCloseEvent* event) {
     StorePlace();
+    const MessageId behind = frame_->Lists().MainFrame().CurrentMessage();
+    setProperty(kSharesMessage, behind && frame_->CurrentMessage() == behind);
     event->accept();
 }
 

@@ -31,6 +31,8 @@
 #include "ui/controls/CommandTable.h"
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/PressKey.h"
+#include "ui/controls/Shortcuts.h"
 #include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/definitions/LayoutEditor.h"
@@ -465,6 +467,36 @@ TEST_F(Controls, AKeyThatHasClosedItsWindowDoesNothingInTheNext) {
         EXPECT_EQ(behind.text().toStdString(), text);
     }
     QApplication::setDoubleClickInterval(interval);
+}
+
+// The user may have wanted to delete a word in the notepad.
+TEST_F(Controls, AKeyThatWasMeantForAClosedWindowDeletesNoMessages) {
+    WindowInput::Install();
+    const auto window = Show();
+    QWidget& list = *window->findChild<QWidget*>("XMLV");
+    quint64 time = 0;
+    const auto press = [&time](QWidget& receiver, Qt::Key key, int pause) {
+        QKeyEvent event(QEvent::KeyPress, key, {});
+        event.setTimestamp(time += pause);
+        QCoreApplication::sendEvent(receiver.windowHandle(), &event);
+    };
+    const auto deletes = [&](int pause) {
+        press(*window, Qt::Key_Delete, pause);
+        PressKey(list, KeyOf("Del")); // An event that is sent runs no shortcut.
+        return !std::exchange(window->told, {}).empty();
+    };
+    for (const bool sharesMessage : {true, false}) {
+        QLineEdit notepad;
+        notepad.setProperty(kSharesMessage, sharesMessage);
+        notepad.show();
+        notepad.activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&notepad));
+        press(notepad, Qt::Key_Escape, 90'000);
+        notepad.hide();
+        EXPECT_EQ(deletes(10), sharesMessage);
+        // Once the user can have noticed, it works again.
+        EXPECT_TRUE(QTest::qWaitFor([&] { return deletes(90'000); }));
+    }
 }
 
 // Some window managers first choose the main window, where Del would delete mail.

@@ -21,6 +21,7 @@ namespace mailer {
 namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
+constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 
@@ -218,7 +219,10 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) {
         WayBack::Cancel();
         last_ = closing_ = {};
+        sinceLeft_.invalidate();
     }
+    if (event->type() == QEvent::Hide && watched->isWindowType())
+        NoteClosed(static_cast<const QWindow&>(*watched));
     if (event->type() == QEvent::Hide && closing_.key != 0 && watched == closing_.window)
         sinceClosing_.start();
     // An editor is disabled while its message is being saved and sent.
@@ -314,6 +318,30 @@ bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
     }
     if (isClosed || !(key.modifiers() & kCommandKeys)) key.accept();
     return true;
+}
+
+void WindowInput::NoteClosed(const QWindow& window) {
+    const bool hadLastKey = last_.window == &window;
+    const bool isPassing = window.type() == Qt::Popup || window.type() == Qt::ToolTip;
+    if (isPassing || window.modality() != Qt::NonModal) return;
+    if (!hadLastKey && QGuiApplication::focusWindow() != &window) return;
+    const QWidget* widget = window.handle() ? QWidget::find(window.winId()) : nullptr;
+    if (widget && widget->property(kSharesMessage).toBool()) return;
+    sinceLeft_.start();
+    leftAt_ = hadLastKey ? last_.time : 0;
+}
+
+bool IsKeyForClosedWindow() {
+    if (!theInput || !theInput->sinceLeft_.isValid()) return false;
+    const quint64 pressedAt = theInput->last_.time;
+    const bool isEarly = !theInput->sinceLeft_.hasExpired(kNoticeTime.count()) ||
+                         pressedAt - theInput->leftAt_ < static_cast<quint64>(kNoticeTime.count());
+    // The user may go on pressing it.
+    if (isEarly)
+        theInput->leftAt_ = pressedAt;
+    else
+        theInput->sinceLeft_.invalidate();
+    return isEarly;
 }
 
 void DropRepeatedKey(const QWidget& closing) {

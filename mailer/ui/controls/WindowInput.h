@@ -37,7 +37,9 @@ private:
     bool IsHeldForAnother(const QWindow& window, const QKeyEvent& key);
     bool IsSentTwice(const QWindow& window, const QKeyEvent& key);
     bool IsForClosedWindow(const QWindow& window, const QKeyEvent& key);
+    void NoteClosed(const QWindow& window);
     friend void DropRepeatedKey(const QWidget& closing);
+    friend bool IsKeyForClosedWindow();
 
     QPointer<const QWindow> pressedIn_;
     int releasedKey_ = 0;
@@ -53,6 +55,9 @@ private:
     Press last_;    // without modifiers; empty if the user has clicked since
     Press closing_; // the one that closed its window; its time is that of the last repetition
     QElapsedTimer sinceClosing_;
+    // The last window that has closed while the user was in it, for IsKeyForClosedWindow.
+    QElapsedTimer sinceLeft_;
+    quint64 leftAt_ = 0; // the time of the last key that was for that window
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
@@ -63,6 +68,15 @@ private:
 // that with a key, and presses it again at once, the key does nothing in the next window: it would take away
 // another message there.
 void DropRepeatedKey(const QWidget& closing);
+
+// Returns whether the key that is being pressed was meant for another window, which has closed before the
+// user could notice. Commands that delete messages do nothing then: the user may have wanted to delete a word
+// in the notepad. A dialog that blocks its window does not count, nor does a window with kSharesMessage.
+bool IsKeyForClosedWindow();
+
+// The name of a window's property. It is true if the message that the window shows is also the selected one
+// in the list behind it, so that a key that deletes it means the same there.
+inline constexpr char kSharesMessage[] = "sharesMessage";
 
 // Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
 // main window a moment later. Keys that another window gets meanwhile go to this one.

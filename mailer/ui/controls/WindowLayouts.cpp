@@ -20,6 +20,7 @@
 #include "ui/controls/CommandAtFocus.h"
 #include "ui/controls/MenuNavigator.h"
 #include "ui/controls/TextNames.h"
+#include "ui/controls/WindowInput.h"
 
 namespace mailer {
 namespace {
@@ -408,7 +409,7 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
             const auto addTo = [&](const char* name) {
                 if (QWidget* control = FindControl(*window_, name))
                     controller_.Shortcuts().Add(control, key, this, [this, control, key, run] {
-                        return !IsTakenByUser(*control, key) && run();
+                        return !IsTakenByUser(*control, key) && (IsKeyForClosedWindow() || run());
                     });
             };
             addTo(kMessageList);

@@ -6,6 +6,7 @@
 #include "net/ui/monitor/ConnectMonitor.h"
 #include "store/config/Settings.h"
 #include "ui/base/Desktop.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/MainWindow.h"
 
 namespace mailer {
@@ -88,7 +89,10 @@ void MonitorFeature::JobsChanged() {
         newestJob_ = std::max(newestJob_, job->Number());
     }
     const bool becameIdle = std::exchange(hadTasks_, HasTasks()) && !HasTasks();
-    if (GetMode() == kAutomatic && becameIdle && window_) window_->hide();
+    if (GetMode() == kAutomatic && becameIdle && window_) {
+        DropRepeatedKey(*window_); // The user may have just deleted the last task, and not a message.
+        window_->hide();
+    }
     // Some Wayland desktops cannot minimise windows, and would give this one the focus.
     if (GetMode() == kAutomatic && hasNewTask && !isRequested_ && WindowsMayChoosePlace() &&
         !Window().isVisible()) {
