@@ -524,6 +524,28 @@ TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     EXPECT_EQ(mail.text(), u"bc");
 }
 
+// Under Wayland, the focus arrives after the click has opened the menu. If it went back to the window that
+// had it before, Del would delete the message there.
+TEST_F(Controls, TheWindowWhereAMenuWasOpenedKeepsTheFocus) {
+    WindowInput::Install();
+    QLineEdit earlier, clicked;
+    clicked.setContextMenuPolicy(Qt::PreventContextMenu);
+    clicked.show();
+    earlier.show();
+    earlier.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&earlier));
+    QTest::mouseClick(clicked.windowHandle(), Qt::RightButton);
+    QMenu menu(&clicked);
+    menu.addAction(QStringLiteral("Open"));
+    menu.popup({0, 0});
+    clicked.activateWindow();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return QGuiApplication::focusWindow() == clicked.windowHandle(); }));
+    menu.close();
+    QCoreApplication::processEvents();
+    EXPECT_EQ(QApplication::activeWindow(), &clicked);
+    EXPECT_EQ(QGuiApplication::focusWindow(), clicked.windowHandle());
+}
+
 TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
     TypingGuard::Install();
     QWidget window;

@@ -109,17 +109,26 @@ private:
     bool hasInsisted_ = false;
 };
 
-// If a dialog closes before Qt has heard of its focus, Qt under Wayland misses that the focus has come back.
-// Letters still arrive then, but no shortcut works. A key shows which window has the focus.
-void NoticeFocus(const QWindow& window) {
-    if (QGuiApplication::focusWindow() || window.type() == Qt::Popup || !window.isVisible() ||
-        window.property(kIsBlocked).toBool())
-        return;
+// Tells Qt that the window has the focus.
+void SetActive(const QWindow& window) {
     QWidget* widget = QWidget::find(window.winId());
     QT_WARNING_PUSH
     QT_WARNING_DISABLE_DEPRECATED // activateWindow asks the desktop, which does nothing: it is active.
         if (widget) QApplication::setActiveWindow(widget);
     QT_WARNING_POP
+}
+
+// Qt may have missed which window has the focus, and letters still arrive there then, but shortcuts don't, or
+// run in another window. Under Wayland, that happens if a dialog closes before Qt has heard of its focus, and
+// everywhere if the focus changes while a menu is open. A key shows which window has it.
+void NoticeFocus(const QWindow& window) {
+    const QWindow* focused = QGuiApplication::focusWindow();
+    const QWidget* active = QApplication::activeWindow();
+    const bool isKnown = focused && (focused != &window || (active && active->windowHandle() == &window) ||
+                                     QApplication::activePopupWidget());
+    if (isKnown || window.type() == Qt::Popup || !window.isVisible() || window.property(kIsBlocked).toBool())
+        return;
+    SetActive(window);
 }
 
 // Belongs to a window that a dialog has blocked.
@@ -180,6 +189,14 @@ WindowInput::WindowInput() : QObject(qApp) {
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [](QWindow* window) {
         if (window && !window->handle()) window->create();
     });
+    // If a click in another window opens a menu, Wayland reports the new focus only then, and Qt ignores that
+    // as long as a menu is open. Without this, it would return to the earlier window afterwards, and Del
+    // would delete the message there.
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* window) {
+        if (window && window == clickedIn_ && window->type() != Qt::Popup &&
+            QApplication::activePopupWidget())
+            SetActive(*window);
+    });
     if (WindowsMayChoosePlace()) return;
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [](const QWindow* window) {
         QWidget* dialog = QApplication::activeModalWidget();
@@ -220,6 +237,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         WayBack::Cancel();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
+        if (watched->isWindowType()) clickedIn_ = static_cast<const QWindow*>(watched);
     }
     if (event->type() == QEvent::Hide && watched->isWindowType())
         NoteClosed(static_cast<const QWindow&>(*watched));

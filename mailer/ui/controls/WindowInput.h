@@ -58,6 +58,7 @@ private:
     // The last window that has closed while the user was in it, for IsKeyForClosedWindow.
     QElapsedTimer sinceLeft_;
     quint64 leftAt_ = 0; // the time of the last key that was for that window
+    QPointer<const QWindow> clickedIn_;
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
