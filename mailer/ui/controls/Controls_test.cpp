@@ -455,6 +455,10 @@ TEST_F(Controls, AKeyThatHasClosedItsWindowDoesNothingInTheNext) {
         first.activateWindow();
         ASSERT_TRUE(QTest::qWaitForWindowActive(&first));
         press(first, Qt::Key_D, Qt::ShiftModifier, time += 1'000'000);
+        // A browser's view passes the key on to a window of its own.
+        QWindow offScreen;
+        QKeyEvent copy(QEvent::ShortcutOverride, Qt::Key_D, Qt::ShiftModifier);
+        QCoreApplication::sendEvent(&offScreen, &copy);
         if (isTakenAway) DropRepeatedKey(first);
         first.hide();
         behind.activateWindow();

@@ -254,6 +254,8 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
+        // The browser's view has an off-screen window, which gets the key once more.
+        if (!static_cast<const QWindow*>(watched)->handle()) return false;
         if (IsHeldForAnother(static_cast<QWindow&>(*watched), key)) {
             key.accept();
             return true;
