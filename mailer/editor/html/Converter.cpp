@@ -159,9 +159,11 @@ private:
     std::vector<int> starts_;
 };
 
+// Each form is narrower than the one before it.
 enum class Form {
     AsWritten,
-    Narrow, // Tables have no widths, padding and spacing, and lists no depth.
+    WithoutSizes, // Tables have no widths, padding and spacing.
+    WithoutDepth, // Nor have lists any depth.
 };
 
 class Converter {
@@ -299,9 +301,9 @@ private:
         for (const auto& [type, style] : kListStyles)
             if (type == box.style->listStyle) list.format.setStyle(style);
         context.listDepth = std::min(context.listDepth + 1, kMaxLevel);
-        list.format.setIndent(std::min(context.listDepth, form_ == Form::Narrow ? 1
-                                                          : options_.isOwn      ? kMaxLevel
-                                                                                : kMaxQuotedIndent));
+        list.format.setIndent(std::min(context.listDepth, form_ == Form::WithoutDepth ? 1
+                                                          : options_.isOwn            ? kMaxLevel
+                                                                                      : kMaxQuotedIndent));
         // A list that was interrupted continues, so that its numbers follow later edits.
         const QTextList* last = lastLists_[context.listDepth];
         if (box.start > 1 && last && last->format().style() == list.format.style() &&
@@ -671,9 +673,11 @@ void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion&
     std::unique_ptr<html::TCssDriver> driver = read(std::string(html));
     Form form = Form::AsWritten;
     if (!options.isOwn && !options.mayBeWide && HasTable(*driver->Document().body)) {
-        const auto fits = [&] { return FitsPage(driver->Document(), options, form, *cursor.document()); };
-        if (!fits()) form = Form::Narrow;
-        if (form == Form::Narrow && !fits())
+        const auto fits = [&](Form tried) {
+            form = tried;
+            return FitsPage(driver->Document(), options, form, *cursor.document());
+        };
+        if (!fits(Form::AsWritten) && !fits(Form::WithoutSizes) && !fits(Form::WithoutDepth))
             driver = read(ReplaceAll(html::EscapeMarkup(html::HtmlToPlainText(html)), "\r\n", "<br>"));
     }
     cursor.beginEditBlock();

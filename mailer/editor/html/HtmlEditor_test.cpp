@@ -284,6 +284,9 @@ TEST_F(HtmlEditor, QuotesNoTextBeyondTheRightEdge) {
         EXPECT_EQ(editor.horizontalScrollBar()->maximum(), 0) << source.substr(0, 60);
         EXPECT_THAT(Text(), HasSubstr(word)) << source.substr(0, 60);
     }
+    // A wide sheet takes no levels from the lists around it.
+    Load("<ul><li>a<ul><li>b</ul></ul><table width=1300><tr><td>1</table>");
+    EXPECT_THAT(Body(), testing::AllOf(HasSubstr("<ul><li>b</li></ul></ul>"), Not(HasSubstr("1300"))));
     // Newsletters stay as they are.
     for (const std::string width : {"600", "800"}) {
         Load("<blockquote><table width=100% cellpadding=10><tr><td><table width=" + width +
