@@ -81,9 +81,11 @@ const TMailFolder* OutboxOf(const TMsgEditor& editor) {
     return isThere ? store.Folders(editor.Account()).Outbox() : nullptr;
 }
 
-bool HasLargeAttachments(const Draft& draft) {
+// Pictures in the text count, too.
+bool HasLargeAttachments(const TMsgEditor& editor) {
     constexpr std::uint64_t kLarge = 1 << 20;
-    std::uint64_t size = 0;
+    const Draft draft = editor.GetDraft();
+    std::uint64_t size = editor.Body().GetPictureBytes();
     for (const DraftAttachment& each : draft.attachments) size += each.part->GetSize().bytes;
     return size > kLarge;
 }
@@ -182,7 +184,7 @@ void EditorStoring::AutoSave() {
     if (!IsModified()) return;
     // In a local Outbox, each version of a large message would take its space again until the folder is
     // compacted.
-    if (MayWaitForServer() || HasLargeAttachments(editor_.GetDraft()))
+    if (MayWaitForServer() || HasLargeAttachments(editor_))
         return StartLocalCopy(UnsavedPlace::Account, [](bool) {});
     // The end of a store restarts the timer.
     if (session_->IsBusy()) return;
@@ -193,7 +195,7 @@ void EditorStoring::AutoSave() {
 void EditorStoring::TypingPaused() {
     // The end of a store restarts the timer. What is being sent must not be opened by the next start.
     if (!IsModified() || editor_.IsFinished() || session_->IsBusy()) return;
-    if (!HasLargeAttachments(editor_.GetDraft())) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
+    if (!HasLargeAttachments(editor_)) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }
 
 void EditorStoring::Run(TProperty& command) {

@@ -3,6 +3,7 @@
 #include <sys/resource.h>
 
 #include <QAccessible>
+#include <QBuffer>
 #include <QClipboard>
 #include <QComboBox>
 #include <QDropEvent>
@@ -2520,6 +2521,19 @@ TEST_F(MessageEditor, KeepsWhatWasTypedOnceTypingPauses) {
     EXPECT_THAT(kept->content->GetText().ValueOr({}), HasSubstr("just typed"));
     Run(editor, "SaveMessage"_id);
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
+}
+
+// In the Outbox, each version would take its space again until the folder is compacted.
+TEST_F(MessageEditor, AutomaticSavingKeepsAMessageWithALargePictureInALocalFile) {
+    services->settings.Set<"Editor/Autosave">(1);
+    TMsgEditor& editor = Compose();
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    QByteArray picture;
+    QBuffer output(&picture);
+    ASSERT_TRUE(QImage(8, 4, QImage::Format_RGB32).save(&output, "PNG"));
+    ASSERT_TRUE(editor.Body().InsertPictureData(picture.toStdString() + std::string(2'000'000, 'x')));
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    EXPECT_THAT(Outbox(), IsEmpty());
 }
 
 // The next start would open a message that has been sent.

@@ -186,6 +186,8 @@ public:
     virtual TEditContent GetContent() const = 0;
     // Returns true if the text shows this part of the loaded or quoted message as a picture.
     virtual bool IsInlinePicture(const TAttach&) const { return false; }
+    // Returns the size of all pictures in the text.
+    virtual std::uint64_t GetPictureBytes() const { return 0; }
     // Returns the files that the template names as pictures and that could not be read.
     virtual QStringList GetMissingPictures() const { return {}; }
 

@@ -184,6 +184,13 @@ bool THTMLEditCtl::IsInlinePicture(const TAttach& part) const {
            std::ranges::count(control_->Document().UsedPictures(), part.body, &Picture::part) > 0;
 }
 
+std::uint64_t THTMLEditCtl::GetPictureBytes() const {
+    std::uint64_t bytes = 0;
+    for (const Picture* picture : control_->Document().UsedPictures())
+        bytes += static_cast<std::uint64_t>(picture->bytes.size());
+    return bytes;
+}
+
 QStringList THTMLEditCtl::GetMissingPictures() const {
     QStringList sources;
     for (const Picture* picture : control_->Document().UsedPictures())

@@ -32,6 +32,7 @@ public:
     QString GetText() const override;
     TEditContent GetContent() const override;
     bool IsInlinePicture(const TAttach& part) const override;
+    std::uint64_t GetPictureBytes() const override;
     QStringList GetMissingPictures() const override;
 
     void InsertText(const QString& text) override { control_->InsertText(text); }
