@@ -1,5 +1,7 @@
 #include "backup/Job.h"
 
+#include <algorithm>
+
 #include "backup/TextNames.h"
 #include "core/Ascii.h"
 #include "core/Log.h"
@@ -65,6 +67,10 @@ Status TBckProcessThread::OnMainThread(const std::function<Status()>& work) cons
     return CallBorrowing(store_.Context().mainQueue, work, stop_).value_or(Cancelled());
 }
 
+void TBckProcessThread::AddNote(const std::string& text) {
+    if (std::ranges::count(result_.notes, text) == 0) result_.notes.push_back(text);
+}
+
 Status TBckProcessThread::NoteProblem(const std::string& subject, const Status& status) {
     if (status || status.error().kind == ErrorKind::Cancelled || status.error().kind == ErrorKind::NoSpace)
         return status;
@@ -74,6 +80,13 @@ Status TBckProcessThread::NoteProblem(const std::string& subject, const Status& 
 
 std::string DisplayNameOf(std::string_view accountKey) {
     return accountKey == "\x01" ? GetLng(NamedText::BackupCommonFolders) : std::string(accountKey);
+}
+
+std::vector<Ref<FolderHandle>> FoldersOf(const MailStore& store, const TUser& account) {
+    std::vector<Ref<FolderHandle>> folders;
+    for (const TMailFolder* folder : store.Folders(account).All())
+        if (folder->HasMessageBase() && !folder->IsVirtual()) folders.push_back(folder->Handle());
+    return folders;
 }
 
 }

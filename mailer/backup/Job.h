@@ -63,11 +63,13 @@ struct TProgressMsg {
     std::uint64_t position = 0, maximum = 0;
 };
 
-// A backup or restore on a thread of its own. While it exists, nothing starts to fetch or send mail. The
-// public functions are for the main thread. A derived class must call Stop() in its destructor.
+// A backup or restore on a thread of its own. While it exists, nothing starts to fetch or send mail. A
+// derived class must call Stop() in its destructor.
 class TBckProcessThread {
 public:
     virtual ~TBckProcessThread();
+
+    // The next three functions are for the main thread.
 
     // `done` is called on the main thread, unless the job is destroyed first. It may destroy the job.
     void Start(std::function<void(JobResult)> done);
@@ -78,11 +80,7 @@ public:
     }
     TProgressMsg GetProgress() const;
 
-protected:
-    explicit TBckProcessThread(JobContext context);
-
-    virtual Status Run() = 0;
-    void Stop() { thread_ = {}; }
+    // The following ones are for the job's thread, also in the classes that do a part of its work.
 
     // Returns a Cancelled error once the job should stop.
     Status CheckStop() const;
@@ -90,6 +88,14 @@ protected:
     void ShowProgress(TProgressMsg progress);
     // Runs `work` on the main thread. When this returns, it has either finished or will never start.
     Status OnMainThread(const std::function<Status()>& work) const;
+    // Adds a note for the user unless the result already has it.
+    void AddNote(const std::string& text);
+
+protected:
+    explicit TBckProcessThread(JobContext context);
+
+    virtual Status Run() = 0;
+    void Stop() { thread_ = {}; }
     // Keeps the account from fetching and sending until the job is destroyed.
     void Hold(const Ref<TUser>& account);
     // Lists a failure and lets the job go on. Returns the errors that must end it.
@@ -113,5 +119,8 @@ private:
 
 // Returns the name under which an account, or the root user, is shown.
 std::string DisplayNameOf(std::string_view accountKey);
+
+// Returns the folders of an account that store messages. Main thread.
+std::vector<Ref<FolderHandle>> FoldersOf(const MailStore& store, const TUser& account);
 
 }

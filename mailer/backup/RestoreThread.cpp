@@ -9,13 +9,13 @@
 #include "backup/BackupThread.h"
 #include "backup/BookData.h"
 #include "backup/ProgramData.h"
+#include "backup/ServerListing.h"
 #include "backup/TextNames.h"
 #include "backup/archive/BlockStream.h"
 #include "core/FileNames.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
-#include "core/platform/TimeLimit.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
 #include "message/rfc822/LocalFiles.h"
@@ -28,7 +28,6 @@
 #include "store/msgbase/FilingTimes.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
-#include "store/tracking/ServerMoves.h"
 
 namespace mailer::backup {
 namespace {
@@ -36,7 +35,7 @@ namespace {
 namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxListedDamage = 10;
-constexpr std::chrono::minutes kCheckPatience{1}, kServerPatience{2};
+constexpr std::chrono::minutes kCheckPatience{1};
 constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20; // of messages that are stored together
 
 bool HoldsFolders(const Node& section) {
@@ -344,21 +343,18 @@ Status TRestoreThread::ListServerFolders() {
         return Status();
     });
     if (!found) return found;
-    std::vector<std::string> unlisted;
-    for (const Ref<TUser>& account : accounts) {
-        const Status listed = ListServerFolders(*account);
-        if (auto going = CheckStop(); !going) return going;
-        if (listed) continue;
-        if (listed.error().kind == ErrorKind::Cancelled) { // The program is about to exit, and must not ask.
-            work_->KeepReport();
-            return Error(ErrorKind::Cancelled, GetLng(NamedText::RestoreNothingChanged));
-        }
-        unlisted.push_back(OnOneLine(account->GetName()));
+    const auto unlisted = ServerListing(*this, context_).List(accounts);
+    if (auto going = CheckStop(); !going) return going;
+    if (!unlisted) { // The program is about to exit, and must not ask.
+        work_->KeepReport();
+        return Error(ErrorKind::Cancelled, GetLng(NamedText::RestoreNothingChanged));
     }
-    if (unlisted.empty() || request_.isSync) return {};
+    if (unlisted->empty() || request_.isSync) return {};
+    std::vector<std::string> names;
+    for (const Ref<TUser>& account : *unlisted) names.push_back(OnOneLine(account->GetName()));
     return OnMainThread([&]() -> Status {
         const Answer answer =
-            context_.prompts.Ask({.text = FormatText(NamedText::RestoreAskUnlisted, Join(unlisted, ", "),
+            context_.prompts.Ask({.text = FormatText(NamedText::RestoreAskUnlisted, Join(names, ", "),
                                                      GetLng(NamedText::RestoredFolderName)),
                                   .buttons = Buttons::YesNo,
                                   .icon = PromptIcon::Warning,
@@ -366,72 +362,6 @@ Status TRestoreThread::ListServerFolders() {
         return answer == Answer::Yes ? Status()
                                      : Error(ErrorKind::Cancelled, GetLng(NamedText::RestoreNothingChanged));
     });
-}
-
-Status TRestoreThread::ListServerFolders(TUser& account) {
-    ShowProgress({FormatText(NamedText::RestoreAskingServer, OnOneLine(account.GetName()))});
-    // A new account may not have been connected yet, and then has no folders but the Inbox.
-    const auto answers = std::make_shared<platform::RequestQueue>();
-    const auto outcome = std::make_shared<Status>();
-    const Status asked = OnMainThread([&] {
-        if (!context_.updateFolders) return answers->Close(), Status();
-        *outcome = Error(ErrorKind::TimedOut, {});
-        account.SetBackupRunning(false); // Otherwise no session starts.
-        context_.updateFolders(account, [=](const Status& updated) {
-            answers->Post([=] {
-                *outcome = updated;
-                answers->Close();
-            });
-        });
-        account.SetBackupRunning(true);
-        return Status();
-    });
-    const Status answered = WhileMailArrives(account, nullptr, [&](const std::stop_token& stop) {
-        if (asked) answers->Serve(stop);
-        return *outcome;
-    });
-    answers->Close();
-    if (!asked || !answered) return asked ? answered : asked;
-
-    std::vector<Ref<FolderHandle>> folders;
-    const Status found = OnMainThread([&] { return folders = FoldersOf(account), Status(); });
-    std::erase_if(folders, [](const Ref<FolderHandle>& folder) { return !folder->IsServerFolder(); });
-    Status whole = found;
-    for (std::size_t i = 0; i < folders.size(); ++i) {
-        ShowProgress(
-            {FormatText(NamedText::RestoreAskingServer, folders[i]->DisplayName()), i, folders.size()});
-        const Status listed = WhileMailArrives(account, folders[i].get(), [&](const std::stop_token& stop) {
-            return ListServerMoves(account, stop, folders[i].get());
-        });
-        // The server has answered that it lacks the folder, or does not show its messages.
-        if (listed || listed.error().kind == ErrorKind::NotFound || listed.error().kind == ErrorKind::Refused)
-            continue;
-        whole = listed;
-        // Other errors concern all folders, often after a long wait.
-        if (listed.error().kind != ErrorKind::Busy) break;
-    }
-    return whole;
-}
-
-Status TRestoreThread::WhileMailArrives(
-    const TUser& account, const FolderHandle* folder,
-    const std::function<Status(const std::stop_token& stop)>& wait) const {
-    std::vector<Ref<FolderHandle>> listed;
-    (void)OnMainThread([&] { return listed = FoldersOf(account), Status(); });
-    if (folder)
-        std::erase_if(listed, [&](const auto& each) { return each.get() != folder && !each->IsLoading(); });
-    const auto count = [&] {
-        std::int64_t messages = 0;
-        for (const Ref<FolderHandle>& each : listed) messages += each->OpenBase()->Count().ValueOr(0);
-        return messages;
-    };
-    for (std::int64_t before = count();;) {
-        const platform::TimeLimit limit(kServerPatience, StopToken());
-        const Status done = wait(limit.Token());
-        if (done || !limit.Token().stop_requested() || StopToken().stop_requested()) return done;
-        const std::int64_t present = count();
-        if (std::exchange(before, present) == present) return Error(ErrorKind::TimedOut, done.error().text);
-    }
 }
 
 Status TRestoreThread::Confirm(const std::string& damage) {
@@ -686,19 +616,12 @@ void TRestoreThread::ExpectRepeatedMail() {
     }
 }
 
-std::vector<Ref<FolderHandle>> TRestoreThread::FoldersOf(const TUser& account) const {
-    std::vector<Ref<FolderHandle>> folders;
-    for (const TMailFolder* folder : store_.Folders(account).All())
-        if (folder->HasMessageBase() && !folder->IsVirtual()) folders.push_back(folder->Handle());
-    return folders;
-}
-
 Status TRestoreThread::SettleReceivedMail() {
     std::vector<std::pair<Ref<TUser>, std::vector<Ref<FolderHandle>>>> accounts;
     const Status found = OnMainThread([&] {
         ExpectRepeatedMail(); // The accounts that have been created, too.
         for (const Ref<TUser>& account : ReceivingAccounts())
-            accounts.emplace_back(account, FoldersOf(*account));
+            accounts.emplace_back(account, FoldersOf(store_, *account));
         return Status();
     });
     if (!found) return found;
@@ -1054,7 +977,7 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         if (restored) restored = backup::KeepNotesOfSentMail(**account, lists);
         if (restored && std::ranges::count(ReceivingAccounts(), *account) > 0) {
             receiver = *account;
-            folders = FoldersOf(**account);
+            folders = FoldersOf(store_, **account);
         }
         return restored;
     });
@@ -1432,10 +1355,6 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
         AddNote(FormatText(NamedText::RestoredKeyRing,
                            (store_.Context().dataFolder / ToLowerAscii(entry.name)).string()));
     return {};
-}
-
-void TRestoreThread::AddNote(const std::string& text) {
-    if (std::ranges::count(result_.notes, text) == 0) result_.notes.push_back(text);
 }
 
 }

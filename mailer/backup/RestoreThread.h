@@ -40,18 +40,9 @@ private:
     Status Run() override;
     // A check that stores mail while folders are merged would store some of it twice.
     Status EndChecks() const;
-    // Has the IMAP folders listed that may get mail. Until its first listing has ended, a new account lacks
-    // much of what the server has, and all that would be restored a second time. If a server does not answer,
-    // the user decides. It comes before the accounts are restored, because new settings end the session, and
-    // none starts during a restore.
+    // Has the IMAP folders listed that may get mail; see ServerListing. If a server does not answer, the user
+    // decides.
     Status ListServerFolders();
-    // Fails if the server has not answered for all folders of the account; with ErrorKind::Cancelled, if its
-    // session was ended.
-    Status ListServerFolders(TUser& account);
-    // Calls `wait` with a time limit, and again while messages arrive in `folder` or one that the user has
-    // opened, or in any if `folder` is null: the only connection may be busy with a long first listing.
-    Status WhileMailArrives(const TUser& account, const FolderHandle* folder,
-                            const std::function<Status(const std::stop_token& stop)>& wait) const;
     Status RestoreAll();
     // Asks whose the archives without proof are, if they hold more than anybody may bring, and then about the
     // damage.
@@ -91,8 +82,6 @@ private:
     // Keeps the mail that was deleted before the newest archive from being fetched if the restore is killed.
     Status NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
                            const Archive& archive);
-    // Main thread.
-    std::vector<Ref<FolderHandle>> FoldersOf(const TUser& account) const;
     // Returns the account here to which a section belongs; null if there is none.
     Ref<TUser> FindAccount(const Archive& archive, const Node& section) const;
     // Makes the ids in another user's archive count where its names alone would mix up accounts, or create
@@ -137,7 +126,6 @@ private:
     // were deleted: it has all accounts of its time, everything in it was chosen, and nothing has failed so
     // far.
     bool IsWhole(const Archive& archive) const;
-    void AddNote(const std::string& text);
 
     RestoreRequest request_;
     AccountRestorer accounts_;
