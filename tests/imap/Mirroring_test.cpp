@@ -723,6 +723,29 @@ TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
     engine.reset();
 }
 
+// The rules may wait for days, for example for an address book.
+TEST_P(Imap, AMoveByTheUserFailsWhileTheServerIsAwayAlsoBeforeTheRulesHaveRun) {
+    incomingRuleFlags = 0;
+    Start();
+    struct Rule final : ArrivalHook {
+        void AfterStore(std::span<ArrivedMessage> messages) override {
+            for (ArrivedMessage& message : messages) message.postponed = true;
+        }
+    };
+    engine->actions.Arrivals().Register(ArrivalStage::Filters,
+                                        [](TUser&, std::stop_token) { return std::make_unique<Rule>(); });
+    TMailFolder& box = Mailbox("Box");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    link->Garble("* OK [CAPABILITY");
+    link->CutWhenClientSends("UID MOVE");
+    const auto move = engine->actions.CreateMsgCopyAction(Inbox(), box, Find(Inbox(), "a"), {.move = true});
+    move->askUser = [](const std::string&) { return false; };
+    EXPECT_EQ(engine->Run(move).failed.size(), 1u);
+    EXPECT_EQ(Local(Inbox()), "a:");
+}
+
 TEST_P(Imap, ASearchStopsWhileTheLineHangs) {
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(engine->Sync(Inbox()));
