@@ -18,16 +18,10 @@
 #include "core/Unicode.h"
 #include "crypto/Hash.h"
 #include "crypto/KeyFile.h"
-#include "message/rfc822/LocalFiles.h"
 #include "store/accounts/ReceivedList.h"
 #include "store/accounts/ServerLists.h"
-#include "store/actions/FolderTurn.h"
 #include "store/folders/AccountOrder.h"
 #include "store/folders/DeletedBases.h"
-#include "store/folders/ServerIds.h"
-#include "store/msgbase/FilingTimes.h"
-#include "store/outbox/Outgoing.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::backup {
 namespace {
@@ -36,7 +30,6 @@ namespace fs = std::filesystem;
 
 constexpr std::size_t kMaxListedDamage = 10;
 constexpr std::chrono::minutes kCheckPatience{1};
-constexpr std::size_t kBatchCount = 200, kBatchSize = 16 << 20; // of messages that are stored together
 
 bool HoldsFolders(const Node& section) {
     return section.Is(Section::kFolders) || section.Is(Section::kSyncFolders2);
@@ -59,16 +52,6 @@ std::string SubjectOf(const Node& section, const Node& child) {
 
 std::string NameOf(const Archive& archive) { return OnOneLine(archive.Path().string(), kMostPathBytes); }
 
-// Returns the messages that are neither in `live` nor among the `known` state lines.
-Result<std::vector<MessageNumber>> FindNew(TUnixMsgBase& live, TUnixMsgBase& restored,
-                                           std::vector<std::string> known, bool onlyComplete,
-                                           const IsElsewhere& isElsewhere) {
-    const auto present = StatesOf(live);
-    if (!present) return present.error();
-    known.insert(known.end(), present->begin(), present->end());
-    return FindMissing(restored, known, onlyComplete, isElsewhere);
-}
-
 // The owner of an archived base whose messages go into a common folder, where they keep their account.
 class ArchivedFolder final : public MessageBaseOwner {
 public:
@@ -81,123 +64,6 @@ private:
     const std::string name_;
     const std::int64_t accountId_;
 };
-
-// Messages that are stored again from their texts.
-struct Batch {
-    void Add(const TMailMessage& message, NewMessage copy) {
-        copies.push_back(std::move(copy));
-        recipients.push_back({std::string(message.Get(MessageField::RecipientAddresses)),
-                              std::string(message.Get(MessageField::RawRecipientNames))});
-    }
-    // The index of a sent message also names the members of address lists, which the text does not. In an
-    // Outbox, only the text decides who gets the message.
-    Status Store(TUnixMsgBase& target, bool isOutbox) {
-        auto stored = target.AddMessages(std::exchange(copies, {}));
-        if (!stored) return stored.error();
-        const auto known = std::exchange(recipients, {});
-        std::vector<std::pair<MessageNumber, MessageValues>> changes;
-        for (std::size_t i = 0; i < stored->size() && !isOutbox; ++i) {
-            const auto copy = target.GetMessage((*stored)[i]);
-            if (!copy) return copy.error();
-            const std::string_view named = (*copy)->Get(MessageField::RecipientAddresses);
-            if (named != known[i].addresses && IncludesRecipients(known[i].addresses, named))
-                changes.emplace_back((*stored)[i], MessageValues{.recipients = known[i]});
-        }
-        const auto changed = target.ChangeEach(changes);
-        numbers = std::move(*stored);
-        return changed ? Status() : changed.error();
-    }
-
-    std::vector<NewMessage> copies;
-    std::vector<MessageValues::Recipients> recipients;
-    std::vector<MessageNumber> numbers; // of the copies that were stored last
-};
-
-using FilingTimes = std::map<MessageNumber, std::uint32_t>;
-
-// Returns since when each message has been in the partner's folder.
-Result<FilingTimes> ReadFilingTimes(TUnixMsgBase& base) {
-    FilingTimes times;
-    const Status walked = base.ForEach({}, [&](const MessageRow& row) {
-        times.emplace_hint(times.end(), row.Record().number, row.Record().changed);
-        return true;
-    });
-    if (!walked) return walked.error();
-    return times;
-}
-
-// Stores the messages as an import does, so that none can name local files. Damaged ones are reported last.
-//
-// They keep the time at which they came into the folder. Otherwise, mail that one computer has purged would
-// come back from the other as if it were new, and neither would ever be rid of it.
-Status ImportMessages(TUnixMsgBase& source, StoredFiles& files, FolderHandle& folder,
-                      const std::vector<MessageNumber>& numbers, const FilingTimes& times) {
-    Status whole;
-    Batch batch;
-    std::vector<std::pair<MessageNumber, std::uint32_t>> filed;
-    FolderBase target = folder.OpenBase();
-    for (std::size_t size = 0; const MessageNumber& number : numbers) {
-        const auto message = source.GetMessage(number);
-        const auto body = message ? source.FindBody(number) : message.error();
-        if (auto text = body ? body->Bytes() : body.error()) {
-            size += text->size();
-            NewMessage values = ValuesForImport(**message);
-            values.serverId = (*message)->Get(MessageField::ServerId);
-            values.raw = std::make_shared<MemoryFile>(std::move(*text));
-            batch.Add(**message, std::move(values));
-            const auto time = times.find(number);
-            filed.emplace_back(0, time != times.end() ? time->second : 0);
-        } else {
-            whole = text.error();
-        }
-        if (batch.copies.size() < kBatchCount && size < kBatchSize && &number != &numbers.back()) continue;
-        if (auto stored = batch.Store(target.base, folder.IsOutbox()); !stored) return stored;
-        for (std::size_t i = 0; i < filed.size(); ++i) filed[i].first = batch.numbers[i];
-        if (auto noted = SetFilingTimes(files, folder.BaseFile(), &folder, std::exchange(filed, {})); !noted)
-            return noted;
-        size = 0;
-    }
-    return whole;
-}
-
-// Returns whether a file here would be read for recipients if the text was sent as a message of this program.
-bool TakesRecipientsFromFile(std::string_view text) {
-    const std::size_t start = std::min(text.find_first_not_of("\r\n"), text.size());
-    const std::string_view header =
-        text.substr(0, std::min(text.find("\n\n", start), text.find("\n\r\n", start)));
-    const TRFCMessage message = ParseRFCMessage(std::string(header) + "\r\n\r\n");
-    const HeaderFields fields = message.Root().Headers();
-    for (std::size_t i = 0; i < fields.Count(); ++i) {
-        const std::string_view name = fields.Name(i);
-        const std::string_view kind = name.substr(StartsWithNoCase(name, "Resent-") ? 7 : 0);
-        if (!EqualNoCase(kind, "To") && !EqualNoCase(kind, "Cc") && !EqualNoCase(kind, "Bcc")) continue;
-        for (const TRFCAddressItem& item : TRFCAddressList(UnfoldHeader(fields.RawValue(i))))
-            if (IsLocalRecipient(item) && EqualNoCase(item.localPart, "FILE")) return true;
-    }
-    return false;
-}
-
-// Removes the server ids that are not valid here. They would keep the user's own messages from being fetched.
-Status ClearForeignIds(TUnixMsgBase& base, SharedIds shared) {
-    std::vector<MessageNumber> numbers;
-    const Status walked = base.ForEach(RowSelection::All(), [&](const MessageRow& row) {
-        const std::string_view id = row.Text(MessageField::ServerId);
-        if (!id.empty() && !IsShared(shared, id)) numbers.push_back(row.Record().number);
-        return true;
-    });
-    if (!walked) return walked;
-    const auto changed = base.Change(numbers, {.serverId = ""});
-    return changed ? Status() : changed.error();
-}
-
-std::size_t HashOfKey(std::string_view identityKey) {
-    return std::hash<std::string>()(WithoutRecipients(identityKey));
-}
-
-// Two accounts may have received the same message. Otherwise it has been filed in the other folder.
-bool SharesMail(const FolderHandle& one, const FolderHandle& other) {
-    return &one.Account() == &other.Account() || one.Account().IsRoot() || other.Account().IsRoot();
-}
 
 // Certificates decide whom the user trusts, and a directory server learns which people are looked up.
 bool IsOrdinaryBook(const Node& section) {
@@ -252,7 +118,10 @@ std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vect
 }
 
 TRestoreThread::TRestoreThread(JobContext context, RestoreRequest request)
-    : TBckProcessThread(std::move(context)), request_(std::move(request)), accounts_(store_, *work_) {
+    : TBckProcessThread(std::move(context)),
+      request_(std::move(request)),
+      accounts_(store_, *work_),
+      merge_(*this, store_) {
     std::ranges::stable_sort(request_.archives, {}, [](const Archive& archive) {
         return archive.Information().Number(Key::Created);
     });
@@ -543,7 +412,6 @@ Status TRestoreThread::RestoreAll() {
         // To a stranger's archive, what the user's own have brought counts like anything that was here
         // before.
         if (const Origin origin = OriginOf(archive); std::exchange(accounts_.origin, origin) != origin) {
-            marksBefore_.clear();
             membersBefore_.clear();
             newAccounts_.clear();
         }
@@ -553,7 +421,7 @@ Status TRestoreThread::RestoreAll() {
             return Status();
         });
         if (!named) return named;
-        if (auto noted = NoteMailBefore(archive); !noted) return noted;
+        if (auto begun = BeginMerging(archive); !begun) return begun;
         for (const Node& section : archive.Sections().nodes) {
             if (!IsWanted(section)) continue;
             Status done = CheckStop();
@@ -661,8 +529,7 @@ bool TRestoreThread::IsWhole(const Archive& archive) const {
            std::ranges::all_of(program->List(Key::FirstAccount), isIn(archived));
 }
 
-Status TRestoreThread::NoteMailBefore(const Archive& archive) {
-    mailBefore_ = {};
+Status TRestoreThread::BeginMerging(const Archive& archive) {
     if (!(request_.options & Option::Folders)) return {};
     struct ArchivedList {
         const Node& section;
@@ -678,49 +545,22 @@ Status TRestoreThread::NoteMailBefore(const Archive& archive) {
                 if (entry.Is(Section::kSyncList))
                     archivedLists.push_back({section, folder.Text(Key::Type), entry});
     std::map<std::uint32_t, std::vector<Node>> lists; // by folder number
-    std::vector<Ref<FolderHandle>> folders;
     const Status found = OnMainThread([&] {
         for (ArchivedList& list : archivedLists)
             if (const Ref<TUser> account = FindAccount(archive, list.section))
                 if (const TMailFolder* folder = accounts_.FindFolder(*account, list.path))
                     lists[folder->Number()].push_back(std::move(list.entry));
-        std::vector<Ref<TUser>> users = store_.Accounts().All();
-        users.emplace_back(&store_.Root());
-        // On a server, only sent mail counts: the partner may still have drafts of it.
-        const auto counts = [this](const TMailFolder& folder) {
-            return !folder.IsImap() || (request_.isSync && folder.GetSpecialUse() == SpecialUse::Sent);
-        };
-        for (const Ref<TUser>& user : users)
-            for (const TMailFolder* folder :
-                 user->IsAvailable() ? store_.Folders(*user).All() : std::vector<TMailFolder*>())
-                if (folder->HasMessageBase() && !folder->IsVirtual() && counts(*folder))
-                    folders.push_back(folder->Handle());
         return Status();
     });
-    for (const Ref<FolderHandle>& folder : folders) {
-        if (auto going = CheckStop(); !going) return going;
-        // Deleted mail comes back from an archive, but not from a partner.
-        if (folder->IsOutbox() || (IsInTrash(folder->FolderNumber()) && !request_.isSync)) continue;
-        FolderBase base = folder->OpenBase();
-        // A damaged folder is reported when it is restored.
-        if (base->Count().ValueOr(0) == 0) continue;
-        const auto marks = marksBefore_.find(folder->FolderNumber());
-        std::unordered_set<std::size_t> archived; // hashes of the keys that the archive has in this folder
-        for (const Node& list : lists[folder->FolderNumber()]) {
+    if (!found) return found;
+    return merge_.NoteMailBefore(OriginOf(archive), [&](std::uint32_t folderNumber) {
+        std::vector<std::string> states;
+        for (const Node& list : lists[folderNumber]) {
             const std::string text = archive.Read(list).ValueOr({});
-            for (const std::string_view line : SplitLines(text)) archived.insert(HashOfKey(KeyOfState(line)));
+            for (const std::string_view line : SplitLines(text)) states.emplace_back(line);
         }
-        const auto visit = [&](MessageNumber number, std::uint64_t identity, const std::string& key) {
-            const bool isBrought =
-                marks != marksBefore_.end() && marks->second.areKnown && number > marks->second.last;
-            const std::size_t hash = HashOfKey(key);
-            mailBefore_.places.emplace(identity,
-                                       MailBefore::Place{folder, number, isBrought, archived.contains(hash)});
-            mailBefore_.keys.insert(hash);
-        };
-        (void)ForEachIdentity(base.base, visit);
-    }
-    return found;
+        return states;
+    });
 }
 
 bool TRestoreThread::IsWanted(const Node& section) const {
@@ -1039,13 +879,13 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
     // Open bases are found by their path, so each gets a new one.
     const fs::path directory = work_->Path() / HexOfBytes(crypto::RandomBytes(8));
     const fs::path dataFile = directory / DataFiles::Messages.Name(files_.Enciphered());
-    std::vector<std::string> states;
+    UnpackedFolder unpacked;
     bool hasData = false;
     const auto unpack = [&](const Node& entry) -> Status {
         if (entry.Is(Section::kSyncList)) {
             const auto text = Read(archive, entry);
             if (!text) return text.error();
-            for (const std::string_view line : SplitLines(*text)) states.emplace_back(line);
+            for (const std::string_view line : SplitLines(*text)) unpacked.states.emplace_back(line);
             return {};
         }
         const std::string name = entry.EntryName();
@@ -1063,7 +903,8 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
         if (done) done = unpack(entry);
     if (done) {
         TUnixMsgBase restored(files_, dataFile);
-        done = MergeBase(archive, section, folder, hasData ? &restored : nullptr, states);
+        if (hasData) unpacked.base = &restored;
+        done = MergeBase(archive, section, folder, unpacked);
     }
     std::error_code ignored;
     fs::remove_all(directory, ignored);
@@ -1083,13 +924,12 @@ Result<Ref<FolderHandle>> TRestoreThread::MakeFolder(const std::string& path, TU
 }
 
 Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, const Node& folder,
-                                 TUnixMsgBase* restored, const std::vector<std::string>& states) {
+                                 UnpackedFolder& unpacked) {
     const std::string path = folder.Text(Key::Type);
     Ref<FolderHandle> target;
     std::string owner;
     std::int64_t accountId = 0;
     bool isOnServer = false;
-    SharedIds sharedIds = SharedIds::None;
     const std::string top = GetLng(NamedText::RestoredFolderName);
     const auto take = [&](Result<Ref<FolderHandle>> folder) {
         if (folder) target = *folder;
@@ -1101,25 +941,24 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
         if (!account) return account.error();
         owner = DisplayNameOf((*account)->GetKey());
         accountId = (*account)->GetAccountId();
-        sharedIds = FindSharedIds(archive, section, **account);
+        unpacked.sharedIds = FindSharedIds(archive, section, **account);
         const TMailFolder* present = accounts_.FindFolder(**account, path);
         // A new account has the archive's tree, so its mirrors can take the archived messages and their UIDs.
         const bool isNewMirror = present && present->IsImap() && newAccounts_.contains((*account)->Number());
         isOnServer = (*account)->GetProtocol() == MailProtocol::Imap && (!present || present->IsImap()) &&
                      !isNewMirror;
-        if (isNewMirror && restored) AddNote(FormatText(NamedText::RestoredServerFolders, top));
+        if (isNewMirror && unpacked.base) AddNote(FormatText(NamedText::RestoredServerFolders, top));
         if (present) target = present->Handle();
         return present || isOnServer ? Status() : take(MakeFolder(path, **account));
     });
-    if (!done || (!restored && (request_.isSync || states.empty()))) return done;
+    if (!done || (!unpacked.base && (request_.isSync || unpacked.states.empty()))) return done;
     if (!isOnServer) {
-        done = MergeInto(*target, restored, sharedIds, states, {});
+        unpacked.received = FindPartnerList(target->Account());
+        done = merge_.MergeInto(*target, unpacked);
         if (done && folder.Flag(Key::IsUpdate) && !lacksBase_) {
-            FolderBase live = target->OpenBase();
-            const auto absent = FindAbsent(live.base, states);
-            if (!absent) return absent.error();
-            lacksBase_ = std::ranges::any_of(
-                *absent, [&](const std::string& key) { return !mailBefore_.keys.contains(HashOfKey(key)); });
+            const auto lacksMail = merge_.LacksMail(*target, unpacked.states);
+            if (!lacksMail) return lacksMail.error();
+            lacksBase_ = *lacksMail;
         }
         if (!done || !target->IsServerFolder()) return done;
         // The server's counts replace these at the first connection.
@@ -1128,182 +967,24 @@ Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, co
         return StatusOf(counters);
     }
 
-    // The mirror of a mailbox must match the server. It gets back only memos, tags and texts, and the
-    // messages that it lacks go into a local folder.
-    std::vector<std::string> known;
-    if (restored && !request_.isSync) done = DropLinkedFiles(*restored, false);
-    if (done && target) {
-        FolderBase mirror = target->OpenBase();
-        known = StatesOf(mirror.base).ValueOr({});
-        if (!request_.isSync)
-            done = StatusOf(RestoreBackup(mirror.base, restored, states,
-                                          {.keptFlags = ~0u,
-                                           .addsMessages = false,
-                                           .changesPresent = accounts_.origin == Origin::Own,
-                                           .before = &marksBefore_[target->FolderNumber()]}));
-    }
-    if (!done || !restored) return done;
-    const auto missing = FindMissing(*restored, known);
+    // The messages that the server lacks go into a local folder.
+    auto known = merge_.MergeIntoMirror(target.get(), unpacked);
+    if (!known || !unpacked.base) return StatusOf(known);
+    const auto missing = FindMissing(*unpacked.base, *known);
     if (!missing || missing->empty()) return StatusOf(missing);
     done = OnMainThread([&] { return take(MakeFolder(top + "\\" + owner + "\\" + path, store_.Root())); });
     if (!done) return done;
     AddNote(FormatText(NamedText::RestoredServerMail, top));
     ArchivedFolder archived(path, accountId);
-    TUnixMsgBase ofAccount(files_, restored->DataFile(), &archived);
-    return MergeInto(*target, &ofAccount, sharedIds, states, std::move(known));
+    TUnixMsgBase ofAccount(files_, unpacked.base->DataFile(), &archived);
+    unpacked.base = &ofAccount;
+    unpacked.received = FindPartnerList(target->Account());
+    return merge_.MergeInto(*target, unpacked, std::move(*known));
 }
 
-Status TRestoreThread::MergeInto(FolderHandle& target, TUnixMsgBase* restored, SharedIds sharedIds,
-                                 const std::vector<std::string>& states,
-                                 std::optional<std::vector<std::string>> onServer) {
-    if (restored && !request_.isSync)
-        if (auto dropped = DropLinkedFiles(*restored, target.IsOutbox()); !dropped) return dropped;
-    const auto filingTimes = restored && request_.isSync ? ReadFilingTimes(*restored) : FilingTimes();
-    if (!filingTimes) return filingTimes.error();
-    // An Outbox has other texts in this field.
-    if (restored && sharedIds != SharedIds::All && !target.IsOutbox() &&
-        target.Account().GetProtocol() == MailProtocol::Pop3)
-        if (auto cleared = ClearForeignIds(*restored, sharedIds); !cleared) return cleared;
-    const FolderTurn turn({target.FolderNumber()});
-    if (!turn.Wait(StopToken(), [] { return false; })) return CheckStop();
-    FolderBase live = target.OpenBase();
-    const bool onlyAdds = onServer || request_.isSync;
-    std::vector<MailBefore::Place> moved; // What an earlier archive has put where it was then.
-    IsElsewhere isElsewhere;
-    if (!mailBefore_.places.empty() && (request_.isSync || !target.IsOutbox()))
-        isElsewhere = [&](std::uint64_t identity) {
-            const auto [first, last] = mailBefore_.places.equal_range(identity);
-            // A message that the archive has in both folders was copied, not moved. But what the partner has
-            // in its Outbox has been sent here if it is in another folder, usually Sent.
-            const auto other = std::find_if(first, last, [&](const auto& each) {
-                const auto& [folder, number, isBrought, isArchived] = each.second;
-                return folder.get() != &target &&
-                       (target.IsOutbox() || !(isArchived || folder->IsServerFolder())) &&
-                       SharesMail(*folder, target);
-            });
-            if (other == last || !other->second.isBrought || request_.isSync) return other != last;
-            moved.push_back(other->second);
-            return false;
-        };
-    auto added = restored && (onlyAdds || target.IsOutbox())
-                     ? FindNew(live.base, *restored, std::move(onServer).value_or(std::vector<std::string>()),
-                               onlyAdds, isElsewhere)
-                     : std::vector<MessageNumber>();
-    if (!added) return added.error();
-    if (request_.isSync && !target.IsOutbox() && !added->empty())
-        if (auto done = LeaveOutDeleted(target.Account(), *restored, *added); !done) return done;
-    // What was waiting in the archive's Outbox may have been sent since, or be sent by the partner. It is
-    // parked before it is copied, because the program may be killed in between.
-    RestoreOptions options{.changesPresent = accounts_.origin == Origin::Own,
-                           .isElsewhere = isElsewhere,
-                           .before = &marksBefore_[target.FolderNumber()]};
-    if (target.IsOutbox()) {
-        options.keptFlags = MessageFlag::Parked | MessageFlag::Delayed;
-        std::vector<MessageNumber> waiting;
-        bool isAnyQueued = false;
-        for (const MessageNumber number : *added) {
-            const auto record = restored->GetRecord(number);
-            if (!record) return record.error();
-            const bool isDraft = GetOutgoingState(*record) == OutgoingState::Draft;
-            isAnyQueued |= !isDraft;
-            // The partner may have sent the draft meanwhile, or be sending it.
-            if (!isDraft || request_.isSync) waiting.push_back(number);
-        }
-        const auto parked = waiting.empty()
-                                ? 0
-                                : restored->Change(waiting, {.setFlags = MessageFlag::Parked,
-                                                             .clearFlags = MessageFlag::Delayed,
-                                                             .setExtendedFlags = kMayHaveArrived});
-        if (!parked) return parked.error();
-        if (isAnyQueued) AddNote(GetLng(NamedText::RestoredOutboxParked));
-    }
-    if (request_.isSync) return ImportMessages(*restored, files_, target, *added, *filingTimes);
-    const auto merged = onlyAdds ? CopyAll(*restored, live.base, *added)
-                                 : RestoreBackup(live.base, restored, states, options);
-    for (const MailBefore::Place& place : merged ? moved : std::vector<MailBefore::Place>())
-        if (auto left = place.folder->OpenBase()->DeleteMessages({&place.number, 1}, true); !left)
-            return left.error();
-    return StatusOf(merged);
-}
-
-Status TRestoreThread::LeaveOutDeleted(TUser& account, TUnixMsgBase& restored,
-                                       std::vector<MessageNumber>& added) const {
+const std::string* TRestoreThread::FindPartnerList(const TUser& account) const {
     const auto partner = std::ranges::find(receivedLists_, account.Number(), &ReceivedLists::number);
-    if (partner == receivedLists_.end() || account.GetProtocol() == MailProtocol::Imap) return {};
-    const auto text = account.Retrieved().Text();
-    if (!text) return text.error();
-    std::set<std::string, std::less<>> deleted;
-    // A line without a day may be that of a message that was only refused. Short ids are used again.
-    for (ReceivedEntry& entry : ParseReceivedLines(*text))
-        if (entry.copies == 0 && entry.day != 0 && IsLongId(entry.uidl))
-            deleted.insert(std::move(entry.uidl));
-    for (const ReceivedEntry& entry : ParseReceivedLines(partner->lists.received, true))
-        if (entry.isUndeleted) deleted.erase(entry.uidl);
-    if (deleted.empty()) return {};
-    std::set<MessageNumber> leftOut;
-    const Status walked = restored.ForEach({}, [&](const MessageRow& row) {
-        if (deleted.contains(row.Text(MessageField::ServerId))) leftOut.insert(row.Record().number);
-        return true;
-    });
-    std::erase_if(added, [&](MessageNumber number) { return leftOut.contains(number); });
-    return walked;
-}
-
-Status TRestoreThread::DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox) {
-    // The index may hide what the text names.
-    const auto mayNameFiles = [](std::string_view text) {
-        for (std::size_t at = 1; (at = text.find('-', at)) != text.npos; ++at)
-            if (ToLowerAscii(text[at - 1]) == 'x' && (StartsWithNoCase(text.substr(at), "-JOX-") ||
-                                                      StartsWithNoCase(text.substr(at), "-Content-File")))
-                return true;
-        return false;
-    };
-    const bool isOwn = accounts_.origin == Origin::Own;
-    std::vector<MessageNumber> changed;
-    bool isAnyLinked = false;
-    const Status walked = restored.ForEach(RowSelection::All(), [&](const MessageRow& row) {
-        const bool isOurs = !row.Text(MessageField::IsOurs).empty();
-        // In an Outbox, the text may become that of a draft whose own text is missing or damaged.
-        if (!isOutbox && !isOurs) return bool(CheckStop());
-        const auto body = row.FindBody(false);
-        const auto text = body && body->size > 0 ? body->Bytes() : Result<std::string>("");
-        const bool isLinked = text && ((mayNameFiles(*text) && NamesLocalFiles(ParseRFCMessage(*text))) ||
-                                       TakesRecipientsFromFile(*text));
-        // Such a draft must not get its text from another archive either.
-        const bool isPart = isOutbox && !(row.Record().Complete() && row.FindBody(true));
-        if (isLinked || (isOurs && (isPart || !isOwn))) changed.push_back(row.Record().number);
-        isAnyLinked |= isLinked;
-        return bool(CheckStop());
-    });
-    if (!walked || changed.empty()) return walked;
-    // As messages from outside they may only name received files, and in the Outbox none.
-    Batch batch;
-    std::uint64_t size = 0;
-    for (const MessageNumber& number : changed) {
-        const auto message = restored.GetMessage(number);
-        if (!message) return message.error();
-        if ((*message)->record.Live() && !(*message)->record.Is(MessageFlag::NoBody)) {
-            const auto body = restored.FindBody(number, TUnixMsgBase::Need::Unverified);
-            auto text = body ? body->Bytes() : body.error();
-            if (!text && text.error().kind != ErrorKind::Damaged) return text.error();
-            if (text && !text->empty()) {
-                size += text->size();
-                NewMessage copy = ValuesForImport(**message);
-                copy.serverId = (*message)->Get(MessageField::ServerId);
-                copy.raw = std::make_shared<MemoryFile>(std::move(*text));
-                copy.withoutLocalFiles = isOutbox;
-                // The user is told that it is a draft now.
-                if (isOutbox) copy.flags |= (*message)->record.flags & MessageFlag::Delayed;
-                batch.Add(**message, std::move(copy));
-            }
-        }
-        if (batch.copies.size() < kBatchCount && size < kBatchSize && &number != &changed.back()) continue;
-        if (auto stored = batch.Store(restored, isOutbox); !stored) return stored;
-        size = 0;
-    }
-    if (const auto deleted = restored.DeleteMessages(changed, true); !deleted) return deleted.error();
-    if (isOutbox && isAnyLinked) AddNote(GetLng(NamedText::RestoredLinkedFiles));
-    return StatusOf(restored.Compress());
+    return partner == receivedLists_.end() ? nullptr : &partner->lists.received;
 }
 
 Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {

@@ -2,16 +2,14 @@
 
 #include <map>
 #include <set>
-#include <unordered_map>
-#include <unordered_set>
 
 #include "addrbook/Import.h"
 #include "backup/AccountData.h"
 #include "backup/AccountMatcher.h"
+#include "backup/FolderMerge.h"
 #include "backup/Job.h"
 #include "backup/ReceivedMail.h"
 #include "backup/archive/Archive.h"
-#include "store/msgbase/BaseBackup.h"
 
 namespace mailer::backup {
 
@@ -63,11 +61,8 @@ private:
     }
     // Reads an entry. Fails if it is not what Check has read.
     Result<std::string> Read(const Archive& archive, const Node& entry) const;
-    // Keeps restored messages from sending files of this computer that they only name. From anybody but the
-    // user, none counts as written by this program.
-    Status DropLinkedFiles(TUnixMsgBase& restored, bool isOutbox);
-    // An archive adds only mail that no folder has, because it may have been fetched or filed since.
-    Status NoteMailBefore(const Archive& archive);
+    // Prepares `merge_` for the folders of the archive.
+    Status BeginMerging(const Archive& archive);
     bool IsWanted(const Node& section) const;
     bool IsWantedFolder(const Node& section, const Node& folder) const;
     Status Check(const Archive& archive, std::vector<std::string>& damaged);
@@ -100,14 +95,11 @@ private:
     Result<Ref<TUser>> FindOrCreateAccount(const Archive& archive, const Node& section,
                                            const AccountFiles& files, bool& usedFiles);
     Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);
-    Status MergeBase(const Archive& archive, const Node& section, const Node& folder, TUnixMsgBase* restored,
-                     const std::vector<std::string>& states);
-    // `onServer` is set for a local stand-in of an IMAP folder, and holds the state lines of that folder.
-    Status MergeInto(FolderHandle& target, TUnixMsgBase* restored, SharedIds sharedIds,
-                     const std::vector<std::string>& states,
-                     std::optional<std::vector<std::string>> onServer);
-    // Removes the partner's messages from `added` that the user has deleted here, and not undeleted there.
-    Status LeaveOutDeleted(TUser& account, TUnixMsgBase& restored, std::vector<MessageNumber>& added) const;
+    // Chooses the folder here that gets the messages, and merges them into it.
+    Status MergeBase(const Archive& archive, const Node& section, const Node& folder,
+                     UnpackedFolder& unpacked);
+    // Returns what the partner has received for the account, as UnpackedFolder::received.
+    const std::string* FindPartnerList(const TUser& account) const;
     Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
     Status RestoreBook(const Archive& archive, const Node& section);
     Status RestoreEntry(const Archive& archive, const Node& section, const Node& entry);
@@ -129,25 +121,13 @@ private:
 
     RestoreRequest request_;
     AccountRestorer accounts_;
+    FolderMerge merge_;
     std::map<const Archive*, Archive::Proof> proofs_;
     std::set<const Archive*> strangers_;                // those without proof that the user has not confirmed
     std::map<const Archive*, AccountMatcher> matchers_; // set once it is known whose the archives are
     // The digests of the entries that Check has read, except message bases, by their offsets.
     std::map<std::pair<const Archive*, std::uint64_t>, std::string> checked_;
-    // The mail that was here before the archive that is being restored.
-    struct MailBefore {
-        struct Place {
-            Ref<FolderHandle> folder;
-            MessageNumber number = 0;
-            bool isBrought = false;  // by an earlier archive of this restore
-            bool isArchived = false; // The archive has the message in this folder, too.
-        };
-        std::unordered_multimap<std::uint64_t, Place> places; // by identity
-        std::unordered_set<std::size_t> keys;                 // hashes of those that ForEachIdentity passes
-    };
-    MailBefore mailBefore_;
-    bool lacksBase_ = false;                           // An update lists messages that are not here.
-    std::map<std::uint32_t, MarksBefore> marksBefore_; // by folder number
+    bool lacksBase_ = false; // An update lists messages that are not here.
     std::map<std::string, addrbook::MembersBefore> membersBefore_; // by book id
     struct ReceivedLists {
         const Archive* archive = nullptr;
