@@ -31,26 +31,9 @@ namespace fs = std::filesystem;
 constexpr std::size_t kMaxListedDamage = 10;
 constexpr std::chrono::minutes kCheckPatience{1};
 
-bool HoldsFolders(const Node& section) {
-    return section.Is(Section::kFolders) || section.Is(Section::kSyncFolders2);
+std::string NameOf(const CheckedArchive& archive) {
+    return OnOneLine(archive.Path().string(), kMostPathBytes);
 }
-
-bool ContainsName(const std::vector<std::string>& names, const std::string& name) {
-    return std::ranges::any_of(names,
-                               [&](const std::string& each) { return FoldCase(each) == FoldCase(name); });
-}
-
-std::string SubjectOf(const Node& section) {
-    if (section.Flag(Key::Account)) return OnOneLine(DisplayNameOf(section.Text(Key::Account)));
-    return OnOneLine(section.Text(section.Flag(Key::Name) ? Key::Name : Key::Type));
-}
-
-std::string SubjectOf(const Node& section, const Node& child) {
-    return SubjectOf(section) + "\\" +
-           OnOneLine(HoldsFolders(section) ? child.Text(Key::Type) : child.EntryName());
-}
-
-std::string NameOf(const Archive& archive) { return OnOneLine(archive.Path().string(), kMostPathBytes); }
 
 // The owner of an archived base whose messages go into a common folder, where they keep their account.
 class ArchivedFolder final : public MessageBaseOwner {
@@ -104,19 +87,6 @@ Status StatusOf(const Result<T>& result) {
 
 }
 
-std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vector<Archive>& archives) {
-    std::vector<std::pair<std::string, std::string>> folders;
-    for (const Archive& archive : archives)
-        for (const Node& section : archive.Sections().nodes)
-            if (HoldsFolders(section))
-                for (const Node& folder : archive.Children(section).nodes) {
-                    // What was moved during the backup is in a second node of its folder.
-                    std::pair name(section.Text(Key::Account), folder.Text(Key::Type));
-                    if (std::ranges::count(folders, name) == 0) folders.push_back(std::move(name));
-                }
-    return folders;
-}
-
 TRestoreThread::TRestoreThread(JobContext context, RestoreRequest request)
     : TBckProcessThread(std::move(context)),
       request_(std::move(request)),
@@ -125,25 +95,28 @@ TRestoreThread::TRestoreThread(JobContext context, RestoreRequest request)
     std::ranges::stable_sort(request_.archives, {}, [](const Archive& archive) {
         return archive.Information().Number(Key::Created);
     });
+    for (const Archive& archive : request_.archives)
+        archives_.emplace_back(archive, request_.isSync ? Origin::Partner : Origin::Own, *this);
 }
 
 Status TRestoreThread::Run() {
     std::vector<std::string> damage;
-    for (const Archive& archive : request_.archives) {
-        std::vector<std::string> damaged;
-        if (auto checked = Check(archive, damaged); !checked) return checked;
-        if (damaged.empty()) continue;
+    for (CheckedArchive& archive : archives_) {
+        auto damaged = archive.Check(request_, [this](std::string_view bytes) {
+            return store_.Context().secrets.Authenticate(bytes);
+        });
+        if (!damaged) return damaged.error();
+        if (damaged->empty()) continue;
         const std::string heading = FormatText(NamedText::RestoreArchiveDamaged, NameOf(archive)) + "\n\n";
-        result_.problems.push_back(heading + Join(damaged, "\n"));
-        if (damaged.size() > kMaxListedDamage) {
-            damaged.resize(kMaxListedDamage);
-            damaged.emplace_back("\u2026");
+        result_.problems.push_back(heading + Join(*damaged, "\n"));
+        if (damaged->size() > kMaxListedDamage) {
+            damaged->resize(kMaxListedDamage);
+            damaged->emplace_back("\u2026");
         }
-        damage.push_back(heading + Join(damaged, "\n"));
+        damage.push_back(heading + Join(*damaged, "\n"));
     }
     Status done = request_.isSync && damage.empty() ? Status() : Confirm(Join(damage, "\n\n"));
-    for (const Archive& archive : request_.archives)
-        matchers_.emplace(&archive, AccountMatcher(archive, OriginOf(archive) == Origin::Own));
+    for (CheckedArchive& archive : archives_) archive.MatchAccounts();
     if (done) done = ConfirmNewAccounts();
     if (done) done = work_->Begin({}, request_.isSync);
     if (done && !request_.isSync) done = OpenOtherSecrets();
@@ -159,20 +132,19 @@ Status TRestoreThread::Run() {
 }
 
 Status TRestoreThread::ConfirmNewAccounts() {
-    for (const Archive& archive : request_.archives) {
-        if (OriginOf(archive) != Origin::Stranger) continue;
-        const AccountMatcher byId(archive, true);
+    for (const CheckedArchive& archive : archives_) {
+        if (archive.origin != Origin::Stranger) continue;
+        const AccountMatcher byId(archive.Unchecked(), true);
         for (const AccountMatcher::Account& each : byId.Accounts()) {
             const auto isIt = [&](const auto& name) { return FoldCase(name) == FoldCase(each.name); };
-            const bool isInOwn = std::ranges::any_of(request_.archives, [&](const Archive& other) {
-                return OriginOf(other) == Origin::Own &&
+            const bool isInOwn = std::ranges::any_of(archives_, [&](const CheckedArchive& other) {
+                return other.origin == Origin::Own &&
                        std::ranges::any_of(other.Information().List(Key::FirstAccount), isIt);
             });
             if (isInOwn || !ContainsName(request_.accounts, each.name)) continue;
             const Status answered = OnMainThread([&]() -> Status {
                 const AccountList& present = store_.Accounts();
-                if (!byId.Find(present, each.name) || matchers_.at(&archive).Find(present, each.name))
-                    return {};
+                if (!byId.Find(present, each.name) || archive.Matcher().Find(present, each.name)) return {};
                 const Answer answer = context_.prompts.Ask(
                     {.text = FormatText(NamedText::AskCreateAccount, OnOneLine(each.name)),
                      .buttons = Buttons::YesNoCancel,
@@ -234,14 +206,14 @@ Status TRestoreThread::ListServerFolders() {
 }
 
 Status TRestoreThread::Confirm(const std::string& damage) {
-    std::set<const Archive*> asked;
+    std::vector<CheckedArchive*> asked;
     std::string names;
-    for (const Archive& archive : request_.archives) {
-        const Archive::Proof proof = proofs_.at(&archive);
+    for (CheckedArchive& archive : archives_) {
+        const Archive::Proof proof = archive.GetProof();
         if (request_.isSync || request_.isOwn || proof == Archive::Proof::Whole) continue;
-        strangers_.insert(&archive);
+        archive.origin = Origin::Stranger;
         if (!NeedsProof(archive)) continue;
-        asked.insert(&archive);
+        asked.push_back(&archive);
         const std::string name = NameOf(archive);
         names +=
             "\n\u2022 " +
@@ -259,7 +231,7 @@ Status TRestoreThread::Confirm(const std::string& damage) {
                                       .preset = Answer::No,
                                       .details = FormatText(NamedText::RestoreUnproven, names)});
             if (answer == Answer::Yes)
-                std::erase_if(strangers_, [&](const Archive* archive) { return asked.contains(archive); });
+                for (CheckedArchive* archive : asked) archive->origin = Origin::Own;
             else if (answer == Answer::No)
                 AddNote(FormatText(NamedText::RestoredOnlyMail, names));
             else
@@ -279,13 +251,9 @@ Status TRestoreThread::Confirm(const std::string& damage) {
     });
 }
 
-Origin TRestoreThread::OriginOf(const Archive& archive) const {
-    return request_.isSync ? Origin::Partner : strangers_.contains(&archive) ? Origin::Stranger : Origin::Own;
-}
-
-bool TRestoreThread::NeedsProof(const Archive& archive) const {
+bool TRestoreThread::NeedsProof(const CheckedArchive& archive) const {
     const auto needsProof = [&](const Node& section) {
-        if (!IsWanted(section) || HoldsFolders(section)) return false;
+        if (!request_.Includes(section) || HoldsFolders(section)) return false;
         if (section.Is(Section::kAddress) && section.Flag(Key::IsDirectory)) return true;
         return std::ranges::any_of(archive.Children(section).nodes, [&](const Node& entry) {
             if (section.Is(Section::kAddress)) {
@@ -316,24 +284,16 @@ const BackupSource* TRestoreThread::FindSource(const Node& entry) const {
     return found;
 }
 
-Result<std::string> TRestoreThread::Read(const Archive& archive, const Node& entry) const {
-    auto bytes = archive.Read(entry);
-    const auto checked = checked_.find({&archive, entry.offset});
-    const bool isSame = bytes && checked != checked_.end() &&
-                        checked->second == crypto::Hash(crypto::HashKind::Sha256, *bytes);
-    return isSame || !bytes ? std::move(bytes) : ArchiveDamaged();
-}
-
 Status TRestoreThread::OpenOtherSecrets() {
-    for (const Archive& archive : request_.archives) {
-        if (OriginOf(archive) != Origin::Own) continue;
+    for (const CheckedArchive& archive : archives_) {
+        if (archive.origin != Origin::Own) continue;
         std::string key, probe;
         for (const Node& section : archive.Sections().nodes) {
-            if (!section.Is(Section::kAccount) || !IsWanted(section) || !key.empty()) continue;
+            if (!section.Is(Section::kAccount) || !request_.Includes(section) || !key.empty()) continue;
             for (const Node& entry : archive.Children(section).nodes)
                 if (const std::string name = entry.EntryName();
                     name == crypto::kMasterKeyFile || name == kKeyProbeEntry)
-                    (name == kKeyProbeEntry ? probe : key) = Read(archive, entry).ValueOr({});
+                    (name == kKeyProbeEntry ? probe : key) = archive.Read(entry).ValueOr({});
         }
         if (key.empty() || accounts_.OpenSecret(probe)) continue;
         const fs::path folder = FreshPathIn(work_->Path(), "key");
@@ -365,13 +325,13 @@ Status TRestoreThread::OpenOtherSecrets() {
 Status TRestoreThread::ConfirmOldSettings() {
     std::string names;
     std::set<std::uint32_t> changed, seen;
-    for (const Archive& archive : std::views::reverse(request_.archives)) { // What the last one brings stays.
-        if (OriginOf(archive) != Origin::Own) continue;
+    for (const CheckedArchive& archive : std::views::reverse(archives_)) { // What the last one brings stays.
+        if (archive.origin != Origin::Own) continue;
         for (const Node& section : archive.Sections().nodes) {
-            if (!section.Is(Section::kAccount) || !IsWanted(section)) continue;
+            if (!section.Is(Section::kAccount) || !request_.Includes(section)) continue;
             Ref<TUser> account;
             const Status found = OnMainThread([&] {
-                account = FindAccount(archive, section);
+                account = archive.FindAccount(store_.Accounts(), section);
                 accounts_.renamed = FindRenamed(archive);
                 return Status();
             });
@@ -380,9 +340,8 @@ Status TRestoreThread::ConfirmOldSettings() {
             AccountFiles files;
             for (const Node& entry : archive.Children(section).nodes)
                 if (const DataFile* file = FindAccountFile(entry.EntryName()))
-                    if (auto bytes = Read(archive, entry))
-                        files[std::string(file->plain)] = std::move(*bytes);
-            const bool isFromHere = proofs_.at(&archive) == Archive::Proof::Whole;
+                    if (auto bytes = archive.Read(entry)) files[std::string(file->plain)] = std::move(*bytes);
+            const bool isFromHere = archive.GetProof() == Archive::Proof::Whole;
             if (!accounts_.ChangesServersOrRules(*account, files, isFromHere)) continue;
             changed.insert(account->Number());
             names += "\n\u2022 " + (account->IsRoot() ? GetLng(NamedText::BackupCommonFolders)
@@ -403,15 +362,15 @@ Status TRestoreThread::ConfirmOldSettings() {
 }
 
 Status TRestoreThread::RestoreAll() {
-    std::vector<const Archive*> archives;
-    for (const Archive& archive : request_.archives) archives.push_back(&archive);
-    const auto isOwn = [&](const Archive* archive) { return OriginOf(*archive) == Origin::Own; };
+    std::vector<CheckedArchive*> archives;
+    for (CheckedArchive& archive : archives_) archives.push_back(&archive);
+    const auto isOwn = [](const CheckedArchive* archive) { return archive->origin == Origin::Own; };
     std::ranges::stable_partition(archives, isOwn);
-    for (const Archive* each : archives) {
-        const Archive& archive = *each;
+    for (CheckedArchive* each : archives) {
+        CheckedArchive& archive = *each;
         // To a stranger's archive, what the user's own have brought counts like anything that was here
         // before.
-        if (const Origin origin = OriginOf(archive); std::exchange(accounts_.origin, origin) != origin) {
+        if (const Origin origin = archive.origin; std::exchange(accounts_.origin, origin) != origin) {
             membersBefore_.clear();
             newAccounts_.clear();
         }
@@ -423,7 +382,7 @@ Status TRestoreThread::RestoreAll() {
         if (!named) return named;
         if (auto begun = BeginMerging(archive); !begun) return begun;
         for (const Node& section : archive.Sections().nodes) {
-            if (!IsWanted(section)) continue;
+            if (!request_.Includes(section)) continue;
             Status done = CheckStop();
             if (done) done = NoteProblem(SubjectOf(section), RestoreSection(archive, section));
             if (!done) return done;
@@ -443,9 +402,9 @@ Status TRestoreThread::RestoreAll() {
 
 std::vector<Ref<TUser>> TRestoreThread::ReceivingAccounts() const {
     std::vector<Ref<TUser>> accounts;
-    for (const auto& [archive, matcher] : matchers_)
-        for (const AccountMatcher::Account& each : matcher.Accounts())
-            if (Ref<TUser> account = matcher.Find(store_.Accounts(), each.name);
+    for (const CheckedArchive& archive : archives_)
+        for (const AccountMatcher::Account& each : archive.Matcher().Accounts())
+            if (Ref<TUser> account = archive.Matcher().Find(store_.Accounts(), each.name);
                 ContainsName(request_.accounts, each.name) && account && account->IsAvailable() &&
                 !account->IsRoot() && account->GetProtocol() != MailProtocol::Imap &&
                 std::ranges::count(accounts, account) == 0)
@@ -454,22 +413,23 @@ std::vector<Ref<TUser>> TRestoreThread::ReceivingAccounts() const {
 }
 
 bool TRestoreThread::GetsFolders(const TUser& account) const {
-    return std::ranges::any_of(request_.archives, [&](const Archive& archive) {
+    return std::ranges::any_of(archives_, [&](const CheckedArchive& archive) {
         return std::ranges::any_of(archive.Sections().nodes, [&](const Node& section) {
-            return HoldsFolders(section) && IsWanted(section) &&
-                   FindAccount(archive, section).get() == &account;
+            return HoldsFolders(section) && request_.Includes(section) &&
+                   archive.FindAccount(store_.Accounts(), section).get() == &account;
         });
     });
 }
 
 bool TRestoreThread::GetsMail(const TUser& account) const {
-    for (const Archive& archive : request_.archives)
+    for (const CheckedArchive& archive : archives_)
         for (const Node& section : archive.Sections().nodes) {
-            if (!HoldsFolders(section) || !IsWanted(section) ||
-                FindAccount(archive, section).get() != &account)
+            if (!HoldsFolders(section) || !request_.Includes(section) ||
+                archive.FindAccount(store_.Accounts(), section).get() != &account)
                 continue;
             for (const Node& folder : archive.Children(section).nodes)
-                if (IsWantedFolder(section, folder) && !archive.Children(folder).nodes.empty()) return true;
+                if (request_.IncludesFolder(section, folder) && !archive.Children(folder).nodes.empty())
+                    return true;
         }
     return false;
 }
@@ -513,7 +473,7 @@ Status TRestoreThread::SettleReceivedMail() {
     return {};
 }
 
-bool TRestoreThread::IsWhole(const Archive& archive) const {
+bool TRestoreThread::IsWhole(const CheckedArchive& archive) const {
     const Record& information = archive.Information();
     const std::vector<std::string> archived = information.List(Key::FirstAccount);
     const auto isIn = [](const std::vector<std::string>& names) {
@@ -529,7 +489,7 @@ bool TRestoreThread::IsWhole(const Archive& archive) const {
            std::ranges::all_of(program->List(Key::FirstAccount), isIn(archived));
 }
 
-Status TRestoreThread::BeginMerging(const Archive& archive) {
+Status TRestoreThread::BeginMerging(const CheckedArchive& archive) {
     if (!(request_.options & Option::Folders)) return {};
     struct ArchivedList {
         const Node& section;
@@ -547,95 +507,26 @@ Status TRestoreThread::BeginMerging(const Archive& archive) {
     std::map<std::uint32_t, std::vector<Node>> lists; // by folder number
     const Status found = OnMainThread([&] {
         for (ArchivedList& list : archivedLists)
-            if (const Ref<TUser> account = FindAccount(archive, list.section))
+            if (const Ref<TUser> account = archive.FindAccount(store_.Accounts(), list.section))
                 if (const TMailFolder* folder = accounts_.FindFolder(*account, list.path))
                     lists[folder->Number()].push_back(std::move(list.entry));
         return Status();
     });
     if (!found) return found;
-    return merge_.NoteMailBefore(OriginOf(archive), [&](std::uint32_t folderNumber) {
+    return merge_.NoteMailBefore(archive.origin, [&](std::uint32_t folderNumber) {
         std::vector<std::string> states;
         for (const Node& list : lists[folderNumber]) {
-            const std::string text = archive.Read(list).ValueOr({});
+            const std::string text = archive.Unchecked().Read(list).ValueOr({});
             for (const std::string_view line : SplitLines(text)) states.emplace_back(line);
         }
         return states;
     });
 }
 
-bool TRestoreThread::IsWanted(const Node& section) const {
-    const unsigned options = request_.options;
-    if (request_.isSync && section.Is(Section::kPreferences)) return false;
-    if (section.Is(Section::kAddress)) return options & Option::Books;
-    if (section.Is(Section::kPreferences)) return options & Option::Preferences;
-    for (const OwnSection& own : kOwnSections)
-        if (section.Is(own.type)) return options & own.option;
-    const unsigned needed = section.Is(Section::kAccount) ? Option::Accounts
-                            : HoldsFolders(section)       ? Option::Folders
-                                                          : 0u;
-    return (options & needed) && ContainsName(request_.accounts, section.Text(Key::Account));
-}
-
-bool TRestoreThread::IsWantedFolder(const Node& section, const Node& folder) const {
-    return !request_.folders ||
-           request_.folders->contains(FolderKey(section.Text(Key::Account), folder.Text(Key::Type)));
-}
-
-Status TRestoreThread::Extract(const Archive& archive, const Node& entry, OutputStream& target) const {
-    FunctionOutput stoppable([&](std::string_view bytes) {
-        const Status going = CheckStop();
-        return going ? target.Write(bytes) : going;
-    });
-    const Status read = archive.Extract(entry, stoppable);
-    return read ? target.Finish() : read;
-}
-
-Status TRestoreThread::Check(const Archive& archive, std::vector<std::string>& damaged) {
-    const std::string doing = FormatText(NamedText::RestoreChecking, archive.Path().filename().string());
-    const Archive::Nodes sections = archive.Sections();
-    const Authenticator authenticate = std::bind_front(&TRestoreThread::Authenticate, this);
-    Archive::Proof& proof = proofs_[&archive] = archive.GetProof(authenticate);
-    const auto isIntact = [&](const Node& entry, bool isMessages) {
-        ShowProgress({doing, entry.offset, sections.nodes.back().offset + sections.nodes.back().length});
-        crypto::Hasher hasher(crypto::HashKind::Sha256);
-        FunctionOutput output([&](std::string_view bytes) {
-            if (!isMessages) hasher.Update(bytes);
-            return Status();
-        });
-        const bool isRead = bool(Extract(archive, entry, output));
-        if (isMessages) return isRead;
-        const std::string digest = hasher.Finish();
-        if (proof == Archive::Proof::Whole && !(isRead && Archive::IsGenuine(entry, digest, authenticate)))
-            proof = Archive::Proof::Changed;
-        if (isRead) checked_[{&archive, entry.offset}] = digest;
-        return isRead;
-    };
-    for (const Node& section : sections.nodes) {
-        if (!IsWanted(section)) continue;
-        const Archive::Nodes children = archive.Children(section);
-        for (const Node& child : children.nodes) {
-            if (auto going = CheckStop(); !going) return going;
-            if (HoldsFolders(section) && !IsWantedFolder(section, child)) continue;
-            const Archive::Nodes entries =
-                HoldsFolders(section) ? archive.Children(child) : Archive::Nodes{{child}};
-            bool isWhole = entries.complete;
-            for (const Node& entry : entries.nodes)
-                isWhole &= isIntact(entry, HoldsFolders(section) && !entry.Is(Section::kSyncList));
-            if (isWhole) continue;
-            damaged.push_back(SubjectOf(section, child));
-            damaged_.emplace(&archive, child.offset);
-        }
-        if (!children.complete)
-            damaged.push_back(FormatText(NamedText::RestoreRestOfSection, SubjectOf(section)));
-    }
-    if (!sections.complete) damaged.push_back(GetLng(NamedText::RestoreRestOfArchive));
-    return CheckStop();
-}
-
-Status TRestoreThread::RestoreSection(const Archive& archive, const Node& section) {
+Status TRestoreThread::RestoreSection(CheckedArchive& archive, const Node& section) {
     if (section.Is(Section::kAccount)) return RestoreAccount(archive, section);
     if (section.Is(Section::kAddress)) return RestoreBook(archive, section);
-    if (section.Is(Section::kPreferences) && OriginOf(archive) == Origin::Own) {
+    if (section.Is(Section::kPreferences) && archive.origin == Origin::Own) {
         std::vector<std::string> lines = section.List(Key::FirstAccount);
         for (std::string& line : lines) line = accounts_.FollowPath("\\\\" + line);
         if (auto done = OnMainThread([&] { return RestoreOrder(store_, lines); }); !done) return done;
@@ -643,12 +534,12 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     const std::vector<Node> children = archive.Children(section).nodes;
     for (std::size_t i = 0; i < children.size(); ++i) {
         const Node& child = children[i];
-        if (HoldsFolders(section) && !IsWantedFolder(section, child)) {
+        if (HoldsFolders(section) && !request_.IncludesFolder(section, child)) {
             if (!child.Flag(Key::NothingNew) && MayHoldReceivedMail(child.Text(Key::Type)))
                 partAccounts_.insert(FoldCase(section.Text(Key::Account)));
             continue;
         }
-        if (damaged_.contains({&archive, child.offset})) continue; // It has been reported.
+        if (archive.IsDamaged(child)) continue; // It has been reported.
         const std::string subject = SubjectOf(section, child);
         ShowProgress({HoldsFolders(section) ? FormatText(NamedText::RestoringFolder, subject)
                                             : GetLng(NamedText::RestoringPreferences),
@@ -662,13 +553,9 @@ Status TRestoreThread::RestoreSection(const Archive& archive, const Node& sectio
     return {};
 }
 
-Ref<TUser> TRestoreThread::FindAccount(const Archive& archive, const Node& section) const {
-    return matchers_.at(&archive).Find(store_.Accounts(), section.Text(Key::Account));
-}
-
-void TRestoreThread::FollowRenamed(const Archive& archive) {
+void TRestoreThread::FollowRenamed(CheckedArchive& archive) {
     const AccountList& present = store_.Accounts();
-    const AccountMatcher byId(archive, true);
+    const AccountMatcher byId(archive.Unchecked(), true);
     for (const AccountMatcher::Account& each : byId.Accounts()) {
         const Ref<TUser> account = byId.Find(present, each.name), named = present.FindUser(Trim(each.name));
         if (!account || account == named) continue;
@@ -676,26 +563,26 @@ void TRestoreThread::FollowRenamed(const Archive& archive) {
             named && std::ranges::any_of(byId.Accounts(), [&](const AccountMatcher::Account& other) {
                 return byId.Find(present, other.name) == named;
             });
-        const bool isInOwn = !named && std::ranges::any_of(request_.archives, [&](const Archive& other) {
-            return OriginOf(other) == Origin::Own && matchers_.at(&other).IdOf(each.name) == each.id;
+        const bool isInOwn = !named && std::ranges::any_of(archives_, [&](const CheckedArchive& other) {
+            return other.origin == Origin::Own && other.Matcher().IdOf(each.name) == each.id;
         });
-        if (isSwapped || isInOwn) matchers_.at(&archive).Assign(each.name, *account);
+        if (isSwapped || isInOwn) archive.Matcher().Assign(each.name, *account);
     }
 }
 
-SharedIds TRestoreThread::FindSharedIds(const Archive& archive, const Node& section,
+SharedIds TRestoreThread::FindSharedIds(const CheckedArchive& archive, const Node& section,
                                         const TUser& account) const {
-    const Origin origin = OriginOf(archive);
+    const Origin origin = archive.origin;
     const std::string mailbox = section.Text(Key::Mailbox);
     if (origin == Origin::Stranger) return SharedIds::None;
     if (origin == Origin::Partner || !mailbox.empty())
         return CompareMailboxes(GetMailboxKey(account), mailbox);
     // Archives of earlier versions do not describe the mailbox.
-    const std::int64_t id = matchers_.at(&archive).IdOf(section.Text(Key::Account));
+    const std::int64_t id = archive.Matcher().IdOf(section.Text(Key::Account));
     return id == 0 || id == account.Get(AccountProperty::AccountId) ? SharedIds::All : SharedIds::Long;
 }
 
-void TRestoreThread::DropInvalidIds(ArchivedLists& lists, const Archive& archive, const Node& section,
+void TRestoreThread::DropInvalidIds(ArchivedLists& lists, const CheckedArchive& archive, const Node& section,
                                     const TUser& account) const {
     DropForeignIds(lists, FindSharedIds(archive, section, account));
     // What is missing in a complete list has left the server, which may have given a short id to new mail.
@@ -703,11 +590,11 @@ void TRestoreThread::DropInvalidIds(ArchivedLists& lists, const Archive& archive
         DropForeignIds(lists, SharedIds::Long);
 }
 
-std::string TRestoreThread::ChooseName(const Archive& archive, const std::string& archivedName) const {
+std::string TRestoreThread::ChooseName(const CheckedArchive& archive, const std::string& archivedName) const {
     std::string newest = archivedName;
-    if (const std::int64_t id = matchers_.at(&archive).IdOf(archivedName))
-        for (const Archive& each : request_.archives)
-            for (const AccountMatcher::Account& account : matchers_.at(&each).Accounts())
+    if (const std::int64_t id = archive.Matcher().IdOf(archivedName))
+        for (const CheckedArchive& each : archives_)
+            for (const AccountMatcher::Account& account : each.Matcher().Accounts())
                 if (account.id == id && ContainsName(request_.accounts, account.name)) newest = account.name;
     std::string name = newest;
     for (int number = 2; store_.Accounts().FindUser(name); ++number)
@@ -715,10 +602,11 @@ std::string TRestoreThread::ChooseName(const Archive& archive, const std::string
     return name;
 }
 
-std::vector<std::pair<std::string, std::string>> TRestoreThread::FindRenamed(const Archive& archive) const {
+std::vector<std::pair<std::string, std::string>> TRestoreThread::FindRenamed(
+    const CheckedArchive& archive) const {
     std::vector<std::pair<std::string, std::string>> renamed;
-    for (const AccountMatcher::Account& each : matchers_.at(&archive).Accounts()) {
-        const Ref<TUser> account = matchers_.at(&archive).Find(store_.Accounts(), each.name);
+    for (const AccountMatcher::Account& each : archive.Matcher().Accounts()) {
+        const Ref<TUser> account = archive.Matcher().Find(store_.Accounts(), each.name);
         const std::string now = account ? account->GetName() : ChooseName(archive, each.name);
         if ((!account || !account->IsRoot()) && now != each.name)
             renamed.emplace_back("\\\\" + each.name, "\\\\" + now);
@@ -726,14 +614,14 @@ std::vector<std::pair<std::string, std::string>> TRestoreThread::FindRenamed(con
     return renamed;
 }
 
-Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Archive& archive, const Node& section,
+Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(CheckedArchive& archive, const Node& section,
                                                        const AccountFiles& files, bool& usedFiles) {
     const std::string archivedName = section.Text(Key::Account);
     const auto expectMailbox = [&](TUser& user) {
-        return OriginOf(archive) == Origin::Stranger ? Status()
-                                                     : ExpectMailbox(user, section.Text(Key::Mailbox));
+        return archive.origin == Origin::Stranger ? Status()
+                                                  : ExpectMailbox(user, section.Text(Key::Mailbox));
     };
-    if (const Ref<TUser> account = FindAccount(archive, section)) {
+    if (const Ref<TUser> account = archive.FindAccount(store_.Accounts(), section)) {
         if (account->IsAvailable()) {
             if (auto noted = expectMailbox(*account); !noted) return noted.error();
             return account;
@@ -750,7 +638,7 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Archive& archive, c
                      FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + account.error().text);
     Hold(*account);
     // Other archives may have it under another name.
-    AccountMatcher& matcher = matchers_.at(&archive);
+    AccountMatcher& matcher = archive.Matcher();
     if (const std::int64_t id = matcher.IdOf(archivedName); id != 0 && !store_.Accounts().FindUserById(id))
         (*account)->Set(AccountProperty::AccountId, id);
     matcher.Assign(archivedName, **account);
@@ -760,7 +648,7 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(const Archive& archive, c
     return account;
 }
 
-Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& section) {
+Status TRestoreThread::RestoreAccount(CheckedArchive& archive, const Node& section) {
     ShowProgress({FormatText(NamedText::RestoringAccount, SubjectOf(section))});
     const Archive::Nodes entries = archive.Children(section);
     if (!entries.complete) return ArchiveDamaged();
@@ -769,7 +657,7 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
         const std::string name = entry.EntryName();
         if (name == crypto::kMasterKeyFile) continue;
         if (name == kKeyProbeEntry) {
-            files[name] = Read(archive, entry).ValueOr({});
+            files[name] = archive.Read(entry).ValueOr({});
             continue;
         }
         const DataFile* file = FindAccountFile(name);
@@ -778,8 +666,8 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
                                        GetLng(NamedText::RestoreUnknownEntry));
             continue;
         }
-        if (!IsTakenFrom(OriginOf(archive), *file)) continue;
-        auto bytes = Read(archive, entry);
+        if (!IsTakenFrom(archive.origin, *file)) continue;
+        auto bytes = archive.Read(entry);
         if (!bytes) return bytes.error();
         files[std::string(file->plain)] = std::move(*bytes);
     }
@@ -791,7 +679,7 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
     Ref<TUser> receiver; // null if it has no list of received mail
     std::vector<Ref<FolderHandle>> folders;
     const Status done = OnMainThread([&]() -> Status {
-        const Ref<TUser> present = FindAccount(archive, section);
+        const Ref<TUser> present = archive.FindAccount(store_.Accounts(), section);
         TDataContainer settingsBefore = present ? present->GetSettings() : TDataContainer();
         bool usedFiles = false;
         const auto account = FindOrCreateAccount(archive, section, files, usedFiles);
@@ -803,7 +691,7 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
                                   std::move(archived->lists)});
         Status restored = usedFiles ? Status() : accounts_.Restore(**account, files);
         if (restored) restored = accounts_.MergeOldTree(**account, files);
-        if (restored && !usedFiles && OriginOf(archive) == Origin::Own)
+        if (restored && !usedFiles && archive.origin == Origin::Own)
             restored = NoteReplacedSettings(**account, settingsBefore);
         if (restored && present && GetServerKey(**account) != GetServerKey(**account, settingsBefore)) {
             std::erase_if(receivedLists_, [&](const ReceivedLists& each) {
@@ -825,12 +713,13 @@ Status TRestoreThread::RestoreAccount(const Archive& archive, const Node& sectio
 }
 
 Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                                       const Archive& archive) {
+                                       const CheckedArchive& archive) {
     std::optional<AccountLists> own, newest;
-    for (const Archive& each : request_.archives) {
-        if (OriginOf(each) == Origin::Stranger) continue;
+    for (const CheckedArchive& each : archives_) {
+        if (each.origin == Origin::Stranger) continue;
         for (const Node& other : each.Sections().nodes) {
-            if (!other.Is(Section::kAccount) || FindAccount(each, other).get() != &account) continue;
+            if (!other.Is(Section::kAccount) || each.FindAccount(store_.Accounts(), other).get() != &account)
+                continue;
             auto lists = ReadLists(each, other);
             if (!lists) return {}; // It is reported when its turn comes.
             DropInvalidIds(lists->lists, each, other, account);
@@ -847,8 +736,9 @@ Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<Fol
     return backup::SettleReceivedMail(account, folders, {newest->lists}, Settling::BeforeFolders);
 }
 
-Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const Archive& archive, const Node& section) {
-    AccountLists found{.lists = {.origin = OriginOf(archive)}};
+Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const CheckedArchive& archive,
+                                                               const Node& section) {
+    AccountLists found{.lists = {.origin = archive.origin}};
     ArchivedLists& lists = found.lists;
     TDataContainer settings;
     for (const Node& entry : archive.Children(section).nodes) {
@@ -857,7 +747,7 @@ Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const Archive& ar
         const bool isReceived = file->plain == DataFiles::AccountRetrievedList.plain;
         const bool isList = isReceived || file->plain == DataFiles::AccountDeleteList.plain;
         if (!isList && file->plain != DataFiles::AccountSettings.plain) continue;
-        auto bytes = Read(archive, entry);
+        auto bytes = archive.Read(entry);
         if (bytes && isList) bytes = accounts_.ReadList(*file, *bytes);
         if (!bytes) return bytes.error();
         if (isList)
@@ -873,7 +763,7 @@ Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const Archive& ar
     return found;
 }
 
-Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section, const Node& folder) {
+Status TRestoreThread::RestoreFolder(CheckedArchive& archive, const Node& section, const Node& folder) {
     const Archive::Nodes entries = archive.Children(folder);
     if (!entries.complete) return ArchiveDamaged();
     // Open bases are found by their path, so each gets a new one.
@@ -883,7 +773,7 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
     bool hasData = false;
     const auto unpack = [&](const Node& entry) -> Status {
         if (entry.Is(Section::kSyncList)) {
-            const auto text = Read(archive, entry);
+            const auto text = archive.Read(entry);
             if (!text) return text.error();
             for (const std::string_view line : SplitLines(*text)) unpacked.states.emplace_back(line);
             return {};
@@ -896,7 +786,7 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
         const auto file = files_.Open(path, platform::OpenMode::CreateNew);
         if (!file) return file.error();
         FileOutput output(**file);
-        return Extract(archive, entry, output);
+        return archive.Extract(entry, output);
     };
     Status done = platform::MakeFolders(directory);
     for (const Node& entry : entries.nodes)
@@ -910,7 +800,7 @@ Status TRestoreThread::RestoreFolder(const Archive& archive, const Node& section
     fs::remove_all(directory, ignored);
     // An update lacks the messages of its base, and a stranger's archive those of the user.
     if (done && StandardFolderOf(folder.Text(Key::Type)) == StandardFolder::Inbox &&
-        !folder.Flag(Key::IsUpdate) && OriginOf(archive) != Origin::Stranger)
+        !folder.Flag(Key::IsUpdate) && archive.origin != Origin::Stranger)
         restoredInboxes_.insert(FoldCase(section.Text(Key::Account)));
     return done;
 }
@@ -923,7 +813,7 @@ Result<Ref<FolderHandle>> TRestoreThread::MakeFolder(const std::string& path, TU
     return (*folder)->Handle();
 }
 
-Status TRestoreThread::MergeBase(const Archive& archive, const Node& section, const Node& folder,
+Status TRestoreThread::MergeBase(CheckedArchive& archive, const Node& section, const Node& folder,
                                  UnpackedFolder& unpacked) {
     const std::string path = folder.Text(Key::Type);
     Ref<FolderHandle> target;
@@ -987,13 +877,13 @@ const std::string* TRestoreThread::FindPartnerList(const TUser& account) const {
     return partner == receivedLists_.end() ? nullptr : &partner->lists.received;
 }
 
-Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) {
+Status TRestoreThread::RestoreBook(const CheckedArchive& archive, const Node& section) {
     ShowProgress({FormatText(NamedText::RestoringBook, SubjectOf(section))});
-    const bool isOwn = OriginOf(archive) == Origin::Own;
+    const bool isOwn = archive.origin == Origin::Own;
     if (!isOwn && !IsOrdinaryBook(section)) return {};
     for (const Node& entry : archive.Children(section).nodes) {
-        if (damaged_.contains({&archive, entry.offset})) continue;
-        const auto text = Read(archive, entry);
+        if (archive.IsDamaged(entry)) continue;
+        const auto text = archive.Read(entry);
         if (!text) return text.error();
         const auto book =
             FindOrCreateBook(context_.books, section, store_.Context(), archive.Password(),
@@ -1005,14 +895,14 @@ Status TRestoreThread::RestoreBook(const Archive& archive, const Node& section) 
                                         .progress = [this](std::size_t) { return bool(CheckStop()); },
                                         .isRestore = isOwn,
                                         .membersBefore = &membersBefore_[(*book)->Id()],
-                                        .onlyAdds = OriginOf(archive) == Origin::Stranger});
+                                        .onlyAdds = archive.origin == Origin::Stranger});
         if (!report) return report.error();
         if (report->failed || report->failedCertificates) return Error(report->ToText());
     }
     return {};
 }
 
-Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section, const Node& node) {
+Status TRestoreThread::RestoreEntry(const CheckedArchive& archive, const Node& section, const Node& node) {
     const std::string name = node.EntryName();
     // A section of colours must not bring in other settings, such as programs to run.
     for (const OwnSection& own : kOwnSections)
@@ -1020,10 +910,10 @@ Status TRestoreThread::RestoreEntry(const Archive& archive, const Node& section,
             return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnknownEntry));
     if (CleanFileName(name) != name) return Error(ErrorKind::Invalid, GetLng(NamedText::RestoreUnsafeName));
     const BackupSource* source = FindSource(node);
-    const Origin origin = OriginOf(archive);
+    const Origin origin = archive.origin;
     if (origin != Origin::Own && !(source && (origin == Origin::Partner || source->acceptsFromAnybody)))
         return {};
-    auto bytes = Read(archive, node);
+    auto bytes = archive.Read(node);
     if (!bytes) return bytes.error();
     const BackupEntry entry{
         .name = PlainEntryName(name), .bytes = std::move(*bytes), .renamed = OneByOne(accounts_.renamed)};

@@ -5,23 +5,12 @@
 
 #include "addrbook/Import.h"
 #include "backup/AccountData.h"
-#include "backup/AccountMatcher.h"
+#include "backup/CheckedArchive.h"
 #include "backup/FolderMerge.h"
-#include "backup/Job.h"
 #include "backup/ReceivedMail.h"
-#include "backup/archive/Archive.h"
+#include "backup/RestoreRequest.h"
 
 namespace mailer::backup {
-
-struct RestoreRequest {
-    std::vector<Archive> archives; // They are restored from the oldest to the newest, strangers' last.
-    unsigned options = Option::All;
-    // The names in the archives of the accounts to restore. Those that do not exist are created.
-    std::vector<std::string> accounts = {};
-    std::optional<std::set<std::string>> folders = {}; // by FolderKey; all if it is not set
-    bool isSync = false; // Only what is missing is added, and no message's flags change.
-    bool isOwn = false;  // It is known that the archives are the user's, so nothing is asked about that.
-};
 
 // Checks the archives completely and then restores them. If one is damaged, the intact rest is restored only
 // if the user agrees. Messages are merged into the folders; none is ever removed.
@@ -51,58 +40,46 @@ private:
     Status OpenOtherSecrets();
     // Asks whether the accounts here get back the servers, logins and rules that they had.
     Status ConfirmOldSettings();
-    Origin OriginOf(const Archive& archive) const;
     // Returns whether a chosen section holds anything that is only taken from the user's own archives.
-    bool NeedsProof(const Archive& archive) const;
+    bool NeedsProof(const CheckedArchive& archive) const;
     // Returns the source that restores an entry, or null.
     const BackupSource* FindSource(const Node& entry) const;
-    std::string Authenticate(std::string_view bytes) const {
-        return store_.Context().secrets.Authenticate(bytes);
-    }
-    // Reads an entry. Fails if it is not what Check has read.
-    Result<std::string> Read(const Archive& archive, const Node& entry) const;
     // Prepares `merge_` for the folders of the archive.
-    Status BeginMerging(const Archive& archive);
-    bool IsWanted(const Node& section) const;
-    bool IsWantedFolder(const Node& section, const Node& folder) const;
-    Status Check(const Archive& archive, std::vector<std::string>& damaged);
-    Status Extract(const Archive& archive, const Node& entry, OutputStream& target) const;
-    Status RestoreSection(const Archive& archive, const Node& section);
-    Status RestoreAccount(const Archive& archive, const Node& section);
+    Status BeginMerging(const CheckedArchive& archive);
+    Status RestoreSection(CheckedArchive& archive, const Node& section);
+    Status RestoreAccount(CheckedArchive& archive, const Node& section);
     struct AccountLists {
         ArchivedLists lists;
         std::string server; // that they belong to, and the user there
     };
-    Result<AccountLists> ReadLists(const Archive& archive, const Node& section);
+    Result<AccountLists> ReadLists(const CheckedArchive& archive, const Node& section);
     // Keeps the mail that was deleted before the newest archive from being fetched if the restore is killed.
     Status NoteDeletedMail(TUser& account, const std::vector<Ref<FolderHandle>>& folders,
-                           const Archive& archive);
-    // Returns the account here to which a section belongs; null if there is none.
-    Ref<TUser> FindAccount(const Archive& archive, const Node& section) const;
+                           const CheckedArchive& archive);
     // Makes the ids in another user's archive count where its names alone would mix up accounts, or create
     // one without a question. Main thread.
-    void FollowRenamed(const Archive& archive);
+    void FollowRenamed(CheckedArchive& archive);
     // Returns which ids of an archived account are valid in the one here to which it belongs.
-    SharedIds FindSharedIds(const Archive& archive, const Node& section, const TUser& account) const;
+    SharedIds FindSharedIds(const CheckedArchive& archive, const Node& section, const TUser& account) const;
     // Removes the lines of an archived account's lists whose ids may be those of other messages here.
-    void DropInvalidIds(ArchivedLists& lists, const Archive& archive, const Node& section,
+    void DropInvalidIds(ArchivedLists& lists, const CheckedArchive& archive, const Node& section,
                         const TUser& account) const;
     // Returns the name for an account that is not here: its newest in the user's own archives, if it is free.
-    std::string ChooseName(const Archive& archive, const std::string& archivedName) const;
+    std::string ChooseName(const CheckedArchive& archive, const std::string& archivedName) const;
     // Returns the accounts that have other names here, as AccountRestorer::renamed. Main thread.
-    std::vector<std::pair<std::string, std::string>> FindRenamed(const Archive& archive) const;
+    std::vector<std::pair<std::string, std::string>> FindRenamed(const CheckedArchive& archive) const;
     // Main thread. Sets `usedFiles` if the account had to be created with them.
-    Result<Ref<TUser>> FindOrCreateAccount(const Archive& archive, const Node& section,
+    Result<Ref<TUser>> FindOrCreateAccount(CheckedArchive& archive, const Node& section,
                                            const AccountFiles& files, bool& usedFiles);
-    Status RestoreFolder(const Archive& archive, const Node& section, const Node& folder);
+    Status RestoreFolder(CheckedArchive& archive, const Node& section, const Node& folder);
     // Chooses the folder here that gets the messages, and merges them into it.
-    Status MergeBase(const Archive& archive, const Node& section, const Node& folder,
+    Status MergeBase(CheckedArchive& archive, const Node& section, const Node& folder,
                      UnpackedFolder& unpacked);
     // Returns what the partner has received for the account, as UnpackedFolder::received.
     const std::string* FindPartnerList(const TUser& account) const;
     Result<Ref<FolderHandle>> MakeFolder(const std::string& path, TUser& account);
-    Status RestoreBook(const Archive& archive, const Node& section);
-    Status RestoreEntry(const Archive& archive, const Node& section, const Node& entry);
+    Status RestoreBook(const CheckedArchive& archive, const Node& section);
+    Status RestoreEntry(const CheckedArchive& archive, const Node& section, const Node& entry);
     // Returns the chosen accounts that remember which mail they have received. Main thread.
     std::vector<Ref<TUser>> ReceivingAccounts() const;
     // Makes the next checks recognise the mail that they fetch although it is here. The list of what has been
@@ -117,20 +94,16 @@ private:
     // Returns whether the archive's lists of received mail may name messages that are not here because they
     // were deleted: it has all accounts of its time, everything in it was chosen, and nothing has failed so
     // far.
-    bool IsWhole(const Archive& archive) const;
+    bool IsWhole(const CheckedArchive& archive) const;
 
     RestoreRequest request_;
+    std::vector<CheckedArchive> archives_; // in the order of their times
     AccountRestorer accounts_;
     FolderMerge merge_;
-    std::map<const Archive*, Archive::Proof> proofs_;
-    std::set<const Archive*> strangers_;                // those without proof that the user has not confirmed
-    std::map<const Archive*, AccountMatcher> matchers_; // set once it is known whose the archives are
-    // The digests of the entries that Check has read, except message bases, by their offsets.
-    std::map<std::pair<const Archive*, std::uint64_t>, std::string> checked_;
     bool lacksBase_ = false; // An update lists messages that are not here.
     std::map<std::string, addrbook::MembersBefore> membersBefore_; // by book id
     struct ReceivedLists {
-        const Archive* archive = nullptr;
+        const CheckedArchive* archive = nullptr;
         std::string account; // in the archive, without regard to case
         std::uint32_t number = 0;
         ArchivedLists lists;
@@ -140,10 +113,6 @@ private:
     std::set<std::string> partAccounts_;    // the archived accounts with mail that was not chosen
     std::set<std::uint32_t> keptSettings_;  // the numbers of the accounts that keep their settings and rules
     std::set<std::uint32_t> newAccounts_;   // the numbers of those that were created with the archive's tree
-    std::set<std::pair<const Archive*, std::uint64_t>> damaged_; // the offsets of children that Check found
 };
-
-// Returns the account name and the path of every folder in the archives.
-std::vector<std::pair<std::string, std::string>> ArchivedFolders(const std::vector<Archive>& archives);
 
 }
