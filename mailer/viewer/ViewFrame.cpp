@@ -52,21 +52,35 @@ ContentOptions ContentOptionsOf(const Settings& settings) {
     return options;
 }
 
+// A message that has lost a file is stored anew, under another number.
+bool HaveSameHeader(const TMsgContent& first, const TMsgContent& second) {
+    return std::ranges::all_of(
+        std::initializer_list<std::string_view>{"Message-ID", "Date", "From", "Subject"},
+        [&](std::string_view field) { return first.GetHeaderText(field) == second.GetHeaderText(field); });
+}
+
 // The control with the focus may disappear with its message, such as a line of the header. The focus then
 // goes to the text. Qt would choose the next control, often the attachments, where Del means something else.
 class FocusKeeper {
 public:
     FocusKeeper(QWidget& frame, const QWidget& message)
         : frame_(frame),
+          next_(&frame),
           focused_(frame.window()->focusWidget()),
           isInMessage_(focused_ && message.isAncestorOf(focused_)) {}
     ~FocusKeeper() {
-        if (isInMessage_ && (!focused_ || !focused_->isVisibleTo(&frame_))) frame_.setFocus();
+        if (isInMessage_ && (!focused_ || !focused_->isVisibleTo(&frame_))) next_->setFocus();
     }
     FocusKeeper(const FocusKeeper&) = delete;
 
+    // If the focus is in this pane, which disappears, no other control gets it.
+    void LeavePane(const QWidget& pane) {
+        if (focused_ && pane.isAncestorOf(focused_)) next_ = frame_.window();
+    }
+
 private:
     QWidget& frame_;
+    QWidget* next_; // what gets the focus
     const QPointer<QWidget> focused_;
     const bool isInMessage_;
 };
@@ -283,7 +297,7 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
 
 void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     ++partLoads_;
-    content_ = std::move(loaded.content);
+    const Ref<TMsgContent> previous = std::exchange(content_, std::move(loaded.content));
     folder_ = folder;
     isDecrypting_ = false;
     options_.integrity = loaded.integrity;
@@ -291,7 +305,9 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     const TMailFolder* place = services_.store.FindFolderByNumber(folder);
     context_ = PictureContextOf(*content_, place ? place->GetName() : "");
     findBar_->SetHistory(Account() ? services_.store.History(*Account()) : nullptr);
-    const FocusKeeper keeper(*this, *pages_->parentWidget());
+    FocusKeeper keeper(*this, *pages_->parentWidget());
+    // The user has deleted the last file. In the text, the next Del would delete the whole message.
+    if (previous && HaveSameHeader(*previous, *content_)) keeper.LeavePane(*attachments_);
     pages_->setCurrentIndex(1);
     ShowTabs(std::move(loaded.tabs), loaded.current);
     ShowPart(std::move(loaded.part));

@@ -5,6 +5,8 @@
 
 #include <QComboBox>
 #include <QLabel>
+#include <QListView>
+#include <QPushButton>
 #include <QSplitter>
 #include <QTabWidget>
 #include <QTimer>
@@ -14,6 +16,7 @@
 #include "store/config/Confirmations.h"
 #include "support/MailFixture.h"
 #include "tools/ui/finder/SearchForm.h"
+#include "ui/base/Lng.h"
 #include "ui/controls/Shortcuts.h"
 #include "ui/shell/AddressWindows.h"
 #include "viewer/FindBar.h"
@@ -152,6 +155,27 @@ TEST_F(Keys, DeleteOneMessageAfterAnotherWithoutANewFocus) {
                 << i << " " << control << ": " << PathOf(QApplication::focusWidget());
         }
     }
+}
+
+TEST_F(Keys, DeleteNoMessageAfterItsLastFile) {
+    closer_.disconnect();
+    closer_.callOnTimeout([] {
+        const QWidget* question = QApplication::activeModalWidget();
+        if (!question) return;
+        for (QPushButton* button : question->findChildren<QPushButton*>())
+            if (button->text() == Lng(Text::YesButton)) return button->click();
+    });
+    const auto& frame = *program_.Window().findChild<viewer::TMsgViewFrame*>();
+    auto& files = program_.Find<QListView>("lvFiles");
+    ASSERT_TRUE(Soon([&] { return frame.ShownMessage() == messages_[kMessages / 2] && files.isVisible(); }));
+    files.selectAll();
+    Press(files, "Del");
+    ASSERT_TRUE(Soon([&] { return !files.isVisible(); }));
+    CountMessages(); // waits for what is being done
+    const auto total = inbox_->GetCounts().total;
+    QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Delete);
+    CountMessages();
+    EXPECT_EQ(inbox_->GetCounts().total, total) << PathOf(QApplication::focusWidget());
 }
 
 TEST_F(Keys, ReachTheListWhenTheFocusedPaneIsHiddenOrMoved) {
