@@ -170,6 +170,13 @@ bool HaveSameServers(TDataContainer one, TDataContainer other, const SecretBox& 
     return true;
 }
 
+std::string DescribeMailbox(const TDataContainer& archivedSettings) {
+    std::string user = archivedSettings.Get(AccountProperty::UserName);
+    if (user.starts_with(kOpenMark)) user.erase(0, kOpenMark.size());
+    return ToLowerAscii(Trim(archivedSettings.Get(AccountProperty::MailServer))) + "\n" +
+           std::string(Trim(user));
+}
+
 std::vector<DataFile> FilesToBackUp(const TUser& account, bool isSync) {
     std::vector<DataFile> files;
     // Earlier versions take the ids of messages on an Exchange server from a partner.

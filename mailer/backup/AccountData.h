@@ -32,6 +32,9 @@ bool ParseSettings(std::string_view bytes, TDataContainer& settings);
 // Returns whether an account with either settings sends its passwords to the same servers and protects them
 // alike.
 bool HaveSameServers(TDataContainer one, TDataContainer other, const crypto::SecretBox& box);
+// Returns the server and the user in archived settings. Spaces around them and the case of the server make no
+// difference.
+std::string DescribeMailbox(const TDataContainer& archivedSettings);
 // Returns null for a name that no account file has.
 const DataFile* FindAccountFile(std::string_view entryName);
 // Returns whether an archive of this origin may bring the account file.

@@ -1474,12 +1474,16 @@ TEST_F(Backup, TheNotesOfWhatRulesHaveSentComeAlong) {
 }
 
 TEST_F(Backup, MailThatWasDeletedStaysSoAfterAnInterruptedRestore) {
+    old.Ann().Set(AccountProperty::MailServer, "mail.x.org");
+    ASSERT_THAT(old.BackUp({.target = disk / "older"}), Succeeded());
+    old.Ann().Set(AccountProperty::MailServer, " Mail.X.org"); // the same one
+    old.Ann().SetUserName("ann ");
     ASSERT_TRUE(old.Ann().Retrieved().Add({"        20450d gone", "         20450 lost"}));
     ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
     fresh.ownSources.push_back({.accountRestored = [&](TUser& account) {
         if (!account.IsRoot()) fresh.cancel();
     }});
-    EXPECT_TRUE(fresh.Restore({Open(file)}).error);
+    EXPECT_TRUE(fresh.Restore({Open(disk / "older"), Open(file)}).error);
     EXPECT_THAT(fresh.List("Inbox"), IsEmpty());
     EXPECT_THAT(fresh.Ann().Retrieved().All(), ElementsAre("       20450db gone"));
     EXPECT_EQ(GetLastUnmarkedDay(fresh.Ann()), -1) << "what is fetched from now on would count as deleted";

@@ -728,7 +728,7 @@ Status TRestoreThread::NoteDeletedMail(TUser& account, const std::vector<Ref<Fol
         }
     }
     // The ids of another server would hide mail.
-    if (!own || newest->server != own->server) return {};
+    if (!own || newest->mailbox != own->mailbox) return {};
     // To an account without this day, any list is that of an earlier version.
     (void)GetLastUnmarkedDay(account);
     if (auto saved = account.SaveSettings(); !saved) return saved;
@@ -755,7 +755,7 @@ Result<TRestoreThread::AccountLists> TRestoreThread::ReadLists(const CheckedArch
         else if (!ParseSettings(*bytes, settings))
             settings.Clear();
     }
-    found.server = settings.Get(AccountProperty::MailServer) + "\n" + settings.Get(AccountProperty::UserName);
+    found.mailbox = DescribeMailbox(settings);
     if (lists.origin == Origin::Own && !archive.Information().Flag(Key::Code))
         lists.lastUnmarkedDay = INT64_MAX; // Earlier versions note no deletions.
     else if (settings.HasProperty(AccountProperty::LastUnmarkedDay.number))

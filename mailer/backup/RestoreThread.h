@@ -50,7 +50,7 @@ private:
     Status RestoreAccount(CheckedArchive& archive, const Node& section);
     struct AccountLists {
         ArchivedLists lists;
-        std::string server; // that they belong to, and the user there
+        std::string mailbox; // to which they belong; see DescribeMailbox
     };
     Result<AccountLists> ReadLists(const CheckedArchive& archive, const Node& section);
     // Keeps the mail that was deleted before the newest archive from being fetched if the restore is killed.
