@@ -755,6 +755,9 @@ bool TAccountWizard::SettleKeptMail() {
     kept->LoadSettings();
     TDataContainer settings = kept->GetSettings();
     for (const SettingsPage* page : {&email_, &servers_, &login_}) page->Store(settings);
+    // The user name of an older program is not taken over.
+    if (kept->GetUserName().empty())
+        kept->Set(AccountProperty::UserName, settings.Get(AccountProperty::UserName));
     if (NamesSameMailbox(*kept, settings)) return true;
     const Prompt question{.text = FormatText(NamedText::WizardOtherServer, home_.string(),
                                              kept->Get(AccountProperty::MailServer)),

@@ -472,7 +472,7 @@ TEST(Accounts, AUserNameMayGetOrLoseItsDomain) {
     } cases[] = {
         {"ann", "mail.test", "ann@mail.test", true},  {"ann@mail.test", "Mail.test ", "Ann", true},
         {"ann", "mail.test", "bob@mail.test", false}, {"ann@mail.test", "mail.test", "ann@other.test", false},
-        {"ann", "other.test", "ann", false},          {"", "mail.test", "ann", true},
+        {"ann", "other.test", "ann", false},
     };
     for (const auto& each : cases)
         EXPECT_EQ(NamesSameMailbox(*userAt("mail.test", each.userBefore),

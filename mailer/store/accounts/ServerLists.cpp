@@ -94,8 +94,7 @@ std::string GetServerKey(const TUser& account, const TDataContainer& settings) {
 bool NamesSameMailbox(const TUser& account, const TDataContainer& settings) {
     const TDataContainer present = account.GetSettings();
     return GetServerName(settings) == GetServerName(present) &&
-           (OpenUserName(account, present).empty() || // The account comes from an older program.
-            MayBeSameUser(GetUserKey(account, settings), GetUserKey(account, present)));
+           MayBeSameUser(GetUserKey(account, settings), GetUserKey(account, present));
 }
 
 std::string GetServerAndUserKey(const TUser& account) {
