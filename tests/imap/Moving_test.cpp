@@ -370,6 +370,19 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     ASSERT_TRUE(transfer.Send(Account()));
     ASSERT_TRUE(Eventually([&] { return OnServer("Done") == "queued:S second:S"; })) << OnServer("Done");
 
+    // A listing is faster than the answer to an upload.
+    const auto mirror = engine->service->Locate(*outbox.Handle()).mirror;
+    NewMessage own = NewMessage::FromBytes(Text("own"));
+    own.serverId = "4000";
+    ASSERT_TRUE(mirror->AddMessages({own}));
+    own.isOurs = true;
+    own.extra = "options";
+    const auto added = mirror->AddOwnMessages({own});
+    ASSERT_TRUE(added);
+    const Ref<TMailMessage> stored = *outbox.Handle()->OpenBase()->GetMessage(added->front());
+    EXPECT_EQ(stored->Get(MessageField::Extra), "options");
+    EXPECT_FALSE(stored->Get(MessageField::IsOurs).empty());
+
     // The mailbox cannot be given up while unsent mail is in it.
     TakeNotices();
     Account().Set(ImapServerOutbox, false);

@@ -466,20 +466,15 @@ Result<Numbers> Watcher::AddMessages(std::vector<NewMessage> messages) {
 }
 
 Result<Numbers> Watcher::AddOwnMessages(std::vector<NewMessage> messages) {
-    constexpr std::uint32_t kStateFlags = MessageFlag::Parked | MessageFlag::Delayed;
-    std::vector<std::uint32_t> states;
-    std::vector<std::shared_ptr<const ByteFile>> texts;
-    std::vector<std::pair<std::string, std::string>> notes;
-    for (const NewMessage& message : messages) {
-        states.push_back(message.flags & kStateFlags);
-        texts.push_back(message.raw);
-        notes.emplace_back(message.memo, message.tags);
-    }
     const std::lock_guard lock(baseMutex_);
+    // A listing may have been faster. In an Outbox, it has made drafts that lack the options of the editor.
+    if (folder_->IsOutbox())
+        if (auto removed = RemoveListedDrafts(messages); !removed) return removed.error();
+    std::vector<std::pair<std::string, std::string>> notes;
+    for (const NewMessage& message : messages) notes.emplace_back(message.memo, message.tags);
     auto numbers = AddListed(std::move(messages));
     if (!numbers) return numbers;
-    // A listing may have been faster. It does not know the notes, and has made drafts of messages in an
-    // Outbox.
+    // In other folders, the listing only lacks the notes.
     std::vector<std::pair<MessageNumber, MessageValues>> wrong;
     FolderBase base = folder_->OpenBase();
     for (std::size_t i = 0; i < notes.size(); ++i) {
@@ -493,8 +488,13 @@ Result<Numbers> Watcher::AddOwnMessages(std::vector<NewMessage> messages) {
         if (values != MessageValues()) wrong.emplace_back((*numbers)[i], std::move(values));
     }
     if (const auto corrected = base->ChangeEach(wrong); !corrected) return corrected.error();
-    if (!folder_->IsOutbox()) return numbers;
-    wrong.clear();
+    return numbers;
+}
+
+Status Watcher::RemoveListedDrafts(std::span<const NewMessage> messages) {
+    constexpr std::uint32_t kStateFlags = MessageFlag::Parked | MessageFlag::Delayed;
+    if (auto indexed = EnsureIndex(); !indexed) return indexed;
+    FolderBase base = folder_->OpenBase();
     // The server chooses the UID, and must not have another message sent by naming that of one.
     const auto isOwnText = [&](MessageNumber number, const std::shared_ptr<const ByteFile>& text) {
         if (!text || !base->StoreBody(number, text, BodyPart::Whole)) return false;
@@ -503,13 +503,16 @@ Result<Numbers> Watcher::AddOwnMessages(std::vector<NewMessage> messages) {
         const auto own = text->ReadWhole();
         return bytes && own && *bytes == *own;
     };
-    for (std::size_t i = 0; i < states.size(); ++i)
-        if (const auto record = base->GetRecord((*numbers)[i]); record && record->Live() &&
-                                                                (record->flags & kStateFlags) != states[i] &&
-                                                                isOwnText((*numbers)[i], texts[i]))
-            wrong.push_back({(*numbers)[i], {.setFlags = states[i], .clearFlags = kStateFlags & ~states[i]}});
-    if (const auto corrected = base->ChangeEach(wrong); !corrected) return corrected.error();
-    return numbers;
+    Numbers drafts;
+    for (const NewMessage& message : messages) {
+        const MessageNumber number = Find(UidOfText(message.serverId));
+        const auto listed = number ? base->GetMessage(number) : Ref<TMailMessage>();
+        if (!listed || !*listed || !(*listed)->record.Live()) continue;
+        const bool isComplete = ((*listed)->record.flags & kStateFlags) == (message.flags & kStateFlags) &&
+                                (*listed)->Get(MessageField::IsOurs).empty() == !message.isOurs;
+        if (!isComplete && isOwnText(number, message.raw)) drafts.push_back(number);
+    }
+    return Remove(std::move(drafts));
 }
 
 Result<Numbers> Watcher::AddListed(std::vector<NewMessage> messages) {

@@ -185,6 +185,8 @@ private:
     void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
     Status MarkGone(std::span<const MessageNumber> numbers);
     Status Remove(std::vector<MessageNumber> gone);
+    // Removes what a listing has made of these messages in an Outbox.
+    Status RemoveListedDrafts(std::span<const NewMessage> messages);
     void ReportUnsent();
     Status UpdateCounts();
     // What nobody can read on the server any more does not count as unread.
