@@ -10,12 +10,12 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/Thread.h"
-#include "crypto/Hash.h"
 #include "message/rfc822/HeaderFields.h"
 #include "message/rfc822/MessageFile.h"
 #include "net/TextNames.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/BioLogin.h"
+#include "net/transfer/DeletionDigest.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/LargeMessage.h"
@@ -45,18 +45,6 @@ constexpr std::size_t kHeadSize = 8192;
 
 // So many headers are compared to find out whether a new server has the same mailbox.
 constexpr std::size_t kMostCompared = 20;
-
-// Precedes the digest of a deleted message. It covers the header, without the fields that a server adds or
-// changes once the message was fetched, and the beginning of the text. The digest of the header alone
-// follows.
-constexpr char kTextDigest = 't';
-// The same without the text, for a message that was deleted without being fetched.
-constexpr char kHeaderDigest = 'h';
-// The same for a large message of which only the beginning was fetched.
-constexpr char kLargeDigest = 'l';
-constexpr std::uint64_t kMaxDigestedHeader = 1 << 20;
-// Less than what is read for the digest, so that a field that the server adds does not change the end.
-constexpr std::size_t kMaxDigestedText = 1 << 19;
 
 // Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
 // copies there are when it has been stored again. Without them, deleting one copy would count for all, and no
@@ -93,21 +81,6 @@ void AddRefused(const TPopMsgRecord& record, std::vector<std::string>& lines) {
     if (const std::string digest = DigestShownHeader(record); !digest.empty())
         lines.push_back(LineOf(HeaderNote{digest, record.uidl}));
     lines.push_back(net::RetrievalHistory::LineOf({.uidl = record.uidl, .copies = 0}));
-}
-
-std::string DigestOfHeader(std::string_view header, char kind = kHeaderDigest) {
-    return kind + net::MakeUidl(header);
-}
-
-std::string Digest(std::string_view text) {
-    return crypto::LowerHex(crypto::Hash(crypto::HashKind::Sha256, text));
-}
-
-// Messages without a date may have the same header.
-std::string DigestOfText(std::string_view message) {
-    const std::size_t end = std::min(message.find("\r\n\r\n"), message.size());
-    return kTextDigest + Digest(net::MakeUidl(message).append(message.substr(end, kMaxDigestedText))) +
-           DigestOfHeader(message);
 }
 
 }
@@ -188,7 +161,7 @@ public:
             const auto beginning = ReadBeginning(*file_);
             if (!beginning) return beginning.error();
             digests[record.uidl] =
-                request.lines ? DigestOfHeader(*beginning, kLargeDigest) : DigestOfText(*beginning);
+                request.lines ? DigestLargeMessage(*beginning) : DigestFetchedMessage(*beginning);
         }
         const bool isLinked = !record.uidl.empty() && job_.task_.urlUidl == record.uidl;
         FetchedMessage fetched{.isWantedAgain = arrived.isChosen || isLinked,
@@ -269,7 +242,7 @@ public:
         const TPopMsgRecord& record = RecordOf(number);
         deleted.insert(record.uidl);
         if (!IsLongId(record.uidl) && record.Has(TPopMsgRecord::HeaderPresent) && !record.isHeaderRefused)
-            digests.try_emplace(record.uidl, DigestOfHeader(record.header));
+            digests.try_emplace(record.uidl, DigestUnfetchedMessage(record.header));
     }
     bool ShouldStop() override { return job_.endSoon_; }
 
@@ -302,16 +275,12 @@ private:
         const auto beginning = ReadBeginning(*file_);
         if (!beginning) return beginning.error();
         using enum FetchedMessage::Deletion;
-        const std::string& digest = digests[uidl];
-        const std::string header = DigestOfHeader(*beginning);
-        // If the message is above the size limit, only its header has arrived this time. Without the time of
-        // a delivery, a new message may have the same one, and the id may be made of it.
-        const bool isSameLarge = digest.starts_with(kLargeDigest) && IsLongId(uidl) &&
-                                 header_.Fields().Has("Received") && old->second.ends_with(header);
-        // Earlier versions left out the digest of the header at the end, or recorded one of the last two.
-        const bool isSame = digest.starts_with(old->second) || old->second == header || isSameLarge ||
-                            old->second == net::DigestHeader(*beginning) || old->second == Digest(*beginning);
-        deletion = old->second.empty() ? Unknown : isSame ? OfThis : OfAnother;
+        // Without the time of a delivery, a new message may have the same header, and the id may be made of
+        // it.
+        const bool isHeaderUnique = IsLongId(uidl) && header_.Fields().Has("Received");
+        deletion = old->second.empty()                                                  ? Unknown
+                   : IsDigestOf(old->second, digests[uidl], *beginning, isHeaderUnique) ? OfThis
+                                                                                        : OfAnother;
         return {};
     }
 
