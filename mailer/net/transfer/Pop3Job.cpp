@@ -18,10 +18,12 @@
 #include "net/transfer/DeletionDigest.h"
 #include "net/transfer/DispatchRound.h"
 #include "net/transfer/ForgottenMessages.h"
+#include "net/transfer/KnownMail.h"
 #include "net/transfer/LargeMessage.h"
 #include "net/transfer/MessageFile.h"
 #include "net/transfer/MessageStorer.h"
 #include "net/transfer/Recognition.h"
+#include "net/transfer/ReusedIds.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
@@ -29,7 +31,6 @@
 #include "store/accounts/SentByRules.h"
 #include "store/accounts/ServerLists.h"
 #include "store/folders/PurgeGuard.h"
-#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
@@ -42,9 +43,6 @@ constexpr std::size_t kLargeMailbox = 1000;
 
 // The sender and the subject are looked for in this many bytes.
 constexpr std::size_t kHeadSize = 8192;
-
-// So many headers are compared to find out whether a new server has the same mailbox.
-constexpr std::size_t kMostCompared = 20;
 
 // Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
 // copies there are when it has been stored again. Without them, deleting one copy would count for all, and no
@@ -63,12 +61,6 @@ Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed)
 
 bool IsLineBroken(const Error& error) {
     return error.kind == ErrorKind::Closed || error.kind == ErrorKind::TimedOut;
-}
-
-// Returns an empty string if the server has not sent the header.
-std::string DigestShownHeader(const TPopMsgRecord& record) {
-    return record.isHeaderRefused || Trim(record.header).empty() ? std::string()
-                                                                 : net::DigestHeader(record.header);
 }
 
 // Without a day in its line, a message that has not been received whole stays on the server until it is.
@@ -463,7 +455,8 @@ void Pop3Job::Run(std::stop_token stop) {
         if (auto saved = account_->SaveSettings(); !saved) LogError("POP", saved.error().text);
     }
     if (!task_.loginOnly) {
-        const auto isOther = NoteServer(*account_, [&] { return HasKnownMail(session); });
+        const auto isOther = NoteServer(
+            *account_, [&] { return KnownMail(*account_, task_.folders, *this).IsOnServer(session); });
         if (!isOther) {
             NoteChecked(!IsLineBroken(isOther.error()));
             return LogAndFail(isOther.error());
@@ -494,58 +487,6 @@ std::vector<Ref<FolderHandle>> Pop3Job::SearchedFolders() const {
     const bool maySeeAgain = account_->Get(AccountProperty::ExpectsRepeatedMail) || !unconfirmed_.empty() ||
                              account_->Get(AccountProperty::HasReusedIds);
     return maySeeAgain ? task_.folders : std::vector<Ref<FolderHandle>>();
-}
-
-Pop3Job::Copies Pop3Job::FindCopies(const RowSelection& selection,
-                                    const std::function<bool(std::string_view id)>& isWanted) {
-    Copies copies;
-    for (const Ref<FolderHandle>& folder : task_.folders) {
-        if (&folder->Account() != account_.get() || folder->IsServerFolder() || folder->IsOutbox()) continue;
-        const ::mailer::Status walked = folder->OpenBase()->ForEach(selection, [&](const MessageRow& row) {
-            const std::string_view id = row.Text(MessageField::ServerId);
-            const MessageRecord& record = row.Record();
-            const std::chrono::sys_seconds received = TimeOf(record.received);
-            if (isWanted(id) && record.Complete() && OwnsServerId(folder->FolderNumber(), record.number) &&
-                IsFromThisServer(*account_, id, received))
-                copies.emplace(id, Copy{folder, record.number, GetDay(received),
-                                        !record.Live() || IsInTrash(folder->FolderNumber())});
-            return true;
-        });
-        if (!walked) Log(LogLevel::Warning, walked.error().text);
-    }
-    return copies;
-}
-
-std::string Pop3Job::ReadHeaderOf(const Copy& copy) {
-    FolderBase base = copy.folder->OpenBase();
-    const auto body = base->FindBody(copy.number, TUnixMsgBase::Need::Unverified);
-    if (!body) return {};
-    const auto size = static_cast<std::size_t>(std::min(body->size, kMaxDigestedHeader));
-    return body->file->ReadExactly(body->offset, size).ValueOr({});
-}
-
-Result<bool> Pop3Job::HasKnownMail(net::TPopSession& session) {
-    const Copies here = FindCopies({}, [](std::string_view id) { return IsLongId(id); });
-    if (here.empty()) return false;
-    net::TPopMsgList list;
-    if (auto read = session.ReadList(list, account_->Get(AccountProperty::PreviewLines),
-                                     net::TPopSession::Sizes::Later);
-        !read)
-        return read.error();
-    std::vector<std::size_t> compared; // The newest ones.
-    for (std::size_t i = list.records.size(); i-- > 0 && compared.size() < kMostCompared;)
-        if (here.contains(list.records[i].uidl)) compared.push_back(i);
-    if (compared.empty()) return false;
-    if (auto read = session.ReadHeaders(list, compared, 0); !read) return read.error();
-    return std::ranges::any_of(compared, [&](std::size_t i) {
-        const TPopMsgRecord& record = list.records[i];
-        if (record.isHeaderRefused || record.header.empty()) return false;
-        const auto [first, last] = here.equal_range(record.uidl);
-        return std::any_of(first, last, [&](const auto& each) {
-            const std::string header = ReadHeaderOf(each.second);
-            return !header.empty() && net::MakeUidl(header) == net::MakeUidl(record.header);
-        });
-    });
 }
 
 std::map<std::string, net::RetrievalHistory::Entry> Pop3Job::FindWantedAgain() const {
@@ -667,7 +608,12 @@ void Pop3Job::NoteHandled(int number) {
         Log(LogLevel::Warning, GetLng(NamedText::LogOldOnesKept));
         rules.keepDays.reset();
     }
-    if (auto checked = ForgetReusedIds(session, list, history, rules); !checked) return checked;
+    const KnownMail here(*account_, task_.folders, *this);
+    ReusedIds reused(*account_, here, list, history, rules);
+    if (auto found = reused.Find(session); !found) return found;
+    auto headers = reused.Forget(context_.actions);
+    if (!headers) return Logged(headers.error());
+    receivedHeaders_ = std::move(*headers);
     rules.chosenByUrl = task_.urlUidl.has_value();
     rules.urlUidl = task_.urlUidl;
     // While a server cannot reach its disk, it may report an empty mailbox. Later, everything is there again.
@@ -686,135 +632,6 @@ void Pop3Job::NoteHandled(int number) {
     if (list.CountMarked().count > 0)
         if (auto read = session.ReadSizes(list); !read) return read;
     return ApplySelectiveDownload(session, list);
-}
-
-::mailer::Status Pop3Job::ForgetReusedIds(net::TPopSession& session, net::TPopMsgList& list,
-                                          net::RetrievalHistory& history, const net::RetrievalRules& rules) {
-    // The list may come from an archive that is older than the present messages.
-    const bool isRestored = account_->Get(AccountProperty::ExpectsRepeatedMail) &&
-                            !account_->Get(AccountProperty::HasCompleteList);
-    std::map<std::string, ReceivedEntry, std::less<>> known; // by short id
-    for (const auto& entry : history.known)
-        if (!IsLongId(entry.uidl) && (entry.day != 0 || history.headers.contains(entry.uidl)) &&
-            !history.unconfirmedDeletions.contains(entry.uidl)) {
-            ReceivedEntry& newest = known.try_emplace(entry.uidl, entry).first->second;
-            if (entry.day > newest.day) newest = entry;
-        }
-    if (known.empty()) return {};
-    std::vector<std::size_t> listed, doubtful;
-    for (std::size_t i = 0; i < list.records.size(); ++i)
-        if (known.contains(list.records[i].uidl)) listed.push_back(i);
-    if (listed.empty()) return {};
-    // If the server has begun again with 1, or goes on from its highest number, the first or the last message
-    // shows it. Every other one is looked at before it is deleted without being fetched.
-    const std::optional<int> keepDays = rules.deleteRetrieved ? std::nullopt : rules.keepDays;
-    const std::set<std::string_view> pending(history.pendingDeletions.begin(),
-                                             history.pendingDeletions.end());
-    const auto isToBeDeleted = [&](std::size_t i) {
-        const auto& [id, entry] = *known.find(list.records[i].uidl);
-        return pending.contains(id) || (keepDays && entry.day != 0 && entry.day + *keepDays < rules.today);
-    };
-    std::ranges::copy_if(listed, std::back_inserter(doubtful), [&](std::size_t i) {
-        return isRestored || i == listed.front() || i == listed.back() || isToBeDeleted(i);
-    });
-
-    std::optional<Copies> copies;               // Set once a message without a note is compared.
-    std::map<std::string, std::string> unnoted; // the lines of the new notes by id
-    std::map<std::string, std::string> unshown; // by id: the known headers that the server does not show
-    bool hasOther = false;                      // After a restore, the server has used another id again.
-    const auto examine = [&](const std::vector<std::size_t>& indexes, bool isLikely) -> ::mailer::Status {
-        if (auto read = session.ReadHeaders(list, indexes, account_->Get(AccountProperty::PreviewLines));
-            !read)
-            return read;
-        for (const std::size_t i : indexes) {
-            const TPopMsgRecord& record = list.records[i];
-            const ReceivedEntry& entry = known.find(record.uidl)->second;
-            const std::string digest = DigestShownHeader(record);
-            const auto [first, last] = history.headers.equal_range(record.uidl);
-            const auto isNoted = [&](std::string_view header) {
-                return std::any_of(first, last, [&](const auto& each) { return each.second == header; });
-            };
-            if (first == last && !copies && (!digest.empty() || isToBeDeleted(i)))
-                copies =
-                    FindCopies(RowSelection::All(), [&](std::string_view id) { return known.contains(id); });
-            bool isReused = isLikely;
-            if (!digest.empty() && first != last) {
-                isReused = !isNoted(digest);
-                // Only the time of its arrival tells anything about a message whose header varies.
-                if (isReused && isNoted(""))
-                    isReused = entry.day != 0 && IsReused(record, entry, {}, false, false, rules.today);
-            } else if (!digest.empty()) {
-                isReused = IsReused(record, entry, *copies, isLikely, hasOther, rules.today);
-                unnoted[record.uidl] = LineOf(HeaderNote{digest, record.uidl});
-            } else if (first != last && isToBeDeleted(i)) {
-                unshown.emplace(record.uidl, first->second);
-            } else if (isToBeDeleted(i)) {
-                // What came from another computer has no note. Without a copy, it may be a new message.
-                const auto copy = copies->find(record.uidl);
-                unshown.emplace(record.uidl, copy == copies->end()
-                                                 ? std::string()
-                                                 : net::DigestHeader(ReadHeaderOf(copy->second)));
-            }
-            if (isReused) reused_.insert(record.uidl);
-        }
-        return {};
-    };
-    if (auto examined = examine(doubtful, isRestored); !examined) return examined;
-    // Only after a restore, because all mail that was deleted on the day it came would come back.
-    hasOther = isRestored && !reused_.empty();
-    if (!reused_.empty())
-        if (auto examined = examine(listed, true); !examined) return examined;
-    // A server without TOP must send the whole message, as after an unconfirmed deletion. It is then deleted
-    // if it is the known one, and stored otherwise.
-    std::vector<std::string> deletions;
-    for (const auto& [id, digest] : unshown)
-        if (reused_.insert(id).second) {
-            history.unconfirmedDeletions.emplace(id, digest);
-            deletions.push_back(net::RetrievalHistory::UnconfirmedLine(id, digest));
-        }
-    if (auto noted = Logged(account_->DeleteFromServer().Add(deletions)); !noted) return noted;
-    std::vector<std::string> notes;
-    for (auto& [id, note] : unnoted)
-        if (!reused_.contains(id)) notes.push_back(std::move(note));
-    if (auto noted = Logged(account_->Retrieved().Add(notes)); !noted || reused_.empty()) return noted;
-    // If this check is interrupted, the next one finds nothing in the history.
-    account_->Set(AccountProperty::HasReusedIds, true);
-    if (auto saved = Logged(account_->SaveSettings()); !saved) return saved;
-
-    for (const auto& [id, digest] : history.headers) receivedHeaders_.insert(digest);
-    // Otherwise, deleting an old message here would count for the new one.
-    std::map<Ref<FolderHandle>, std::vector<MessageNumber>> old;
-    const auto isOld = [&](std::string_view id) { return reused_.contains(GetIdOnServer(id)); };
-    for (const auto& [id, copy] : FindCopies(RowSelection::All(), isOld))
-        old[copy.folder].push_back(copy.number);
-    for (const auto& [folder, numbers] : old)
-        if (const auto action = context_.actions.SetValues(folder, numbers, {.serverId = ""}))
-            action->ExecuteAndWait();
-    std::erase_if(history.known, [&](const auto& entry) { return reused_.contains(entry.uidl); });
-    return Logged(account_->Retrieved().Keep(
-        [&](const std::string& line) { return !reused_.contains(std::string(GetIdOfLine(line))); }));
-}
-
-bool Pop3Job::IsReused(const TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
-                       bool isLikely, bool hasOther, std::int64_t today) {
-    const std::string digest = net::DigestHeader(record.header);
-    bool isOther = false;
-    const auto [first, last] = copies.equal_range(record.uidl);
-    for (auto copy = first; copy != last; ++copy) {
-        const std::string header = ReadHeaderOf(copy->second);
-        if (header.empty()) continue;
-        // If it came later than the known message, the day of that must not have it deleted on the server. It
-        // is fetched again, recognised as a copy, and gets a day of its own.
-        if (net::DigestHeader(header) == digest) return copy->second.day > known.day + 1;
-        // What was received earlier had the id before the known message. If that was deleted, so was its
-        // copy.
-        isOther |= copy->second.day >= known.day && (known.copies != 0 || copy->second.isDeleted);
-    }
-    if (isOther) return true;
-    const std::chrono::sys_seconds arrived = FindArrivalTime(MemoryFile(record.header));
-    if (arrived == std::chrono::sys_seconds()) return isLikely;
-    // The day may have been noted in another time zone.
-    return GetDay(arrived) > known.day + (hasOther ? -1 : isLikely ? 0 : 1) && GetDay(arrived) <= today + 1;
 }
 
 ::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {

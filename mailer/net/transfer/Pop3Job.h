@@ -47,28 +47,6 @@ private:
     ::mailer::Status Check(net::TPopSession& session, HistoryReader& reader);
     // Lists the mailbox and marks what is to be fetched and deleted.
     ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
-    // Servers may give a short id to a new message after the old one has left, perhaps deleted by another
-    // computer. Removes the ids of such messages from the history, and notes the headers of known ones.
-    ::mailer::Status ForgetReusedIds(net::TPopSession& session, net::TPopMsgList& list,
-                                     net::RetrievalHistory& history, const net::RetrievalRules& rules);
-    struct Copy {
-        Ref<FolderHandle> folder;
-        MessageNumber number = 0;
-        std::int64_t day = 0; // on which it was received
-        bool isDeleted = false;
-    };
-    using Copies = std::multimap<std::string, Copy, std::less<>>; // by id
-    // Finds the messages in the account's folders that have these ids from its present server.
-    Copies FindCopies(const RowSelection& selection,
-                      const std::function<bool(std::string_view id)>& isWanted);
-    // Returns the beginning of a message, or nothing if it cannot be read.
-    static std::string ReadHeaderOf(const Copy& copy);
-    // Returns whether a message on the server has got the id of a known one whose header was not noted. Its
-    // copies here show that, or else the day of its arrival. `isLikely` decides where both are missing.
-    // If the server has used another id again after a restore (`hasOther`), mail of the same day counts as
-    // new.
-    static bool IsReused(const net::TPopMsgRecord& record, const ReceivedEntry& known, const Copies& copies,
-                         bool isLikely, bool hasOther, std::int64_t today);
     ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     Dispatch DispatchKind(const net::TPopMsgList& list) const;
@@ -92,8 +70,6 @@ private:
     ::mailer::Status Logged(::mailer::Status status);
     // Returns the folders to search for messages that are about to be fetched, or none for an ordinary check.
     std::vector<Ref<FolderHandle>> SearchedFolders() const;
-    // Returns whether a message on the server is here, with the same id and the same header.
-    Result<bool> HasKnownMail(net::TPopSession& session);
     std::map<std::string, net::RetrievalHistory::Entry> FindWantedAgain() const;
     ::mailer::Status NoteWantedAgain(const net::TPopMsgList& list, const net::RetrievalHistory& history);
     // Returns the size above which only the beginning of a message is fetched, or 0 for none.
@@ -105,8 +81,7 @@ private:
     std::stop_token stop_;
     // As in RetrievalHistory. It does not change once messages are being fetched.
     std::map<std::string, std::string, std::less<>> unconfirmed_;
-    std::set<std::string> reused_;          // The ids that ForgetReusedIds has removed from the history.
-    std::set<std::string> receivedHeaders_; // Set with reused_: the noted headers of all known messages.
+    std::set<std::string> receivedHeaders_; // See ReusedIds::Forget.
     bool userChose_ = false;                // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
