@@ -5,24 +5,16 @@
 #include <set>
 #include <utility>
 
-#include "core/Ascii.h"
-#include "core/LocalTime.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/Thread.h"
 #include "message/rfc822/HeaderFields.h"
-#include "message/rfc822/MessageFile.h"
 #include "net/TextNames.h"
 #include "net/biometrics/BioApi.h"
 #include "net/biometrics/BioLogin.h"
-#include "net/transfer/DeletionDigest.h"
 #include "net/transfer/DispatchRound.h"
-#include "net/transfer/ForgottenMessages.h"
 #include "net/transfer/KnownMail.h"
-#include "net/transfer/LargeMessage.h"
-#include "net/transfer/MessageFile.h"
-#include "net/transfer/MessageStorer.h"
-#include "net/transfer/Recognition.h"
+#include "net/transfer/MailReceiver.h"
 #include "net/transfer/ReusedIds.h"
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TokenLogin.h"
@@ -41,34 +33,16 @@ namespace {
 // With this many known messages, LIST costs more than a round trip and is sent only if something is new.
 constexpr std::size_t kLargeMailbox = 1000;
 
-// The sender and the subject are looked for in this many bytes.
-constexpr std::size_t kHeadSize = 8192;
-
 // Lines of the history for messages that the user of the dispatcher wants once more. They tell how many
 // copies there are when it has been stored again. Without them, deleting one copy would count for all, and no
 // other computer would learn that the user has changed a deletion.
 constexpr Property<std::string> kWantedAgain{33312, "WantedAgain"};
 
-// Fails unless three times `needed` bytes are free in the folder.
-Status CheckFreeSpace(const std::filesystem::path& folder, std::uint64_t needed) {
-    std::error_code failure;
-    const auto space = std::filesystem::space(folder, failure);
-    if (failure == std::errc::function_not_supported || failure == std::errc::not_supported) return {};
-    if (failure) return Error(FormatText(NamedText::LogFreeSpaceUnknown, failure.message()));
-    if (space.available / 3 < needed) return Error(ErrorKind::NoSpace, GetLng(NamedText::LogLowDiskSpace));
-    return {};
-}
-
 bool IsLineBroken(const Error& error) {
     return error.kind == ErrorKind::Closed || error.kind == ErrorKind::TimedOut;
 }
 
-// Without a day in its line, a message that has not been received whole stays on the server until it is.
-std::string LineOfLarge(const TPopMsgRecord& record) {
-    return net::RetrievalHistory::LineOf({.uidl = record.uidl});
-}
-
-// Adds the lines of a message that is not to be fetched. They have no day either.
+// Adds the lines of a message that is not to be fetched. Without a day, it stays on the server.
 void AddRefused(const TPopMsgRecord& record, std::vector<std::string>& lines) {
     if (const std::string digest = DigestShownHeader(record); !digest.empty())
         lines.push_back(LineOf(HeaderNote{digest, record.uidl}));
@@ -96,265 +70,6 @@ private:
     // Kept if the thread throws.
     Result<net::RetrievalHistory> history_ = Error(GetLng(NamedText::LogHistoryNotRead));
     platform::Thread thread_;
-};
-
-// Receives the messages and hands them to the storer.
-class Pop3Job::Receiver final : public net::Pop3Receiver, private OutputStream {
-public:
-    Receiver(Pop3Job& job, net::TPopSession& session, const net::TPopMsgList& list, std::size_t count,
-             std::int64_t today)
-        : job_(job),
-          list_(list),
-          count_(count),
-          today_(today),
-          home_(job.account_->GetHomeDir()),
-          wantedAgain_(job.FindWantedAgain()),
-          forgotten_(job.inbox_, list, job.SearchedFolders()),
-          storer_(job.context_.actions, job.account_, job.inbox_,
-                  {[this](const MessageStorer::Arrived& arrived) { OnStored(arrived); },
-                   [&job](const Error& error) {
-                       job.Log(LogLevel::Error, FormatText(NamedText::LogCouldNotStore, error.text));
-                   },
-                   [&session] { session.Wake(); }},
-                  job.stop_) {}
-
-    Result<OutputStream*> Begin(const Request& request) override {
-        ++begun_;
-        isShown_ = job_.progress_.BeginMessage(request.size, request.size);
-        if (isShown_) job_.OnStatus(FormatText(Text::ReceivingMessageOf, begun_, count_));
-        const std::uint64_t needed = request.lines ? std::min(request.size, job_.SizeLimit()) : request.size;
-        if (needed > kMaxMessageInMemory) {
-            std::error_code ignored; // An empty path fails in CheckFreeSpace.
-            if (auto free = CheckFreeSpace(std::filesystem::temp_directory_path(ignored), needed); !free)
-                return free.error();
-        }
-        auto file = MakeMessageFile(needed);
-        if (!file) return Error(file.error().kind, GetLng(NamedText::LogNoOutputFile), file.error().text);
-        file_ = std::move(*file);
-        output_.emplace(*file_);
-        limit_ = LargestPlausibleSize(request.size);
-        head_.clear();
-        author_.reset();
-        return static_cast<OutputStream*>(this);
-    }
-
-    ::mailer::Status Complete(const Request& request) override {
-        if (auto written = output_->Finish(); !written) return written;
-        if (!author_) ReadHead();
-        if (!author_->empty() || !subject_.empty())
-            job_.LogLine(LogLevel::Information,
-                         FormatText(NamedText::LogDownloaded, *author_, output_->Position(), subject_));
-        if (auto free = CheckFreeSpace(home_, output_->Position()); !free) return free;
-        const TPopMsgRecord& record = RecordOf(request.number);
-        MessageStorer::Arrived arrived;
-        arrived.number = request.number;
-        arrived.isChosen = record.Has(TPopMsgRecord::InHistory);
-        if (request.lines || record.Has(TPopMsgRecord::Delete) || job_.unconfirmed_.contains(record.uidl)) {
-            const auto beginning = ReadBeginning(*file_);
-            if (!beginning) return beginning.error();
-            digests[record.uidl] =
-                request.lines ? DigestLargeMessage(*beginning) : DigestFetchedMessage(*beginning);
-        }
-        const bool isLinked = !record.uidl.empty() && job_.task_.urlUidl == record.uidl;
-        FetchedMessage fetched{.isWantedAgain = arrived.isChosen || isLinked,
-                               .hasReusedId = !job_.userChose_ && !IsLongId(record.uidl) &&
-                                              job_.account_->Get(AccountProperty::HasReusedIds)};
-        if (auto compared = CompareWithDeletion(record.uidl, fetched.unconfirmed); !compared) return compared;
-        // Another account may have got the same text for itself.
-        const bool mayBeElsewhere =
-            fetched.unconfirmed != FetchedMessage::Deletion::None ||
-            job_.account_->Get(AccountProperty::ExpectsRepeatedMail) ||
-            (!job_.receivedHeaders_.empty() &&
-             job_.receivedHeaders_.contains(net::DigestHeader(ReadBeginning(*file_).ValueOr({}))));
-        Recognition recognised;
-        ForgottenMessages::Found found;
-        do { // If a deleted copy does not count, there may be another one.
-            using enum FetchedMessage::Copy;
-            found = forgotten_.Take(record.uidl, *file_, mayBeElsewhere);
-            fetched.copy = !found.folder ? None : found.isDeleted ? Deleted : Kept;
-            recognised = Recognise(fetched);
-        } while (found.isDeleted && recognised.kind == Recognition::Kind::New);
-        arrived.present = found.number;
-        arrived.presentIn = std::move(found.folder);
-        arrived.isDeleted = recognised.kind == Recognition::Kind::Deleted;
-        // Every check fetches a message without an id, so one that is here is no news.
-        const bool isOld = record.uidl.empty() && arrived.present != 0;
-        arrived.wasStored = recognised.repeatsDeletion || arrived.isDeleted || isOld;
-        arrived.message.raw = std::move(file_);
-        arrived.message.serverId = record.uidl;
-        arrived.message.received = job_.context_.clock.NowSeconds();
-        arrived.uidl = record.uidl;
-        arrived.deleteThere = request.lines ? job_.account_->Get(AccountProperty::DeleteLargeMessages)
-                                            : record.Has(TPopMsgRecord::Delete);
-        arrived.deleteThere |= recognised.repeatsDeletion && !job_.userChose_;
-        auto entry = record.HistoryEntry(today_);
-        if (const auto again = wantedAgain_.find(record.uidl); again != wantedAgain_.end()) {
-            entry.copies = std::max(1, again->second.copies - (arrived.present != 0));
-            entry.isUndeleted = again->second.isUndeleted;
-        }
-        arrived.historyLine = request.lines ? LineOfLarge(record) : net::RetrievalHistory::LineOf(entry);
-        if (!record.uidl.empty() && !IsLongId(record.uidl)) {
-            const auto beginning = ReadBeginning(*arrived.message.raw);
-            if (!beginning) return beginning.error();
-            std::string digest = net::DigestHeader(*beginning);
-            // A header that differs between TOP and RETR cannot identify the message.
-            if (const std::string shown = DigestShownHeader(record); !shown.empty() && shown != digest)
-                digest.clear();
-            arrived.headerNote = LineOf(HeaderNote{digest, record.uidl});
-        }
-        if (request.lines) {
-            const auto beginning =
-                arrived.message.raw->ReadExactly(0, static_cast<std::size_t>(output_->Position()));
-            if (!beginning) return beginning.error();
-            const LargeMessage large{request.number, record.uidl, arrived.deleteThere, *beginning};
-            arrived.message.serverId += kNoticeSuffix;
-            arrived.message.raw =
-                std::make_shared<MemoryFile>(large.MakeNotice(*job_.account_, arrived.message.received));
-        }
-        storer_.Add(std::move(arrived));
-        job_.progress_.EndMessage();
-        lastHandled = request.number;
-        return {};
-    }
-
-    void Refused(const Request& request, const std::string& reply) override {
-        ++begun_;
-        job_.progress_.BeginMessage(request.size, 0);
-        const std::string text = FormatText(Text::ServerReportsErrorTheResponse, reply);
-        job_.LogLine(LogLevel::Error, text);
-        if (!refusal) refusal = Error(ErrorKind::Refused, text);
-    }
-    std::vector<int> TakeDeletions() override {
-        std::vector<int> numbers = storer_.TakeDeletions();
-        numbers.insert(numbers.end(), oldOnes.begin(), oldOnes.end());
-        oldOnes.clear();
-        return numbers;
-    }
-    void Deleted(int number) override {
-        const TPopMsgRecord& record = RecordOf(number);
-        deleted.insert(record.uidl);
-        if (!IsLongId(record.uidl) && record.Has(TPopMsgRecord::HeaderPresent) && !record.isHeaderRefused)
-            digests.try_emplace(record.uidl, DigestUnfetchedMessage(record.header));
-    }
-    bool ShouldStop() override { return job_.endSoon_; }
-
-    MessageStorer& Storer() { return storer_; }
-
-    std::optional<Error> refusal; // The first message that the server refused to send.
-    int lastHandled = 0;
-    std::set<std::string> deleted;
-    std::map<std::string, std::string> digests; // of the messages that may be deleted, by id
-    std::vector<int> oldOnes;                   // These are deleted without being fetched.
-    // These three belong to the storer's thread until it ends.
-    std::map<Ref<FolderHandle>, int> newMail; // The counts by final folder.
-    std::set<std::string> settled;            // The lines of unconfirmed deletions that were compared.
-    std::vector<std::pair<std::string, ArrivedMessage>> toOpen; // With their ids.
-
-private:
-    const TPopMsgRecord& RecordOf(int number) const {
-        return list_.records[static_cast<std::size_t>(number - 1)];
-    }
-
-    // Reads enough of the text that has just arrived for its header.
-    Result<std::string> ReadBeginning(const ByteFile& file) const {
-        return file.ReadExactly(0, std::min<std::uint64_t>(output_->Position(), kMaxDigestedHeader));
-    }
-
-    // Sets what an unconfirmed deletion has to do with the text that has just arrived.
-    ::mailer::Status CompareWithDeletion(const std::string& uidl, FetchedMessage::Deletion& deletion) {
-        const auto old = job_.unconfirmed_.find(uidl);
-        if (old == job_.unconfirmed_.end()) return {};
-        const auto beginning = ReadBeginning(*file_);
-        if (!beginning) return beginning.error();
-        using enum FetchedMessage::Deletion;
-        // Without the time of a delivery, a new message may have the same header, and the id may be made of
-        // it.
-        const bool isHeaderUnique = IsLongId(uidl) && header_.Fields().Has("Received");
-        deletion = old->second.empty()                                                  ? Unknown
-                   : IsDigestOf(old->second, digests[uidl], *beginning, isHeaderUnique) ? OfThis
-                                                                                        : OfAnother;
-        return {};
-    }
-
-    ::mailer::Status Write(std::string_view bytes) override {
-        // An endless reply must not fill the memory or the disk.
-        if (output_->Position() + bytes.size() > limit_)
-            return Error(ErrorKind::Invalid, GetLng(NamedText::NetAnswerTooLong));
-        head_ += bytes.substr(0, kHeadSize - head_.size());
-        if (!author_ && head_.size() == kHeadSize) ReadHead();
-        job_.progress_.Advance(bytes.size());
-        return output_->Write(bytes);
-    }
-
-    void ReadHead() {
-        header_.Read(head_);
-        const HeaderFields fields = header_.Fields();
-        const TRFCAddressItem author = fields.Author();
-        const std::string name = author.GetDisplayName(), address = author.GetAddress();
-        author_ = name.empty() || name == address ? address : name + " <" + address + ">";
-        subject_ = fields.Subject();
-        if (isShown_ && !author_->empty() && job_.account_->IsUnlocked())
-            job_.OnStatus(FormatText(Text::ReceivingMessageFromSubject, *author_, subject_));
-    }
-
-    // Runs on the storer's thread.
-    void OnStored(const MessageStorer::Arrived& arrived) {
-        if (const auto old = job_.unconfirmed_.find(arrived.uidl); old != job_.unconfirmed_.end())
-            settled.insert(net::RetrievalHistory::UnconfirmedLine(old->first, old->second));
-        if (arrived.wasStored) return;
-        if (list_.records[static_cast<std::size_t>(arrived.number - 1)].Has(TPopMsgRecord::OpenAfterStoring))
-            toOpen.emplace_back(arrived.uidl, arrived.outcome);
-        if (arrived.isKnown) return;
-        ++job_.stored_;
-        if (const ArrivedMessage& outcome = arrived.outcome; outcome.folder && !outcome.deleted)
-            ++newMail[outcome.movedTo ? outcome.movedTo : outcome.folder];
-        const std::uint64_t size = arrived.message.raw->Size().ValueOr(0);
-        storedHead_.resize(kHeadSize);
-        const auto got = arrived.message.raw->ReadAt(0, storedHead_.data(), storedHead_.size());
-        storedHeader_.Read(std::string_view(storedHead_).substr(0, got ? *got : 0));
-        const HeaderFields fields = storedHeader_.Fields();
-        const std::string sender = fields.Author().GetAddress();
-        job_.Log(LogLevel::Information,
-                 job_.account_->Get(AccountProperty::VerboseLog)
-                     ? DescribeInDetail(fields, sender, size)
-                     : FormatText(NamedText::LogReceived, sender, size) + arrived.outcome.report,
-                 LogMark::Received);
-    }
-    static std::string DescribeInDetail(const HeaderFields& fields, const std::string& sender,
-                                        std::uint64_t size) {
-        std::vector<std::string> recipients;
-        for (const AddressField field : {AddressField::To, AddressField::Cc})
-            for (const TRFCAddressItem& item : fields.Addresses(field))
-                recipients.push_back(item.GetAddress());
-        const std::string type = ToLowerAscii(fields.Value("Content-Type"));
-        const bool encrypted =
-            type.starts_with("multipart/encrypted") || type.find("pkcs7-mime") != std::string::npos;
-        const auto date = fields.Date();
-        return FormatText(
-            NamedText::LogReceivedMessage, sender, Join(recipients, ", "),
-            GetLng(encrypted ? Text::Yes : Text::No), size,
-            date ? FormatLocalTime(date->time, DateStyle::Short, DateStyle::Short) : std::string("?"),
-            fields.Subject());
-    }
-
-    Pop3Job& job_;
-    const net::TPopMsgList& list_;
-    const std::size_t count_;
-    const std::int64_t today_;
-    const std::filesystem::path home_;
-    const std::map<std::string, net::RetrievalHistory::Entry> wantedAgain_; // By id.
-    ForgottenMessages forgotten_;
-    std::size_t begun_ = 0;
-    bool isShown_ = false; // The status names the current message.
-    std::shared_ptr<ByteFile> file_;
-    std::optional<FileOutput> output_;
-    std::uint64_t limit_ = 0;
-    std::string head_, subject_;
-    std::optional<std::string> author_; // Set once the head has been parsed.
-    HeaderBlock header_;
-    std::string storedHead_; // This and storedHeader_ belong to the storer's thread.
-    HeaderBlock storedHeader_;
-    MessageStorer storer_; // Declared last, because its thread uses the other members.
 };
 
 Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderHandle> inbox, Task task)
@@ -559,22 +274,14 @@ void Pop3Job::NoteHandled(int number) {
     return ForgetDeletions(gone);
 }
 
-::mailer::Status Pop3Job::Commit(net::TPopSession& session, const Receiver& receiver) {
+::mailer::Status Pop3Job::Commit(net::TPopSession& session, const MailReceiver& receiver) {
     if (receiver.deleted.empty()) {
         (void)session.Quit(); // Nothing depends on the reply.
         return {};
     }
     // From QUIT on, the server may give these ids to new messages, whether or not its reply arrives.
-    std::vector<std::string> lines;
-    for (const std::string& uidl : receiver.deleted) {
-        const auto digest = receiver.digests.find(uidl);
-        // An old message whose id is unique stays known, so that it is not fetched again.
-        if (digest == receiver.digests.end() && IsLongId(uidl)) continue;
-        if (!uidl.empty())
-            lines.push_back(net::RetrievalHistory::UnconfirmedLine(
-                uidl, digest == receiver.digests.end() ? "" : digest->second));
-    }
-    if (auto noted = Logged(account_->DeleteFromServer().Add(lines)); !noted) return noted;
+    const ::mailer::Status noted = Logged(account_->DeleteFromServer().Add(receiver.DescribeDeletions()));
+    if (!noted) return noted;
     if (auto left = session.Quit(); !left) return left;
     return Logged(Forget(receiver.deleted));
 }
@@ -778,7 +485,27 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
                    list.records.size(), requests.size()));
     progress_.Expect(requests.size(), bytes);
 
-    Receiver receiver(*this, session, list, requests.size(), GetToday(context_.clock));
+    MailReceiver receiver(
+        {.account = account_,
+         .inbox = inbox_,
+         .actions = context_.actions,
+         .clock = context_.clock,
+         .stop = stop_,
+         .endSoon = endSoon_,
+         .progress = progress_,
+         .events = *this,
+         .logReceived =
+             [this](const std::string& text) { Log(LogLevel::Information, text, LogMark::Received); }},
+        {.list = list,
+         .count = requests.size(),
+         .sizeLimit = limit,
+         .userChose = userChose_,
+         .urlUidl = task_.urlUidl,
+         .searchedFolders = SearchedFolders(),
+         .wantedAgain = FindWantedAgain(),
+         .unconfirmed = unconfirmed_,
+         .receivedHeaders = std::move(receivedHeaders_)},
+        session);
     ::mailer::Status done = session.Retrieve(requests, receiver);
     // The connection lives while the rest is being stored, so that it can still be deleted on the server.
     while (done && !receiver.Storer().IsIdle()) {
@@ -795,7 +522,7 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
             reusable.push_back(index);
     if (done && !reusable.empty()) done = session.ReadHeaders(list, reusable, 0);
     if (done) {
-        receiver.oldOnes = std::move(oldOnes);
+        receiver.DeleteUnfetched(std::move(oldOnes));
         done = session.Retrieve({}, receiver);
     }
     NoteHandled(done && !endSoon_ ? static_cast<int>(list.records.size()) : receiver.lastHandled);

@@ -8,6 +8,8 @@
 
 namespace mailer {
 
+class MailReceiver;
+
 // One check of a POP3 account. It fetches new messages into the Inbox and deletes messages on the server
 // according to the account's settings.
 class Pop3Job final : public MailJob {
@@ -32,11 +34,9 @@ public:
 
     // Returns true once the login has succeeded.
     bool LoggedIn() const { return loggedIn_; }
-    int StoredCount() const { return stored_; }
 
 private:
     class HistoryReader;
-    class Receiver;
     // Returns whether the user has opened the session to do something on the server.
     bool IsOpenedByUser() const;
     // Reports to TransferContext::checked. Nothing that the user does on the server counts as a failed check.
@@ -64,7 +64,7 @@ private:
     // Removes these lines from the account's deletion list.
     ::mailer::Status ForgetDeletions(const std::set<std::string>& lines);
     // Logs off, which makes the server carry out the deletions.
-    ::mailer::Status Commit(net::TPopSession& session, const Receiver& receiver);
+    ::mailer::Status Commit(net::TPopSession& session, const MailReceiver& receiver);
 
     // Logs an error and passes the status on.
     ::mailer::Status Logged(::mailer::Status status);
@@ -79,13 +79,11 @@ private:
     const Ref<FolderHandle> inbox_;
     const Task task_;
     std::stop_token stop_;
-    // As in RetrievalHistory. It does not change once messages are being fetched.
-    std::map<std::string, std::string, std::less<>> unconfirmed_;
-    std::set<std::string> receivedHeaders_; // See ReusedIds::Forget.
-    bool userChose_ = false;                // The dispatcher has set the flags.
+    std::map<std::string, std::string, std::less<>> unconfirmed_; // As in RetrievalHistory.
+    std::set<std::string> receivedHeaders_;                       // See ReusedIds::Forget.
+    bool userChose_ = false;                                      // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
-    std::atomic<int> stored_ = 0;
 };
 
 }
