@@ -361,6 +361,35 @@ TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
     EXPECT_EQ(Copies("Ann\\Work\\Old"), "c");
 }
 
+TEST_F(ServerChange, CopiesOnceWhatSeveralFoldersShow) {
+    const net::testing::ProviderServer provider("gmail");
+    provider.Python(R"(
+flagged = Message(text('a'))
+for name in 'INBOX', '[Gmail]/Markiert': add_message(find_mailbox(name), flagged)
+add('INBOX', 'b')
+add('[Gmail]/Alle Nachrichten', 'c'))");
+    account = *services->store.AddAccount("Eve", MailProtocol::Imap);
+    account->Set(AccountProperty::MailServer, provider.kHost);
+    account->Set(AccountProperty::ImapPort, provider.ImapPort());
+    account->Set(AccountProperty::ReceiveConnection, 0);
+    account->Set(AccountProperty::PlainLoginAllowed, true);
+    account->SetUserName("eve");
+    account->SetPassword("secret");
+    services->selection.SelectFolder(Tree().Inbox());
+    const auto total = [&](const char* name) {
+        const TMailFolder* folder = FindImapFolder(Tree(), name);
+        return folder ? folder->GetCounts().total : 0;
+    };
+    const char *all = "[Gmail]/Alle Nachrichten", *flagged = "[Gmail]/Markiert";
+    ASSERT_TRUE(Soon([&] { return total("INBOX") == 2 && total(all) == 3 && total(flagged) == 1; }));
+    const std::string place = "Eve\\" + FindImapFolder(Tree(), all)->GetRelativePath(),
+                      flaggedPlace = "Eve\\" + FindImapFolder(Tree(), flagged)->GetRelativePath();
+    EXPECT_EQ(Change("127.0.0.2", kNo), "");
+    EXPECT_EQ(Copies("Eve\\Inbox"), "ab");
+    EXPECT_EQ(Copies(place.c_str()), "c");
+    EXPECT_EQ(Copies(flaggedPlace.c_str()), "-");
+}
+
 TEST_F(ServerChange, GoesOnWithoutWhatTheOldServerKeeps) {
     TMailFolder& inbox = *Tree().Inbox();
     ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2; }));

@@ -32,12 +32,16 @@ Result<std::shared_ptr<OldMailCopies>> OldMailCopies::Begin(MailStore& store, co
         const auto target =
             store.MakeFolder("\\\\\\" + account.GetName() + "\\" + folder->GetRelativePath(), store.Root());
         if (target)
-            attempt->folders_.push_back({folder->Handle(), (*target)->Handle()});
+            attempt->folders_.push_back(
+                {.from = folder->Handle(), .to = (*target)->Handle(), .use = folder->GetSpecialUse()});
         else
             created = target.error();
     }
     for (const TMailFolder* folder : common.All())
         if (!before.contains(folder->Number())) attempt->created_.push_back(folder->Number());
+    std::ranges::stable_sort(attempt->folders_, {}, [](const Folder& folder) {
+        return ShowsMailOfOtherFolders(folder.use) ? folder.use : SpecialUse::None;
+    });
     if (created) return attempt;
     attempt->RemoveFolders();
     return created.error();
@@ -63,6 +67,28 @@ Status OldMailCopies::NoteEarlierCopies(Folder& folder) {
     if (!read || present.empty()) return read;
     return forEach(*folder.from, [&](MessageNumber number, Identity text) {
         if (present.contains(text)) folder.settled.insert(number);
+    });
+}
+
+void OldMailCopies::SkipTwins(Folder& folder, bool onlyCopied) const {
+    if (!ShowsMailOfOtherFolders(folder.use)) return;
+    using Identity = std::tuple<std::string, std::uint32_t, std::uint32_t>;
+    const auto forEach = [](const Folder& each, const std::function<void(MessageNumber, Identity)>& visit) {
+        const Status walked = each.from->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            const MessageRecord& record = row.Record();
+            if (const std::string_view id = row.Text(MessageField::MessageId); !id.empty())
+                visit(record.number, {std::string(id), record.date, record.size});
+            return true;
+        });
+        if (!walked) LogError("Account", walked.error().text);
+    };
+    std::set<Identity> earlier;
+    for (const Folder* other = folders_.data(); other != &folder; ++other)
+        forEach(*other, [&](MessageNumber number, Identity message) {
+            if (!onlyCopied || other->settled.contains(number)) earlier.insert(std::move(message));
+        });
+    forEach(folder, [&](MessageNumber number, const Identity& message) {
+        if (earlier.contains(message)) folder.settled.insert(number);
     });
 }
 
@@ -115,7 +141,9 @@ Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& 
                                  std::stop_token stop) {
     for (Folder& folder : folders_) {
         if (const Status noted = NoteEarlierCopies(folder); !noted) return noted;
+        SkipTwins(folder, true);
         const ActionResult result = CopyLeft(folder, true, actions, updater, stop);
+        SkipTwins(folder, false);
         if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
         // What was refused has been deleted meanwhile.
         if (result.whole || result.stopped || !result.failed.empty()) return Error(result.FirstProblem());
@@ -138,6 +166,7 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
                                          listed.error().kind == ErrorKind::Refused;
                 if (!hasAnswered) return listed;
             }
+            SkipTwins(folder, false);
             const ActionResult result = CopyLeft(folder, false, actions, updater, stop);
             if (result.whole) return *result.whole;
             if (result.stopped) return StoppedError();
@@ -177,9 +206,14 @@ void OldMailCopies::Delete(MailActions& actions) {
 }
 
 void OldMailCopies::RemoveFolders() {
+    const auto holdsCopies = [this](const TMailFolder& folder) {
+        return std::ranges::any_of(
+            folders_, [&](const Folder& each) { return each.to == folder.Handle() && !each.copies.empty(); });
+    };
     for (const std::uint32_t number : std::exchange(created_, {}) | std::views::reverse) {
         TMailFolder* folder = store_.FindFolderByNumber(number);
-        if (!folder || !folder->Subfolders().empty() || folder->GetCounts().total > 0) continue;
+        if (!folder || !folder->Subfolders().empty() || folder->GetCounts().total > 0 || holdsCopies(*folder))
+            continue;
         if (const Status removed = store_.Folders(store_.Root()).Remove(*folder); !removed)
             LogError("Account", "removing a folder: " + removed.error().text);
     }

@@ -9,6 +9,7 @@
 #include "core/tasks/SmallTask.h"
 #include "store/actions/ActionResult.h"
 #include "store/folders/FolderHandle.h"
+#include "store/folders/SpecialUse.h"
 
 namespace mailer {
 
@@ -32,7 +33,7 @@ public:
                 std::stop_token stop);
     // Deletes the copies that this attempt has made, and no others. Not for the main thread.
     void Delete(MailActions& actions);
-    // Removes the folders that this attempt has created, if they are empty. Main thread.
+    // Removes the folders that this attempt has created and that are empty. Main thread.
     void RemoveFolders();
 
 private:
@@ -41,11 +42,15 @@ private:
         std::set<MessageNumber> settled = {};   // Those in `from` that have a copy.
         std::vector<MessageNumber> copies = {}; // In `to`.
         bool isListed = false;                  // By the server, during this attempt.
+        SpecialUse use = SpecialUse::None;
     };
 
     explicit OldMailCopies(MailStore& store) : store_(store) {}
 
     static Status NoteEarlierCopies(Folder& folder);
+    // Some providers have folders such as "All mail", whose messages are in others too. They are copied once,
+    // from the first of their folders. With `onlyCopied`, skips only those that have a copy already.
+    void SkipTwins(Folder& folder, bool onlyCopied) const;
     // Returns the messages that have no copy.
     static Result<std::vector<MessageNumber>> FindLeft(const Folder& folder, bool onlyStored);
     static std::size_t CountUnlisted(const Folder& folder);
@@ -56,7 +61,7 @@ private:
     std::size_t CountLeft() const;
 
     MailStore& store_;
-    std::vector<Folder> folders_;
+    std::vector<Folder> folders_;        // Those that show mail of others come last.
     std::vector<std::uint32_t> created_; // The numbers of the new common folders, from the top down.
 };
 

@@ -401,7 +401,7 @@ void TUserDialog::accept() {
     const Status applied = draft_.Apply();
     QApplication::restoreOverrideCursor();
     if (!applied) return ShowError(this, applied.error());
-    if (changesServer) oldMailCopies_.reset();
+    if (changesServer && oldMailCopies_) std::exchange(oldMailCopies_, {})->RemoveFolders();
     if (needsRestart)
         ShowMessage(this, Lng(Text::Information) + "\n\n" + Lng(NamedText::UserChangesNeedRestart));
     QDialog::accept();
