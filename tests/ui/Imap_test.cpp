@@ -648,7 +648,10 @@ TEST(ImapNames, AUserNameThatGetsItsDomainKeepsTheMailAndItsChanges) {
             });
             return text;
         };
-        ASSERT_TRUE(Soon([&] { return rows() == "a1 b2 "; })) << rows();
+        // The rows appear before the listing is complete.
+        ASSERT_TRUE(
+            Soon([&] { return inbox.Get(ImapProperty::UidNext) == 3 && inbox.GetCounts().total == 2; }));
+        ASSERT_EQ(rows(), "a1 b2 ");
         server.Python("leave()");
         services.actions.Start(services.actions.SetValues(inbox, std::vector<MessageNumber>{1},
                                                           {.setFlags = MessageFlag::Flagged}));
