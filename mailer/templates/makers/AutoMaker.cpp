@@ -175,10 +175,6 @@ Automatic TMsgAutoMaker::GetAutomatic() const {
     return source_ && storeMode != StoreMode::Edit ? Automatic::Generated : Automatic::No;
 }
 
-Status TMsgAutoMaker::CheckForLoop(std::string_view field) const {
-    return CheckForAddress(*source_, field, AddressOf(*GetAccount()), {to, cc, bcc});
-}
-
 Status TMsgAutoMaker::ChooseRecipients(std::array<std::string, 3>& texts,
                                        const std::string& messageId) const {
     if (!chooseRecipients) return {};
@@ -238,22 +234,24 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     maker.options.automatic = GetAutomatic();
     const Error refusal(ErrorKind::Refused, GetLng(NamedText::AutomaticMailNotAnswered));
     if (GetAutomatic() == Automatic::Replied && WouldAnswerAutomaticMail(maker)) return refusal;
-    if (GetAutomatic() == Automatic::Generated)
-        if (const Status status = CheckForLoop(kLoopField); !status) return status.error();
     if (const Status status = maker.FillIn(); !status) return status.error();
     OverrideTemplate(maker);
-    if (GetAutomatic() == Automatic::Generated) {
-        if (WouldAnswerAutomaticMail(maker)) return refusal;
-        const Result<Ref<TMsgContent>> original = source_->GetContent();
-        if (!original) return original.error();
-        std::vector<std::string> accounts = AddressesIn((*original)->message, kLoopField, {to, cc, bcc});
-        accounts.push_back(AddressOf(*GetAccount()));
-        maker.SetHeader(kLoopField, Join(accounts, ", "));
-    }
-    if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);
     const std::array names = {"To", "Cc", "Bcc"};
     std::array<std::string, 3> recipients;
     std::ranges::transform(names, recipients.begin(), [&](auto name) { return maker.GetHeader(name); });
+    if (GetAutomatic() == Automatic::Generated) {
+        const Result<Ref<TMsgContent>> original = source_->GetContent();
+        if (!original) return original.error();
+        std::vector<std::string> accounts =
+            AddressesIn((*original)->message, kLoopField, {recipients[0], recipients[1], recipients[2]});
+        const std::string own = AddressOf(*GetAccount());
+        if (std::ranges::count(accounts, own) > 0)
+            return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
+        if (WouldAnswerAutomaticMail(maker)) return refusal;
+        accounts.push_back(own);
+        maker.SetHeader(kLoopField, Join(accounts, ", "));
+    }
+    if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);
     const auto all = recipients;
     maker.options.messageId = MakeMessageID(&maker.Account(), help_.maker.clock);
     if (const Status chosen = ChooseRecipients(recipients, maker.options.messageId); !chosen)

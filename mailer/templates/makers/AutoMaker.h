@@ -117,8 +117,6 @@ protected:
     Ref<TUser> GetAccount() const;
     // Applies chooseRecipients to the texts of To, Cc and Bcc.
     Status ChooseRecipients(std::array<std::string, 3>& texts, const std::string& messageId) const;
-    // Returns an error if an automatic message of this account is the origin of the source.
-    Status CheckForLoop(std::string_view field) const;
 
     const TemplateHelp& help_;
     const std::shared_ptr<TMessageMakerSource> source_;

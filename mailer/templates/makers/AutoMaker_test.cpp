@@ -395,6 +395,11 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
     const std::string forwarded = forward(std::string(kLetter) + "\r\nHello\r\n", ann, false);
     for (const auto& [header, isPassedOn] : kEnclosing)
         EXPECT_NE(forward(header + kEnclosed + forwarded, ann, false).starts_with("error: "), isPassedOn);
+    // The template may choose that recipient.
+    TFwdMsgMaker byTemplate(help, Receive(kEnclosing[2].first + kEnclosed + forwarded, ""));
+    byTemplate.isRequestedByUser = false;
+    byTemplate.templateText = "%TO=\"next@x.y\"%TEXT";
+    EXPECT_THAT(Make(byTemplate), HasSubstr("error: "));
 
     for (const std::string from : {"", "Sales <sales@x.y>"}) {
         std::string mail = std::string(kLetter) + "\r\nHello\r\n";
