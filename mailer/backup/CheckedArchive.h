@@ -13,8 +13,8 @@ namespace mailer::backup {
 
 // An archive to restore, and all that is known about it.
 //
-// Check comes first. Then the caller settles `origin`, perhaps with a question, and calls MatchAccounts. For
-// the job's thread, unless a function says otherwise.
+// Check comes first. Then the caller settles `origin`, perhaps with a question, and calls MatchAccounts. Only
+// the job uses this object: on its own thread, or on the main thread while it waits for that.
 class CheckedArchive {
 public:
     // The job must outlive this object.
@@ -47,7 +47,7 @@ public:
     void MatchAccounts() { matcher_.emplace(archive_, origin == Origin::Own); }
     AccountMatcher& Matcher() { return *matcher_; }
     const AccountMatcher& Matcher() const { return *matcher_; }
-    // Returns the account to which a section belongs; null if it is not here. Main thread.
+    // Returns the account to which a section belongs; null if it is not here.
     Ref<TUser> FindAccount(const AccountList& present, const Node& section) const {
         return matcher_->Find(present, section.Text(Key::Account));
     }

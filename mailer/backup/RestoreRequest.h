@@ -29,7 +29,7 @@ struct RestoreRequest {
 // Returns whether the children of a section are folders. Otherwise, they are files.
 bool HoldsFolders(const Node& section);
 
-// Compares the names of accounts without regard to case.
+// Returns whether the name of an account is in the list, without regard to case.
 bool ContainsName(const std::vector<std::string>& names, const std::string& name);
 
 // Returns the account name and the path of every folder in the archives.
