@@ -307,10 +307,11 @@ Status FolderMerge::ParkWaiting(TUnixMsgBase& restored, const std::vector<Messag
         // The partner may have sent the draft meanwhile, or be sending it.
         if (!isDraft || IsSync()) waiting.push_back(number);
     }
-    const auto parked = waiting.empty() ? 0
-                                        : restored.Change(waiting, {.setFlags = MessageFlag::Parked,
-                                                                    .clearFlags = MessageFlag::Delayed,
-                                                                    .setExtendedFlags = kMayHaveArrived});
+    const auto parked = waiting.empty()
+                            ? 0
+                            : restored.Change(waiting, {.setFlags = MessageFlag::Parked,
+                                                        .clearFlags = MessageFlag::Delayed,
+                                                        .setExtendedFlags = ExtendedFlag::MayHaveArrived});
     if (!parked) return parked.error();
     if (isAnyQueued) job_.AddNote(GetLng(NamedText::RestoredOutboxParked));
     return {};

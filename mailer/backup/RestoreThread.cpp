@@ -80,11 +80,6 @@ std::vector<std::pair<std::string, std::string>> OneByOne(
     return first;
 }
 
-template <class T>
-Status StatusOf(const Result<T>& result) {
-    return result ? Status() : result.error();
-}
-
 }
 
 TRestoreThread::TRestoreThread(JobContext context, RestoreRequest request)

@@ -58,10 +58,6 @@ using templates::StoreMode;
 
 constexpr DataFile kWaitingFile{"CONFIRM.WTM", "CONFIRM.ETM"};
 constexpr std::chrono::milliseconds kSlowOriginal(3000);
-constexpr std::uint32_t kBeingReplied = 1u << 24;
-// An extended flag of a received message. Its sender gets no second confirmation if the user marks it as
-// unread and reads it again.
-constexpr std::uint64_t kReadingConfirmed = 16;
 
 bool IsReply(Response response) { return response <= Response::ReplyToAllWithoutQuotes; }
 bool IsForward(Response response) {
@@ -472,9 +468,10 @@ void Responder::MarkAsBeingReplied(TMsgEditor& editor, MessageId message) {
     const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
     if (!folder || folder->IsServerFolder()) return;
     const TrackedMessage tracked = services_.actions.Tracker()->Track({message.folder, message.number});
-    services_.actions.ChangeTracked(tracked, {.setFlags = kBeingReplied});
-    connect(&editor, &TMsgEditor::Finished, this,
-            [this, tracked] { services_.actions.ChangeTracked(tracked, {.clearFlags = kBeingReplied}); });
+    services_.actions.ChangeTracked(tracked, {.setFlags = MessageFlag::BeingReplied});
+    connect(&editor, &TMsgEditor::Finished, this, [this, tracked] {
+        services_.actions.ChangeTracked(tracked, {.clearFlags = MessageFlag::BeingReplied});
+    });
 }
 
 void Responder::EditExisting(TUser& account, const TMsgContent& content) {
@@ -685,7 +682,7 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
     const auto action = static_cast<std::size_t>(folder ? folder->GetConfirmationAction() : -1);
     if (action >= std::size(kModes)) return;
     const auto entry = IndexEntryOf({folder->Handle(), message.number});
-    if (entry && (entry->record.extendedFlags & kReadingConfirmed) != 0) return;
+    if (entry && (entry->record.extendedFlags & ExtendedFlag::ReadingConfirmed) != 0) return;
     // A rule may move the message once it is read.
     const MessageTracker& tracker = *services_.actions.Tracker();
     const MessageRef place{message.folder, message.number};
@@ -725,7 +722,7 @@ void Responder::ConfirmReading(MessageId message, QWidget* owner) {
         const auto noteConfirmed = [maker, tracked, forget, folder = original->folder,
                                     &actions = services_.actions] {
             if (maker->outcome != Outcome::Stored) return forget();
-            const MessageValues confirmed{.setExtendedFlags = kReadingConfirmed};
+            const MessageValues confirmed{.setExtendedFlags = ExtendedFlag::ReadingConfirmed};
             const auto follow = [=, &actions](const ActionResult&) {
                 actions.ChangeTracked(tracked, confirmed, [forget](const Status&) { forget(); });
             };

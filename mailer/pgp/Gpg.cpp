@@ -48,11 +48,6 @@ Error Failure(TextId text, const GpgReport& report) {
     return {ErrorKind::Other, GetLng(text), CleanUtf8(Join(lines, "\n"))};
 }
 
-template <class T>
-Status StatusOf(const Result<T>& result) {
-    return result ? Status() : result.error();
-}
-
 // Returns the status line that names the key which the last question is about; null for a message that was
 // encrypted with a passphrase alone.
 const StatusLine* WantedKey(const GpgReport& report, std::string_view keyword) {

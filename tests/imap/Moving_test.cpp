@@ -171,7 +171,7 @@ TEST_P(Imap, ASentMessageWhoseUploadWasNotConfirmedIsNotFiledTwice) {
     const auto file = [&](const std::string& subject) {
         NewMessage sent = NewMessage::FromBytes(Other("print(text('" + subject + "').decode(), end='')"));
         sent.flags = MessageFlag::Parked;
-        sent.extendedFlags = kAwaitsFiling;
+        sent.extendedFlags = ExtendedFlag::AwaitsFiling;
         EXPECT_TRUE(local.Handle()->OpenBase()->AddMessage(sent));
         return engine
             ->Run(engine->actions.CreateMsgCopyAction(local, box, Find(local),
@@ -291,7 +291,7 @@ TEST_P(Imap, SentMailOnTheServerIsCreatedAndTheLocalFolderKept) {
     // If another program deletes the folder, it is made again for a message that is filed later.
     NewMessage late = NewMessage::FromBytes(Text("late"));
     late.flags = MessageFlag::Parked;
-    late.extendedFlags = kAwaitsFiling;
+    late.extendedFlags = ExtendedFlag::AwaitsFiling;
     ASSERT_TRUE(local.Handle()->OpenBase()->AddMessage(late));
     GoOffline();
     Other("ok(imap.delete('Gesendet'))");

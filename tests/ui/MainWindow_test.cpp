@@ -243,7 +243,7 @@ TEST(MainWindow, ShowsEveryProblemAndNoMarkUpInIt) {
         std::string_view Kind() const override { return kind_; }
         void Run(std::stop_token stop) override {
             while (!stop.stop_requested() && !ends) std::this_thread::yield();
-            if (!error.empty()) SetStatus([&](Status& status) { status.error = error; });
+            if (!error.empty()) SetStatus([&](JobStatus& status) { status.error = error; });
             SetState(error.empty() ? JobState::Finished : JobState::EndedEarly);
         }
         std::string error;

@@ -977,7 +977,7 @@ TEST_F(MessageEditor, DeletingARefusedMessageInTheOutboxLeavesItsWindowOpen) {
     // The connection may also have broken during an earlier attempt.
     services->actions
         .SetValues(Folders().Outbox()->Handle(), {&queued.number, 1},
-                   {.setFlags = MessageFlag::Deleted, .setExtendedFlags = kMayHaveArrived})
+                   {.setFlags = MessageFlag::Deleted, .setExtendedFlags = ExtendedFlag::MayHaveArrived})
         ->ExecuteAndWait();
     ASSERT_TRUE(Soon([&] { return isNoticed; }));
     isNoticed = false;
@@ -995,7 +995,7 @@ TEST_F(MessageEditor, AsksBeforeSendingOnceMoreWhatMayHaveArrived) {
         NewMessage::FromBytes("From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: s\r\n\r\ntext\r\n");
     doubtful.isOurs = true;
     doubtful.flags = MessageFlag::Parked;
-    doubtful.extendedFlags = kMayHaveArrived;
+    doubtful.extendedFlags = ExtendedFlag::MayHaveArrived;
     ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessages(std::array{doubtful}));
     std::string warning, question;
     AnswerNext("b1", &warning);

@@ -969,7 +969,7 @@ TEST_F(MessageList, WhatMayHaveArrivedIsReleasedOnlyAfterYes) {
         "From: ann@x.org\r\nTo: bob@x.org, carl@x.org, Friends <LIST>\r\nSubject: again\r\n\r\n.");
     draft.isOurs = true;
     draft.flags = MessageFlag::Parked;
-    draft.extendedFlags = kMayHaveArrived;
+    draft.extendedFlags = ExtendedFlag::MayHaveArrived;
     draft.serverId = ServedRecipientsId({"carl@x.org"});
     Add({draft});
     frame->SelectMessage(Id(1));

@@ -30,7 +30,7 @@ std::string UnavailableText(const TUser& account) {
 TMapiConnectionCentreTask::TMapiConnectionCentreTask(const TransferContext& context, Ref<TUser> account,
                                                      mapi::TMapiInterface* provider, LogCategory category)
     : MailJob(context, std::move(account), category), provider_(provider) {
-    SetStatus([this](Status& status) {
+    SetStatus([this](JobStatus& status) {
         status.server = account_->Get(AccountProperty::MailServer) + " / Exchange";
     });
 }
@@ -51,7 +51,7 @@ void TMapiConnectionCentreTask::OnDisconnect(DisconnectKind kind) {
 void TMapiConnectionCentreTask::Note(LogLevel level, const std::string& text) {
     Log(level, text);
     if (level != LogLevel::Error) return;
-    SetStatus([&](Status& status) {
+    SetStatus([&](JobStatus& status) {
         if (status.error.empty()) status.error = text;
     });
 }

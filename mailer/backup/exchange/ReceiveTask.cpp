@@ -44,7 +44,7 @@ public:
         : TMapiConnectionCentreTask(context, std::move(account), provider, LogCategory::Fetch),
           store_(store) {
         SetStatus(
-            [this](Status& status) { status.name = FormatText(NamedText::ExCheckMail, AccountName()); });
+            [this](JobStatus& status) { status.name = FormatText(NamedText::ExCheckMail, AccountName()); });
     }
 
     std::string_view Kind() const override { return "exchange"; }
@@ -104,7 +104,7 @@ private:
         for (const std::string& problem : mapped->problems) session.Report(problem);
         session.Log(FormatText(NamedText::ExProcessingFolders, mapped->folders));
         started_ = context_.clock.Steady();
-        ::mailer::Status done = ReadList(mapped->all);
+        Status done = ReadList(mapped->all);
         if (!done) return session.Report(done.error().text);
         CheckChildren(mapped->tree);
         book_.reset();
@@ -119,7 +119,7 @@ private:
 
     // After a restore or synchronisation, a message counts as received if a folder has it or if the account's
     // list names it. The record keys may be those of messages that have been lost.
-    ::mailer::Status ReadList(const std::vector<Ref<FolderHandle>>& folders) {
+    Status ReadList(const std::vector<Ref<FolderHandle>>& folders) {
         (void)GetLastUnmarkedDay(*account_); // While the list is empty: it notes all deletions.
         const auto text = account_->Retrieved().Text();
         if (!text) return text.error();
@@ -132,7 +132,7 @@ private:
     }
 
     // Adds what an earlier version has received. What no folder has was deleted.
-    ::mailer::Status CompleteList(const std::vector<Ref<FolderHandle>>& folders) {
+    Status CompleteList(const std::vector<Ref<FolderHandle>>& folders) {
         const std::map<std::string, int> copies = CountMail(folders);
         std::vector<std::string> lines;
         for (const std::string& id : unlisted_) {
@@ -278,10 +278,10 @@ private:
     }
 
     // Called on the storer's thread for messages that are on disk.
-    ::mailer::Status Remember(Check& check, const std::vector<int>& numbers) {
+    Status Remember(Check& check, const std::vector<int>& numbers) {
         const std::lock_guard lock(mutex_);
         for (const int number : numbers) keys_->recordKeys.insert(check.queued[number].recordKey);
-        const ::mailer::Status saved = StoreKnownIds(*account_, *keys_);
+        const Status saved = StoreKnownIds(*account_, *keys_);
         hasUnsavedKeys_ = !saved;
         if (saved && account_->Get(AccountProperty::DeleteFromServer) &&
             check.info.kind != StandardFolder::Outbox)
@@ -290,7 +290,7 @@ private:
     }
 
     void SaveKeys() {
-        if (const ::mailer::Status saved = StoreKnownIds(*account_, *keys_); !saved)
+        if (const Status saved = StoreKnownIds(*account_, *keys_); !saved)
             session_->Report(saved.error().text);
     }
 
@@ -314,7 +314,7 @@ private:
                 gone.insert(IdOf(keys));
             }
             hasUnsavedKeys_ = true;
-            const ::mailer::Status forgotten = account_->Retrieved().Keep([&](const std::string& line) {
+            const Status forgotten = account_->Retrieved().Keep([&](const std::string& line) {
                 const std::vector<ReceivedEntry> entries = ParseReceivedLines(line);
                 return entries.empty() || !gone.contains(entries.front().uidl);
             });
@@ -331,7 +331,7 @@ private:
         const std::string text =
             FormatText(NamedText::ExProcessing, check.info.path, ++check.position, check.info.contentCount);
         const double seconds = std::chrono::duration<double>(context_.clock.Steady() - started_).count();
-        SetStatus([&](Status& status) {
+        SetStatus([&](JobStatus& status) {
             status.text = text;
             status.messages = static_cast<std::uint32_t>(processed_);
             status.count = static_cast<std::uint32_t>(total_);

@@ -56,8 +56,9 @@ public:
         : TMapiConnectionCentreTask(context, std::move(account), provider, LogCategory::Send),
           folders_(std::move(folders)),
           numbers_(std::move(numbers)) {
-        SetStatus(
-            [this](Status& status) { status.name = FormatText(Text::SendAllQueuedMessages, AccountName()); });
+        SetStatus([this](JobStatus& status) {
+            status.name = FormatText(Text::SendAllQueuedMessages, AccountName());
+        });
     }
 
     // The editor and the connection centre recognise sending jobs by this kind.
@@ -76,7 +77,7 @@ private:
     bool Prepare(std::stop_token stop) override {
         filer_.emplace(context_, *account_, folders_.outbox, folders_.sent,
                        std::bind_front(&SendTask::Log, this), stop);
-        ::mailer::Status ready = filer_->Open();
+        Status ready = filer_->Open();
         if (ready)
             ready =
                 folders_.outbox->OpenBase()->ForEach({.exclude = kNotQueued}, [this](const MessageRow& row) {
@@ -140,7 +141,7 @@ private:
             session.Report(reason);
             filer_->NoteKept(number,
                              {.setFlags = parks ? MessageFlag::Parked : 0,
-                              .setExtendedFlags = mayHaveArrived ? kMayHaveArrived : 0},
+                              .setExtendedFlags = mayHaveArrived ? ExtendedFlag::MayHaveArrived : 0},
                              reason);
             NoteFailure(number, {.reason = reason, .mayHaveArrived = mayHaveArrived});
             return true;
@@ -163,10 +164,10 @@ private:
         const auto message = outbox.CreateMessage();
         if (!session.Check(message, "Cannot create a new message")) return false;
         mapi::TMapiMsgProps saved;
-        const ::mailer::Status converted = mapi::ConvertRfc822ToMapiMessage(
+        const Status converted = mapi::ConvertRfc822ToMapiMessage(
             **message, *source, &saved, session.Special().Text(mapi::Prop::IpmSentMailEntryId),
             session.Special().Number(mapi::Prop::StoreSupportMask) & mapi::kStoreHtmlOk, book);
-        ::mailer::Status done = converted ? filer_->NoteLeaving(number) : converted;
+        Status done = converted ? filer_->NoteLeaving(number) : converted;
         const bool wasOffered = bool(done);
         if (wasOffered) done = (*message)->SubmitMessage();
         if (!done) {
@@ -204,7 +205,7 @@ private:
         session.Trace("SEARCH_KEY" + HexOfBytes(saved.searchKey));
         keys.recordKeys.insert(saved.recordKey);
         keys.searchKeys.insert(saved.searchKey);
-        if (const ::mailer::Status stored = StoreKnownIds(*account_, keys); !stored)
+        if (const Status stored = StoreKnownIds(*account_, keys); !stored)
             session.Report(stored.error().text);
     }
 

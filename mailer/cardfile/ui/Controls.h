@@ -15,7 +15,7 @@ class QTableWidget;
 namespace mailer::cardfile {
 
 using addrbook::Confirm, addrbook::MakeButton, addrbook::MakeHeading, addrbook::MakeNote, addrbook::Named,
-    addrbook::RunWithProgress, addrbook::StatusOf, addrbook::Succeeded, addrbook::ToQt, addrbook::WorkControl;
+    addrbook::RunWithProgress, addrbook::Succeeded, addrbook::ToQt, addrbook::WorkControl;
 
 // A widget, a layout or, without either, empty space.
 struct BoxItem {

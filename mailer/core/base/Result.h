@@ -77,4 +77,10 @@ private:
 // Success or an error. `return {};` reports success.
 using Status = Result<void>;
 
+// Returns whether it succeeded, without the value.
+template <class T>
+Status StatusOf(const Result<T>& result) {
+    return result ? Status() : result.error();
+}
+
 }

@@ -18,8 +18,6 @@ namespace mailer::editor {
 
 namespace {
 
-constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
-
 struct StoreOutcome {
     MessageNumber number;
     std::string messageId;
@@ -113,9 +111,9 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
         message.colour = old->record.colour;
         message.tags = TagsToKeep(previous, *old, assembled->file);
         message.memo = request.isDraft && !wasSent ? old->Memo() : WithoutSendNotes(old->Memo());
-        if (request.isDraft) message.extendedFlags = old->record.extendedFlags & kMayHaveArrived;
+        if (request.isDraft) message.extendedFlags = old->record.extendedFlags & ExtendedFlag::MayHaveArrived;
         // Another device may have sent it. The new version must not hide that from the user.
-        if (request.isDraft && IsGone(previous)) message.extendedFlags = kMayHaveArrived;
+        if (request.isDraft && IsGone(previous)) message.extendedFlags = ExtendedFlag::MayHaveArrived;
     }
 
     // In a local folder, the new version takes the place of the old one in one step that survives a crash.
@@ -135,7 +133,7 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
             park->ExecuteAndWait(stop);
         std::ignore = CheckThatCopyIsThere(previous, *action.Folder(), stop);
         const auto mark = services.actions.SetValues(action.Folder(), {&result.copies.front(), 1},
-                                                     {.setExtendedFlags = kMayHaveArrived});
+                                                     {.setExtendedFlags = ExtendedFlag::MayHaveArrived});
         if (mark && IsGone(previous)) mark->ExecuteAndWait(stop);
     }
 
@@ -199,8 +197,8 @@ Status DraftSession::StoreMessage(Draft draft, TEditContent content, Goal goal, 
     if (request.isDraft) message.flags |= MessageFlag::Parked;
     if (!request.isDraft && !delay.empty()) message.flags |= MessageFlag::Parked | MessageFlag::Delayed;
     action->mayQueue = !request.isDraft;
-    if (request.draft.options.split) message.flags |= kSplitWanted;
-    if (recipientsConfirmed || request.protection.encrypt) message.flags |= kRecipientsConfirmed;
+    if (request.draft.options.split) message.flags |= MessageFlag::SplitWanted;
+    if (recipientsConfirmed || request.protection.encrypt) message.flags |= MessageFlag::SendingConfirmed;
     if (!request.isDraft) action->origin = services_.actions.FindOrigin(request.draft.referredLink);
 
     const std::vector<std::string> furtherLinks =
@@ -281,7 +279,7 @@ void DraftSession::CheckWhetherSent() {
     if (state_ != State::Failed || claim_) return;
     // A message without this flag was deleted, here or elsewhere, and this window may have the only text.
     const Ref<TMailMessage> message = FindCopy(copy_);
-    if (message && !message->record.Live() && (message->record.extendedFlags & kWasSent) != 0)
+    if (message && !message->record.Live() && (message->record.extendedFlags & ExtendedFlag::WasSent) != 0)
         SendingEnded({});
 }
 

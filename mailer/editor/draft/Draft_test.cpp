@@ -125,11 +125,11 @@ TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEdit
     change(0, MessageFlag::Parked);
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Failed);
-    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = kMayHaveArrived}));
+    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = ExtendedFlag::MayHaveArrived}));
     change(MessageFlag::Deleted, 0);
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Failed) << "The user has only deleted it.";
-    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = kWasSent}));
+    ASSERT_TRUE(outbox()->Change({&number, 1}, {.setExtendedFlags = ExtendedFlag::WasSent}));
     session->CheckWhetherSent();
     EXPECT_EQ(session->GetState(), State::Sent);
 }
@@ -154,8 +154,9 @@ TEST_F(Assembly, ASentMessageThatIsNotFiledYetIsKeptIfTheUserChangesIt) {
     };
     FolderBase outbox = Folders().Outbox()->Handle()->OpenBase();
     const MessageNumber sent = save();
-    ASSERT_TRUE(outbox->Change({&sent, 1}, {.serverId = ServedRecipientsId({"bob@x.org"}),
-                                            .setExtendedFlags = kMayHaveArrived | kAwaitsFiling}));
+    ASSERT_TRUE(outbox->Change(
+        {&sent, 1}, {.serverId = ServedRecipientsId({"bob@x.org"}),
+                     .setExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling}));
     const MessageNumber changed = save();
     EXPECT_TRUE(AwaitsFiling((*outbox->GetMessage(sent))->record));
     const MessageRecord draftRecord = (*outbox->GetMessage(changed))->record;

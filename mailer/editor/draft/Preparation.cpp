@@ -231,7 +231,7 @@ void LoadExistingMessage(Draft& draft, const TMsgContent& content, std::string_v
             options.useSmime = object->IsSMime();
             options.usePgp = !object->IsSMime();
         }
-    options.split = content.record.Is(kSplitWanted);
+    options.split = content.record.Is(MessageFlag::SplitWanted);
     options.priority = PriorityOf(content);
     options.readConfirm = fields.Has("Disposition-Notification-To") || fields.Has("X-Confirm-Reading-To");
     options.receiptConfirm = fields.Has("Return-Receipt-To");

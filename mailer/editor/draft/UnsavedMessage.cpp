@@ -86,7 +86,7 @@ Result<UnsavedMessage> ReadUnsaved(StoredFiles& files, const fs::path& path) {
                                TMsgContentLoader({.both = BodyView::TextAndHtml}).LoadFromMessage(*parsed)};
     const HeaderFields fields = parsed->Headers();
     message.content->isOurs = !IsRedirected(fields);
-    if (fields.Has(kSplitField)) message.content->record.flags |= kSplitWanted;
+    if (fields.Has(kSplitField)) message.content->record.flags |= MessageFlag::SplitWanted;
     message.extra = fields.Value(kExtraField);
     message.storedVersion = fields.Value(kVersionField);
     message.event = ParseInteger<std::int32_t>(fields.Value(kEventField)).value_or(0);

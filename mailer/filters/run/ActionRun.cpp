@@ -36,19 +36,11 @@ std::optional<SystemSound> SystemSoundOf(unsigned options) {
 namespace fs = std::filesystem;
 using Type = ActionType;
 
-// An extended flag, beside those in SecondDelivery.h: a rule has answered the message. The answer need not be
-// kept, and the user may not have replied.
-constexpr std::uint64_t kAnsweredByRule = 4;
 // Later, an automatic answer would only puzzle the sender.
 constexpr std::chrono::days kOldestAnswered(7);
 
 Error Unavailable() { return Error(GetLng(NamedText::RuleActionUnavailable)); }
 Error Unreadable() { return Error(GetLng(NamedText::RuleUnreadableMessage)); }
-
-template <class T>
-Status StatusOf(const Result<T>& result) {
-    return result ? Status() : result.error();
-}
 
 // Keeps what a macro yields within one folder name.
 std::string SafeFolderName(std::string_view text) {
@@ -174,7 +166,7 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
             if (!services_.printer) return Unavailable();
             Status printed = services_.printer->Print(*content, action.As<PrintSettings>().templateText);
             // The message has not reached the printer's queue.
-            if (!printed && printed.error().kind == ErrorKind::Cancelled) IsPutOff();
+            if (!printed && printed.error().kind == ErrorKind::Cancelled) TakeBackIfStopped();
             return printed;
         }
         case Type::Plugin:
@@ -239,7 +231,7 @@ Result<Ref<FolderHandle>> ActionRun::FindFolder(const std::string& stored, bool 
     return found->handle;
 }
 
-bool ActionRun::IsPutOff() {
+bool ActionRun::TakeBackIfStopped() {
     if (!context_.stop.stop_requested() || !std::exchange(isNoted_, false)) return false;
     message_.TakeBackAction();
     return true;
@@ -250,7 +242,7 @@ Result<fs::path> ActionRun::FindPath(const std::string& stored) {
     Result<fs::path> path = ExpandOutputPath(
         stored, PathMacros(services_.conditions.dataFolder), message_.Account().GetAttachmentDir(),
         [&](std::string_view text) { return Expand(text, templates::SafePathElement); });
-    if (IsPutOff()) return Error(ErrorKind::Cancelled, {});
+    if (TakeBackIfStopped()) return Error(ErrorKind::Cancelled, {});
     if (Status expanded = Expanded(); !expanded) return expanded.error();
     return path;
 }
@@ -376,7 +368,7 @@ bool ActionRun::IsOldOrAnswered() const {
     return record.Is(MessageFlag::Replied) ||
            (!mayBeOld &&
             TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
-           (isRefiltered && (record.extendedFlags & kAnsweredByRule) != 0);
+           (isRefiltered && (record.extendedFlags & ExtendedFlag::AnsweredByRule) != 0);
 }
 
 // Mail that arrives at two accounts is answered by both. But stored mail may have come from any account, and
@@ -541,7 +533,7 @@ Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMod
         !made && (made.error().kind == ErrorKind::Closed || made.error().kind == ErrorKind::TimedOut);
     if (isServerAway && context_.repeatsCancelledRuns && !message_.WasCommitted())
         return Error(ErrorKind::Cancelled, {});
-    if (made && isAnswer) message_.SetValues({.setExtendedFlags = kAnsweredByRule});
+    if (made && isAnswer) message_.SetValues({.setExtendedFlags = ExtendedFlag::AnsweredByRule});
     return StatusOf(made);
 }
 
@@ -560,7 +552,7 @@ Status ActionRun::Export(const ExportSettings& settings) {
                                                                    .heading = std::move(heading),
                                                                    .stop = context_.stop},
                                                                   services_.templates);
-        if (IsPutOff()) return Error(ErrorKind::Cancelled, {});
+        if (TakeBackIfStopped()) return Error(ErrorKind::Cancelled, {});
         if (!rendered) return rendered.error();
         return text;
     });
@@ -641,7 +633,7 @@ Status ActionRun::RunProgram(const ProgramSettings& settings) {
         return FormatText(NamedText::RuleProgramNotStarted, name) + ": " + error.text;
     };
     Result<ExternalPrograms::Command> command = MakeCommand(settings);
-    if (IsPutOff()) return Error(ErrorKind::Cancelled, {});
+    if (TakeBackIfStopped()) return Error(ErrorKind::Cancelled, {});
     if (!command) return Error(command.error().kind, notStarted(command.error()));
     Log(LogLevel::Information, FormatText(NamedText::RuleProgramStarted, rule_.name));
     if (!(settings.options & ProgramSettings::Wait)) {

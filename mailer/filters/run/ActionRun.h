@@ -53,7 +53,7 @@ private:
     Result<Ref<FolderHandle>> FindFolder(const std::string& path, bool create);
     Result<std::filesystem::path> FindPath(const std::string& stored);
     // Returns true if a stop has kept the present action from beginning. The next run then does it.
-    bool IsPutOff();
+    bool TakeBackIfStopped();
     Result<MessageNumber> StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const;
     void Log(LogLevel level, std::string text) const {
         LogForRules(message_.Account(), level, std::move(text));

@@ -22,14 +22,6 @@ auto KeyOf(const MessageValues& v) {
                       v.priority, v.tags, v.memo);
 }
 
-// Extended flags for the actions of a run that may start again, in their order. The end of the run clears
-// them.
-constexpr std::uint64_t kFirstAction = std::uint64_t{1} << 32;
-constexpr int kMostActions = 8;
-// The same for a repeated run that sends mail, whatever the number of mails.
-constexpr std::uint64_t kSendsAgain = kFirstAction << kMostActions;
-constexpr std::uint64_t kAllActions = (kSendsAgain << 1) - kFirstAction;
-
 bool IsEmpty(const MessageValues& values) { return KeyOf(values) == KeyOf({}); }
 
 void AddFlags(MessageValues& values, std::uint32_t set, std::uint32_t clear) {
@@ -237,12 +229,13 @@ bool TBaseMsgSource::HasNotedValues() const {
 std::optional<bool> TBaseMsgSource::BeginAction(bool needsPlace) {
     // The flags belong to the run that the message still awaits.
     const bool isForeign = !purpose_.isForNewMail && Record().Is(MessageFlag::AwaitsRules);
-    if ((needsPlace && moveTo_) || isForeign || begunActions_ == kMostActions) return std::nullopt;
-    const std::uint64_t flag = kFirstAction << begunActions_;
+    if ((needsPlace && moveTo_) || isForeign || begunActions_ == ExtendedFlag::kMostRuleActions)
+        return std::nullopt;
+    const std::uint64_t flag = ExtendedFlag::FirstRuleAction << begunActions_;
     // What an interrupted run has begun is not repeated after a commit either.
     const bool wasBegun = IsRetry() && (Record().extendedFlags & flag) != 0;
     if (wasCommitted_ && !wasBegun) return std::nullopt;
-    values_.clearExtendedFlags = kAllActions;
+    values_.clearExtendedFlags = ExtendedFlag::RunningRules;
     if (wasBegun) return ++begunActions_, true;
     const MessageNumber number = Number();
     // The flag is private to the local base, like MessageFlag::AwaitsRules.
@@ -253,23 +246,24 @@ std::optional<bool> TBaseMsgSource::BeginAction(bool needsPlace) {
 
 void TBaseMsgSource::TakeBackAction() {
     const MessageNumber number = Number();
-    const std::uint64_t flag = kFirstAction << --begunActions_;
+    const std::uint64_t flag = ExtendedFlag::FirstRuleAction << --begunActions_;
     (void)folder_->OpenBase()->Change({&number, 1}, {.clearExtendedFlags = flag});
 }
 
 bool TBaseMsgSource::MaySendAgain() {
     if (!IsRetry() || wasCommitted_ || sendsAgain_) return true;
-    values_.clearExtendedFlags = kAllActions;
-    if ((Record().extendedFlags & kSendsAgain) != 0) return false;
+    values_.clearExtendedFlags = ExtendedFlag::RunningRules;
+    if ((Record().extendedFlags & ExtendedFlag::RuleSendsAgain) != 0) return false;
     const MessageNumber number = Number();
-    sendsAgain_ =
-        static_cast<bool>(folder_->OpenBase()->Change({&number, 1}, {.setExtendedFlags = kSendsAgain}));
+    sendsAgain_ = static_cast<bool>(
+        folder_->OpenBase()->Change({&number, 1}, {.setExtendedFlags = ExtendedFlag::RuleSendsAgain}));
     return sendsAgain_;
 }
 
 void TBaseMsgSource::Postpone() {
     const MessageNumber number = Number();
-    if (sendsAgain_) (void)folder_->OpenBase()->Change({&number, 1}, {.clearExtendedFlags = kSendsAgain});
+    if (sendsAgain_)
+        (void)folder_->OpenBase()->Change({&number, 1}, {.clearExtendedFlags = ExtendedFlag::RuleSendsAgain});
 }
 
 SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing, SentByRules::Accounts others) {

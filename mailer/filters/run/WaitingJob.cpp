@@ -43,7 +43,7 @@ private:
 std::shared_ptr<void> ShowWaitingJob(ConnectionCentre& centre, const TUser& account, const std::string& text,
                                      std::stop_source stop) {
     const auto job = std::make_shared<WaitingJob>(account, std::move(stop));
-    job->SetStatus([&](WaitingJob::Status& status) {
+    job->SetStatus([&](WaitingJob::JobStatus& status) {
         status.name = account.GetName() + " - " + text;
         status.text = text;
     });

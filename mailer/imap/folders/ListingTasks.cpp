@@ -409,7 +409,7 @@ Status Listing::FindHeldBack(TImapThread& connection) {
     }
     // The other computer may have sent it.
     const auto parked = mirror_->Folder()->OpenBase()->Change(
-        heldBack, {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived});
+        heldBack, {.setFlags = MessageFlag::Parked, .setExtendedFlags = ExtendedFlag::MayHaveArrived});
     return parked ? SendPendingChanges(connection, account_, mirror_) : parked.error();
 }
 

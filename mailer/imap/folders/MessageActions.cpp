@@ -312,7 +312,7 @@ private:
             if ((*copy)->Memo().empty()) values.memo = (*original)->Memo();
             if ((*copy)->Get(MessageField::Tags).empty())
                 values.tags = std::string((*original)->Get(MessageField::Tags));
-            values.setExtendedFlags = (*original)->record.extendedFlags;
+            values.setExtendedFlags = (*original)->record.extendedFlags & ~ExtendedFlag::RunningRules;
             notes.emplace_back(result.copies[i], std::move(values));
         }
         if (const auto changed = target->ChangeEach(notes); !changed) LogError("IMAP", changed.error().text);
@@ -495,7 +495,7 @@ private:
             isRetry |= AwaitsFiling(record);
             uploads.push_back({.raw = std::move(*body),
                                .flags = ((record.flags & ~kNotCopied) | copied.setFlags) & ~copied.clearFlags,
-                               .extendedFlags = record.extendedFlags,
+                               .extendedFlags = record.extendedFlags & ~ExtendedFlag::RunningRules,
                                .colour = copied.colour.value_or(record.colour),
                                .memo = copied.memo.value_or(message->Memo()),
                                .tags = copied.tags.value_or(std::string(message->Get(MessageField::Tags))),

@@ -70,7 +70,7 @@ Session::TImapConnectionCentreMailTask(const TransferContext& context, Ref<TUser
       timing_(timing),
       maxConnections_(static_cast<std::size_t>(AllowedConnections(*account_))),
       hasWorkedBefore_(HasBeenContacted(owner_->Inbox())) {
-    SetStatus([&](TMailConnectionCentreTask::Status& status) {
+    SetStatus([&](TMailConnectionCentreTask::JobStatus& status) {
         status.name = FormatText(NamedText::ImapSessionName, AccountName());
         status.server = account_->Get(MailServer);
     });
@@ -105,7 +105,7 @@ bool Session::AddCommandTask(const Task& task) {
     if (reconnecting_.empty() || task->GetTraits().urgency != Urgency::Needed) return true;
     const std::string text = reconnecting_ + DescribeWaiting();
     lock.unlock();
-    SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
+    SetStatus([&](TMailConnectionCentreTask::JobStatus& status) { status.error = text; });
     return true;
 }
 
@@ -348,7 +348,7 @@ void Session::HandleLoss(Lock& lock, const Error& error, bool wasLoggedIn) {
     SetState(JobState::Running);
     OnStatus(text);
     if (isShown)
-        SetStatus([&](TMailConnectionCentreTask::Status& status) {
+        SetStatus([&](TMailConnectionCentreTask::JobStatus& status) {
             status.error = text + (givesUp ? "" : waiting);
         });
     Log(LogLevel::Warning, text);
@@ -394,7 +394,7 @@ void Session::Supervise(Lock& lock, std::stop_token stop) {
             const Error reason = lastLoss_;
             const std::string text = reconnecting_;
             lock.unlock();
-            SetStatus([&](TMailConnectionCentreTask::Status& status) { status.error = text; });
+            SetStatus([&](TMailConnectionCentreTask::JobStatus& status) { status.error = text; });
             for (const Task& task : failed) task->Finish(reason);
             lock.lock();
             continue;
@@ -438,7 +438,7 @@ void Session::Run(std::stop_token stop) {
     lock.unlock();
 
     const bool isReplaced = failure && IsOutdated();
-    if (isReplaced) SetStatus([](TMailConnectionCentreTask::Status& status) { status.error.clear(); });
+    if (isReplaced) SetStatus([](TMailConnectionCentreTask::JobStatus& status) { status.error.clear(); });
     if (failure && !isReplaced) {
         Log(LogLevel::Error, failure->text);
         FailToConnect(*failure);

@@ -132,7 +132,7 @@ mailer::Status Session::Work(Worker& worker, std::stop_token stop) {
         owner_->OnLoggedIn();
         // The folders now expect the server that the account names at present. It may be another one.
         if (IsOutdated()) return OutdatedError();
-        SetStatus([](TMailConnectionCentreTask::Status& status) { status.error.clear(); });
+        SetStatus([](TMailConnectionCentreTask::JobStatus& status) { status.error.clear(); });
         SetState(JobState::Transferring);
     }
     return Serve(worker, connection);
@@ -211,7 +211,7 @@ void Session::RunTask(Worker& worker, TImapThread& connection, const Task& task)
         });
     };
     const auto showProgress = [this](std::uint64_t done, std::uint64_t total) {
-        SetStatus([&](TMailConnectionCentreTask::Status& status) {
+        SetStatus([&](TMailConnectionCentreTask::JobStatus& status) {
             status.done = done;
             status.total = total;
         });

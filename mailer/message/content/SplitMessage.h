@@ -12,9 +12,6 @@
 // Splitting and joining of partial messages (message/partial, RFC 2046).
 namespace mailer {
 
-// The stored flag of a queued message that is to be split if it is large.
-inline constexpr std::uint32_t kSplitWanted = 1u << 12;
-
 // One piece of a split message. Its text is read from the whole message on demand.
 struct MessagePiece {
     std::string header; // Includes the empty line.

@@ -62,7 +62,7 @@ THttpConnectionCentreTask::THttpConnectionCentreTask(THttpRequest request, const
       access_(access),
       answer_(std::move(answer)),
       progress_(*this, clock) {
-    SetStatus([this](Status& status) {
+    SetStatus([this](JobStatus& status) {
         status.name = request_.url;
         status.server = HostOf(request_.url) + " / HTTP";
     });
@@ -78,7 +78,7 @@ void THttpConnectionCentreTask::Run(std::stop_token stop) {
     std::stop_source abort;
     const auto forward = [&] { abort.request_stop(); };
     const std::stop_callback onAbort(stop, forward), onAbandoned(answer_->abandoned.get_token(), forward);
-    SetStatus([](Status& status) { status.text = GetLng(Text::Connecting); });
+    SetStatus([](JobStatus& status) { status.text = GetLng(Text::Connecting); });
     std::string body;
     CountingOutput output(body, progress_);
     const mailer::Status done = RunHttpRequest(request_, access_, output, abort.get_token());
@@ -87,14 +87,14 @@ void THttpConnectionCentreTask::Run(std::stop_token stop) {
         answer_->Set(std::move(body));
         return SetState(JobState::Finished);
     }
-    SetStatus([&](Status& status) { status.error = done.error().text; });
+    SetStatus([&](JobStatus& status) { status.error = done.error().text; });
     answer_->Set(done.error());
     SetState(JobState::EndedEarly);
 }
 
 void THttpConnectionCentreTask::OnStage(HttpStage stage, std::uint64_t size) {
     const bool receives = stage == HttpStage::Receiving;
-    SetStatus([&](Status& status) {
+    SetStatus([&](JobStatus& status) {
         status.text = GetLng(receives ? NamedText::HttpReceiving : NamedText::HttpSending);
     });
     SetState(receives ? JobState::Transferring : JobState::Connected);

@@ -9,7 +9,7 @@ namespace mailer {
 
 std::atomic<std::uint32_t> TMailConnectionCentreTask::lastNumber_{0};
 
-TMailConnectionCentreTask::Status TMailConnectionCentreTask::GetStatus() const {
+TMailConnectionCentreTask::JobStatus TMailConnectionCentreTask::GetStatus() const {
     const std::lock_guard lock(mutex_);
     return status_;
 }
@@ -42,7 +42,7 @@ void TMailConnectionCentreTask::SetState(JobState state) {
     if (state == JobState::Finished || state == JobState::EndedEarly) OnEnded();
 }
 
-void TMailConnectionCentreTask::SetStatus(const std::function<void(Status&)>& change) {
+void TMailConnectionCentreTask::SetStatus(const std::function<void(JobStatus&)>& change) {
     {
         const std::lock_guard lock(mutex_);
         change(status_);

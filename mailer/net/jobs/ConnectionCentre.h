@@ -61,7 +61,7 @@ public:
     // A session that stays connected, such as IMAP's, is exempt from the limit of running jobs.
     virtual bool IsLasting() const { return false; }
 
-    struct Status {
+    struct JobStatus {
         std::string name;   // "Ann - check mail"
         std::string server; // "pop.example.org / POP3"
         std::string text;   // "Receiving message 3 of 10"
@@ -74,7 +74,7 @@ public:
         std::string error; // Why the job ended early, for the user.
         std::string entry; // The dial-up entry that the job needs. Empty if none.
     };
-    Status GetStatus() const;
+    JobStatus GetStatus() const;
     // Returns nothing while the job is queued.
     std::optional<std::chrono::sys_seconds> StartTime() const;
     // Returns the latest log events that name this job, oldest first.
@@ -96,7 +96,7 @@ public:
 
     // Any thread may call these. Once the job has ended, its state no longer changes.
     void SetState(JobState state);
-    void SetStatus(const std::function<void(Status&)>& change);
+    void SetStatus(const std::function<void(JobStatus&)>& change);
 
 private:
     friend class ConnectionCentre;
@@ -110,7 +110,7 @@ private:
     std::atomic<bool> keep_ = false;
     std::stop_source stop_;
     mutable std::mutex mutex_; // guards everything below
-    Status status_;
+    JobStatus status_;
     std::optional<std::chrono::sys_seconds> started_;
     std::deque<TLogEvent> logLines_;
     EventWatcher logWatcher_;

@@ -38,7 +38,7 @@ void ProgressMeter::Publish() {
     const std::uint64_t done = std::min(total_, earlier_ + currentDone_);
     const auto elapsed = std::chrono::duration_cast<std::chrono::milliseconds>(published_ - started_).count();
     const std::uint64_t speed = elapsed > 0 ? done * 1000 / static_cast<std::uint64_t>(elapsed) : 0;
-    job_.SetStatus([&](TMailConnectionCentreTask::Status& status) {
+    job_.SetStatus([&](TMailConnectionCentreTask::JobStatus& status) {
         status.count = count_;
         status.messages = current_;
         status.total = total_;

@@ -253,7 +253,7 @@ TEST(SmtpJob, AFullMailboxCostsTheOtherRecipientsNoPart) {
     BreakingServer server(false);
     office.account->Set(AccountProperty::SplitSize, 16);
     NewMessage large = NewMessage::FromBytes(LargeMail("b@x.org, c@x.org", 1000));
-    large.flags = kSplitWanted;
+    large.flags = MessageFlag::SplitWanted;
     ASSERT_TRUE(office.store.Folders(*office.account).Outbox()->Handle()->OpenBase()->AddMessage(large));
     server.fullMailbox = "b@x.org";
     SendAll(office, server);
@@ -272,7 +272,7 @@ TEST(BrokenLine, WithinAMessageInPartsLeavesItParkedWithANote) {
     office.account->Set(AccountProperty::SmtpPort, server.port);
     office.account->Set(AccountProperty::SplitSize, 16);
     NewMessage large = NewMessage::FromBytes(LargeMail("b@x.org", 1000));
-    large.flags = kSplitWanted;
+    large.flags = MessageFlag::SplitWanted;
     FolderBase outbox = office.store.Folders(*office.account).Outbox()->Handle()->OpenBase();
     ASSERT_TRUE(outbox->AddMessage(large));
     const std::string first = "220 ready\r\n250 ok\r\n250 ok\r\n250 ok\r\n354 go\r\n250 ok\r\n";

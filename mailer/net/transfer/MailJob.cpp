@@ -55,7 +55,7 @@ void MailJob::Log(LogLevel level, const std::string& text, LogMark mark) {
 }
 
 void MailJob::Fail(const Error& error) {
-    SetStatus([&](Status& status) { status.error = error.text; });
+    SetStatus([&](JobStatus& status) { status.error = error.text; });
     SetState(JobState::EndedEarly);
 }
 
@@ -64,7 +64,7 @@ void MailJob::LogAndFail(const Error& error) {
     Fail(error);
 }
 
-void MailJob::NoteLogin(const ::mailer::Status& opened, const std::stop_token& stop) {
+void MailJob::NoteLogin(const Status& opened, const std::stop_token& stop) {
     // A check that starts by itself tries a password that has worked before without asking. The server may
     // have refused it by mistake.
     const bool asksNothing = category_ == LogCategory::Fetch && !usesToken_ &&
@@ -144,7 +144,7 @@ void MailJob::DropRequests(const Ref<FolderHandle>& outbox, std::vector<MessageN
 }
 
 void MailJob::OnStatus(const std::string& text) {
-    SetStatus([&](Status& status) { status.text = text; });
+    SetStatus([&](JobStatus& status) { status.text = text; });
 }
 
 std::optional<net::Login> MailJob::AskLogin(const net::Login& known, const std::string& refusal) {

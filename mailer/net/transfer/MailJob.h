@@ -169,7 +169,7 @@ protected:
     void Fail(const Error& error);
     void LogAndFail(const Error& error);
     // Remembers whether the user has cancelled the login. `opened` is the result of opening the session.
-    void NoteLogin(const ::mailer::Status& opened, const std::stop_token& stop);
+    void NoteLogin(const Status& opened, const std::stop_token& stop);
     // Returns whether the next attempt would ask for the password or the token again, because the login was
     // refused or cancelled.
     static bool NeedsUser(const Error& error);

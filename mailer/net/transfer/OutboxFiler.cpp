@@ -38,14 +38,16 @@ using State = SendingJournal::State;
 void NoteSent(const ActionRegistry& actions, const Ref<FolderHandle>& outbox,
               const std::vector<MessageNumber>& originals) {
     if (originals.empty()) return;
-    const auto note = actions.SetValues(outbox, originals,
-                                        {.memo = MakeSendNote(GetLng(NamedText::SendNoteSent)),
-                                         .setExtendedFlags = kMayHaveArrived | kWasSent,
-                                         .clearExtendedFlags = kAwaitsFiling});
+    const auto note =
+        actions.SetValues(outbox, originals,
+                          {.memo = MakeSendNote(GetLng(NamedText::SendNoteSent)),
+                           .setExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::WasSent,
+                           .clearExtendedFlags = ExtendedFlag::AwaitsFiling});
     if (note) note->ExecuteAndWait();
     // No action changes what is gone from a server. An editor that still shows the message needs the flag.
     if (outbox->IsServerFolder())
-        std::ignore = outbox->OpenBase()->Change(originals, {.setExtendedFlags = kMayHaveArrived | kWasSent});
+        std::ignore = outbox->OpenBase()->Change(
+            originals, {.setExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::WasSent});
 }
 
 std::set<std::string, LessAddress> SplitAddresses(std::string_view joined) {
@@ -117,8 +119,8 @@ void OutboxFiler::SettleEarlierRun() {
         if (state == State::Leaving) {
             Change(number,
                    {.setFlags = MessageFlag::Parked,
-                    .setExtendedFlags = kMayHaveArrived,
-                    .clearExtendedFlags = kAwaitsFiling},
+                    .setExtendedFlags = ExtendedFlag::MayHaveArrived,
+                    .clearExtendedFlags = ExtendedFlag::AwaitsFiling},
                    FormatText(NamedText::SendNoteUnknown, recipients));
             NotifyOfDraft(*outbox_, number);
         }
@@ -175,8 +177,8 @@ void OutboxFiler::NoteDelivered(Delivered message) {
 }
 
 void OutboxFiler::NoteKept(MessageNumber number, MessageValues values, const std::string& note) {
-    const bool mayHaveArrived = values.setExtendedFlags & kMayHaveArrived;
-    values.clearExtendedFlags |= kAwaitsFiling; // Of an earlier delivery.
+    const bool mayHaveArrived = values.setExtendedFlags & ExtendedFlag::MayHaveArrived;
+    values.clearExtendedFlags |= ExtendedFlag::AwaitsFiling; // Of an earlier delivery.
     // The Outbox comes first, so that a crash in between cannot forget who has received the message.
     if (Change(number, std::move(values), note)) Check(journal_.Note(number, State::Kept));
     // At the exit, the window that waits for the message can no longer report it.
@@ -229,7 +231,8 @@ void OutboxFiler::CompleteNotes(const Delivered& message) {
     const auto stored = outbox_->OpenBase()->GetMessage(message.number);
     if (!stored) return;
     MessageValues values;
-    if (MayHaveArrived((*stored)->record)) values.clearExtendedFlags = kMayHaveArrived | kAwaitsFiling;
+    if (MayHaveArrived((*stored)->record))
+        values.clearExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling;
     if (const std::string memo = (*stored)->Memo(), kept = WithoutSendNotes(memo); kept != memo)
         values.memo = kept;
     MessageValues::Recipients all{std::string((*stored)->Get(MessageField::RecipientAddresses)),
@@ -277,7 +280,8 @@ void OutboxFiler::LeaveForNextJob() {
     needsJournal_ = true;
     for (const Delivered& message : std::exchange(toFile_, {}))
         Change(message.number,
-               {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived | kAwaitsFiling});
+               {.setFlags = MessageFlag::Parked,
+                .setExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling});
 }
 
 // Returns whether the Outbox has queued messages that this job has not sent.
@@ -349,7 +353,7 @@ bool OutboxFiler::GiveWayTo(MessageNumber copy, const TMailMessage& original) {
     const MessageNumber number = original.record.number;
     MessageValues notes{
         .setFlags = MessageFlag::Read,
-        .clearExtendedFlags = kMayHaveArrived | kAwaitsFiling,
+        .clearExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling,
         .recipients = MessageValues::Recipients{std::string(original.Get(MessageField::RecipientAddresses)),
                                                 std::string(original.Get(MessageField::RawRecipientNames))}};
     if (const std::string memo = original.Memo(); !memo.empty()) notes.memo = WithoutSendNotes(memo);
@@ -387,7 +391,8 @@ void OutboxFiler::FileDelivered() {
         log_(LogLevel::Error, FormatText(NamedText::LogSentNotFiled, message.recipients, message.size),
              LogMark::None);
         Change(message.number,
-               {.setFlags = MessageFlag::Parked, .setExtendedFlags = kMayHaveArrived | kAwaitsFiling},
+               {.setFlags = MessageFlag::Parked,
+                .setExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling},
                GetLng(NamedText::SendNoteNotFiled));
         // The reason is the same for all, so one notice is enough.
         if (!failed_.exchange(true)) NotifyOfDraft(*outbox_, message.number);
@@ -451,7 +456,8 @@ void OutboxFiler::FileEarlier() {
         if (moved.copies[i] == 0) continue;
         const auto clean = context_.actions.SetValues(
             sent_, {&moved.copies[i], 1},
-            {.memo = memos[moved.done[i]], .clearExtendedFlags = kMayHaveArrived | kAwaitsFiling});
+            {.memo = memos[moved.done[i]],
+             .clearExtendedFlags = ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling});
         if (clean) clean->ExecuteAndWait();
     }
 }

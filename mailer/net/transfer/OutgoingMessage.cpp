@@ -15,7 +15,6 @@ namespace mailer {
 
 namespace {
 
-constexpr std::uint32_t kRecipientsConfirmed = 1u << 13;
 constexpr std::int32_t kSmallestPiece = 16; // KB
 constexpr std::string_view kServedPrefix = "served: ";
 
@@ -55,7 +54,7 @@ Status CheckRules(const TUser& account, const TMailMessage& stored, const Sendab
                                                                   : NamedText::LogAttachmentsProhibited,
                                                     to.front(), stored.Subject()));
     if (account.Get(AccountProperty::ConfirmUnencrypted) && !form.isSMime && !form.isEncrypted &&
-        !stored.record.Is(kRecipientsConfirmed))
+        !stored.record.Is(MessageFlag::SendingConfirmed))
         return Error(ErrorKind::Refused,
                      FormatText(NamedText::LogUnconfirmedRecipients, sender,
                                 stored.Get(MessageField::RecipientAddresses), stored.Subject()));
@@ -132,7 +131,7 @@ Result<OutgoingMessage> PrepareOutgoing(const TransferContext& context, const TU
         return std::ranges::any_of(message.served,
                                    [&](const std::string& other) { return IsSameAddress(other, address); });
     });
-    if (stored.record.Is(kSplitWanted))
+    if (stored.record.Is(MessageFlag::SplitWanted))
         if (auto split = SplitIfLarge(account, message); !split)
             return Error(ErrorKind::Other,
                          FormatText(NamedText::LogNotSplit, stored.Get(MessageField::RecipientAddresses),

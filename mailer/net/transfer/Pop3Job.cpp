@@ -76,7 +76,7 @@ Pop3Job::Pop3Job(const TransferContext& context, Ref<TUser> account, Ref<FolderH
     : MailJob(context, std::move(account), LogCategory::Fetch),
       inbox_(std::move(inbox)),
       task_(std::move(task)) {
-    SetStatus([&](Status& status) {
+    SetStatus([&](JobStatus& status) {
         status.name = FormatText(task_.loginOnly                       ? Text::POPAuthentication
                                  : task_.dispatch == Dispatch::All     ? Text::DispatchALLMessages
                                  : task_.dispatch == Dispatch::NewOnly ? Text::DispatchNEWMessages
@@ -155,7 +155,7 @@ void Pop3Job::Run(std::stop_token stop) {
         return refuse(NamedText::LogNoBiometrics);
     if (RevealsPassword(net::LoginProtocol::Pop3)) return refuse(NamedText::NetPlainLoginRefused);
     net::TPopSession session(Options(stop));
-    const ::mailer::Status opened = session.Open();
+    const Status opened = session.Open();
     if (!task_.loginOnly) NoteLogin(opened, stop);
     if (!opened) {
         NoteChecked(NeedsUser(opened.error()));
@@ -180,20 +180,20 @@ void Pop3Job::Run(std::stop_token stop) {
     }
     const bool hasSounds = context_.playSound && (task_.interactive || task_.urlUidl);
     if (hasSounds) context_.playSound("AccountLogon");
-    const ::mailer::Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
+    const Status done = task_.loginOnly ? ConfirmLogin(session) : Check(session, *history);
     if (hasSounds) context_.playSound("AccountLogoff");
     NoteChecked(done || !IsLineBroken(done.error()));
     if (!done) return Fail(done.error());
     SetState(JobState::Finished);
 }
 
-::mailer::Status Pop3Job::ConfirmLogin(net::TPopSession& session) {
+Status Pop3Job::ConfirmLogin(net::TPopSession& session) {
     if (const auto count = session.CountMessages(); !count) return count.error();
     if (auto left = session.Quit(); !left) Log(LogLevel::Warning, left.error().text);
     return {};
 }
 
-::mailer::Status Pop3Job::Logged(::mailer::Status status) {
+Status Pop3Job::Logged(Status status) {
     if (!status) Log(LogLevel::Error, status.error().text);
     return status;
 }
@@ -211,8 +211,7 @@ std::map<std::string, net::RetrievalHistory::Entry> Pop3Job::FindWantedAgain() c
     return entries;
 }
 
-::mailer::Status Pop3Job::NoteWantedAgain(const net::TPopMsgList& list,
-                                          const net::RetrievalHistory& history) {
+Status Pop3Job::NoteWantedAgain(const net::TPopMsgList& list, const net::RetrievalHistory& history) {
     std::set<std::string_view> wanted;
     for (const TPopMsgRecord& record : list.records)
         if (record.Has(TPopMsgRecord::InHistory) &&
@@ -241,7 +240,7 @@ void Pop3Job::NoteHandled(int number) {
         account_->Set(AccountProperty::LastServerMessage, number);
 }
 
-::mailer::Status Pop3Job::Forget(const std::set<std::string>& uidls) {
+Status Pop3Job::Forget(const std::set<std::string>& uidls) {
     // The history goes first: without the unconfirmed deletion, a stale line would hide a new message.
     const auto kept = account_->Retrieved().Keep([&](const std::string& line) {
         const std::string_view uidl = GetIdOfLine(line);
@@ -253,13 +252,13 @@ void Pop3Job::NoteHandled(int number) {
     });
 }
 
-::mailer::Status Pop3Job::ForgetDeletions(const std::set<std::string>& lines) {
+Status Pop3Job::ForgetDeletions(const std::set<std::string>& lines) {
     if (lines.empty()) return {};
     return account_->DeleteFromServer().Keep([&](const std::string& line) { return !lines.contains(line); });
 }
 
-::mailer::Status Pop3Job::KeepOnly(const net::RetrievalHistory& history,
-                                   const std::vector<std::string>& deletionsRead) {
+Status Pop3Job::KeepOnly(const net::RetrievalHistory& history,
+                         const std::vector<std::string>& deletionsRead) {
     std::set<std::string_view> known;
     for (const auto& entry : history.known) known.insert(entry.uidl);
     const auto kept = account_->Retrieved().Keep([&](const std::string& line) {
@@ -274,20 +273,19 @@ void Pop3Job::NoteHandled(int number) {
     return ForgetDeletions(gone);
 }
 
-::mailer::Status Pop3Job::Commit(net::TPopSession& session, const MailReceiver& receiver) {
+Status Pop3Job::Commit(net::TPopSession& session, const MailReceiver& receiver) {
     if (receiver.deleted.empty()) {
         (void)session.Quit(); // Nothing depends on the reply.
         return {};
     }
     // From QUIT on, the server may give these ids to new messages, whether or not its reply arrives.
-    const ::mailer::Status noted = Logged(account_->DeleteFromServer().Add(receiver.DescribeDeletions()));
+    const Status noted = Logged(account_->DeleteFromServer().Add(receiver.DescribeDeletions()));
     if (!noted) return noted;
     if (auto left = session.Quit(); !left) return left;
     return Logged(Forget(receiver.deleted));
 }
 
-::mailer::Status Pop3Job::ChooseMessages(net::TPopSession& session, HistoryReader& reader,
-                                         net::TPopMsgList& list) {
+Status Pop3Job::ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list) {
     const int headerLines = account_->Get(AccountProperty::PreviewLines);
     // The number of the last message, if it is known, saves waiting for the history.
     const bool isLarge =
@@ -341,7 +339,7 @@ void Pop3Job::NoteHandled(int number) {
     return ApplySelectiveDownload(session, list);
 }
 
-::mailer::Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {
+Status Pop3Job::ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list) {
     std::vector<std::size_t> wanted;
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (list.records[i].Has(TPopMsgRecord::Retrieve)) wanted.push_back(i);
@@ -383,7 +381,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
     std::vector<std::size_t> shown;
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (kind == Dispatch::All || list.records[i].Has(TPopMsgRecord::Retrieve)) shown.push_back(i);
-    ::mailer::Status read = shown.empty() ? ::mailer::Status() : session.ReadSizes(list);
+    Status read = shown.empty() ? Status() : session.ReadSizes(list);
     if (read) read = session.ReadHeaders(list, shown, account_->Get(AccountProperty::PreviewLines));
     if (!read) return read.error();
 
@@ -408,8 +406,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
     return true;
 }
 
-::mailer::Status Pop3Job::RememberChoices(const net::TPopMsgList& list,
-                                          const std::vector<std::string>& spared) {
+Status Pop3Job::RememberChoices(const net::TPopMsgList& list, const std::vector<std::string>& spared) {
     const auto lines = account_->Retrieved().Text();
     if (!lines) return lines.error();
     net::RetrievalHistory history{net::RetrievalHistory::ParseLines(*lines), {}};
@@ -447,7 +444,7 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
     if (walked && number != 0 && !uidl.empty()) context_.open(arrived.movedTo->FolderNumber(), number);
 }
 
-::mailer::Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
+Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     net::TPopMsgList list;
     if (auto chosen = ChooseMessages(session, reader, list); !chosen) return chosen;
     const Dispatch dispatch = DispatchKind(list);
@@ -506,7 +503,7 @@ void Pop3Job::Open(const std::string& uidl, const ArrivedMessage& arrived) {
          .unconfirmed = unconfirmed_,
          .receivedHeaders = std::move(receivedHeaders_)},
         session);
-    ::mailer::Status done = session.Retrieve(requests, receiver);
+    Status done = session.Retrieve(requests, receiver);
     // The connection lives while the rest is being stored, so that it can still be deleted on the server.
     while (done && !receiver.Storer().IsIdle()) {
         OnStatus(GetLng(Text::ImportingMessages));

@@ -43,35 +43,34 @@ private:
     void NoteChecked(bool isServerThere);
     net::Pop3Options Options(std::stop_token stop);
     // The errors that these four return have been logged.
-    ::mailer::Status ConfirmLogin(net::TPopSession& session);
-    ::mailer::Status Check(net::TPopSession& session, HistoryReader& reader);
+    Status ConfirmLogin(net::TPopSession& session);
+    Status Check(net::TPopSession& session, HistoryReader& reader);
     // Lists the mailbox and marks what is to be fetched and deleted.
-    ::mailer::Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
-    ::mailer::Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
+    Status ChooseMessages(net::TPopSession& session, HistoryReader& reader, net::TPopMsgList& list);
+    Status ApplySelectiveDownload(net::TPopSession& session, net::TPopMsgList& list);
 
     Dispatch DispatchKind(const net::TPopMsgList& list) const;
     // Waits for the user's choices. Returns false if the user cancelled.
     Result<bool> AskDispatcher(net::TPopSession& session, net::TPopMsgList& list, Dispatch kind);
     // Updates the history and the pending deletions from the flags that the user chose.
-    ::mailer::Status RememberChoices(const net::TPopMsgList& list, const std::vector<std::string>& spared);
+    Status RememberChoices(const net::TPopMsgList& list, const std::vector<std::string>& spared);
     // Opens a stored message, wherever the rules have put it.
     void Open(const std::string& uidl, const ArrivedMessage& arrived);
 
     // These two remove entries from the account's history and pending deletions.
-    ::mailer::Status KeepOnly(const net::RetrievalHistory& history,
-                              const std::vector<std::string>& deletionsRead);
-    ::mailer::Status Forget(const std::set<std::string>& uidls);
+    Status KeepOnly(const net::RetrievalHistory& history, const std::vector<std::string>& deletionsRead);
+    Status Forget(const std::set<std::string>& uidls);
     // Removes these lines from the account's deletion list.
-    ::mailer::Status ForgetDeletions(const std::set<std::string>& lines);
+    Status ForgetDeletions(const std::set<std::string>& lines);
     // Logs off, which makes the server carry out the deletions.
-    ::mailer::Status Commit(net::TPopSession& session, const MailReceiver& receiver);
+    Status Commit(net::TPopSession& session, const MailReceiver& receiver);
 
     // Logs an error and passes the status on.
-    ::mailer::Status Logged(::mailer::Status status);
+    Status Logged(Status status);
     // Returns the folders to search for messages that are about to be fetched, or none for an ordinary check.
     std::vector<Ref<FolderHandle>> SearchedFolders() const;
     std::map<std::string, net::RetrievalHistory::Entry> FindWantedAgain() const;
-    ::mailer::Status NoteWantedAgain(const net::TPopMsgList& list, const net::RetrievalHistory& history);
+    Status NoteWantedAgain(const net::TPopMsgList& list, const net::RetrievalHistory& history);
     // Returns the size above which only the beginning of a message is fetched, or 0 for none.
     std::uint64_t SizeLimit() const;
     void NoteHandled(int number);

@@ -59,7 +59,7 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
       folders_(std::move(folders)),
       numbers_(std::move(numbers)),
       route_(std::move(route)) {
-    SetStatus([&](Status& status) {
+    SetStatus([&](JobStatus& status) {
         status.name = numbers_.empty()
                           ? FormatText(Text::SendAllQueuedMessages, AccountName())
                           : FormatText(numbers_.size() == 1 ? NamedText::SendOneMessage : Text::SendMessages,
@@ -181,7 +181,7 @@ void SmtpJob::OnLoginAccepted(const net::Login& login) {
     acceptedPlace_ = LoginHost() + LoginPlace();
 }
 
-::mailer::Status SmtpJob::CheckPreconditions() {
+Status SmtpJob::CheckPreconditions() {
     const TDataContainer server = ServerSettings();
     if (server.Get(AccountProperty::PopBeforeSmtp) &&
         !context_.popLogins->IsValid(Account(), context_.clock.Steady()))
@@ -214,7 +214,7 @@ Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
 }
 
 void SmtpJob::NoteProblem(const std::string& text) {
-    SetStatus([&](Status& status) {
+    SetStatus([&](JobStatus& status) {
         if (status.error.empty()) status.error = text;
     });
 }
@@ -334,7 +334,7 @@ void SmtpJob::Send(net::TSmtpSession& session, const OutgoingMessage& message, O
     // The same holds if the Outbox cannot remember who has the message.
     if (!notes.empty() || (isOnServer && !reached.empty())) {
         values.setFlags = MessageFlag::Parked;
-        values.setExtendedFlags = kMayHaveArrived;
+        values.setExtendedFlags = ExtendedFlag::MayHaveArrived;
     }
     if (!reached.empty()) {
         notes.push_back(FormatText(NamedText::SendNoteServed, Join(reached, ", ")));
@@ -356,7 +356,7 @@ void SmtpJob::Run(std::stop_token stop) {
         filer.ExpectServerCopies();
     filer.onWaiting = [this](bool isWaiting) {
         isLingering_ = isWaiting;
-        SetStatus([](Status&) {}); // Those who show the job look again.
+        SetStatus([](JobStatus&) {}); // Those who show the job look again.
     };
     if (auto opened = filer.Open(); !opened) return LogAndFail(opened.error());
     if (onlySettles_) {
@@ -405,7 +405,7 @@ void SmtpJob::Run(std::stop_token stop) {
         const bool mustList =
             folders_.outbox->IsServerFolder() && context_.clock.Steady() - listed > kLongestUnlisted;
         if (message && (!session || mustList)) {
-            ::mailer::Status opened;
+            Status opened;
             if (!session) {
                 opened = session.emplace(Options(stop)).Open();
                 NoteLogin(opened, stop);

@@ -62,7 +62,7 @@ private:
     std::string LoginPlace() const override;
     void KeepLogin(const net::Login& login) override;
     void OnLoginAccepted(const net::Login& login) override;
-    ::mailer::Status CheckPreconditions();
+    Status CheckPreconditions();
     Result<std::vector<MessageRecord>> FindQueued() const;
     bool IsQueued(MessageNumber number) const;
     // Returns nothing if the message cannot be sent or is no longer queued.

@@ -1764,7 +1764,8 @@ TEST(SmtpJob, AMessageThatIsSentOnceMoreStaysIfThatFails) {
     const FolderTree& tree = office.store.Folders(*office.account);
     NewMessage message = NewMessage::FromBytes(kMail);
     message.isOurs = true;
-    message.extendedFlags = kMayHaveArrived | kAwaitsFiling; // As of a copy from another folder.
+    message.extendedFlags =
+        ExtendedFlag::MayHaveArrived | ExtendedFlag::AwaitsFiling; // As of a copy from another folder.
     ASSERT_TRUE(tree.Outbox()->Handle()->OpenBase()->AddMessage(message));
     office.Send(kHello + Delivery("CUT\n"));
     EXPECT_EQ(office.Subjects(tree.Outbox()), Subjects{"out"});

@@ -73,8 +73,8 @@ void InlineCommands::ApplyInlinePgp(TProperty& command) {
             control.showStatus(GetLng(NamedText::PgpWaiting));
             const Result<secure::PlainMessage> addressing = AddressingOf(draft, editor_.Context().templates);
             if (!addressing) return addressing.error();
-            return addrbook::StatusOf(
-                armoured = protector_.PgpProcessText(text, *addressing, signs, encrypts, control.stop));
+            return StatusOf(armoured =
+                                protector_.PgpProcessText(text, *addressing, signs, encrypts, control.stop));
         });
     if (!addrbook::Succeeded(&editor_, done)) return;
 

@@ -36,7 +36,6 @@ using addrbook::Confirm;
 using addrbook::MakeButton;
 using addrbook::MakeNote;
 using addrbook::Named;
-using addrbook::StatusOf;
 using addrbook::Succeeded;
 using addrbook::ToQt;
 

@@ -20,7 +20,6 @@ namespace mailer::pgp {
 namespace {
 
 using namespace rows;
-using addrbook::StatusOf;
 using addrbook::ToQt;
 
 // No backup has this file, because it names a program that will be run.

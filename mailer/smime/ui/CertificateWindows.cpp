@@ -30,7 +30,6 @@ namespace mailer::smime {
 namespace {
 
 using addrbook::Confirm;
-using addrbook::StatusOf;
 using addrbook::Succeeded;
 using addrbook::ToQt;
 using addrbook::WorkControl;

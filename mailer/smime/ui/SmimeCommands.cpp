@@ -22,7 +22,6 @@ namespace {
 
 using namespace rows;
 using addrbook::RunWithProgress;
-using addrbook::StatusOf;
 using addrbook::Succeeded;
 using addrbook::ToQt;
 using addrbook::WorkControl;

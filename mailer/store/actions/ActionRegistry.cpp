@@ -173,8 +173,10 @@ Action ActionRegistry::SetValues(const Ref<FolderHandle>& folder, std::span<cons
 
 Action ActionRegistry::Release(const Ref<FolderHandle>& outbox,
                                std::span<const MessageNumber> numbers) const {
-    const Action action = SetValues(
-        outbox, numbers, {.clearFlags = MessageFlag::Parked, .clearExtendedFlags = kAwaitsFiling | kWasSent});
+    const Action action =
+        SetValues(outbox, numbers,
+                  {.clearFlags = MessageFlag::Parked,
+                   .clearExtendedFlags = ExtendedFlag::AwaitsFiling | ExtendedFlag::WasSent});
     if (action) action->mayQueue = true;
     return action;
 }

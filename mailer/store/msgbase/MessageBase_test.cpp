@@ -350,8 +350,11 @@ TEST_F(MessageBaseTest, MovesOnlyWholeMessages) {
     owner.fetch = [&](MessageNumber number) {
         return static_cast<bool>(base.StoreBody(number, NewMessage::FromBytes(whole).raw, BodyPart::Whole));
     };
+    // What a run of the rules has begun concerns the original alone.
+    ASSERT_TRUE(base.Change(both, {.setExtendedFlags = ExtendedFlag::WasSent | ExtendedFlag::RunningRules}));
     ASSERT_TRUE(target.CopyMessagesFrom(base, both, {.move = true, .markRead = true}));
     EXPECT_EQ(TextOf(target, 2), whole);
+    EXPECT_EQ(target.GetRecord(2)->extendedFlags, ExtendedFlag::WasSent);
     EXPECT_EQ(target.GetCounters()->unread, 0);
     EXPECT_EQ(base.GetCounters()->live, 0);
     EXPECT_FALSE(base.CopyMessagesFrom(base, both));

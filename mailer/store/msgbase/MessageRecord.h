@@ -9,7 +9,8 @@ namespace mailer {
 // Unique in its folder, never reused, ascending, and unchanged by compaction. 0 means no message.
 using MessageNumber = std::int32_t;
 
-// The stored flag word. Bits without a name belong to other modules and are preserved.
+// The stored flag word. Declare every flag here, so that no bit gets two meanings. Bits without a name are
+// preserved.
 namespace MessageFlag {
 inline constexpr std::uint32_t Deleted = 1u << 0; // until the base is compacted
 inline constexpr std::uint32_t Read = 1u << 1;
@@ -23,13 +24,18 @@ inline constexpr std::uint32_t Partial = 1u << 8; // one piece of a message that
 inline constexpr std::uint32_t MarkedCopy = 1u << 9;
 inline constexpr std::uint32_t Memo = 1u << 10;
 inline constexpr std::uint32_t Signed = 1u << 11;
+inline constexpr std::uint32_t SplitWanted = 1u << 12; // to be sent in several pieces if it is large
+// The user has agreed to send it unencrypted, or a rule has made it. Copies lose this flag.
+inline constexpr std::uint32_t SendingConfirmed = 1u << 13;
 inline constexpr std::uint32_t SMime = 1u << 14;
 inline constexpr std::uint32_t Delayed = 1u << 15;    // parked in an Outbox until its time to be sent
 inline constexpr std::uint32_t NoBody = 1u << 16;     // only the index knows it
 inline constexpr std::uint32_t HeaderOnly = 1u << 17; // only its header is stored
+inline constexpr std::uint32_t OnServer = 1u << 19;   // stored by older versions; new messages never have it
 inline constexpr std::uint32_t Chat = 1u << 21;
 inline constexpr std::uint32_t SomeParts = 1u << 22; // some parts of the body are missing
 inline constexpr std::uint32_t ConfirmReading = 1u << 23;
+inline constexpr std::uint32_t BeingReplied = 1u << 24; // while the editor with the answer is open
 inline constexpr std::uint32_t CharsetChosen = 1u << 25;
 inline constexpr std::uint32_t GoneFromServer = 1u << 26;
 inline constexpr std::uint32_t UtcTimes = 1u << 27; // only in stored index records
@@ -39,6 +45,30 @@ inline constexpr std::uint32_t AwaitsRules =
     1u << 30; // It has arrived, and the arrival hooks have not finished.
 
 inline constexpr std::uint32_t Incomplete = NoBody | HeaderOnly | SomeParts;
+}
+
+// The second stored flag word. Copies of a message keep these flags, except RunningRules.
+namespace ExtendedFlag {
+// Sending the message again could deliver it twice, so the user is asked first. The memo explains why, but
+// the user may change it.
+inline constexpr std::uint64_t MayHaveArrived = 1;
+// The message was sent, but could not be moved to Sent. Every round of mail tries that again, unless the user
+// releases the message for sending.
+inline constexpr std::uint64_t AwaitsFiling = 2;
+// The answer need not be kept, and the user may not have replied.
+inline constexpr std::uint64_t AnsweredByRule = 4;
+// The message was sent, and its original in the Outbox is therefore deleted. Releasing it again removes this
+// flag.
+inline constexpr std::uint64_t WasSent = 8;
+// The sender gets no second confirmation if the user marks the message as unread and reads it again.
+inline constexpr std::uint64_t ReadingConfirmed = 16;
+// One flag for each of the first actions in a run of rules that may start again. The end of the run clears
+// them.
+inline constexpr std::uint64_t FirstRuleAction = std::uint64_t{1} << 32;
+inline constexpr int kMostRuleActions = 8;
+// The same for a repeated run that sends mail, whatever the number of mails.
+inline constexpr std::uint64_t RuleSendsAgain = FirstRuleAction << kMostRuleActions;
+inline constexpr std::uint64_t RunningRules = (RuleSendsAgain << 1) - FirstRuleAction;
 }
 
 // Real priorities are far smaller. A larger value in a record is therefore a reliable sign of noise.

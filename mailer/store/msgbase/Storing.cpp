@@ -376,11 +376,10 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
                                 source.owner_ ? source.owner_->DisplayName() : source.dataFile_.string()));
         }
     }
-    constexpr std::uint32_t kCarriedBit13 = 1u << 13, kServerBit19 = 1u << 19;
     std::uint32_t& flags = copy.record.flags;
-    flags &= ~(MessageFlag::Deleted | MessageFlag::AwaitsRules | kCarriedBit13);
+    flags &= ~(MessageFlag::Deleted | MessageFlag::AwaitsRules | MessageFlag::SendingConfirmed);
     if (options.asNew) {
-        flags &= ~(MessageFlag::MarkedCopy | kServerBit19 | MessageFlag::GoneFromServer);
+        flags &= ~(MessageFlag::MarkedCopy | MessageFlag::OnServer | MessageFlag::GoneFromServer);
         copy.record.imapUid = 0;
         SetField(copy.fields, MessageField::ServerId, "");
     }
@@ -392,7 +391,8 @@ Result<TUnixMsgBase::Prepared> TUnixMsgBase::PrepareCopy(TUnixMsgBase& source, M
     const MessageValues& values = options.values;
     flags = (flags | values.setFlags) & ~values.clearFlags;
     copy.record.extendedFlags =
-        (copy.record.extendedFlags | values.setExtendedFlags) & ~values.clearExtendedFlags;
+        ((copy.record.extendedFlags & ~ExtendedFlag::RunningRules) | values.setExtendedFlags) &
+        ~values.clearExtendedFlags;
     copy.record.colour = values.colour.value_or(copy.record.colour);
     if (values.priority && IsPlausiblePriority(*values.priority)) copy.record.priority = *values.priority;
     if (values.tags) {

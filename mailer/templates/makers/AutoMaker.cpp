@@ -38,9 +38,6 @@ void KeepSecret(const Ref<TMsgContent>& original, MakerOptions& options) {
 using Automatic = MakerOptions::Automatic;
 using MakerResult = Result<std::unique_ptr<TMessageMakerTpl>>;
 
-// The stored flag of a message for which no reading confirmation remains to be sent.
-constexpr std::uint32_t kReceiptConfirmed = 1u << 13;
-
 Error NoSource() { return {ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoSource)}; }
 
 // Lists the accounts whose rules have passed a message on. Each rule adds its own account, and refuses what
@@ -269,7 +266,9 @@ Ref<FolderHandle> TMsgAutoMaker::GetDefaultFolder(const Ref<TUser>& sender, std:
     return FindStandardFolder(help_, sender, StandardFolder::Outbox, std::move(stop));
 }
 
-std::uint32_t TMsgAutoMaker::GetStoreFlags() const { return MessageFlag::Read | kReceiptConfirmed; }
+std::uint32_t TMsgAutoMaker::GetStoreFlags() const {
+    return MessageFlag::Read | MessageFlag::SendingConfirmed;
+}
 
 Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, std::stop_token stop) {
     const Ref<FolderHandle> folder = targetFolder ? targetFolder : GetDefaultFolder(message.account, stop);
@@ -297,7 +296,7 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
         stored.flags |= MessageFlag::Parked;
     else if (mode != StoreMode::StoreOnly &&
              message.options.split.value_or(message.account->Get(AccountProperty::OfferSplit)))
-        stored.flags |= kSplitWanted;
+        stored.flags |= MessageFlag::SplitWanted;
     if (!message.options.delay.empty() && message.hasRecipients && !isFaulty)
         stored.flags |= MessageFlag::Delayed;
 

@@ -42,10 +42,6 @@ void AddRow(QFormLayout& form, TextId caption, QWidget* field, QWidget* beside);
 bool Confirm(QWidget* owner, std::string text, Buttons buttons = Buttons::OkCancel, std::string details = {});
 // Shows the error, if there is one, and returns whether all went well.
 bool Succeeded(QWidget* owner, const Status& status);
-template <class T>
-Status StatusOf(const Result<T>& result) {
-    return result ? Status() : result.error();
-}
 
 // What long work may use, on its own thread.
 struct WorkControl {

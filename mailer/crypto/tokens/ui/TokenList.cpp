@@ -22,11 +22,9 @@ std::optional<Token> SelectToken(QWidget* owner, const QString& caption, const Q
     const auto fill = [&] {
         // The tokens are asked on another thread, because a reader may be slow.
         Result<std::vector<Token>> found = std::vector<Token>();
-        const Status looked =
-            addrbook::RunWithProgress(dialog.isVisible() ? &dialog : owner, NamedText::TokenLooking,
-                                      [&](const addrbook::WorkControl& control) {
-                                          return addrbook::StatusOf(found = ListTokens(control.stop));
-                                      });
+        const Status looked = addrbook::RunWithProgress(
+            dialog.isVisible() ? &dialog : owner, NamedText::TokenLooking,
+            [&](const addrbook::WorkControl& control) { return StatusOf(found = ListTokens(control.stop)); });
         if (!looked) return false;
         tokens = std::move(*found);
         list->clear();

@@ -44,7 +44,7 @@ constexpr std::chrono::milliseconds kUpdateInterval{250}, kSecond{1000};
 constexpr int kChoiceTimeMs = 1000; // A desktop chooses the next window sooner.
 constexpr int kUsualWidth = 840, kDialUpWidth = 960, kUsualDetailHeight = 280, kPieSize = 48;
 
-QString TransferText(const TMailConnectionCentreTask::Status& status) {
+QString TransferText(const TMailConnectionCentreTask::JobStatus& status) {
     if (status.total == 0) return {};
     const QString total = CountText(std::int64_t(status.total));
     if (status.done == 0) return Lng(Text::ExpectedVolumeBytes, total);
@@ -325,7 +325,7 @@ void TConnectMonitor::RefreshTaskDisplay() {
     findChild<QWidget*>("bAbort")->setEnabled(HasJobs(0));
     if (details_->isHidden() || ShowJobPane(job.get())) return;
 
-    const auto status = job ? job->GetStatus() : TMailConnectionCentreTask::Status();
+    const auto status = job ? job->GetStatus() : TMailConnectionCentreTask::JobStatus();
     const auto column = [&](int id) { return job ? columns_->GetColumnText(*job, id) : QString(); };
     const QString elapsed = column(TXTTaskColumns::kElapsed), estimated = column(TXTTaskColumns::kEstimated);
     const QString texts[] = {

@@ -24,7 +24,7 @@ QString DurationText(std::chrono::seconds time) {
     return QString::asprintf("%lld:%02lld:%02lld", seconds / 3600, seconds / 60 % 60, seconds % 60);
 }
 
-QString ProgressText(const TMailConnectionCentreTask::Status& status) {
+QString ProgressText(const TMailConnectionCentreTask::JobStatus& status) {
     if (status.state == JobState::Queued)
         return status.text.empty() ? Lng(NamedText::MonitorWaiting) : QString::fromStdString(status.text);
     if (status.state == JobState::EndedEarly)
