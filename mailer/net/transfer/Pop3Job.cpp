@@ -99,6 +99,9 @@ Conflict Pop3Job::ConflictWith(TMailConnectionCentreTask& other) {
     // everything as soon as that loses its connection.
     const bool isAutomatic = !task_.interactive && !task_.loginOnly && !task_.urlUidl;
     if (isAutomatic && check->IsOpenedByUser()) return Conflict::Duplicate;
+    // One that the user has asked for waits, but ends in this case.
+    if (!IsOpenedByUser() && !task_.loginOnly && check->IsOpenedByUser())
+        awaitedChoice_ = check->isChoiceLost_;
     // One mailbox takes one session. A link's message is never left to an ordinary check.
     const bool same = check->task_.loginOnly == task_.loginOnly && check->task_.dispatch == task_.dispatch &&
                       !task_.urlUidl && !check->task_.urlUidl;
@@ -142,6 +145,7 @@ void Pop3Job::NoteChecked(bool isServerThere) {
 
 void Pop3Job::Run(std::stop_token stop) {
     stop_ = stop;
+    if (awaitedChoice_ && *awaitedChoice_) return SetState(JobState::Finished);
     // An earlier check must not be repeated while the user is choosing. It would wait for the end of this
     // session, and then fetch everything.
     if (IsOpenedByUser()) NoteChecked(true);
@@ -450,6 +454,7 @@ Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
     const Dispatch dispatch = DispatchKind(list);
     if (dispatch != Dispatch::Never) {
         const auto proceeds = AskDispatcher(session, list, dispatch);
+        *isChoiceLost_ = !proceeds;
         if (!proceeds) return proceeds.error();
         if (!*proceeds) {
             (void)session.Quit(); // Nothing was deleted, so nothing needs confirming.

@@ -83,6 +83,10 @@ private:
     bool userChose_ = false;                                      // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
+    // Whether the session has failed while the user was choosing. The other one is that of the session for
+    // which this job has waited, if the user has opened that.
+    const std::shared_ptr<std::atomic<bool>> isChoiceLost_ = std::make_shared<std::atomic<bool>>(false);
+    std::shared_ptr<const std::atomic<bool>> awaitedChoice_;
 };
 
 }

@@ -336,6 +336,28 @@ TEST(Pop3Job, ACheckThatIsDueWhileTheUserChoosesIsLeftOut) {
     office.Finish();
 }
 
+TEST(Pop3Job, ACheckThatWaitsForTheUsersChoiceEndsIfTheConnectionDoes) {
+    for (const bool isLost : {true, false}) {
+        TestContext test;
+        Office office(test);
+        std::shared_ptr<DispatchRound> round;
+        office.context.dispatch = [&](const std::shared_ptr<DispatchRound>& shown) {
+            test.mainQueue.Post([&round, shown] { round = shown; });
+        };
+        const std::string listing = kLogin + Listing("S: 1 a\n", 1);
+        net::testing::ScriptedServer server(std::vector{
+            listing + Header(1) + (isLost ? "C: RETR 1\nCLOSE" : kQuit), listing + Message(1) + kQuit});
+        office.account->Set(AccountProperty::Pop3Port, server.Port());
+        office.checkers.GetMailChecker(*office.account)->DispatchOnServer(true);
+        ASSERT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), round; }));
+        EXPECT_TRUE(office.checkers.CheckMail(*office.account, true));
+        test.mainQueue.Drain();
+        isLost ? round->RequestMessage(1) : round->Cancel();
+        office.Finish();
+        EXPECT_EQ(office.Inbox().size(), isLost ? 0u : 1u);
+    }
+}
+
 TEST(Pop3Job, CachesAPasswordThatIsNotStored) {
     TestContext test;
     Office office(test);
