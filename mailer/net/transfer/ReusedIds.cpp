@@ -88,6 +88,7 @@ const KnownMail::Copies& ReusedIds::Copies() {
 }
 
 std::string ReusedIds::DigestCopy(std::string_view id) {
+    // What came from another computer has no note. Without a copy, it may be a new message.
     const auto copy = Copies().find(id);
     return copy == Copies().end() ? std::string() : net::DigestHeader(copy->second.ReadHeader());
 }
