@@ -145,7 +145,7 @@ void Pop3Job::NoteChecked(bool isServerThere) {
 
 void Pop3Job::Run(std::stop_token stop) {
     stop_ = stop;
-    if (awaitedChoice_ && *awaitedChoice_) return SetState(JobState::Finished);
+    if (awaitedChoice_ && *awaitedChoice_) return LogAndFail(Error(GetLng(NamedText::NetClosed)));
     // An earlier check must not be repeated while the user is choosing. It would wait for the end of this
     // session, and then fetch everything.
     if (IsOpenedByUser()) NoteChecked(true);

@@ -352,9 +352,11 @@ TEST(Pop3Job, ACheckThatWaitsForTheUsersChoiceEndsIfTheConnectionDoes) {
         ASSERT_TRUE(WaitUntil([&] { return test.mainQueue.Drain(), round; }));
         EXPECT_TRUE(office.checkers.CheckMail(*office.account, true));
         test.mainQueue.Drain();
+        const auto check = office.centre.Jobs().back();
         isLost ? round->RequestMessage(1) : round->Cancel();
         office.Finish();
         EXPECT_EQ(office.Inbox().size(), isLost ? 0u : 1u);
+        EXPECT_EQ(check->GetStatus().error.empty(), !isLost);
     }
 }
 
