@@ -401,6 +401,35 @@ TEST_F(ServerChange, GoesOnWithoutWhatTheOldServerKeeps) {
     EXPECT_EQ(Copies("Ann\\Inbox"), "a");
 }
 
+// A full disk, for example.
+TEST_F(ServerChange, KeepsTheCopiesIfTheSettingsCannotBeSavedAtOnce) {
+    ASSERT_TRUE(Soon([&] { return Tree().Inbox()->GetCounts().total == 2; }));
+    const std::filesystem::path file = account->GetFile(DataFiles::AccountSettings),
+                                kept = file.parent_path() / "kept";
+    std::filesystem::rename(file, kept);
+    std::filesystem::create_directories(file / "in the way");
+    TUserDialog dialog(
+        {services->store, services->settings, services->connections, services->interfaces, {}, services},
+        *account, nullptr);
+    dialog.show();
+    dialog.ShowPage("tsTransport")->Get<QLineEdit>("ePop").setText("127.0.0.1");
+    WhenOpen("OldServerMail", [](QWidget& question) { WindowHand(question).Click("b1"); });
+    dialog.accept();
+    bool isTold = false;
+    QTimer reader;
+    reader.callOnTimeout([&] {
+        if (auto* box = qobject_cast<QMessageBox*>(QApplication::activeModalWidget())) isTold = box->close();
+    });
+    reader.start(10);
+    ASSERT_TRUE(Soon([&] { return isTold && dialog.isEnabled(); }));
+    std::filesystem::remove_all(file);
+    std::filesystem::rename(kept, file);
+    dialog.accept();
+    EXPECT_FALSE(dialog.isVisible());
+    EXPECT_EQ(account->Get(AccountProperty::MailServer), "127.0.0.1");
+    EXPECT_FALSE(QTest::qWaitFor([&] { return Copies("Ann\\Inbox") != "ab"; }, 500));
+}
+
 TEST_F(ImapWindows, TheFinderAsksTheServerAndSaysWhatItCouldNotSearch) {
     server->Python(
         "imap.append('Work/Old', None, None, b'Content-Type: text/plain; charset=utf-8\\r\\n' + "

@@ -400,8 +400,10 @@ void TUserDialog::accept() {
     QApplication::setOverrideCursor(Qt::WaitCursor);
     const Status applied = draft_.Apply();
     QApplication::restoreOverrideCursor();
+    // The account may have its new server although the settings could not be saved.
+    if (changesServer && oldMailCopies_ && !draft_.ChangesServer())
+        std::exchange(oldMailCopies_, {})->RemoveFolders();
     if (!applied) return ShowError(this, applied.error());
-    if (changesServer && oldMailCopies_) std::exchange(oldMailCopies_, {})->RemoveFolders();
     if (needsRestart)
         ShowMessage(this, Lng(Text::Information) + "\n\n" + Lng(NamedText::UserChangesNeedRestart));
     QDialog::accept();
