@@ -277,6 +277,17 @@ struct ServerChange : ImapWindows {
         link->CutAfter(1);
     }
 
+    // Goes on with another account.
+    void UseProvider(const net::testing::ProviderServer& provider) {
+        account = *services->store.AddAccount("Eve", MailProtocol::Imap);
+        account->Set(AccountProperty::MailServer, provider.kHost);
+        account->Set(AccountProperty::ImapPort, provider.ImapPort());
+        account->Set(AccountProperty::ReceiveConnection, 0);
+        account->Set(AccountProperty::PlainLoginAllowed, true);
+        account->SetUserName("eve");
+        account->SetPassword("secret");
+    }
+
     // Returns the subjects in a common folder, or "-" if there is none.
     std::string Copies(const char* path) {
         const TMailFolder* folder = services->store.Folders(services->store.Root()).FindByPath(path);
@@ -367,27 +378,59 @@ TEST_F(ServerChange, CopiesOnceWhatSeveralFoldersShow) {
 flagged = Message(text('a'))
 for name in 'INBOX', '[Gmail]/Markiert': add_message(find_mailbox(name), flagged)
 add('INBOX', 'b')
-add('[Gmail]/Alle Nachrichten', 'c'))");
-    account = *services->store.AddAccount("Eve", MailProtocol::Imap);
-    account->Set(AccountProperty::MailServer, provider.kHost);
-    account->Set(AccountProperty::ImapPort, provider.ImapPort());
-    account->Set(AccountProperty::ReceiveConnection, 0);
-    account->Set(AccountProperty::PlainLoginAllowed, true);
-    account->SetUserName("eve");
-    account->SetPassword("secret");
+add('[Gmail]/Alle Nachrichten', 'c')
+add('INBOX', 'd'))");
+    UseProvider(provider);
     services->selection.SelectFolder(Tree().Inbox());
     const auto total = [&](const char* name) {
         const TMailFolder* folder = FindImapFolder(Tree(), name);
         return folder ? folder->GetCounts().total : 0;
     };
     const char *all = "[Gmail]/Alle Nachrichten", *flagged = "[Gmail]/Markiert";
-    ASSERT_TRUE(Soon([&] { return total("INBOX") == 2 && total(all) == 3 && total(flagged) == 1; }));
+    ASSERT_TRUE(Soon([&] { return total("INBOX") == 3 && total(all) == 4 && total(flagged) == 1; }));
     const std::string place = "Eve\\" + FindImapFolder(Tree(), all)->GetRelativePath(),
                       flaggedPlace = "Eve\\" + FindImapFolder(Tree(), flagged)->GetRelativePath();
+    // Meanwhile, the phone archives one.
+    provider.Python(R"(
+fetch = Session.do_fetch
+def archive_and_fetch(self, words, by_uid):
+    inbox = find_mailbox('INBOX')
+    inbox.entries = [each for each in inbox.entries if b'Subject: d' not in each.message.raw]
+    self.report_changes()
+    return fetch(self, words, by_uid)
+Session.do_fetch = archive_and_fetch)");
     EXPECT_EQ(Change("127.0.0.2", kNo), "");
     EXPECT_EQ(Copies("Eve\\Inbox"), "ab");
-    EXPECT_EQ(Copies(place.c_str()), "c");
+    EXPECT_EQ(Copies(place.c_str()), "cd");
     EXPECT_EQ(Copies(flaggedPlace.c_str()), "-");
+}
+
+TEST_F(ServerChange, CopiesWhatThePhoneMovesMeanwhile) {
+    const net::testing::ProviderServer provider("small");
+    provider.Python("create('Work'); add('INBOX', 'a', 'b'); add('Work', 'c')");
+    UseProvider(provider);
+    services->selection.SelectFolder(Tree().Inbox());
+    const auto total = [&](const char* name) {
+        const TMailFolder* folder = FindImapFolder(Tree(), name);
+        return folder ? folder->GetCounts().total : 0;
+    };
+    ASSERT_TRUE(Soon([&] { return total("INBOX") == 2 && total("Work") == 1; }));
+    // Nothing has to be fetched from this folder.
+    const TMailFolder& work = *FindImapFolder(Tree(), "Work");
+    ASSERT_TRUE(FocusMessage(*services, {work.Number(), 1}));
+    ASSERT_TRUE(Soon([&] { return work.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
+    services->selection.SelectFolder(Tree().Inbox());
+    provider.Python(R"(
+fetch = Session.do_fetch
+def move_and_fetch(self, words, by_uid):
+    if any(b'Subject: b' in each.message.raw for each in find_mailbox('INBOX').entries):
+        move('INBOX', 'b', 'Work')
+    self.report_changes()
+    return fetch(self, words, by_uid)
+Session.do_fetch = move_and_fetch)");
+    EXPECT_EQ(Change("127.0.0.2", kNo), "");
+    EXPECT_EQ(Copies("Eve\\Inbox"), "a");
+    EXPECT_EQ(Copies("Eve\\Work"), "cb");
 }
 
 TEST_F(ServerChange, GoesOnWithoutWhatTheOldServerKeeps) {

@@ -71,24 +71,27 @@ Status OldMailCopies::NoteEarlierCopies(Folder& folder) {
 }
 
 void OldMailCopies::SkipTwins(Folder& folder, bool onlyCopied) const {
+    folder.twins.clear();
     if (!ShowsMailOfOtherFolders(folder.use)) return;
     using Identity = std::tuple<std::string, std::uint32_t, std::uint32_t>;
-    const auto forEach = [](const Folder& each, const std::function<void(MessageNumber, Identity)>& visit) {
-        const Status walked = each.from->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+    const auto forEach = [](const Folder& each,
+                            const std::function<void(const MessageRecord&, Identity)>& visit) {
+        const Status walked = each.from->OpenBase()->ForEach(RowSelection::All(), [&](const MessageRow& row) {
             const MessageRecord& record = row.Record();
             if (const std::string_view id = row.Text(MessageField::MessageId); !id.empty())
-                visit(record.number, {std::string(id), record.date, record.size});
+                visit(record, {std::string(id), record.date, record.size});
             return true;
         });
         if (!walked) LogError("Account", walked.error().text);
     };
     std::set<Identity> earlier;
     for (const Folder* other = folders_.data(); other != &folder; ++other)
-        forEach(*other, [&](MessageNumber number, Identity message) {
-            if (!onlyCopied || other->settled.contains(number)) earlier.insert(std::move(message));
+        forEach(*other, [&](const MessageRecord& record, Identity message) {
+            if (other->settled.contains(record.number) || (!onlyCopied && record.Live()))
+                earlier.insert(std::move(message));
         });
-    forEach(folder, [&](MessageNumber number, const Identity& message) {
-        if (earlier.contains(message)) folder.settled.insert(number);
+    forEach(folder, [&](const MessageRecord& record, const Identity& message) {
+        if (earlier.contains(message)) folder.twins.insert(record.number);
     });
 }
 
@@ -96,8 +99,8 @@ Result<std::vector<MessageNumber>> OldMailCopies::FindLeft(const Folder& folder,
     std::vector<MessageNumber> left;
     const Status walked = folder.from->OpenBase()->ForEach({}, [&](const MessageRow& row) {
         const MessageRecord& record = row.Record();
-        if (!folder.settled.contains(record.number) && (!onlyStored || IsStored(record)))
-            left.push_back(record.number);
+        const bool isSettled = folder.settled.contains(record.number) || folder.twins.contains(record.number);
+        if (!isSettled && (!onlyStored || IsStored(record))) left.push_back(record.number);
         return true;
     });
     if (!walked) return walked.error();
@@ -154,14 +157,14 @@ Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& 
 
 Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>& updater,
                                   std::stop_token stop) {
-    // Mail may arrive while the texts are being fetched.
+    // While the texts are being fetched, mail may arrive, or be moved by another program.
     for (bool isFirst = true, goesOn = true; goesOn; isFirst = false) {
         goesOn = false;
         for (Folder& folder : folders_) {
             if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
-            if (CountUnlisted(folder) > 0) {
+            if (!isFirst || CountUnlisted(folder) > 0) {
                 const Status listed = ListServerMoves(folder.from->Account(), stop, folder.from.get());
-                folder.isListed = bool(listed);
+                folder.isListed |= bool(listed);
                 const bool hasAnswered = listed || listed.error().kind == ErrorKind::NotFound ||
                                          listed.error().kind == ErrorKind::Refused;
                 if (!hasAnswered) return listed;

@@ -40,6 +40,7 @@ private:
     struct Folder {
         Ref<FolderHandle> from, to;
         std::set<MessageNumber> settled = {};   // Those in `from` that have a copy.
+        std::set<MessageNumber> twins = {};     // Those in `from` that another folder has; see SkipTwins.
         std::vector<MessageNumber> copies = {}; // In `to`.
         bool isListed = false;                  // By the server, during this attempt.
         SpecialUse use = SpecialUse::None;
@@ -49,7 +50,8 @@ private:
 
     static Status NoteEarlierCopies(Folder& folder);
     // Some providers have folders such as "All mail", whose messages are in others too. They are copied once,
-    // from the first of their folders. With `onlyCopied`, skips only those that have a copy already.
+    // from the first of their folders. With `onlyCopied`, skips only those that have a copy already. The
+    // others must be looked for again before each copying, because another program may move mail meanwhile.
     void SkipTwins(Folder& folder, bool onlyCopied) const;
     // Returns the messages that have no copy.
     static Result<std::vector<MessageNumber>> FindLeft(const Folder& folder, bool onlyStored);
