@@ -5,6 +5,7 @@
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
 #include "core/Texts.h"
+#include "store/accounts/OldSettings.h"
 #include "store/accounts/TextNames.h"
 
 namespace mailer {
@@ -33,7 +34,9 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       DataFiles::AccountSendingJournal,
                                       kSendRequests,
                                       kUnsavedMessages,
-                                      kKnownServerMessages};
+                                      kKnownServerMessages,
+                                      {kOldSettingsFile, kOldSettingsFile},
+                                      {kOldTreeFile, kOldTreeFile}};
 
 // Older programs made the directories of subfolders below that of their parent.
 void RemoveBasesIn(const fs::path& directory) {

@@ -40,6 +40,15 @@ Place PlaceOf(const StoreContext& context, const fs::path& home) {
                                                                                  : Place::Elsewhere;
 }
 
+// Returns whether this program has written an account's files there.
+bool HasPresentFiles(const StoreContext& context, const fs::path& home) {
+    return std::ranges::any_of(std::array{DataFiles::AccountSettings, DataFiles::AccountFolders},
+                               [&](const DataFile& file) {
+                                   std::error_code ignored;
+                                   return fs::exists(home / file.Name(context.files.Enciphered()), ignored);
+                               });
+}
+
 // Returns the listed account of which this directory is a copy, or null. Two accounts with the same files
 // would send each queued message twice, and share the directories that the user chose for their folders.
 Ref<TUser> FindOriginal(const AccountList& accounts, const StoreContext& context, const fs::path& home) {
@@ -161,15 +170,10 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
 }
 
 bool AccountList::HoldsAccount(const fs::path& home) const {
-    const bool isEnciphered = context_.files.Enciphered();
     // Files of older programs are read when the account is added, and count as its own.
-    const std::string_view files[] = {DataFiles::AccountSettings.Name(isEnciphered),
-                                      DataFiles::AccountFolders.Name(isEnciphered), kOldSettingsFile,
-                                      kOldTreeFile};
-    return std::ranges::any_of(files, [&](std::string_view file) {
-        std::error_code ignored;
-        return fs::exists(home / file, ignored);
-    });
+    std::error_code ignored;
+    return HasPresentFiles(context_, home) || fs::exists(home / kOldSettingsFile, ignored) ||
+           fs::exists(home / kOldTreeFile, ignored);
 }
 
 bool AccountList::IsUsedByOthers(const fs::path& home) const {
@@ -187,8 +191,10 @@ fs::path AccountList::FindKept(std::string_view name) const {
 void AccountList::FindUnlisted() {
     std::error_code failure;
     std::vector<fs::path> homes;
+    // The files of an older program may be what is left of an account that the user has deleted.
     for (const auto& entry : ListDirectory(context_.dataFolder)) {
-        if (entry.is_directory(failure) && !entry.is_symlink(failure) && HoldsAccount(entry.path()))
+        if (entry.is_directory(failure) && !entry.is_symlink(failure) &&
+            HasPresentFiles(context_, entry.path()))
             homes.push_back(entry.path());
     }
     std::ranges::sort(homes);

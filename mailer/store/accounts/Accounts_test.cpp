@@ -208,6 +208,11 @@ TEST(Accounts, WhatWasRemovedStaysAway) {
         for (const char* name : {"Ann", "Bob", "Cid"}) ASSERT_TRUE(accounts.Add(name));
         ann = accounts.All()[0]->GetHomeDir();
         bob = accounts.All()[1]->GetHomeDir();
+        // Bob's account was taken over from an older program. So was one that an earlier version has deleted.
+        std::filesystem::create_directory(test.context.dataFolder / "Dan");
+        for (const std::string_view file : {kOldSettingsFile, kOldTreeFile})
+            for (const std::filesystem::path& home : {bob, test.context.dataFolder / "Dan"})
+                std::ofstream(home / file) << "text";
         ASSERT_TRUE(accounts.Remove(*accounts.All()[0], AccountList::Files::Keep));
         ASSERT_TRUE(accounts.Remove(*accounts.All()[0], AccountList::Files::Delete));
     }
