@@ -342,6 +342,7 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
         });
         if (present.isEmpty() || used == std::end(kTemplates)) return;
         text = editor_.Account().GetTemplate(**used);
+        setup_.kind = static_cast<TemplateKind>(used - std::begin(kTemplates)); // for the next change
     }
     editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
     appliedSignature_ = SignatureOf(editor_.Body());

@@ -735,6 +735,24 @@ TEST_F(MessageEditor, TheSignatureFollowsTheAccountUnlessTheUserHasChangedIt) {
     }
 }
 
+TEST_F(MessageEditor, ADraftOfAReplyKeepsTheKindOfItsSignature) {
+    const Ref<TUser> ivy = *services->store.AddAccount("Ivy");
+    for (TUser* each : {account.get(), ivy.get()}) {
+        each->Set(AccountProperty::NewMessageTemplate, "-- \r\nYours, " + each->GetName());
+        each->Set(AccountProperty::ReplyTemplate, "-- \r\n" + each->GetName());
+    }
+    TMsgEditor& reply = Respond(Response::Reply, {Receive("From: Eve <eve@x.org>\r\n\r\nHi")});
+    reply.Body().InsertText("Text\n");
+    Run(reply, "Draft"_id);
+    WaitForClose();
+    TMsgEditor& draft = Respond(Response::Edit, {Outbox().back().id});
+    for (TUser* chosen : {ivy.get(), account.get(), ivy.get()}) {
+        draft.SetAccount(*chosen);
+        EXPECT_EQ(draft.Body().GetText().remove(u'\r').trimmed().toStdString(),
+                  "Text\n-- \n" + chosen->GetName());
+    }
+}
+
 TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
     const Ref<TUser> ivy = *services->store.AddAccount("Ivy");
     account->Set(AccountProperty::Cookies, "One\nTwo\nThree\nFour\nFive\nSix\nSeven\nEight");
