@@ -1,20 +1,15 @@
 #include "imap/folders/ListingTasks.h"
 
-#include <functional>
 #include <future>
-#include <set>
 
-#include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/FlagTasks.h"
+#include "imap/folders/NewMail.h"
+#include "imap/folders/NotesFinder.h"
 #include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
-#include "message/rfc822/AngleBrackets.h"
-#include "store/msgbase/MessageTexts.h"
-#include "store/msgbase/StoppableReads.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::imap {
 
@@ -29,10 +24,6 @@ using Entry = TImapFolderWatcher::Entry;
 constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
 // On a slow line, a window takes minutes. Whoever waits for the folder must see that messages arrive.
 constexpr std::chrono::seconds kLongestBatch(20);
-
-// A provider may hold up new mail for so long. Older mail in a folder that is listed for the first time is
-// not new in any other folder.
-constexpr std::chrono::days kNewMailAge(7);
 
 TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> description) {
     constexpr TImapCmdTask::Traits kTraits[] = {
@@ -55,94 +46,6 @@ TImapCmdTask::Traits TraitsOf(Counting::Reason reason, const Mailbox& mailbox) {
     return {NamedText::ImapUpdateCounters, reason == Counting::Reason::Asked ? asked : 7,
             Urgency::Dispensable};
 }
-
-// What the user has added to a message and no server keeps.
-struct Notes {
-    std::string memo, tags;
-    std::int32_t priority = 0;
-    std::uint32_t flags = 0, changed = 0;
-    std::uint64_t extendedFlags = 0;
-};
-
-constexpr std::uint32_t kLocalFlags = MessageFlag::Forwarded | MessageFlag::TagsChanged;
-
-// Finds the notes on messages that appear in a folder although they are not new. After the account's stop, it
-// may miss some.
-class NotesFinder {
-public:
-    NotesFinder(ImapAccount& account, const Mirror& mirror) : account_(account) {
-        // After the server has replaced a mailbox, its messages come back under new UIDs, and perhaps with
-        // another date or size.
-        if (mirror->GetState().uidNext != 0) return;
-        Read(*mirror, MessageFlag::GoneFromServer, [this](const MessageRow& row, Notes notes) {
-            if (const auto id = WithoutBrackets(row.Text(MessageField::MessageId)); !id.empty())
-                lost_.insert_or_assign(std::string(id), std::move(notes));
-        });
-    }
-
-    // `isKnown`: the account has had this message, here or in another folder. Null if there are no notes.
-    const Notes* Find(KnownMessages::Key key, KnownMessages::Key looseKey, bool isKnown,
-                      std::string_view messageId) {
-        if (isKnown && !isComplete_) ReadAll();
-        for (const KnownMessages::Key each : {key, looseKey})
-            if (const auto found = known_.find(each); isKnown && found != known_.end()) return &found->second;
-        const auto found = lost_.find(WithoutBrackets(messageId));
-        return found == lost_.end() ? nullptr : &found->second;
-    }
-
-private:
-    using Take = std::function<void(const MessageRow&, Notes)>;
-
-    void Read(TImapFolderWatcher& mirror, std::uint32_t require, const Take& take) const {
-        const std::function<bool()> mustStop = [stop = account_.StopToken()] {
-            return stop.stop_requested();
-        };
-        const StoppableReads stoppable(mustStop);
-        const auto read = [&](const MessageRow& row) {
-            const MessageRecord& record = row.Record();
-            take(row, {UnpackText(row.Text(MessageField::Memo)), std::string(row.Text(MessageField::Tags)),
-                       record.priority, record.flags & kLocalFlags, record.changed, record.extendedFlags});
-            return true;
-        };
-        const auto hasNotes = [](const MessageRecord& record) {
-            return record.Is(MessageFlag::Memo | kLocalFlags) || record.priority != 0 ||
-                   record.extendedFlags != 0;
-        };
-        if (const Status walked = mirror.Folder()->OpenBase()->ForEach(
-                {.require = require, .exclude = 0, .accept = hasNotes}, read);
-            !walked && walked.error().kind != ErrorKind::Cancelled)
-            LogError("IMAP", "notes on moved messages: " + walked.error().text);
-    }
-
-    // The message may still be in the folder that it has left on the server.
-    void ReadAll() {
-        isComplete_ = true;
-        std::vector<Mirror> mirrors = account_.Mirrors();
-        const auto showsOthers = [](const Mirror& mirror) {
-            return ShowsMailOfOtherFolders(mirror->GetSettings().use);
-        };
-        std::ranges::stable_partition(mirrors, std::not_fn(showsOthers));
-        std::set<KnownMessages::Key> present;
-        for (const Mirror& mirror : mirrors)
-            Read(*mirror, 0, [&, isView = showsOthers(mirror)](const MessageRow& row, Notes notes) {
-                const MessageRecord& record = row.Record();
-                const KnownMessages::Key key = account_.Known().NotesKeyOf(
-                    row.Text(MessageField::MessageId), record.size, TimeOf(record.received));
-                // "All Mail" still has the notes with which it was listed, and later flags make them look
-                // new. So it only counts for messages that have left the other folders.
-                if (isView && present.contains(key)) return;
-                if (!isView && !record.Is(MessageFlag::GoneFromServer)) present.insert(key);
-                const auto [latest, isFirst] = known_.try_emplace(key);
-                if (isFirst || notes.changed >= latest->second.changed + isView)
-                    latest->second = std::move(notes);
-            });
-    }
-
-    ImapAccount& account_;
-    std::map<std::string, Notes, std::less<>> lost_; // Of this folder, by Message-ID.
-    std::map<KnownMessages::Key, Notes> known_;      // Of all folders, read when it is first needed.
-    bool isComplete_ = false;
-};
 
 NewMessage SummaryOf(const TImapMessage& fetched) {
     NewMessage message = NewMessage::FromBytes(fetched.GetSkeleton());
@@ -192,11 +95,12 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     const auto& ruleFlags = account_.Context().incomingRuleFlags;
     const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
                            ruleFlags(*mirror_->Folder(), account_.StopToken());
-    const SpecialUse use = mirror_->GetSettings().use;
-    const bool sharesMail = use == SpecialUse::None || ShowsMailOfOtherFolders(use);
     const platform::Clock& clock = account_.Context().transfer.clock;
     const Arrivals::Time listed = clock.Steady();
-    const auto newSince = clock.NowSeconds() - kNewMailAge;
+    const FolderFacts folder{.use = mirror_->GetSettings().use,
+                             .hasRules = usesRules,
+                             .listedUntil = TimeOf(listedUntil_),
+                             .now = clock.NowSeconds()};
     NotesFinder notesFinder(account_, mirror_);
     if (account_.StopToken().stop_requested()) Cancel();
 
@@ -225,7 +129,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (!numbers) return numbers;
             account_.Arrived().AddUnfiltered(each.unfiltered, listed);
             account_.Arrived().AddUnsettled(each.unsettled, listed);
-            if (!sharesMail) account_.Arrived().Settle(each.filtered);
+            if (!folder.SharesMail()) account_.Arrived().Settle(each.filtered);
             account_.Known().Add(std::move(each.filtered));
             for (const auto& [place, priority] : each.priorities)
                 (void)mirror_->Change({&(*numbers)[place], 1}, {.priority = priority});
@@ -261,7 +165,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             const bool isKnown = account_.Known().Contains(key);
             const auto looseKey =
                 KnownMessages::LooseKeyOf(fetched.messageId, fetched.size, message.received);
-            const Notes* const notes = notesFinder.Find(key, looseKey, isKnown, fetched.messageId);
+            const NotesFinder::Notes* const notes =
+                notesFinder.Find(key, looseKey, isKnown, fetched.messageId);
             if (account_.StopToken().stop_requested()) {
                 batch.messages.pop_back(); // The next session lists it with its notes.
                 Cancel();
@@ -278,25 +183,23 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (isKnown)
                 for (const auto each : {key, looseKey})
                     batch.known.emplace_back(batch.messages.size() - 1, each);
-            // Another program may upload old mail, such as that of a previous provider.
-            const bool isUploaded =
-                fetched.internalDate && message.received + kNewMailAge < TimeOf(listedUntil_);
-            const bool isNew =
-                (!isKnown || account_.Arrived().MayBeNewIn(*mirror_->Folder(), key)) && !isUploaded;
-            // Another program may have filed new mail by copying and deleting it. Then the copy is new.
-            const bool isDeleted = (message.flags & MessageFlag::Deleted) != 0;
-            if (isNew && !isDeleted && !(message.flags & MessageFlag::Read) && use == SpecialUse::None)
-                newUnread_.push_back(key);
-            const bool isUnfiltered = isNew && mirror_->IsUnfiltered(fetched.uid, message.received);
-            if (isUnfiltered && usesRules && !isDeleted) {
+            const NewMailVerdict verdict =
+                JudgeNewMail({.received = fetched.internalDate,
+                              .isRead = (message.flags & MessageFlag::Read) != 0,
+                              .isDeleted = (message.flags & MessageFlag::Deleted) != 0,
+                              .isKnown = isKnown,
+                              .mayBeNew = account_.Arrived().MayBeNewIn(*mirror_->Folder(), key),
+                              .isUnfiltered = mirror_->IsUnfiltered(fetched.uid, message.received)},
+                             folder);
+            if (verdict.isAnnounced) newUnread_.push_back(key);
+            if (verdict.kind == NewMailVerdict::Kind::AwaitsRules) {
                 message.flags |= MessageFlag::AwaitsRules;
                 account_.Arrived().AwaitRules(*mirror_->Folder(), fetched.uid, key);
-            } else if (isUnfiltered && ShowsMailOfOtherFolders(use)) {
+            } else if (verdict.kind == NewMailVerdict::Kind::Unsettled) {
                 batch.unsettled.push_back(key);
             } else {
                 batch.filtered.push_back(key);
-                if (isNew && sharesMail && (isUnfiltered || message.received > newSince))
-                    batch.unfiltered.push_back(key);
+                if (verdict.kind == NewMailVerdict::Kind::Unfiltered) batch.unfiltered.push_back(key);
             }
             batchBytes += *message.raw->Size();
             const bool isDue = batchBytes > kLargestBatchBytes || clock.Steady() - batchBegan > kLongestBatch;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "imap/folders/FolderTreeTasks.h"
+#include "imap/folders/ImapAccount.h"
 
 namespace mailer::imap {
 
