@@ -247,13 +247,13 @@ Result<fs::path> ActionRun::FindPath(const std::string& stored) {
     return path;
 }
 
-Result<MessageNumber> ActionRun::StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const {
+Result<ActionResult> ActionRun::StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const {
     const std::shared_ptr<StoreAction> store = services_.actions.CreateStoreAction(folder);
     if (!store) return Unavailable();
     store->messages.push_back(std::move(message));
     const ActionResult& result = store->ExecuteAndWait();
     if (!result.AllDone()) return Error(result.FirstProblem());
-    return result.copies.empty() ? 0 : result.copies.front();
+    return result;
 }
 
 void ActionRun::ChangeFlags(ActionType type) {
@@ -678,14 +678,14 @@ Status ActionRun::ImportOutput(const ProgramSettings& settings, std::string outp
     if (!folder) return folder.error();
     NewMessage imported = NewMessage::FromBytes(std::move(output));
     imported.flags = MessageFlag::Read;
-    const Result<MessageNumber> number = StoreMessage(*folder, std::move(imported));
-    if (!number) return number.error();
+    const Result<ActionResult> added = StoreMessage(*folder, std::move(imported));
+    if (!added) return added.error();
     if (context_.Chain().size() >= RunContext::kMaxChain) {
         Log(LogLevel::Warning, FormatText(NamedText::RuleChainTooLong, rule_.name));
         return {};
     }
     RunContext context(context_, *folder, rule_);
-    Result<Ref<TMailMessage>> stored = (*folder)->OpenBase()->GetMessage(*number);
+    Result<Ref<TMailMessage>> stored = (*folder)->OpenBase()->GetMessage(added->copies.front());
     if (!context.Rules() || !stored) return {};
     TBaseMsgSource message(services_, *folder, *stored, context.Rules()->folderPath, {});
     RuleRun(context, message, 0).RunSets({{RuleSetKind::Incoming}});
@@ -739,7 +739,7 @@ Status ActionRun::StoreDecrypted(const DecryptSettings& settings, std::shared_pt
     const TMailMessage& old = message_.Message();
     constexpr std::uint32_t kUserFlags = MessageFlag::Read | MessageFlag::Replied | MessageFlag::Parked |
                                          MessageFlag::Flagged | MessageFlag::Forwarded;
-    const Result<MessageNumber> number =
+    const Result<ActionResult> stored =
         StoreMessage(*target, {.raw = std::move(decrypted),
                                .serverId = std::string(old.Get(MessageField::ServerId)),
                                .flags = old.record.flags & kUserFlags,
@@ -748,19 +748,18 @@ Status ActionRun::StoreDecrypted(const DecryptSettings& settings, std::shared_pt
                                .tags = std::string(old.Get(MessageField::Tags)),
                                .extra = NoteReceiver(message_.Content()->receiver),
                                .received = TimeOf(old.record.received)});
-    if (!number)
+    if (!stored)
         return Error(FormatText(Text::CouldNotStoreDecryptedMessage, (*target)->DisplayName()) + ": " +
-                     number.error().text);
+                     stored.error().text);
     const bool replaces =
         settings.storeMode == Mode::Replace ||
         (settings.storeMode == Mode::OtherFolder && (settings.options & DecryptSettings::DeleteOriginal));
     if (!replaces) return {};
-    // Some servers keep only the first message with a Message-ID, and so the encrypted one.
-    if (*number == 0 || (*target == message_.Folder() && *number == old.record.number))
+    if (stored->MustKeepOldVersion(old.record.number, *target == message_.Folder()))
         return Error(FormatText(Text::CouldNotStoreDecryptedMessage, (*target)->DisplayName()));
     message_.DeleteMessage();
     message_.Commit();
-    if (auto copy = (*target)->OpenBase()->GetMessage(*number); copy && message_.IsDeleted())
+    if (auto copy = (*target)->OpenBase()->GetMessage(stored->copies.front()); copy && message_.IsDeleted())
         message_.ContinueWith(*target, std::move(*copy));
     return {};
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "filters/run/RunContext.h"
+#include "store/actions/ActionResult.h"
 #include "templates/FilterTemplate.h"
 
 namespace mailer::filters {
@@ -54,7 +55,7 @@ private:
     Result<std::filesystem::path> FindPath(const std::string& stored);
     // Returns true if a stop has kept the present action from beginning. The next run then does it.
     bool TakeBackIfStopped();
-    Result<MessageNumber> StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const;
+    Result<ActionResult> StoreMessage(const Ref<FolderHandle>& folder, NewMessage message) const;
     void Log(LogLevel level, std::string text) const {
         LogForRules(message_.Account(), level, std::move(text));
     }

@@ -124,10 +124,7 @@ private:
         if (IsUnsettled(task->Transfers())) entry.Keep();
         if (Folder()->IsOutbox()) FailUnlisted(result);
         if (!replacesHere || result.done.size() != messages.size()) return {};
-        // Some servers keep only the first message with a Message-ID. Then the old version is the only one.
-        if (std::ranges::any_of(result.copies, [this](MessageNumber copy) {
-                return copy == 0 || copy == replaces->number;
-            })) {
+        if (result.MustKeepOldVersion(replaces->number)) {
             const std::string reason = describe(places.size(), GetLng(NamedText::ImapKeptOldVersion));
             for (const MessageNumber place : std::exchange(result.done, {}))
                 result.failed.push_back({place, reason});

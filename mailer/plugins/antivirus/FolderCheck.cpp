@@ -114,10 +114,8 @@ private:
              .withoutLocalFiles = false, // Those of a stored message are the program's own.
              .isOurs = !old.Get(MessageField::IsOurs).empty()});
         const ActionResult& result = store->ExecuteAndWait();
-        // Some servers keep only the first message with a Message-ID, and so the infected one.
-        const bool isOld = std::ranges::any_of(
-            result.copies, [&](MessageNumber copy) { return copy == 0 || copy == old.record.number; });
-        return result.AllDone() && !isOld ? Status() : Error(result.FirstProblem());
+        const bool isReplaced = result.AllDone() && !result.MustKeepOldVersion(old.record.number);
+        return isReplaced ? Status() : Error(result.FirstProblem());
     }
 
     Status Delete(MessageNumber number) const {

@@ -28,6 +28,11 @@ std::string ActionResult::FirstProblem() const {
     return {};
 }
 
+bool ActionResult::MustKeepOldVersion(MessageNumber old, bool isSameFolder) const {
+    const auto isOld = [&](MessageNumber copy) { return copy == 0 || (isSameFolder && copy == old); };
+    return copies.empty() || std::ranges::any_of(copies, isOld);
+}
+
 std::vector<std::uint32_t> TMailMessageAction::FolderNumbers() const {
     std::vector<std::uint32_t> folders{folder_->FolderNumber()};
     if (const FolderHandle* other = OtherFolder()) folders.push_back(other->FolderNumber());
