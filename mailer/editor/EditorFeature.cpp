@@ -21,6 +21,7 @@
 #include "net/ui/MailService.h"
 #include "store/folders/AccountChoice.h"
 #include "templates/HeaderValues.h"
+#include "templates/makers/TemplateMakers.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/RunningDialogs.h"
@@ -187,7 +188,7 @@ bool EditorFeature::SaveAll(const std::vector<TMsgEditor*>& editors, bool mayAsk
 }
 
 void EditorFeature::StopThreads() {
-    responder_->StoreConfirmations();
+    responder_->Confirmations().StoreUnfinished();
     responder_->CloseRedirectors();
 }
 
@@ -197,7 +198,7 @@ void EditorFeature::Begin() {
     if (quickReplies_) offers_.push_back(services_.interfaces.Provide(*quickReplies_));
     // A start that exits by itself leaves them for the user. It would ask about them, and nobody may answer.
     if (!services_.options.exitWhenIdle) responder_->OpenUnsaved();
-    responder_->ResumeConfirmations();
+    responder_->Confirmations().ResumeUnfinished();
     commands_.AddKeys(services_.window.Widget());
     if (auto* lists = services_.interfaces.Find<ListWindows>())
         listWatcher_ = lists->opening.Watch([this](ListWindow& window) {

@@ -1,13 +1,10 @@
 #include "editor/Responder.h"
 
 #include <QPointer>
-#include <QScopeGuard>
-#include <QTimer>
 #include <algorithm>
 
 #include "core/Ascii.h"
 #include "core/CountText.h"
-#include "core/DataFiles.h"
 #include "core/Log.h"
 #include "core/OneLine.h"
 #include "core/Unicode.h"
@@ -26,7 +23,6 @@
 #include "editor/quickreply/QuickReplyPanes.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
-#include "message/maker/AutomaticMail.h"
 #include "net/transfer/SendFailures.h"
 #include "net/transfer/SendNotes.h"
 #include "store/accounts/AccountFiles.h"
@@ -56,9 +52,6 @@ using Response = MessageEditors::Response;
 using addrbook::TemplateKind;
 using templates::StoreMode;
 
-constexpr DataFile kWaitingFile{"CONFIRM.WTM", "CONFIRM.ETM"};
-constexpr std::chrono::milliseconds kSlowOriginal(3000);
-
 bool IsReply(Response response) { return response <= Response::ReplyToAllWithoutQuotes; }
 bool IsForward(Response response) {
     return response >= Response::Forward && response <= Response::ForwardAsAttachment;
@@ -68,11 +61,6 @@ ReplyTo RecipientsOf(Response response) {
     if (response == Response::ReplyToAll || response == Response::ReplyToAllWithoutQuotes)
         return ReplyTo::All;
     return response == Response::ReplyToSender ? ReplyTo::Sender : ReplyTo::Usual;
-}
-
-Ref<TMailMessage> IndexEntryOf(const OriginalRef& original) {
-    return original.folder ? original.folder->OpenBase()->GetMessage(original.number).ValueOr({})
-                           : Ref<TMailMessage>();
 }
 
 // The HTML version of a message's text.
@@ -139,8 +127,8 @@ Responder::Responder(EditorFeature& feature)
     : feature_(feature),
       services_(feature.Context().services),
       help_(feature.Context().templates),
-      waitingConfirmations_(services_.files,
-                            services_.dataFolder / kWaitingFile.Name(services_.files.Enciphered())) {}
+      lookup_(feature.Context()),
+      confirmations_(feature.Context(), lookup_) {}
 
 Responder::~Responder() { CloseRedirectors(); }
 
@@ -156,64 +144,11 @@ Ref<TUser> Responder::UsableAccount(Ref<TUser> wanted) const {
                : SelectUser(ActiveOwner(), services_.store, account.get(), true);
 }
 
-OriginalRef Responder::Locate(MessageId message) const {
-    return {services_.store.FindHandle(message.folder), message.number};
-}
-
-GuessedAccount Responder::AccountOf(MessageId message) const {
-    const OriginalRef original = Locate(message);
-    if (original.folder && !original.folder->Account().IsRoot())
-        return {Ref(&original.folder->Account()), true};
-    const AccountList& accounts = services_.store.Accounts();
-    const Ref<TMailMessage> entry = IndexEntryOf(original);
-    // Reading a message that is gone fails later, and needs no question before.
-    return entry ? GuessAccount(accounts, *original.folder, *entry)
-                 : GuessedAccount{ChooseAccount(accounts, nullptr), true};
-}
-
-Ref<TUser> Responder::ResolveAccount(const GuessedAccount& guessed, MessageId message, ChosenAccounts& chosen,
-                                     bool isOneOfSeveral) const {
-    if (!guessed.account || (guessed.isClear && guessed.account->IsAccessible())) return guessed.account;
-    const auto [answer, isNew] = chosen.try_emplace({guessed.account, guessed.isClear});
-    if (!isNew) return answer->second;
-    QString reason;
-    if (const Ref<TMailMessage> entry = guessed.isClear ? nullptr : IndexEntryOf(Locate(message)))
-        reason = Lng(isOneOfSeveral ? NamedText::EdReceiversUnclear : NamedText::EdReceiverUnclear,
-                     OnOneLine(entry->Subject()), OnOneLine(entry->SenderName()));
-    answer->second = SelectUser(ActiveOwner(), services_.store, guessed.account.get(), false, reason);
-    return answer->second;
-}
-
-void Responder::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
-                     std::function<void()> finished, std::chrono::steady_clock::time_point asked) {
-    const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
-    ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
-    if (!decrypts) loading.security = nullptr;
-    // The text may have to come from a server that does not answer.
-    const QPointer<QTimer> slow = new QTimer(this);
-    slow->setSingleShot(true);
-    connect(slow, &QTimer::timeout, this,
-            [this] { services_.window.ShowStatus(Lng(NamedText::EdFetchingOriginal)); });
-    const OriginalRef original = Locate(message);
-    if (const Ref<TMailMessage> entry = IndexEntryOf(original); entry && !entry->record.Complete())
-        slow->start(kSlowOriginal);
-    RunInBackground(
-        services_.executor,
-        [&help = help_, loading, original](std::stop_token) { return LoadOriginal(help, loading, original); },
-        [this, slow, asked, loaded = std::move(loaded),
-         finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
-            if (slow) isLate_ = std::chrono::steady_clock::now() - asked > kSlowOriginal;
-            delete slow;
-            content ? loaded(*content) : ShowError(ActiveOwner(), content.error());
-            if (finished) finished();
-        });
-}
-
 void Responder::Present(TMsgEditor& editor) {
     const bool isWriting = std::ranges::any_of(
         feature_.OpenEditorList(), [](const auto& other) { return other.window->isActiveWindow(); });
     const auto* panes = services_.interfaces.Find<QuickReplyPanes>();
-    if (!isLate_ || (!isWriting && !(panes && panes->HasUnsent()))) return feature_.Present(editor);
+    if (!lookup_.WasSlow() || (!isWriting && !(panes && panes->HasUnsent()))) return feature_.Present(editor);
     editor.Storing().TakeSavedState();
     // The notice takes the focus, so that the rest of a quick reply does not go into this message.
     if (!isWriting) editor.ShowNotice(Lng(NamedText::EdOpensLate));
@@ -229,11 +164,11 @@ void Responder::Compose(const ComposeRequest& request) {
         account = Ref(&folder->Account());
     if (request.message && (!account || account->IsRoot())) {
         const MessageId message{request.folder, request.message};
-        GuessedAccount guessed = AccountOf(message);
+        GuessedAccount guessed = lookup_.AccountOf(message);
         // If the message or its folder is gone, nothing shows who received it.
-        if (!IndexEntryOf(Locate(message))) guessed.isClear = store.Accounts().All().size() == 1;
+        if (!IndexEntryOf(lookup_.Locate(message))) guessed.isClear = store.Accounts().All().size() == 1;
         ChosenAccounts chosen;
-        account = ResolveAccount(guessed, message, chosen);
+        account = lookup_.ResolveAccount(guessed, message, chosen);
         if (!account) return;
     }
     account = UsableAccount(account);
@@ -278,9 +213,9 @@ bool Responder::QuickReplyTo(MessageId message, const std::string& text, const s
     if (place) message = {place->folder, place->number};
     const Ref<TMsgContent> kept(place ? nullptr : original);
     ChosenAccounts chosen;
-    const Ref<TUser> account = ResolveAccount(
-        kept ? templates::FindAccountOf(services_.store.Accounts(), *kept) : AccountOf(message), message,
-        chosen);
+    const Ref<TUser> account = lookup_.ResolveAccount(
+        kept ? templates::FindAccountOf(services_.store.Accounts(), *kept) : lookup_.AccountOf(message),
+        message, chosen);
     if (!account) return false;
     kept ? OpenLoaded(*account, message, kept, wish) : OpenEditors({message}, wish, std::move(chosen));
     return true;
@@ -296,7 +231,7 @@ void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
                        this](std::size_t index, std::function<void(bool)> next) {
         const MessageId message = messages[index];
         const Ref<TUser> account =
-            alive ? ResolveAccount(AccountOf(message), message, *answers, messages.size() > 1) : nullptr;
+            alive ? lookup_.ResolveAccount(message, *answers, messages.size() > 1) : nullptr;
         // Without an editor, the text of a quick reply goes back to where it was written.
         const auto isLoaded = std::make_shared<bool>();
         const auto finish = [=, this](bool goesOn) {
@@ -309,7 +244,7 @@ void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
             next(goesOn);
         };
         if (!account) return finish(false);
-        Load(
+        lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
                 *isLoaded = true;
@@ -353,7 +288,7 @@ bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
         }
         // The text of a quick reply exists nowhere else, so it always gets its editor.
         if (!IsReply(wish.response) || wish.quickReply || window->isHidden() || !isStill(repliesTo)) continue;
-        const Ref<TMailMessage> entry = IndexEntryOf(Locate(message));
+        const Ref<TMailMessage> entry = IndexEntryOf(lookup_.Locate(message));
         const QPointer<TMsgEditor> existing = window.get();
         if (!entry || AskToConfirm(ActiveOwner(),
                                    FormatText(Text::TheMessageFromWithSubject, OnOneLine(entry->SenderName()),
@@ -571,8 +506,7 @@ void Responder::OpenUnsaved() {
 void Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
     if (messages.empty()) return;
     ChosenAccounts chosen;
-    const Ref<TUser> account =
-        ResolveAccount(AccountOf(messages.front()), messages.front(), chosen, messages.size() > 1);
+    const Ref<TUser> account = lookup_.ResolveAccount(messages.front(), chosen, messages.size() > 1);
     if (!account) return;
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
     if (response == Response::ForwardAsAttachment ||
@@ -599,7 +533,7 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
     std::vector<OriginalRef> originals;
     Wish wish{.response = Response::ForwardAsAttachment, .templateText = text};
     for (const MessageId message : messages) {
-        originals.push_back(Locate(message));
+        originals.push_back(lookup_.Locate(message));
         if (originals.size() == 1) continue;
         if (std::string link = LinkTo(services_.store, originals.back(), "forward"); !link.empty())
             wish.furtherLinks.push_back(std::move(link));
@@ -616,7 +550,7 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
                          if (editor && !copies.stillEncrypted.empty())
                              WarnInNewEditor(*editor, [&] { WarnOfEncryptedCopies(editor, copies); });
                      };
-                     Load(first, open, true, {}, asked);
+                     lookup_.Load(first, open, true, {}, asked);
                  });
 }
 
@@ -624,9 +558,9 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
                                 const TemplateText& text, ChosenAccounts chosen) {
     std::vector<std::pair<OriginalRef, Ref<TUser>>> originals;
     for (const MessageId message : messages) {
-        const Ref<TUser> account = ResolveAccount(AccountOf(message), message, chosen, messages.size() > 1);
+        const Ref<TUser> account = lookup_.ResolveAccount(message, chosen, messages.size() > 1);
         if (!account) return;
-        originals.emplace_back(Locate(message), account);
+        originals.emplace_back(lookup_.Locate(message), account);
     }
     const auto run = RunInBackground(
         services_.executor,
@@ -661,8 +595,7 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
 
 void Responder::Redirect(const std::vector<MessageId>& messages) {
     ChosenAccounts chosen;
-    const Ref<TUser> account =
-        ResolveAccount(AccountOf(messages.front()), messages.front(), chosen, messages.size() > 1);
+    const Ref<TUser> account = lookup_.ResolveAccount(messages.front(), chosen, messages.size() > 1);
     if (!account) return;
     redirectors_.remove(nullptr);
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
@@ -670,85 +603,6 @@ void Responder::Redirect(const std::vector<MessageId>& messages) {
         .emplace_back(new TMsgRedirector(services_, help_, *account, messages,
                                          viewers ? viewers->HelpFor(nullptr) : ContentHelp()))
         ->show();
-}
-
-// ---- Reading confirmations
-
-void Responder::ConfirmReading(MessageId message, QWidget* owner) {
-    using Outcome = templates::TMsgAutoMaker::Outcome;
-    constexpr StoreMode kModes[] = {StoreMode::Queue, StoreMode::SendNow,
-                                    StoreMode::Edit}; // Any other ignores it.
-    const TMailFolder* folder = services_.store.FindFolderByNumber(message.folder);
-    const auto action = static_cast<std::size_t>(folder ? folder->GetConfirmationAction() : -1);
-    if (action >= std::size(kModes)) return;
-    const auto entry = IndexEntryOf({folder->Handle(), message.number});
-    if (entry && (entry->record.extendedFlags & ExtendedFlag::ReadingConfirmed) != 0) return;
-    // A rule may move the message once it is read.
-    const MessageTracker& tracker = *services_.actions.Tracker();
-    const MessageRef place{message.folder, message.number};
-    for (const auto& [confirmed, maker] : storingConfirmations_)
-        if (tracker.Follow(confirmed) == place && maker->outcome != Outcome::Failed) return;
-    confirming_.push_back(message);
-    const auto confirm = [=, this, mode = kModes[action], asks = folder->GetAskBeforeConfirmation(),
-                          owner = QPointer(owner),
-                          tracked = tracker.Track(place)](const Ref<TMsgContent>& original) {
-        const auto finish = qScopeGuard([&] { std::erase(confirming_, message); });
-        const std::optional<ReadingRequest> request = FindReadingRequest(original->message);
-        if (!request || original->isOurs) return;
-        const bool isAsked = asks || request->needsConsent;
-        const std::string question =
-            FormatText(NamedText::MlMessageConfirmation, WholeOnOneLine(request->recipients.ToText()),
-                       OnOneLine(original->GetHeaderText("Subject")));
-        if (isAsked && !AskToConfirm(owner, question, Buttons::OkCancel, Answer::Cancel)) return;
-        const GuessedAccount guessed = AccountOf(message);
-        ChosenAccounts chosen;
-        const Ref<TUser> account = isAsked           ? ResolveAccount(guessed, message, chosen)
-                                   : guessed.isClear ? guessed.account
-                                                     : nullptr;
-        if (!account && isAsked) return;
-        const TMailFolder* settings = account ? FindSenderFolder(services_.store, *account, message.folder)
-                                              : services_.store.FindFolderByNumber(message.folder);
-        if (!settings) return;
-        const auto maker = std::make_shared<templates::TAutoRCRMaker>(
-            help_, SourceOf(help_, {original->folder, message.number}));
-        maker->account = account; // Without one, the maker sends nothing and logs that.
-        if (account) maker->templateText = FindTemplate(*account, settings, TemplateUse::Confirmation);
-        maker->storeMode = mode;
-        maker->confirmation.sentAutomatically = !isAsked;
-        storingConfirmations_.emplace_back(place, maker);
-        const auto forget = [this, alive = QPointer(this), maker] {
-            if (alive) std::erase_if(storingConfirmations_, [&](auto& each) { return each.second == maker; });
-        };
-        const auto noteConfirmed = [maker, tracked, forget, folder = original->folder,
-                                    &actions = services_.actions] {
-            if (maker->outcome != Outcome::Stored) return forget();
-            const MessageValues confirmed{.setExtendedFlags = ExtendedFlag::ReadingConfirmed};
-            const auto follow = [=, &actions](const ActionResult&) {
-                actions.ChangeTracked(tracked, confirmed, [forget](const Status&) { forget(); });
-            };
-            // The tracker ignores a message that is marked as deleted, but the user may undelete it. A
-            // failure does no harm.
-            const auto note = actions.SetValues(folder, {&tracked.place.number, 1}, confirmed);
-            note ? void(actions.Run(note, follow)) : follow({});
-        };
-        services_.executor.Execute({maker}, {}, noteConfirmed);
-    };
-    // The sender's request alone must not bring up the question for a passphrase.
-    Load(message, confirm, false);
-}
-
-void Responder::ResumeConfirmations() {
-    for (const WaitingMessages::Entry& entry : waitingConfirmations_.Take())
-        if (const Ref<FolderHandle> folder = services_.actions.FindByBase(entry.baseFile);
-            IndexEntryOf({folder, entry.number}))
-            ConfirmReading({folder->FolderNumber(), entry.number}, nullptr);
-}
-
-void Responder::StoreConfirmations() {
-    for (const MessageId message : confirming_)
-        if (const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder))
-            waitingConfirmations_.Add(*folder, {&message.number, 1}, 0);
-    waitingConfirmations_.Save();
 }
 
 }
