@@ -7,10 +7,10 @@
 #include "core/LocalTime.h"
 #include "core/Texts.h"
 #include "filters/run/OutputFiles.h"
+#include "filters/run/RuleMail.h"
 #include "filters/run/TextNames.h"
 #include "message/content/AttachmentFiles.h"
 #include "message/content/ContentLoader.h"
-#include "message/maker/AutomaticMail.h"
 #include "message/rfc822/SendableMessage.h"
 #include "store/actions/StandardActions.h"
 #include "store/config/Tags.h"
@@ -18,7 +18,6 @@
 #include "templates/MessagePages.h"
 #include "templates/TemplateText.h"
 #include "templates/makers/AutoMaker.h"
-#include "templates/makers/OwnMessageHelp.h"
 
 namespace mailer::filters {
 
@@ -36,9 +35,6 @@ std::optional<SystemSound> SystemSoundOf(unsigned options) {
 namespace fs = std::filesystem;
 using Type = ActionType;
 
-// Later, an automatic answer would only puzzle the sender.
-constexpr std::chrono::days kOldestAnswered(7);
-
 Error Unavailable() { return Error(GetLng(NamedText::RuleActionUnavailable)); }
 Error Unreadable() { return Error(GetLng(NamedText::RuleUnreadableMessage)); }
 
@@ -47,15 +43,6 @@ std::string SafeFolderName(std::string_view text) {
     std::string name(text);
     std::ranges::replace_if(name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
     return name;
-}
-
-std::shared_ptr<TMessageMakerSource> CreateMakerSource(const RuleServices& services,
-                                                       const TBaseMsgSource& message) {
-    const bool isOurs = !message.Message().Get(MessageField::IsOurs).empty();
-    return std::make_shared<TMessageMakerSource>(
-        message.Folder(), message.Number(),
-        isOurs ? std::make_shared<templates::OwnMessageHelp>(services.templates, message.Account())
-               : nullptr);
 }
 
 std::uint32_t MarksOf(unsigned options) {
@@ -186,7 +173,8 @@ Status ActionRun::PerformOutside(const TFilterAction& action, SendMode sendMode)
         case Type::Decrypt:
             return Decrypt(action.As<DecryptSettings>());
         default:
-            return MakeMessage(action.type, action.As<MailSettings>(), sendMode);
+            return RuleMail(context_, message_, rule_, cause_)
+                .Send(action.type, action.As<MailSettings>(), sendMode);
     }
 }
 
@@ -346,9 +334,7 @@ Status ActionRun::Store(ActionType type, const StoreSettings& store) {
 Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target) {
     message_.Commit();
     if (message_.WasInterrupted()) return Error(ErrorKind::Cancelled, {});
-    const auto source = CreateMakerSource(services_, message_);
-    if (message_.IsDecrypted()) source->UseDecrypted(message_.Content());
-    templates::TFormattedMaker maker(services_.templates, source);
+    templates::TFormattedMaker maker(services_.templates, message_.CreateMakerSource());
     maker.templateText = store.templateText;
     maker.targetFolder = target;
     maker.markRead = store.options & StoreSettings::MarkRead;
@@ -357,184 +343,6 @@ Status ActionRun::StoreFormatted(const StoreSettings& store, const Ref<FolderHan
     maker.carryAttachments = !(store.options & StoreSettings::NoAttach);
     maker.keepHeader = store.options & StoreSettings::OriginalHeader;
     return StatusOf(maker.Run(context_.stop));
-}
-
-// A server may present old mail as new, and stored mail may be filtered any number of times.
-bool ActionRun::IsOldOrAnswered() const {
-    const MessageRecord& record = message_.Message().record;
-    const bool isRefiltered = cause_ == RunCause::Refiltering;
-    // The user runs a manual rule on purpose.
-    const bool mayBeOld = isRefiltered && rule_.isManual;
-    return record.Is(MessageFlag::Replied) ||
-           (!mayBeOld &&
-            TimeOf(record.received) + kOldestAnswered < services_.conditions.clock->NowSeconds()) ||
-           (isRefiltered && (record.extendedFlags & ExtendedFlag::AnsweredByRule) != 0);
-}
-
-// Mail that arrives at two accounts is answered by both. But stored mail may have come from any account, and
-// what comes back may have been filtered in a common folder.
-SentByRules::Accounts ActionRun::FindOtherNotes() const {
-    const MailStore* store = services_.templates.store;
-    if (!store) return {};
-    SentByRules::Accounts accounts;
-    if (cause_ != RunCause::Arrival) accounts = store->Accounts().All();
-    accounts.emplace_back(&store->Root());
-    std::erase(accounts, Ref(&message_.Account()));
-    return accounts;
-}
-
-Result<bool> ActionRun::ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients,
-                                         const std::string& mailId) {
-    using Kind = SentByRules::Kind;
-    const auto addressOf = [](const TRFCAddressItem& item) {
-        return item.domain.empty() ? item.GetFullText() : item.GetAddress();
-    };
-    std::vector<std::string> addresses;
-    for (const TRFCAddressList& list : recipients)
-        for (const TRFCAddressItem& item : list) addresses.push_back(addressOf(item));
-
-    const auto goesBack = [&] {
-        const auto senders = SendersOf(message_.Content()->message.Headers());
-        return std::ranges::any_of(addresses, [&](const auto& each) { return senders.contains(each); });
-    };
-    const Kind kind = type == Type::ConfirmRead           ? Kind::Confirmation
-                      : type == Type::Forward             ? Kind::Forward
-                      : type == Type::Redirect            ? Kind::Redirection
-                      : type == Type::Reply || goesBack() ? Kind::Answer
-                                                          : Kind::New;
-    const bool isAnswer = kind == Kind::Answer || kind == Kind::Confirmation;
-    // Stored mail may be filtered any number of times, but the user runs a manual rule on purpose.
-    const bool isRequested =
-        cause_ == RunCause::Other || (cause_ == RunCause::Refiltering && rule_.isManual && !isAnswer);
-    if (cause_ == RunCause::Arrival &&
-        IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId),
-                       TimeOf(message_.Message().record.date))) {
-        for (const std::string& address : addresses)
-            Log(LogLevel::Information, FormatText(NamedText::RuleSentBefore, address, rule_.name));
-        return false;
-    }
-    Result<const SentByRules::MailIds*> outgoing = nullptr;
-    if (message_.IsRetry()) outgoing = context_.FindOutgoingMail();
-    if (!outgoing) return outgoing.error();
-    // A message without recipients is a draft. Only a run that is repeated must not make it again.
-    const bool isDraft = addresses.empty();
-    if (isDraft) addresses.emplace_back();
-    const auto decisions =
-        message_.SentMail(*outgoing, FindOtherNotes()).Note(kind, addresses, isRequested || isDraft, mailId);
-    if (!decisions) return decisions.error();
-    if (isDraft) return decisions->front() == SentByRules::Decision::Send;
-    std::size_t next = 0, left = 0;
-    for (TRFCAddressList& list : recipients) {
-        TRFCAddressList kept;
-        for (const TRFCAddressItem& item : list) {
-            const SentByRules::Decision decision = (*decisions)[next++];
-            if (decision == SentByRules::Decision::Send) {
-                kept.Add(item);
-                continue;
-            }
-            Log(LogLevel::Information,
-                decision == SentByRules::Decision::SentBefore
-                    ? FormatText(NamedText::RuleSentBefore, addressOf(item), rule_.name)
-                    : FormatText(NamedText::RuleTooManyAnswers, addressOf(item),
-                                 SentByRules::kMostAnswersADay));
-        }
-        left += kept.size();
-        list = std::move(kept);
-    }
-    return left > 0;
-}
-
-Status ActionRun::MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode) {
-    using namespace templates;
-    const bool isAnswer = type == Type::Reply || type == Type::ConfirmRead;
-    if (isAnswer && !MayAnswerAutomatically(message_.Content()->message)) {
-        Log(LogLevel::Information,
-            FormatText(NamedText::RuleNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
-        return {};
-    }
-
-    const bool mayBeRepeated = cause_ == RunCause::Arrival || cause_ == RunCause::Refiltering;
-    if (isAnswer && mayBeRepeated && IsOldOrAnswered()) {
-        Log(LogLevel::Information,
-            FormatText(NamedText::RuleOldNotAnswered, message_.Message().Get(MessageField::SenderAddress)));
-        return {};
-    }
-
-    const TemplateHelp& help = services_.templates;
-    const auto source = CreateMakerSource(services_, message_);
-    if (message_.IsDecrypted())
-        source->UseDecrypted(message_.Content());
-    else if (const Status shown = message_.ShowChanges(*source); !shown)
-        return shown;
-    const bool keepsAttachments = !(mail.options & MailSettings::NoAttach);
-    std::shared_ptr<TMsgAutoMaker> maker;
-    if (type == Type::Reply) {
-        maker = std::make_shared<TAutoReplyMaker>(help, source);
-    } else if (type == Type::ConfirmRead) {
-        const std::optional<ReadingRequest> request = FindReadingRequest(message_.Content()->message);
-        if (!request || request->needsConsent) {
-            Log(LogLevel::Information, FormatText(request ? NamedText::RuleConfirmationNeedsConsent
-                                                          : NamedText::RuleConfirmationNotRequested,
-                                                  message_.Message().Get(MessageField::SenderAddress)));
-            return {};
-        }
-        auto confirming = std::make_shared<TAutoRCRMaker>(help, source);
-        confirming->confirmation = {.actedAutomatically = true, .sentAutomatically = true};
-        maker = confirming;
-    } else if (type == Type::Forward) {
-        auto forwarding = std::make_shared<TFwdMsgMaker>(help, source);
-        forwarding->isRequestedByUser = false;
-        maker = forwarding;
-        maker->originalParts = {.attachMessage = (mail.options & MailSettings::Mime) != 0,
-                                .attachHeader = (mail.options & MailSettings::WithHeaders) != 0,
-                                .stripAttachments = !keepsAttachments,
-                                .fileMasks = keepsAttachments ? "*" : ""};
-    } else if (type == Type::Redirect) {
-        auto redirecting = std::make_shared<TAutoRedirectMaker>(help, source);
-        redirecting->isRequestedByUser = false;
-        maker = redirecting;
-        maker->originalParts.stripAttachments = !keepsAttachments;
-    } else {
-        maker = std::make_shared<TMsgAutoMaker>(help, source);
-    }
-    // The message may have been moved to a common folder or to another account.
-    const Ref<TUser> account =
-        message_.Account().IsRoot() ? context_.RuleAccount() : Ref(&message_.Account());
-    if (account && !account->IsRoot()) maker->account = account;
-    maker->templateText = mail.templateText;
-    maker->recipientsEnteredByUser = true;
-    maker->storeMode = sendMode == SendMode::ByAccount || type == Type::SendWireless ? StoreMode::AsAccount
-                       : sendMode == SendMode::Now                                   ? StoreMode::SendNow
-                                                                                     : StoreMode::Queue;
-    if (type == Type::Redirect)
-        maker->SetRequiredRecipients(mail.address, maker->storeMode);
-    else if (!isAnswer)
-        maker->to = mail.address;
-    maker->keepsCancelled = !context_.repeatsCancelledRuns || message_.WasCommitted();
-    std::optional<bool> isWanted; // set once the recipients are known
-    maker->chooseRecipients = [&](std::span<TRFCAddressList> recipients,
-                                  const std::string& mailId) -> Status {
-        // The template may lack what the main thread did not answer.
-        if (context_.stop.stop_requested()) return Error(ErrorKind::Cancelled, {});
-        const Result<bool> hasRecipients = ChooseRecipients(type, recipients, mailId);
-        if (!hasRecipients) return hasRecipients.error();
-        isWanted = *hasRecipients;
-        return *isWanted ? Status() : Error(ErrorKind::Refused, {});
-    };
-    const auto made = maker->Run(context_.stop);
-    if (isWanted == false) return {};
-    if (isWanted) {
-        SentByRules& sent = message_.SentMail();
-        if (const Status noted = made ? sent.OnStored() : sent.TakeBack(); !noted)
-            message_.Fail(noted.error().text);
-    }
-    // The server that has the Outbox may be back later.
-    const bool isServerAway =
-        !made && (made.error().kind == ErrorKind::Closed || made.error().kind == ErrorKind::TimedOut);
-    if (isServerAway && context_.repeatsCancelledRuns && !message_.WasCommitted())
-        return Error(ErrorKind::Cancelled, {});
-    if (made && isAnswer) message_.SetValues({.setExtendedFlags = ExtendedFlag::AnsweredByRule});
-    return StatusOf(made);
 }
 
 Status ActionRun::Export(const ExportSettings& settings) {

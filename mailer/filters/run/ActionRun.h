@@ -30,14 +30,6 @@ private:
     Status ChangeAddressBook(const BookSettings& book, bool isAdding);
     Status Store(ActionType type, const StoreSettings& store);
     Status StoreFormatted(const StoreSettings& store, const Ref<FolderHandle>& target);
-    bool IsOldOrAnswered() const;
-    // Returns the accounts, other than that of the rules, whose notes of sent mail count.
-    SentByRules::Accounts FindOtherNotes() const;
-    // Removes the recipients to whom the rules may not send this mail, and notes the others. Returns false if
-    // that leaves none.
-    Result<bool> ChooseRecipients(ActionType type, std::span<TRFCAddressList> recipients,
-                                  const std::string& mailId);
-    Status MakeMessage(ActionType type, const MailSettings& mail, SendMode sendMode);
     Status Export(const ExportSettings& settings);
     Status Extract(const ExtractSettings& settings);
     Status ExportSignature(const SignatureSettings& settings);

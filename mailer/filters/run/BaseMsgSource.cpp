@@ -11,6 +11,7 @@
 #include "message/maker/MakerSource.h"
 #include "store/actions/ActionRegistry.h"
 #include "store/msgbase/MessageTexts.h"
+#include "templates/makers/OwnMessageHelp.h"
 
 namespace mailer::filters {
 
@@ -271,6 +272,15 @@ SentByRules& TBaseMsgSource::SentMail(const SentByRules::MailIds* outgoing, Sent
         sentMail_.emplace(Account(), ArrivalKeyOf(*message_, Content()->message), outgoing,
                           std::move(others));
     return *sentMail_;
+}
+
+std::shared_ptr<TMessageMakerSource> TBaseMsgSource::CreateMakerSource() {
+    const bool isOurs = !message_->Get(MessageField::IsOurs).empty();
+    auto source = std::make_shared<TMessageMakerSource>(
+        folder_, Number(),
+        isOurs ? std::make_shared<templates::OwnMessageHelp>(services_.templates, Account()) : nullptr);
+    if (IsDecrypted()) source->UseDecrypted(Content());
+    return source;
 }
 
 Status TBaseMsgSource::ShowChanges(TMessageMakerSource& original) const {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <functional>
+#include <memory>
 #include <optional>
 #include <span>
 #include <vector>
@@ -75,6 +76,9 @@ public:
     // arguments, `outgoing` only if IsRetry(); see SentByRules.
     SentByRules& SentMail(const SentByRules::MailIds* outgoing = nullptr, SentByRules::Accounts others = {});
     bool HasSentMail() const { return sentMail_.has_value(); }
+    // Returns the message as the original for a maker: decrypted if UseDecrypted was called, and otherwise as
+    // it is stored.
+    std::shared_ptr<TMessageMakerSource> CreateMakerSource();
     // Makes the original of a mail appear with the noted changes.
     Status ShowChanges(TMessageMakerSource& original) const;
     // Later conditions and actions see this content.

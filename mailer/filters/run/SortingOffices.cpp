@@ -7,6 +7,7 @@
 #include "core/NameList.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
+#include "filters/conditions/ConditionKinds.h"
 #include "filters/rules/LegacyRule.h"
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
