@@ -39,6 +39,9 @@ void MailRounds::NoteChecked(std::uint32_t account, bool isServerThere) {
     if (last == checked_.end()) return;
     last->second.failures = isServerThere ? 0 : last->second.failures + 1;
     last->second.repeats = !isServerThere;
+    // If the user loses the connection while choosing what to fetch, a check that happens to be due would
+    // fetch everything.
+    if (isServerThere) last->second.since = platform::Stopwatch(clock_);
 }
 
 bool MailRounds::Fetch(TUser& account, Reason reason) {

@@ -34,9 +34,9 @@ public:
     void CheckAtStart();
     // Checks the accounts whose period has elapsed, and those whose last check is to be tried again.
     void CheckDue();
-    // Notes how a check has ended; see TransferContext::checked. One that has failed for want of a network is
-    // tried again after 1, 2, 4 ... minutes, but not later than the account's period asks for. Without a
-    // period, it is given up after the fifth failure.
+    // Notes how a check has ended; see TransferContext::checked. The account's next period begins then. A
+    // check that has failed for want of a network is tried again after 1, 2, 4 ... minutes, but not later
+    // than the period asks for. Without a period, it is given up after the fifth failure.
     void NoteChecked(std::uint32_t account, bool isServerThere);
     // Returns when CheckDue() should be called next according to the current settings, or nothing if no
     // account is checked periodically.

@@ -119,6 +119,8 @@ TEST_F(MailRoundsTest, TriesAgainSoonWhatFailedForWantOfANetwork) {
     for (const bool isServerThere : {false, false, false, false, false, true, false})
         course += waitAfter("Ann", isServerThere);
     EXPECT_EQ(course, "1 Ann 2 Ann 4 Ann 8 Ann 10 Ann 10 Ann 1 Ann ");
+    test.clock.Advance(9min); // The user was choosing what to fetch.
+    EXPECT_EQ(waitAfter("Ann", true), "10 Ann ");
 
     Account("Ann").Set(PeriodicCheck, false);
     rounds.CheckAtStart();
