@@ -127,7 +127,11 @@ bool ListInput::eventFilter(QObject* watched, QEvent* event) {
         type != QEvent::Close)
         return false;
     auto* receiver = qobject_cast<QWidget*>(watched);
-    if (!receiver || receiver->window() != frame_.window()) return false;
+    if (!receiver) return false;
+    if (receiver->window() != frame_.window()) { // The search field may be in a floating toolbar.
+        const auto* key = type == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+        return key && frame_.Search().HandleKey(receiver, key->key(), key->modifiers() & ~Qt::KeypadModifier);
+    }
     if (type == QEvent::MouseButtonPress) return MousePress(*receiver, static_cast<QMouseEvent&>(*event));
     if (type == QEvent::KeyPress) {
         // A key that its control does not use comes again for each of the control's parents.

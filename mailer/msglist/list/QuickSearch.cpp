@@ -98,6 +98,7 @@ void QuickSearch::Reset() {
 void QuickSearch::Hide() {
     panel_->hide();
     frame_.Tree().setFocus();
+    if (edit_->window() != frame_.window()) frame_.activateWindow(); // from a floating toolbar
 }
 
 bool QuickSearch::HandleKey(const QObject* receiver, int key, Qt::KeyboardModifiers modifiers) {
