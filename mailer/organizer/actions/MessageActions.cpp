@@ -91,13 +91,13 @@ bool TNewMsgAction::FollowPath(std::string_view oldPath, std::string_view newPat
     return isChanged;
 }
 
-Result<std::vector<std::string>> TNewMsgAction::GetRecipientLists() const {
+std::vector<std::string> TNewMsgAction::GetRecipientLists() const {
     const std::string all =
         Get(M::UseAddr)
             ? Get(M::To)
             : BuildRecipientList(Get(kLinkedPersons), Get(M::Separate) ? services_.help.books : nullptr);
     std::vector<std::string> lists = Get(M::Separate) ? SplitAddressList(all) : std::vector{all};
-    if (lists.empty()) return Error(ErrorKind::Invalid, GetLng(NamedText::SchNoRecipients));
+    if (lists.empty()) lists.emplace_back(); // The user or the template may add the recipients.
     return lists;
 }
 
@@ -117,11 +117,9 @@ Status TNewMsgAction::MakeMessage(const TemplateHelp& help, const std::string& r
 }
 
 Status TNewMsgAction::Execute(ActionRun& run) {
-    const Result<std::vector<std::string>> lists = GetRecipientLists();
-    if (!lists) return lists.error();
     // A recipient whose message fails does not keep the others from getting theirs.
     Status outcome;
-    for (const std::string& recipients : *lists)
+    for (const std::string& recipients : GetRecipientLists())
         if (const Status made = MakeMessage(services_.help, recipients, {}, run); outcome) outcome = made;
     return outcome;
 }

@@ -50,7 +50,7 @@ public:
 
 protected:
     // Returns the recipients of each message. There is at least one entry.
-    Result<std::vector<std::string>> GetRecipientLists() const;
+    std::vector<std::string> GetRecipientLists() const;
     // Returns when the message is stored.
     Status MakeMessage(const templates::TemplateHelp& help, const std::string& recipients,
                        std::vector<Ref<TAttach>> attachments, const ActionRun& run) const;

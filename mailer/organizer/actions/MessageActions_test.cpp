@@ -47,8 +47,11 @@ TEST_F(MessageActions, ADraftNeedsNoRecipientUnlessItTakesFilesAlong) {
     EXPECT_FALSE(message.Execute(run));
     EXPECT_EQ(CountOutgoing(), 0);
     message.Set(MessageProperty::Action, 3);
-    EXPECT_TRUE(message.Execute(run));
-    EXPECT_EQ(CountOutgoing(), 1);
+    for (const bool isSeparate : {false, true}) {
+        message.Set(MessageProperty::Separate, isSeparate);
+        EXPECT_TRUE(message.Execute(run));
+    }
+    EXPECT_EQ(CountOutgoing(), 2);
     EXPECT_TRUE(Folders().Outbox()->Handle()->OpenBase()->GetRecord(1)->Is(MessageFlag::Parked));
 }
 

@@ -171,8 +171,7 @@ Status TSendFileAction::HandleFiles(const fs::path& directory, ActionRun& run) c
 
 Status TSendFileAction::MailFiles(std::span<const FoundFile> files, HandledFiles& handled,
                                   const ActionRun& run) const {
-    const Result<std::vector<std::string>> lists = GetRecipientLists();
-    if (!lists) return lists.error();
+    const std::vector<std::string> lists = GetRecipientLists();
     TDataContainer sending;
     sending.Set(TCheckMailAction::kSend, true);
     sending.Set(TCheckMailAction::kAutoConnect, Get(F::Connect));
@@ -185,7 +184,7 @@ Status TSendFileAction::MailFiles(std::span<const FoundFile> files, HandledFiles
 
     // If the message to one recipient fails, the next run must not repeat those to the others.
     Status outcome;
-    for (const std::string& recipients : *lists) {
+    for (const std::string& recipients : lists) {
         const auto partOf = [&](const FoundFile& file) {
             return HandledFiles::DigestOf(file.version + recipients);
         };
@@ -197,7 +196,7 @@ Status TSendFileAction::MailFiles(std::span<const FoundFile> files, HandledFiles
         for (const FoundFile& file : due)
             attachments.emplace_back(TAttach::FromFile(file.path))->body = std::make_shared<FoundBody>(file);
         Status made = MakeMessage(help, recipients, std::move(attachments), run);
-        if (made && lists->size() > 1) {
+        if (made && lists.size() > 1) {
             for (const FoundFile& file : due) handled.AddParts(file, {partOf(file)});
             made = handled.Store();
         }
