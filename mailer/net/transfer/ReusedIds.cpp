@@ -27,9 +27,10 @@ void ReusedIds::ListKnown() {
 }
 
 bool ReusedIds::IsToBeDeleted(std::string_view id) const {
-    const std::optional<int> keepDays = rules_.deleteRetrieved ? std::nullopt : rules_.keepDays;
     const ReceivedEntry& entry = known_.find(id)->second;
-    return pending_.contains(id) || (keepDays && entry.day != 0 && entry.day + *keepDays < rules_.today);
+    const bool isOld = !rules_.deleteRetrieved && rules_.keepDays && entry.day != 0 &&
+                       entry.day + *rules_.keepDays < rules_.today;
+    return isOld || pending_.contains(id);
 }
 
 Status ReusedIds::Find(net::TPopSession& session) {
