@@ -237,14 +237,14 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
     std::array<std::string, 3> recipients;
     std::ranges::transform(names, recipients.begin(), [&](auto name) { return maker.GetHeader(name); });
     if (GetAutomatic() == Automatic::Generated) {
+        const Recipients lists = {recipients[0], recipients[1], recipients[2]};
+        const std::string own = AddressOf(*GetAccount());
+        if (const Status status = CheckForAddress(*source_, kLoopField, own, lists); !status)
+            return status.error();
+        if (WouldAnswerAutomaticMail(maker)) return refusal;
         const Result<Ref<TMsgContent>> original = source_->GetContent();
         if (!original) return original.error();
-        std::vector<std::string> accounts =
-            AddressesIn((*original)->message, kLoopField, {recipients[0], recipients[1], recipients[2]});
-        const std::string own = AddressOf(*GetAccount());
-        if (std::ranges::count(accounts, own) > 0)
-            return Error(ErrorKind::Refused, GetLng(NamedText::AutomaticMailPassedOnBefore));
-        if (WouldAnswerAutomaticMail(maker)) return refusal;
+        std::vector<std::string> accounts = AddressesIn((*original)->message, kLoopField, lists);
         accounts.push_back(own);
         maker.SetHeader(kLoopField, Join(accounts, ", "));
     }
