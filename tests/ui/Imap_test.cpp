@@ -415,10 +415,12 @@ TEST_F(ServerChange, CopiesWhatThePhoneMovesMeanwhile) {
         return folder ? folder->GetCounts().total : 0;
     };
     ASSERT_TRUE(Soon([&] { return total("INBOX") == 2 && total("Work") == 1; }));
-    // Nothing has to be fetched from this folder.
-    const TMailFolder& work = *FindImapFolder(Tree(), "Work");
-    ASSERT_TRUE(FocusMessage(*services, {work.Number(), 1}));
-    ASSERT_TRUE(Soon([&] { return work.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
+    // Only the message that moves has to be fetched.
+    for (const char* name : {"INBOX", "Work"}) {
+        const TMailFolder& folder = *FindImapFolder(Tree(), name);
+        ASSERT_TRUE(FocusMessage(*services, {folder.Number(), 1}));
+        ASSERT_TRUE(Soon([&] { return folder.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
+    }
     services->selection.SelectFolder(Tree().Inbox());
     provider.Python(R"(
 fetch = Session.do_fetch

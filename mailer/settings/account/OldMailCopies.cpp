@@ -173,7 +173,7 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
             const ActionResult result = CopyLeft(folder, false, actions, updater, stop);
             if (result.whole) return *result.whole;
             if (result.stopped) return StoppedError();
-            goesOn |= !result.done.empty();
+            goesOn |= isFirst || !result.done.empty();
             if (isFirst) updater->Notify(Progress::FolderDone, 1);
         }
     }
