@@ -155,6 +155,8 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
     ASSERT_TRUE(Select(last));
     window->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    // Without a click, a key that comes so soon counts as meant for the window that has closed.
+    QTest::mouseClick(window->windowHandle(), Qt::LeftButton, {}, window->rect().center());
     Press(*window, Qt::Key_Delete, Qt::ShiftModifier);
     ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
     ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));

@@ -397,13 +397,18 @@ TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {
     EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
 }
 
-TEST_F(MessageList, AMessageThatIsOpenedBeforeTheListKnowsItIsSelected) {
+TEST_F(MessageList, AMessageThatIsOpenedBeforeItIsListedIsShown) {
     AddNumbered(1);
     frame->SelectMessage(Id(1));
+    ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == 2; }));
     ASSERT_TRUE(inbox->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: new\r\n\r\n.")));
-    frame->SelectMessage(Id(2));
-    frame->Model().Rebuild(); // as for any other change
-    EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(2); }));
+    frame->Lists().OpenMessage(Id(2));
+    TMsgListViewer* window = nullptr;
+    for (QWidget* each : QApplication::topLevelWidgets())
+        if (auto* found = dynamic_cast<TMsgListViewer*>(each)) window = found;
+    ASSERT_TRUE(window);
+    window->Frame().Model().Rebuild(); // as for any other change
+    EXPECT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(2); }));
 }
 
 TEST_F(MessageList, AMessageThatTheUserHasRestoredIsNotSelectedLater) {

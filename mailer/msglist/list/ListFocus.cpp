@@ -3,7 +3,6 @@
 #include <QApplication>
 
 #include "msglist/list/MessageListModel.h"
-#include "store/folders/MailStore.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
 #include "ui/tree/XTreeView.h"
@@ -203,21 +202,12 @@ void TXTMessages::RunFocusRequest() {
     const std::optional<FocusRequest> request = std::exchange(focusRequest_, std::nullopt);
     if (request->move) {
         GoTo(*request->move);
-    } else if (!FocusListed(request->key) && (!GetFocusedMessage() || IsArriving(request->key))) {
-        // A message that is on its way from the store must not take the focus from the user's choice.
+    } else if (!FocusListed(request->key) && !GetFocusedMessage()) {
+        // The message may be on its way from the store, but it must not take the focus from the user's
+        // choice.
         focusRequest_ = request;
         SeekMessageId();
     }
-}
-
-// Returns whether the message is stored, but the holder has not heard of it yet.
-bool TXTMessages::IsArriving(MessageKey key) const {
-    if (!holder_ || holder_->Find(key)) return false;
-    const MessageId message = IdOf(key);
-    const Ref<FolderHandle> folder = services_.store.FindHandle(message.folder);
-    const Ref<TMailMessage> stored =
-        folder ? folder->OpenBase()->GetMessage(message.number).ValueOr({}) : nullptr;
-    return stored && stored->record.Live();
 }
 
 // Looks for the requested Message-ID among the messages of the holder.

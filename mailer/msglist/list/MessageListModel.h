@@ -187,7 +187,6 @@ private:
     TreeNode SelectedRowAbove(TreeNode node) const;
     void ForgetSeenNewcomers();
     bool FocusListed(MessageKey key);
-    bool IsArriving(MessageKey key) const;
     MessageKey FocusedKey() const; // 0 if no message is focused and selected
     // Call this after the list itself has moved the focus, before the tree view reports it.
     void FocusPassed(MessageKey from);

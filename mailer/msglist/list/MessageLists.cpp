@@ -202,6 +202,9 @@ void MessageLists::OpenMessage(MessageId message) {
     const Ref<TMailMessage> stored = window.Frame().ReadMessage(message);
     if (stored && !stored->record.Live()) window.Frame().Commands().SetBool("BrowseDeleted"_id, true);
     window.Frame().SelectMessage(message);
+    // A message that has just arrived may not be listed yet. Until it is, the window must not show another
+    // one.
+    if (window.Frame().CurrentMessage() != message) window.Frame().Tree().Nodes().ClearSelection();
     window.Open(false);
 }
 
