@@ -106,6 +106,7 @@ int main(int argc, char** argv) {
     }
     if (command != "fetch" && !sends) return Complain("no such command: " + command);
 
+    const std::size_t before = Count(folders.Inbox());
     const auto start = std::chrono::steady_clock::now();
     std::shared_ptr<TMailConnectionCentreTask> job;
     const bool begun = sends ? transfer.Send(*account) : transfer.CheckPop3(*account);
@@ -116,10 +117,10 @@ int main(int argc, char** argv) {
     });
     if (begun) main.Serve(ended.get_token());
     const double seconds = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-    const int done = !job    ? 0
-                     : sends ? dynamic_cast<SmtpJob&>(*job).SentCount()
-                             : dynamic_cast<Pop3Job&>(*job).StoredCount();
-    std::printf("%s %d in %.3f s\n", sends ? "sent" : "fetched", done, seconds);
+    const std::size_t done = !job    ? 0
+                             : sends ? static_cast<std::size_t>(dynamic_cast<SmtpJob&>(*job).SentCount())
+                                     : Count(folders.Inbox()) - before;
+    std::printf("%s %zu in %.3f s\n", sends ? "sent" : "fetched", done, seconds);
     const bool well = !job || job->State() == JobState::Finished;
     if (!well) std::fprintf(stderr, "%s\n", job->GetStatus().error.c_str());
     centre.Shutdown();
