@@ -144,7 +144,8 @@ TEST_F(Focus, DeletingInAMessageWindowLeadsToTheNextMessage) {
     ASSERT_TRUE(window);
     Press(*window, Qt::Key_Delete);
     ASSERT_TRUE(Soon([&] { return !window || window->isHidden(); }));
-    ASSERT_TRUE(Soon([&] { return !IsLive(read); }));
+    // The list of the main window drops it a little later.
+    ASSERT_TRUE(Soon([&] { return !IsLive(read) && List().CurrentMessage() != read; }));
 
     ASSERT_NO_FATAL_FAILURE(Enter(List().Tree()));
     Press(main, Qt::Key_Return);

@@ -167,9 +167,13 @@ TEST_F(Hints, TheInformationPageFollowsTheCountsAndItsLinksWork) {
     services_->selection.SelectFolder(&services_->store.Folders(*account_).Root());
     auto& page = program_.Find<html::TViewerCss>("InfoViewer");
     Store("Subject: a\r\n\r\nx");
-    EXPECT_TRUE(Soon([&] { return page.GetText().find("1 in all, 1 unread") != std::string::npos; }))
-        << page.GetText();
-    EXPECT_THAT(page.GetText(), AllOf(HasSubstr("Inbox"), Not(HasSubstr("Memo")), Not(HasSubstr("%"))));
+    // The account's counts come before those of its folders.
+    EXPECT_TRUE(Soon([&] {
+        const std::string text = page.GetText();
+        return text.find("1 in all, 1 unread") != std::string::npos &&
+               text.find("Inbox") != std::string::npos;
+    })) << page.GetText();
+    EXPECT_THAT(page.GetText(), AllOf(Not(HasSubstr("Memo")), Not(HasSubstr("%"))));
     program_.Window().hide(); // as in the tray
     Store("Subject: b\r\n\r\nx");
     EXPECT_TRUE(Soon([&] { return page.GetText().find("2 in all, 2 unread") != std::string::npos; }));
