@@ -68,7 +68,8 @@ TEST_F(RuleWindows, ClosingAnAddressBookNamesTheRulesThatAskIt) {
     ASSERT_TRUE(Offices().SetFilterList(*account, RuleSetKind::Incoming, list));
 
     const TAddrWindow window(context);
-    window.findChild<BookTree*>()->Select({club});
+    for (TXTreeView* tree : window.findChildren<TXTreeView*>())
+        if (auto* books = dynamic_cast<BookTree*>(tree)) books->Select({club});
     QString question;
     WhenOpen([&](QWidget& box) {
         question = dynamic_cast<QMessageBox&>(box).text();
