@@ -41,8 +41,7 @@ struct Row {
     Origin takenFrom = Origin::Own; // the last origin from which it is taken
 };
 // These are converted to the present rules, settings and tree.
-constexpr DataFile kOldRules{"ACCOUNT.SRX", "ACCOUNT.ERX"}, kOldSettings{kOldSettingsFile, kOldSettingsFile},
-    kOldTree{kOldTreeFile, "ACCOUNT.ELX"};
+constexpr DataFile kOldSettings{kOldSettingsFile, kOldSettingsFile}, kOldTree{kOldTreeFile, "ACCOUNT.ELX"};
 
 constexpr Row kFiles[] = {
     {AccountSettings},
@@ -51,7 +50,7 @@ constexpr Row kFiles[] = {
     {AccountProtocol},
     {AccountFolders, Treatment::Merge, Origin::Stranger},
     {AccountOrder, Treatment::Merge},
-    {kOldRules},
+    {kOldRuleFile},
     {AccountFilters},
     {AccountQuickTemplates, Treatment::Merge},
     {AccountLog, Treatment::IfMissing},
@@ -339,7 +338,7 @@ bool AccountRestorer::ChangesServersOrRules(const TUser& account, const AccountF
 }
 
 void AccountRestorer::LeaveOutSettings(AccountFiles& files) {
-    for (const DataFile* file : {&AccountSettings, &AccountFilters, &kOldSettings, &kOldRules})
+    for (const DataFile* file : {&AccountSettings, &AccountFilters, &kOldSettings, &kOldRuleFile})
         files.erase(NameOf(*file));
 }
 

@@ -1194,6 +1194,35 @@ TEST_F(Rules, AreConvertedOnceAndNeverDeleted) {
                                     [&](const auto& entry) { return ReadFile(entry.path()) == noise; }));
 }
 
+TEST_F(Rules, OfAnOlderProgramFindTheirFoldersAgain) {
+    const auto record = [](char tag, const std::string& value) {
+        return std::string{2, tag, 2, char(value.size())} + value;
+    };
+    const struct {
+        const char* name;
+        MailProtocol protocol;
+        std::string source, stored, used;
+    } kCases[] = {
+        // The server has yet to list its folders.
+        {"Eve", MailProtocol::Imap, R"(\\Eve\Inbox)", R"(\\Eve\Work)", R"(\\Eve\Work)"},
+        // The account had another name.
+        {"Fay", MailProtocol::Pop3, R"(\\Home\Inbox)", R"(\\Home\Trash)", R"(\\Fay\Trash)"},
+    };
+    for (const auto& each : kCases) {
+        const fs::path home = test.context.dataFolder / each.name;
+        fs::create_directory(home);
+        std::ofstream(home / "ACCOUNT.SRX") << "\2\1\2\1" + record(1, "Old") + record(2, each.source) +
+                                                   record(3, "20a") + record(18, each.stored) +
+                                                   std::string("\2\0", 2);
+        const Ref<TUser> account = *office.store.AddAccount(each.name, each.protocol, home);
+        const TMsgFilterList list = rules.offices.GetFilterList(*account, RuleSetKind::Incoming);
+        ASSERT_GT(list.GetCount(), 0u);
+        const std::vector<TFilterAction>& actions = list.GetEntries()[0].rule->actions;
+        ASSERT_EQ(actions.size(), 1u) << each.stored;
+        EXPECT_EQ(std::get<StoreSettings>(actions[0].settings).folder, each.used);
+    }
+}
+
 TEST_F(Rules, AreUsedWhileTheirDiskIsMissingAndReadWhenItIsBack) {
     Use(Rule("r", ""));
     const fs::path home = ann.GetHomeDir(), away = test.folder / "away";

@@ -12,6 +12,7 @@
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
 #include "store/accounts/AccountAccess.h"
+#include "store/accounts/OldSettings.h"
 #include "store/folders/FolderIdList.h"
 
 namespace mailer::filters {
@@ -41,16 +42,39 @@ void ReportUnreadLines(const TUser& account, const TMsgFilterList& list) {
             TellUser(account.GetName() + (account.IsRoot() ? "" : ": ") + DescribeUnreadLine(*entry.rule));
 }
 
+// Returns the account's name in a path such as "\\Ann\Inbox".
+std::string_view AccountIn(std::string_view path) {
+    if (!path.starts_with("\\\\")) return {};
+    path.remove_prefix(2);
+    return path.substr(0, path.find('\\'));
+}
+
 // Replaces the paths of an old rule by those of existing folders.
 std::string ResolveFolders(TMsgFilter& old, const FolderTree& tree) {
+    const AccountList& accounts = tree.Store().Accounts();
+    // The source is in this account, which may have had another name.
+    if (const std::string name(AccountIn(old.sourceFolder)); !accounts.FindUser(name))
+        for (std::string* path : {&old.sourceFolder, &old.destinationFolder, &old.copyFolder})
+            *path =
+                ReplaceFolderPath(*path, "\\\\" + name, "\\\\" + tree.Account().GetName()).value_or(*path);
+
     const auto& topFolders = tree.Root().Subfolders();
     const TMailFolder* source = tree.FindFolder(old.sourceFolder);
     if (!source && !topFolders.empty()) source = topFolders.front();
     const auto pathOf = [](const TMailFolder* folder) { return folder ? folder->GetPath() : std::string(); };
-    const TMailFolder* destination = tree.FindFolder(old.destinationFolder);
+    // The other account may be added later, and an IMAP server has yet to list its folders.
+    const auto mayAppear = [&](const std::string& path) {
+        const std::string name(AccountIn(path));
+        const Ref<TUser> owner = name.empty() ? Ref<TUser>(&tree.Account()) : accounts.FindUser(name);
+        return !path.empty() && (!owner || owner->GetProtocol() == MailProtocol::Imap);
+    };
+    const auto resolve = [&](std::string& path, const TMailFolder* otherwise) {
+        const TMailFolder* folder = tree.FindFolder(path);
+        if (folder || !mayAppear(path)) path = pathOf(folder ? folder : otherwise);
+    };
+    resolve(old.destinationFolder, source);
+    resolve(old.copyFolder, nullptr);
     old.sourceFolder = pathOf(source);
-    old.destinationFolder = pathOf(destination ? destination : source);
-    old.copyFolder = pathOf(tree.FindFolder(old.copyFolder));
     TFolderIDList ids;
     if (source) ids.Add(*source);
     return ids.GetText(tree.Store());

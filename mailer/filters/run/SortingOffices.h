@@ -40,9 +40,6 @@ struct RuleSnapshot {
 // Main thread only.
 class SortingOffices {
 public:
-    // The rule file of older versions.
-    static constexpr DataFile kOldRuleFile{"ACCOUNT.SRX", "ACCOUNT.ERX"};
-
     explicit SortingOffices(MailStore& store);
 
     MailStore& Store() const { return store_; }

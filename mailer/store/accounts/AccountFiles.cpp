@@ -36,7 +36,8 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       kUnsavedMessages,
                                       kKnownServerMessages,
                                       {kOldSettingsFile, kOldSettingsFile},
-                                      {kOldTreeFile, kOldTreeFile}};
+                                      {kOldTreeFile, kOldTreeFile},
+                                      kOldRuleFile};
 
 // Older programs made the directories of subfolders below that of their parent.
 void RemoveBasesIn(const fs::path& directory) {

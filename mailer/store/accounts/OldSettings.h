@@ -3,6 +3,7 @@
 #include <string_view>
 
 #include "core/DataContainer.h"
+#include "core/DataFiles.h"
 
 namespace mailer {
 
@@ -11,6 +12,8 @@ namespace mailer {
 inline constexpr std::string_view kOldSettingsFile = "ACCOUNT.CFG";
 // The folder tree of such an account; see ReadOldFolders.
 inline constexpr std::string_view kOldTreeFile = "ACCOUNT.FLX";
+// The rules of such an account, which an earlier version may have enciphered.
+inline constexpr DataFile kOldRuleFile{"ACCOUNT.SRX", "ACCOUNT.ERX"};
 
 // Never fails; returns what can be read.
 TDataContainer ReadOldSettings(std::string_view bytes);
