@@ -114,7 +114,7 @@ TEST(Accounts, SettingsOfOlderProgramsAreReadAsFarAsTheyGo) {
     using namespace std::string_literals;
     const std::string bytes = record(1, text("J\xF6rg")) + record(34, "what is this") +
                               record(13, "\0\0\0\0"s) + record(24, text("\xFE\xFF%Œuvre")) +
-                              record(14, "\x40\0\0\0"s) + record(16, text("secret")) +
+                              record(14, "\x40\0\0\0"s) + record(16, "") + text("secret") +
                               record(69, "\x24\0\0\x40\0\x02\0\0\0\0\x01\0\0"s) + record(-1, "") +
                               record(1, text("behind the end"));
     const TDataContainer settings = ReadOldSettings(bytes);

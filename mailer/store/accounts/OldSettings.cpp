@@ -13,17 +13,18 @@ using namespace AccountProperty;
 namespace {
 
 // The file is a row of records: tag, length and payload, the numbers in 32 bits. The payload of a text has
-// its own length in front.
+// its own length in front. A known record ends where its value ends, whatever its length says.
 constexpr std::int32_t kEndTag = -1;
 
 struct Target {
     std::int32_t tag;
     PropertyKind kind;
-    std::uint32_t number;
+    std::uint32_t number; // 0 if the value is not taken over
 
     template <class T>
     constexpr Target(std::int32_t itsTag, const Property<T>& property)
         : tag(itsTag), kind(KindOf<T>()), number(property.number) {}
+    constexpr Target(std::int32_t itsTag, PropertyKind itsKind) : tag(itsTag), kind(itsKind), number(0) {}
 };
 
 constexpr Target kTargets[] = {
@@ -41,6 +42,9 @@ constexpr Target kTargets[] = {
     {12, SmtpPort},
     {13, Pop3Port},
     {14, ImapPort},
+    {15, PropertyKind::Text},
+    {16, PropertyKind::Text},
+    {17, PropertyKind::Text},
     {19, LastServerMessage},
     {20, PreviewLines},
     {21, MarkReadDelay},
@@ -56,20 +60,29 @@ constexpr Target kTargets[] = {
     {32, PlaySound},
     {33, SoundTimeRange},
     {37, DialUpName},
+    {40, PropertyKind::Text},
+    {41, PropertyKind::Text},
     {43, SmtpUser},
+    {46, PropertyKind::Text},
+    {47, PropertyKind::Text},
     {48, Redials},
     {49, DialUpUser},
     {50, DialUpDomain},
+    {51, PropertyKind::Text},
     {52, DialUpHold},
     {56, SaveTemplate},
     {57, AuthMethod},
     {58, PasswordCacheTime},
-    {60, NewPasswordPending},
+    {60, PropertyKind::Boolean}, // NewPasswordPending, which is true because the user enters it again
     {61, SmtpTokenUser},
     {63, HistoryLength},
     {64, OldAddressBookName},
     {65, OldAddressBookFile},
+    {66, PropertyKind::Text},
+    {67, PropertyKind::Boolean},
     {68, SplitSize},
+    {70, PropertyKind::Text},
+    {71, PropertyKind::Text},
     {72, SmtpTlsPort},
     {73, Pop3TlsPort},
     {74, ImapTlsPort},
@@ -97,8 +110,14 @@ constexpr Target kTargets[] = {
     {97, SmtpBioReaderName},
     {98, ReceiveBioReaderName},
     {103, Timeout},
+    {104, PropertyKind::Boolean},
+    {105, PropertyKind::Boolean},
+    {106, PropertyKind::Boolean},
     {107, LogWindowOption},
     {108, VirtualFolderTemplate},
+    {109, PropertyKind::Integer},
+    {110, PropertyKind::Integer},
+    {111, PropertyKind::Integer},
 };
 
 // The switches of an account are one record of bits, which has either of these tags.
@@ -184,10 +203,10 @@ constexpr Switch kSwitches[] = {
     {96, DeleteLargeMessages},
 };
 
-TDataContainer::Value ReadValue(PropertyKind kind, ByteReader payload) {
-    if (kind == PropertyKind::Boolean) return payload.U8() != 0;
-    if (kind == PropertyKind::Integer) return payload.I32();
-    const std::string_view text = payload.Bytes(payload.U32());
+TDataContainer::Value ReadValue(PropertyKind kind, ByteReader& in) {
+    if (kind == PropertyKind::Boolean) return in.U8() != 0;
+    if (kind == PropertyKind::Integer) return in.I32();
+    const std::string_view text = in.Bytes(in.U32());
     // Texts that did not fit the code page of that time are marked.
     return text.starts_with("\xFE\xFF") ? CleanUtf8(text.substr(2)) : TextOfBytes(text);
 }
@@ -237,12 +256,16 @@ TDataContainer ReadOldSettings(std::string_view bytes) {
     settings.Set(VirtualFolderTemplate, "* %Name *");
     for (ByteReader in(bytes); in.Remaining() > 0;) {
         const std::int32_t tag = in.I32();
-        const std::string_view payload = tag == kEndTag ? std::string_view() : in.Bytes(in.U32());
-        if (tag == kEndTag || !in.Ok()) break;
-        if (std::ranges::count(kSwitchesTags, tag)) ReadSwitches(payload, settings);
+        if (tag == kEndTag) break;
+        const std::uint32_t size = in.U32();
         const auto target = std::ranges::find(kTargets, tag, &Target::tag);
-        if (target == std::end(kTargets)) continue;
-        TDataContainer::Value value = ReadValue(target->kind, ByteReader(payload));
+        if (target == std::end(kTargets)) {
+            const std::string_view payload = in.Bytes(size);
+            if (in.Ok() && std::ranges::count(kSwitchesTags, tag)) ReadSwitches(payload, settings);
+            continue;
+        }
+        TDataContainer::Value value = ReadValue(target->kind, in);
+        if (!in.Ok() || target->number == 0) continue;
         if (IsPort(target->number) && value == TDataContainer::Value(0)) continue; // the usual one
         settings.SetValue(target->number, std::move(value));
     }
