@@ -49,6 +49,8 @@ bool FolderTree::WasChangedByOthers() const {
 }
 
 void FolderTree::Load(TFolderStorage& storage) {
+    // A tree that is complete has a backup.
+    const bool wasInterrupted = Backups().empty();
     const bool isNew = storage.Objects().empty() && !RestoreFromBackup(storage);
     if (isNew) LogStartupTiming("new folders of " + account_->GetName());
     DropPrevious();
@@ -59,15 +61,17 @@ void FolderTree::Load(TFolderStorage& storage) {
     if (!root_) return;
     FindLostFolders(folders);
     FindLostBases();
-    if (isNew) {
+    Status added;
+    // An IMAP account gets its folders from the server. They would have the same names.
+    if ((isNew || wasInterrupted) && account_->GetProtocol() != MailProtocol::Imap) {
         const auto old =
             platform::File::Open(account_->GetHomeDir() / kOldTreeFile, platform::OpenMode::Read);
         const auto bytes = old ? (*old)->ReadWhole() : Result<std::string>(old.error());
-        const Status added = bytes ? AddOldFolders(store_, *account_, *bytes) : Status();
+        if (bytes) added = AddOldFolders(store_, *account_, *bytes);
         if (!added) TellUser(added.error().text);
     }
     if (!account_->IsRoot()) MakeStandardFolders();
-    BackUp();
+    if (added || added.error().kind == ErrorKind::Damaged) BackUp(); // Otherwise, the next start tries again.
 
     Place(*root_);
     const Folders all = All();

@@ -5,6 +5,7 @@
 #include "core/Log.h"
 #include "store/folders/AccountChoice.h"
 #include "store/folders/AccountOrder.h"
+#include "support/CrashFiles.h"
 #include "support/TestStore.h"
 
 namespace mailer {
@@ -57,20 +58,50 @@ TEST_F(StoreFiles, DeletingAnAccountAtAChosenPlaceLeavesOnlyTheUsersOwnFiles) {
     EXPECT_FALSE(fs::exists(elsewhere));
 }
 
-TEST_F(StoreFiles, TheFolderTreeOfAnOlderProgramIsTakenOver) {
-    const fs::path home = test.folder / "old";
-    fs::create_directory(home);
+// The program dies at one point after another.
+TEST(StoredFolders, TheTreeOfAnOlderProgramIsTakenOverWhole) {
     const auto record = [](char tag, const std::string& payload) {
         return std::string{2, tag, 2, char(payload.size())} + payload;
     };
     const std::string one("\1\0\0\0", 4), end = "\2\xFF";
-    std::ofstream(home / "ACCOUNT.FLX") << "\2\1" + record(0, "Inbox") + record(24, one) + record(0, "Old") +
-                                               record(18, "a@x.org") + end + end;
-    const Ref<TUser> bob = *store.AddAccount("Bob", MailProtocol::Pop3, home);
-    const TMailFolder* old = store.Folders(*bob).FindByPath("Inbox\\Old");
-    ASSERT_TRUE(old);
-    EXPECT_EQ(old->Get(FolderProperty::FromAddress), "a@x.org");
-    EXPECT_TRUE(store.Folders(*bob).Trash());
+    const std::string tree = "\2\4" + record(0, "SENT") + end + record(0, "Inbox") + record(24, one) +
+                             record(0, "Old") + record(18, "a@x.org") + record(38, "mine") + end + end +
+                             record(0, "Sent Mail") + end + record(0, "Last") + end;
+    bool isDone = false;
+    for (std::uint64_t sectors = 1; !isDone; ++sectors) {
+        SCOPED_TRACE(sectors);
+        ASSERT_LT(sectors, 1000u);
+        TestContext test;
+        const fs::path home = test.context.dataFolder / "Bob";
+        fs::create_directories(home);
+        std::ofstream(home / "ACCOUNT.FLX") << tree;
+        std::ofstream(home / "ACCOUNT.CFG") << std::string("\x38\0\0\0\x08\0\0\0\x04\0\0\0mine", 16);
+        const auto run = [&](StoredFiles& files, const std::function<void(MailStore&)>& work) {
+            MailStore store({test.context.dataFolder, files, test.secrets, test.clock, test.mainQueue});
+            ASSERT_TRUE(store.Load());
+            work(store);
+        };
+        CrashFiles failing(test.key, UINT64_MAX);
+        run(failing, [&](MailStore& store) {
+            failing.GiveRoom(sectors * CrashFiles::kSector);
+            isDone = store.AddAccount("Bob", MailProtocol::Pop3, home) &&
+                     failing.Replace(test.folder / "probe", "x");
+        });
+        run(test.files, [&](MailStore& store) {
+            if (store.Accounts().All().empty()) {
+                ASSERT_TRUE(store.AddAccount("Bob", MailProtocol::Pop3, home));
+            }
+            TUser& bob = *store.Accounts().All()[0];
+            EXPECT_EQ(bob.Get(AccountProperty::SaveTemplate), "mine");
+            const FolderTree& folders = store.Folders(bob);
+            const TMailFolder* old = folders.FindByPath("Inbox\\Old");
+            ASSERT_TRUE(old && folders.FindByPath("Last") && folders.Trash());
+            EXPECT_EQ(old->Get(FolderProperty::FromAddress), "a@x.org");
+            EXPECT_EQ(old->Get(FolderProperty::SaveTemplate), ""); // follows the account's
+            EXPECT_EQ(folders.Root().Subfolders().size(), 5u); // also the Outbox and the Trash, but one Sent
+        });
+    }
+    TakeNotices();
 }
 
 TEST_F(StoreFiles, AMissingDirectoryIsNamedAndNothingIsCreated) {

@@ -4,6 +4,7 @@
 #include <cstdio>
 
 #include "core/Ascii.h"
+#include "core/SyncOnce.h"
 #include "core/TaggedInteger.h"
 #include "core/Texts.h"
 #include "core/Unicode.h"
@@ -88,6 +89,18 @@ struct Parser {
     std::vector<Entry> entries = {};
 };
 
+// Some trees have two folders for sent mail. Both would be shown under the same name.
+void JoinSentFolders(std::vector<Parser::Entry>& entries) {
+    const auto find = [&](std::string_view name) {
+        return std::ranges::find_if(entries, [&](const Parser::Entry& entry) {
+            return entry.parent == kMaxFolders && EqualNoCase(entry.name, name);
+        });
+    };
+    const auto older = find("SENT"), present = find("SENT MAIL");
+    if (older != entries.end() && present != entries.end())
+        *older = {.parent = kMaxFolders, .name = present->name};
+}
+
 }
 
 std::optional<std::vector<OldFolder>> ReadOldFolders(std::string_view bytes) {
@@ -95,6 +108,7 @@ std::optional<std::vector<OldFolder>> ReadOldFolders(std::string_view bytes) {
         Parser parser{ByteReader(bytes), endHasLength};
         parser.ReadFolders(ReadTaggedInteger(parser.in), kMaxFolders, 0);
         if (!parser.in.Ok() || parser.in.Remaining() > 0) continue;
+        JoinSentFolders(parser.entries);
         std::vector<OldFolder> folders;
         for (auto& [parent, name, properties] : parser.entries) {
             std::ranges::replace_if(name, [](unsigned char c) { return c == '\\' || c < ' '; }, '_');
@@ -111,13 +125,20 @@ std::optional<std::vector<OldFolder>> ReadOldFolders(std::string_view bytes) {
 Status AddOldFolders(MailStore& store, TUser& account, std::string_view bytes) {
     const auto folders = ReadOldFolders(bytes);
     if (!folders) return Error(ErrorKind::Damaged, FormatText(Text::ErrorReadingFile, kOldTreeFile));
-    for (const auto& [path, properties] : *folders) {
-        const auto folder = store.MakeFolder(path, account);
-        if (!folder) return folder.error();
-        for (const auto& [id, value] : properties.Entries()) (*folder)->SetValue(id, value);
-        if (auto saved = (*folder)->Save(); !saved) return saved;
-    }
-    return {};
+    // These were stored with each folder, even if they were the account's.
+    const TDataContainer::Entry inherited[] = {
+        {ConfirmationTemplate.number, account.Get(AccountProperty::ConfirmationTemplate)},
+        {SaveTemplate.number, account.Get(AccountProperty::SaveTemplate)}};
+    return SyncOnce([&]() -> Status {
+        for (const auto& [path, properties] : *folders) {
+            const auto folder = store.MakeFolder(path, account);
+            if (!folder) return folder.error();
+            for (const TDataContainer::Entry& entry : properties.Entries())
+                if (std::ranges::count(inherited, entry) == 0) (*folder)->SetValue(entry.id, entry.value);
+            if (auto saved = (*folder)->Save(); !saved) return saved;
+        }
+        return {};
+    });
 }
 
 }
