@@ -504,6 +504,10 @@ void TAccountWizard::FillPages(const fs::path& home) {
         const auto account = MakeRef<TUser>(store_.Context(), TUser::Role::Account, home);
         account->LoadSettings();
         settings_ = account->GetSettings();
+        std::error_code missing;
+        const bool hasOurMail = fs::exists(account->GetFile(DataFiles::AccountFolders), missing);
+        email_.Get<QLabel>("lKept").setText(
+            Lng(hasOurMail ? NamedText::WizardKept : NamedText::WizardKeptByOlderProgram));
     } else {
         settings_.Set(AccountProperty::Protocol, static_cast<std::int32_t>(options_.protocols.front()));
         settings_.Set(AccountProperty::FromName, NameOfUser());
@@ -742,6 +746,8 @@ void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
     if (GetProtocol() == MailProtocol::Imap) {
         const bool noTrash = login_.Get<QAbstractButton>("cbImapNoTrash").isChecked();
         const auto mark = std::int32_t(DeleteMode::MarkOnly), trash = std::int32_t(DeleteMode::ToTrash);
+        // A kept account may delete into a folder of the user's choice.
+        if (noTrash == (settings.Get(AccountProperty::DeleteMode) == mark)) return;
         settings.Set(AccountProperty::DeleteMode, noTrash ? mark : trash);
         settings.Set(AccountProperty::AltDeleteMode, noTrash ? trash : mark);
     }

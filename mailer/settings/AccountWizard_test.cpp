@@ -382,7 +382,8 @@ TEST_F(AccountWizard, TakesOverTheAccountOfAnOlderProgram) {
         return record(tag, std::string{static_cast<char>(value.size()), 0, 0, 0} + value);
     };
     std::string switches(13, '\0');
-    switches[5] = 2; // IMAP
+    switches[5] = 2;  // IMAP
+    switches[10] = 1; // DeleteMode::ToFolder
     const std::filesystem::path home = test.context.dataFolder / "Ann";
     std::filesystem::create_directories(home);
     std::ofstream(home / "ACCOUNT.CFG") << text(1, "Ann Lee") + text(2, "ann@example.org") +
@@ -397,6 +398,7 @@ TEST_F(AccountWizard, TakesOverTheAccountOfAnOlderProgram) {
     EXPECT_EQ(ann->GetHomeDir(), home);
     EXPECT_EQ(ann->Get(AccountProperty::Protocol), static_cast<int>(MailProtocol::Imap));
     EXPECT_EQ(ann->GetUserName(), "ann");
+    EXPECT_EQ(ann->Get(AccountProperty::DeleteMode), static_cast<int>(DeleteMode::ToFolder));
 }
 
 TEST_F(AccountWizard, MailOfAnotherServerStaysWhereItWasKept) {
