@@ -370,6 +370,16 @@ TEST_F(HtmlEditor, PastesIntoTheMiddleOfALine) {
     }
 }
 
+TEST_F(HtmlEditor, WhatIsTypedAfterAPastedLinkDoesNotBelongToIt) {
+    for (const char* pasted : {"<i>x</i> www.x.org", "<i>x</i> <a href='https://www.x.org'>www.x.org</a>"}) {
+        Load("");
+        Paste(pasted);
+        Type(". y");
+        EXPECT_THAT(Body(),
+                    testing::MatchesRegex(R"(<i>x </i><a href="https://www.x.org"[^>]*>www.x.org</a>\. y)"));
+    }
+}
+
 TEST_F(HtmlEditor, CopiesWithItsPicturesAndWithoutFormattingIntoPlainText) {
     Load("<b>a</b><img src=cid:p>");
     editor.selectAll();

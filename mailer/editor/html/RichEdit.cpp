@@ -366,6 +366,7 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
         if (isHtml_) DetectURLAtCaret(cursor, look_.link);
         cursor.endEditBlock();
     });
+    LeaveLink();
 }
 
 void RichEdit::CutSelection() {
@@ -449,6 +450,11 @@ bool RichEdit::HandleTab(const QKeyEvent& key) {
 
 void RichEdit::EndLink() {
     DetectURLAtCaret(textCursor(), look_.link);
+    LeaveLink();
+}
+
+// What is typed after a link does not belong to it.
+void RichEdit::LeaveLink() {
     const QTextCursor caret = textCursor();
     if (!caret.hasSelection() && caret.charFormat().isAnchor() &&
         !SelectLink(*document_, caret.position()).hasSelection())

@@ -95,6 +95,7 @@ private:
     bool HandleTab(const QKeyEvent& key);
     void StartParagraph(bool splitsTable);
     void EndLink();
+    void LeaveLink();
     bool OpenLinkAt(QPoint point);
 
     const bool isHtml_;
