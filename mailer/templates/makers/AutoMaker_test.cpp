@@ -181,6 +181,11 @@ TEST_F(AutoMaker, AListHasNoMembersNameInAReply) {
     EXPECT_EQ(GetReplyRecipients(**Receive(std::string(kLetter) + field)->GetContent(), *ann), "list@x.y");
 }
 
+TEST_F(AutoMaker, TheAuthorsAddressIsNoNameForAnotherOne) {
+    const auto letter = Receive("From: \"'Bob@x.y'\" <bob@x.y>\r\nReply-To: desk@x.y\r\n");
+    EXPECT_EQ(GetReplyRecipients(**letter->GetContent(), *ann), "desk@x.y");
+}
+
 TEST_F(AutoMaker, LeavesOnlyTheUsersOwnListsToBeExpanded) {
     for (const bool isEntered : {false, true}) {
         TMsgAutoMaker maker(help, Receive(kLetter, "Reply-To: Theirs <LIST>\r\n\r\nHello\r\n"));
