@@ -457,6 +457,26 @@ TEST_F(FolderTools, ThePropertiesChangeNothingUntilAllChecksPass) {
     EXPECT_EQ(fresh->GetIdentity().organization, "Club");
 }
 
+TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {
+    ann->Set(AccountProperty::FromAddress, "ann@mail.test");
+    const Ref<TUser> bob = *services->store.AddAccount("Bob");
+    bob->Set(AccountProperty::FromAddress, "bob@mail.test");
+    const std::uint32_t work = Folder("Work").Number();
+    WhenOpen([&](QWidget& dialog) {
+        WhenOpen([&](QWidget& selector) {
+            EXPECT_TRUE(
+                selector.findChild<FolderView*>()->SelectFolder(services->store.Folders(*bob).Root()));
+            WindowHand(selector).Click("bOK");
+        });
+        WindowHand(dialog).Click("bBrowseParent");
+        WindowHand(dialog).Click("bOK");
+    });
+    ASSERT_TRUE(EditFolder(*services, nullptr, Folder("Work")));
+    const TMailFolder* moved = services->store.FindFolderByNumber(work);
+    ASSERT_TRUE(moved && &moved->Account() == bob.get());
+    EXPECT_EQ(moved->Get(FolderProperty::FromAddress), "");
+}
+
 TEST_F(FolderTools, ALargeFolderMovesWhileTheWindowsWork) {
     Add("Work", "large", "\r\n" + std::string(10'000'000, 'x'));
     const fs::path elsewhere = home / "elsewhere";

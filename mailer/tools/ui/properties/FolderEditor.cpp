@@ -635,7 +635,7 @@ Status TFolderEditor::Save(TMailFolder& folder) {
         folder.Set(page.facts.text->own, isInherited ? std::string() : text);
         folder.Set(page.facts.text->old, {});
     }
-    ClearInherited(folder);
+    ClearInherited(folder, *account_);
     SaveColumns(folder);
     if (hasNewPrintSettings_) TMsgPrintControl::OfFolder(shown_).CopyTo(folder);
     folder.Set(F::Charset, ChosenCharset(*Find<QComboBox>("cobDefCharset")));

@@ -199,9 +199,12 @@ void FillInherited(TDataContainer& settings, const TUser& account) {
     take(F::CompressAfterEmpty, A::CompressAfterEmptyTrash);
 }
 
-void ClearInherited(TMailFolder& folder) {
-    for (const IdentityField& field : kIdentityFields)
-        if (folder.Get(field.own) == folder.Account().Get(field.ofAccount)) folder.Set(field.own, {});
+void ClearInherited(TMailFolder& folder, const TUser& filledFrom) {
+    for (const IdentityField& field : kIdentityFields) {
+        const std::string own = folder.Get(field.own);
+        if (own == filledFrom.Get(field.ofAccount) || own == folder.Account().Get(field.ofAccount))
+            folder.Set(field.own, {});
+    }
 }
 
 }

@@ -40,7 +40,8 @@ std::vector<FolderPage> GetFolderPages(FolderKind kind, bool isStandard);
 
 // Puts the account's values into the settings where the folder has none of its own, for display.
 void FillInherited(TDataContainer& settings, const TUser& account);
-// Clears the identity values that equal the account's, so that they follow it.
-void ClearInherited(TMailFolder& folder);
+// Clears the identity values that equal the account's, so that they follow it. `filledFrom` is the account
+// whose values were on display; the folder may have left it since.
+void ClearInherited(TMailFolder& folder, const TUser& filledFrom);
 
 }
