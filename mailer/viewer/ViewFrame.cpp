@@ -19,6 +19,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/RunInBackground.h"
 #include "viewer/EmbeddedViewer.h"
@@ -65,24 +66,23 @@ class FocusKeeper {
 public:
     FocusKeeper(QWidget& frame, const QWidget& message)
         : frame_(frame),
-          next_(&frame),
           focused_(frame.window()->focusWidget()),
           isInMessage_(focused_ && message.isAncestorOf(focused_)) {}
     ~FocusKeeper() {
-        if (isInMessage_ && (!focused_ || !focused_->isVisibleTo(&frame_))) next_->setFocus();
+        if (!isInMessage_ || (focused_ && focused_->isVisibleTo(&frame_))) return;
+        frame_.setFocus();
+        if (hasLostPane_) HoldDeletingKeys(*frame_.window());
     }
     FocusKeeper(const FocusKeeper&) = delete;
 
-    // If the focus is in this pane, which disappears, no other control gets it.
-    void LeavePane(const QWidget& pane) {
-        if (focused_ && pane.isAncestorOf(focused_)) next_ = frame_.window();
-    }
+    // If the focus is in this pane, which disappears, the next key deletes no message.
+    void LeavePane(const QWidget& pane) { hasLostPane_ = focused_ && pane.isAncestorOf(focused_); }
 
 private:
     QWidget& frame_;
-    QWidget* next_; // what gets the focus
     const QPointer<QWidget> focused_;
     const bool isInMessage_;
+    bool hasLostPane_ = false;
 };
 
 }

@@ -176,6 +176,46 @@ TEST_F(Keys, DeleteNoMessageAfterItsLastFile) {
     QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Delete);
     CountMessages();
     EXPECT_EQ(inbox_->GetCounts().total, total) << PathOf(QApplication::focusWidget());
+    EXPECT_TRUE(IsWithin(QApplication::focusWidget(), {"pnView"})); // The arrow keys scroll the text.
+}
+
+// The click leaves the focus in the list.
+TEST_F(Keys, DeleteNoMessageAfterAClickOnATabOrABar) {
+    QWidget& window = program_.Window();
+    auto& list = program_.Find<QWidget>("XMLV");
+    const auto click = [&](const char* name, QPoint place) {
+        const QWidget& control = program_.Find<QWidget>(name);
+        QTest::mouseClick(window.windowHandle(), Qt::LeftButton, {}, control.mapTo(&window, place));
+    };
+    const auto press = [&](const char* key) {
+        const std::ptrdiff_t before = CountMessages();
+        const QKeyCombination keys = KeyOf(key)[0];
+        QTest::keyClick(window.windowHandle(), keys.key(), keys.keyboardModifiers());
+        return before - CountMessages();
+    };
+    list.setFocus();
+    for (const char* bar : {"FolderTabs", "MLVTabs", "sbCounters"}) {
+        click(bar, {5, 8});
+        for (const char* key : kKeys) EXPECT_EQ(press(key), 0) << key << " " << bar;
+        EXPECT_EQ(QApplication::focusWidget(), &list) << bar;
+        press("Up");
+        EXPECT_EQ(press("Del"), 1) << bar;
+        click(bar, {5, 8});
+        click("XMLV", {200, 100});
+        EXPECT_EQ(press("Del"), 1) << bar;
+    }
+    click("sbCounters", {5, 8});
+    click("MailerForm_Main", {2, 2});
+    EXPECT_EQ(press("Del"), 1);
+
+    // These tabs belong to the message.
+    ASSERT_TRUE(Select(messages_.emplace_back(
+        Store("Subject: Two\r\nFrom: carl@example.org\r\nMIME-Version: 1.0\r\n"
+              "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\ntext\r\n"
+              "--b\r\nContent-Type: message/rfc822\r\n\r\nSubject: One\r\n\r\ntext\r\n--b--\r\n"))));
+    ASSERT_TRUE(Soon([&] { return program_.Find<QWidget>("tsTabs").isVisible(); }));
+    click("tsTabs", {20, 8});
+    EXPECT_EQ(press("Del"), 1);
 }
 
 TEST_F(Keys, ReachTheListWhenTheFocusedPaneIsHiddenOrMoved) {

@@ -7,7 +7,9 @@
 #include <QKeyEvent>
 #include <QRadioButton>
 #include <QScopedValueRollback>
+#include <QStatusBar>
 #include <QStyleHints>
+#include <QTabBar>
 #include <QTimer>
 #include <QWindow>
 #include <algorithm>
@@ -28,6 +30,11 @@ constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 QPointer<WindowInput> theInput; // A test may run the program several times.
 
 bool IsReturn(const QKeyEvent& key) { return key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter; }
+
+bool IsModifier(const QKeyEvent& key) {
+    constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
+    return std::ranges::find(kModifiers, key.key()) != std::end(kModifiers);
+}
 
 // Not even a window that stays on top may hide the dialog that blocks it. A dialog whose owner stays on top
 // is in front anyway. The widget's own flags do not change.
@@ -193,6 +200,7 @@ WindowInput::WindowInput() : QObject(qApp) {
     // as long as a menu is open. Without this, it would return to the earlier window afterwards, and Del
     // would delete the message there.
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* window) {
+        if (window && window->type() != Qt::Popup && window != leftByClick_) leftByClick_ = nullptr;
         if (window && window == clickedIn_ && window->type() != Qt::Popup &&
             QApplication::activePopupWidget())
             SetActive(*window);
@@ -237,7 +245,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         WayBack::Cancel();
         last_ = closing_ = {};
         sinceLeft_.invalidate();
-        if (watched->isWindowType()) clickedIn_ = static_cast<const QWindow*>(watched);
+        if (watched->isWindowType())
+            NoteClick(static_cast<const QWindow&>(*watched),
+                      static_cast<const QMouseEvent*>(event)->position().toPoint());
     }
     if (event->type() == QEvent::Hide && watched->isWindowType())
         NoteClosed(static_cast<const QWindow&>(*watched));
@@ -267,6 +277,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         if (event->spontaneous()) NoticeFocus(static_cast<const QWindow&>(*watched));
+        if (!IsModifier(key)) NoteKey(static_cast<const QWindow&>(*watched));
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
         const int spent = std::exchange(spentKey_, 0);
@@ -309,9 +320,7 @@ bool WindowInput::IsSentTwice(const QWindow& window, const QKeyEvent& key) {
 
 // As with Ctrl+Enter, the user may press the key again just as the window closes.
 bool WindowInput::IsForClosedWindow(const QWindow& window, const QKeyEvent& key) {
-    constexpr int kModifiers[] = {Qt::Key_Shift, Qt::Key_Control, Qt::Key_Alt, Qt::Key_Meta, Qt::Key_AltGr};
-    if (window.type() == Qt::Popup || std::ranges::find(kModifiers, key.key()) != std::end(kModifiers))
-        return false;
+    if (window.type() == Qt::Popup || IsModifier(key)) return false;
     const int pause = QGuiApplication::styleHints()->mouseDoubleClickInterval();
     const bool isSoon = key.timestamp() - closing_.time < static_cast<quint64>(pause) ||
                         (sinceClosing_.isValid() && sinceClosing_.elapsed() < pause);
@@ -349,6 +358,45 @@ void WindowInput::NoteClosed(const QWindow& window) {
     if (widget && widget->property(kSharesMessage).toBool()) return;
     sinceLeft_.start();
     leftAt_ = hadLastKey ? last_.time : 0;
+}
+
+void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
+    if (window.type() == Qt::Popup) return;
+    clickedIn_ = &window;
+    const QWidget* active = QApplication::activeWindow();
+    const bool takesFocus = window.type() == Qt::Window || window.type() == Qt::Dialog;
+    leftByClick_ =
+        takesFocus && active && active->windowHandle() != &window ? active->windowHandle() : nullptr;
+    const QWidget* widget = window.handle() ? QWidget::find(window.winId()) : nullptr;
+    if (!widget) return;
+    bool isOnBar = false;
+    for (const QWidget* each = widget->childAt(place); each; each = each->parentWidget()) {
+        isOnBar |= qobject_cast<const QTabBar*>(each) || qobject_cast<const QStatusBar*>(each);
+        if (each->property(kDeletesMessages).toBool()) isOnBar = false;
+    }
+    if (isOnBar)
+        HoldDeletingKeys(*widget);
+    else if (heldIn_ == &window)
+        isHeld_ = false;
+}
+
+void WindowInput::NoteKey(const QWindow& window) {
+    if (QApplication::activePopupWidget()) return;
+    isKeyHeld_ = heldIn_ == &window && std::exchange(isHeld_, false);
+    // If a click in another window has closed a menu, Sway 1.7 goes on sending the keys to this one.
+    if (leftByClick_ == &window && !WindowsMayChoosePlace())
+        isKeyHeld_ |= clickedIn_ && clickedIn_->isVisible();
+}
+
+void HoldDeletingKeys(const QWidget& window) {
+    if (!theInput) return;
+    theInput->heldIn_ = window.windowHandle();
+    theInput->isHeld_ = true;
+}
+
+bool AreDeletingKeysHeld() {
+    // The user may go on pressing them.
+    return theInput && theInput->isKeyHeld_ && (theInput->isHeld_ = true);
 }
 
 bool IsKeyForClosedWindow() {

@@ -18,6 +18,8 @@ namespace mailer {
 // - Ctrl+Enter that is pressed twice does nothing in the window that comes up after the first. Neither does a
 //   key that has taken away the message on display, and thus closed its window; see DropRepeatedKey.
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
+// - After a click on a tab or a status bar, which leaves the focus elsewhere, no key deletes messages; see
+//   HoldDeletingKeys.
 // - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
 // - A window gets the focus back after the dialogs that were opened from it.
@@ -38,6 +40,10 @@ private:
     bool IsSentTwice(const QWindow& window, const QKeyEvent& key);
     bool IsForClosedWindow(const QWindow& window, const QKeyEvent& key);
     void NoteClosed(const QWindow& window);
+    void NoteClick(const QWindow& window, const QPoint& place);
+    void NoteKey(const QWindow& window);
+    friend void HoldDeletingKeys(const QWidget& window);
+    friend bool AreDeletingKeysHeld();
     friend void DropRepeatedKey(const QWidget& closing);
     friend bool IsKeyForClosedWindow();
 
@@ -59,6 +65,10 @@ private:
     QElapsedTimer sinceLeft_;
     quint64 leftAt_ = 0; // the time of the last key that was for that window
     QPointer<const QWindow> clickedIn_;
+    QPointer<const QWindow> leftByClick_; // It had the focus then, and no other window has got it since.
+    QPointer<const QWindow> heldIn_;      // See HoldDeletingKeys.
+    bool isHeld_ = false;                 // Whether this holds for the next key.
+    bool isKeyHeld_ = false;              // Whether it holds for the one that is being pressed.
     bool isForwarding_ = false;
     // The key press that closed a list, which is yet to come.
     int spentKey_ = 0;
@@ -78,6 +88,18 @@ bool IsKeyForClosedWindow();
 // The name of a window's property. It is true if the message that the window shows is also the selected one
 // in the list behind it, so that a key that deletes it means the same there.
 inline constexpr char kSharesMessage[] = "sharesMessage";
+
+// The name of a control's property. It is true if keys delete messages in the control. Its own tabs are a
+// part of it.
+inline constexpr char kDeletesMessages[] = "deletesMessages";
+
+// Until the user has pressed another key in the window, or clicked in it, keys that delete messages do
+// nothing there. They would act on the list or the viewer, which has the focus, but the user is dealing with
+// something else.
+void HoldDeletingKeys(const QWidget& window);
+
+// Returns whether this holds for the key that is being pressed.
+bool AreDeletingKeysHeld();
 
 // Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
 // main window a moment later. Keys that another window gets meanwhile go to this one.

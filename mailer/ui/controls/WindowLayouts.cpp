@@ -407,10 +407,13 @@ void WindowLayouts::BuildShortcuts(const std::vector<LayoutNode>& nodes, QWidget
                 return controller_.Shortcuts().Add(scope, key, this, run);
             }
             const auto addTo = [&](const char* name) {
-                if (QWidget* control = FindControl(*window_, name))
-                    controller_.Shortcuts().Add(control, key, this, [this, control, key, run] {
-                        return !IsTakenByUser(*control, key) && (IsKeyForClosedWindow() || run());
-                    });
+                QWidget* control = FindControl(*window_, name);
+                if (!control) return;
+                control->setProperty(kDeletesMessages, true);
+                controller_.Shortcuts().Add(control, key, this, [this, control, key, run] {
+                    return !IsTakenByUser(*control, key) &&
+                           (AreDeletingKeysHeld() || IsKeyForClosedWindow() || run());
+                });
             };
             addTo(kMessageList);
             if (deleting->worksInViewer) std::ranges::for_each(kViewerParts, addTo);
