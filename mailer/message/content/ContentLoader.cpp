@@ -15,6 +15,7 @@
 #include "message/content/TextNames.h"
 #include "message/content/Tnef.h"
 #include "message/rfc822/AngleBrackets.h"
+#include "message/rfc822/FileKind.h"
 #include "message/text/ContentTypes.h"
 
 namespace mailer {
@@ -250,7 +251,13 @@ private:
             // Only the whole message is decrypted here, and the signature inside must still be checked.
             if (!isWhole_ || !answer->security)
                 secureGrowth_ += std::max(answer->inner->Size(), part.Size()) - part.Size();
+            const std::size_t first = content_.Parts().size();
             Walk(*answer->inner, answer->inner->Root());
+            // Both the file that was signed and the one with its signature are offered.
+            if (GetFileKind(part) == FileKind::File) {
+                NameSignedFile(part, first);
+                AddLeaf(message, part, type);
+            }
         } else if (type == "multipart/signed") {
             // The text can be read without its signature, which stays as an attachment.
             WalkMultipart(message, part, false);
@@ -271,6 +278,16 @@ private:
         --secureDepth_;
         if (answer && answer->security) security_.pop_back();
         return isAdded;
+    }
+
+    // The name "contract.pdf.p7m" also contains that of the file inside.
+    void NameSignedFile(const TRFCMessagePart& part, std::size_t first) {
+        const std::string name = part.FileName();
+        if (content_.Parts().size() != first + 1 || !EndsWithNoCase(name, ".p7m")) return;
+        TAttach& file = *content_.Parts()[first];
+        if (!file.fileName.empty()) return;
+        file.fileName = name.substr(0, name.size() - 4);
+        if (file.contentType == kUnknownContentType) file.contentType = ContentTypeOfFileName(file.fileName);
     }
 
     // Files that the header names: those of messages that wait to be sent, and of older records.

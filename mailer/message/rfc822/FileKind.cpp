@@ -9,10 +9,20 @@ namespace mailer {
 
 namespace {
 
+// Whether the part is a signed or encrypted message. A file that was signed or encrypted before it was
+// attached has a name of its own.
+bool IsSealedMessage(const TRFCMessagePart& part, std::string_view type) {
+    const bool isSealed = type.ends_with("pkcs7-mime");
+    if (!isSealed && type != "application/octet-stream") return false;
+    const std::string name = part.FileName();
+    return StartsWithNoCase(name, "smime.p7") || (isSealed && (name.empty() || !part.Parent()));
+}
+
 // Signatures, ciphertext and reports.
 bool IsForPrograms(const TRFCMessagePart& part, std::string_view type) {
-    return type.ends_with("-signature") || type.ends_with("pkcs7-mime") ||
-           type == "application/pgp-encrypted" || part.Parent().MediaType() == "multipart/encrypted" ||
+    const std::string outerType = part.Parent().MediaType();
+    return outerType == "multipart/encrypted" ||
+           (outerType == "multipart/signed" && type.ends_with("-signature")) || IsSealedMessage(part, type) ||
            type == "message/delivery-status" || type == "message/disposition-notification";
 }
 

@@ -124,7 +124,7 @@ bool TRFCMessagePart::IsMessage() const {
 bool TRFCMessagePart::IsAttachment() const {
     if (!message_ || IsMultipart()) return false;
     const std::string type = MediaType();
-    if (IsSignatureType(type)) return false;
+    if (IsSignatureType(type)) return GetFileKind(*this) == FileKind::File;
     if (ContentDisposition().Value() == "attachment" || !FileName().empty()) return true;
     return !type.starts_with("text/") && !type.starts_with("message/") &&
            GetFileKind(*this) == FileKind::File;

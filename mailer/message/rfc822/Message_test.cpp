@@ -143,6 +143,13 @@ TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
          false},
         {multipart("report", {text, "Content-Type: message/delivery-status\n\nx"}), false},
         {multipart("mixed", {text, text}), false},
+        // The user may attach a signature, and what was signed or encrypted before.
+        {multipart("mixed", {text, signature}), true},
+        {multipart("mixed", {text, "Content-Type: application/pgp-encrypted; name=a.pdf.gpg\n\nx"}), true},
+        {multipart("mixed", {text, "Content-Type: application/pkcs7-mime; name=a.pdf.p7m\n\nx"}), true},
+        {multipart("mixed", {text, "Content-Type: application/pkcs7-mime; name=smime.p7m\n\nx"}), false},
+        {"Content-Type: application/octet-stream; name=smime.p7m\nContent-Disposition: attachment\n\nx",
+         false},
         {"Content-Type: text/plain; name=a.txt\n\nHi", false}};
     for (const auto& [message, expected] : cases)
         EXPECT_EQ(ParseRFCMessage(message).HasAttachments(), expected) << message;

@@ -488,6 +488,21 @@ TEST_F(Smime, CompressedPartsCannotFillTheMemory) {
     EXPECT_LT(size, 128u << 20);
 }
 
+TEST_F(Smime, AFileThatWasSignedBeforeItWasAttachedKeepsItsName) {
+    const std::string file =
+        peers.Run(kSign + std::string("-nodetach -outform DER | openssl base64"), "<a/>");
+    const Ref<TMsgContent> content =
+        Load(kFromBob + Mixed("\r\nHi",
+                              "Content-Type: application/pkcs7-mime; name=a.xml.p7m\r\n"
+                              "Content-Transfer-Encoding: base64\r\n\r\n" +
+                                  file));
+    ASSERT_THAT(content->Parts(), SizeIs(3));
+    EXPECT_EQ(content->Parts()[1]->fileName, "a.xml");
+    EXPECT_EQ(*content->Parts()[1]->ReadText(), "<a/>");
+    EXPECT_EQ(content->Parts()[2]->fileName, "a.xml.p7m");
+    EXPECT_TRUE(content->ComputeIndexFlags() & MessageFlag::Attachments);
+}
+
 TEST_F(Smime, ProtectsAndOpensFiles) {
     TrustAuthority();
     peers.Write("data", "one\ntwo");

@@ -152,7 +152,9 @@ private:
 
     void AddAttachmentNames(const TRFCMessagePart& part) {
         if (attachments_.size() > kMaxText) return;
-        const bool isFile = !part.IsMultipart() && !part.MediaType().ends_with("-signature");
+        const bool isSignature =
+            part.MediaType().ends_with("-signature") && part.Parent().MediaType() == "multipart/signed";
+        const bool isFile = !part.IsMultipart() && !isSignature;
         if (const std::string name = isFile ? part.FileName() : std::string(); !name.empty())
             attachments_ += ReplaceAll(ReplaceAll(name, "\r", " "), "\n", " ") + "\n";
         if (part.IsMultipart())
