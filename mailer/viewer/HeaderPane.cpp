@@ -279,8 +279,7 @@ void HeaderPane::ShowMessage() {
     photo_->hide();
     ShowFields();
     if (frame_.Content() && frame_.Layout().showsHeaders) FindSenderPicture();
-    attachments_->setVisible(frame_.Layout().attachViewMode == AttachViewMode::Button &&
-                             !frame_.Attachments().empty());
+    attachments_->setVisible(frame_.Layout().attachViewMode == AttachViewMode::Button && frame_.HasFiles());
     size_->setVisible(frame_.Content() && frame_.Layout().showsSize);
     UpdateVisible();
 }

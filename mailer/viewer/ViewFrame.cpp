@@ -311,6 +311,11 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     pages_->setCurrentIndex(1);
     ShowTabs(std::move(loaded.tabs), loaded.current);
     ShowPart(std::move(loaded.part));
+    CorrectMarks();
+    messageShown.Notify();
+}
+
+void TMsgViewFrame::CorrectMarks() {
     MessageValues change{.setFlags = content_->MissingIndexFlags()};
     // Earlier versions have hidden the mark of files that they took for a part of the text.
     if (content_->ComputeIndexFlags() & MessageFlag::Attachments)
@@ -318,7 +323,6 @@ void TMsgViewFrame::TakeMessage(Loaded loaded, std::uint32_t folder) {
     if ((change.setFlags || change.clearFlags) && content_->folder)
         services_.actions.Start(
             services_.actions.SetValues(content_->folder, {&content_->record.number, 1}, change));
-    messageShown.Notify();
 }
 
 void TMsgViewFrame::CancelLoad() { ++*messageLoads_; }
@@ -619,15 +623,17 @@ void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
     SelectPart(*(carrier == tabs_.end() ? tabs_.back() : *carrier).part);
 }
 
+// An invitation is a version of the text, but must be opened or saved to get into a calendar.
+bool TMsgViewFrame::HasFiles() const {
+    return content_ && !Attachments().empty() &&
+           (content_->ComputeIndexFlags() & MessageFlag::Attachments ||
+            std::ranges::count(Attachments(), "text/calendar",
+                               [](const auto& part) { return part->contentType; }));
+}
+
 void TMsgViewFrame::ArrangeAttachments() {
     using enum PanePlacement;
-    // The text's own versions and pictures are listed, but not worth a pane of their own. An invitation is
-    // one of these versions, and must be opened or saved to get into a calendar.
-    const bool hasFiles = content_ && !Attachments().empty() &&
-                          (content_->ComputeIndexFlags() & MessageFlag::Attachments ||
-                           std::ranges::count(Attachments(), "text/calendar",
-                                              [](const auto& part) { return part->contentType; }));
-    attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && hasFiles);
+    attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && HasFiles());
     if (attachments_->isHidden()) return;
     const PanePlacement placement = layout_.panePlacement;
     const bool isWide = placement == Top || placement == Bottom;

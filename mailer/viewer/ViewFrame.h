@@ -124,6 +124,8 @@ public:
     FindBar& Finder() const { return *findBar_; }
 
     const std::vector<Ref<TAttach>>& Attachments() const;
+    // The text's own versions and pictures are attachments too, but not worth a pane or a button.
+    bool HasFiles() const;
     std::vector<Ref<TAttach>> SelectedAttachments() const;
     AttachmentRequest RequestFor(std::vector<Ref<TAttach>> parts);
     void RunAttachAction(AttachAction action, std::vector<Ref<TAttach>> parts);
@@ -172,6 +174,8 @@ private:
     const ViewOptions& UpdateOptions(std::uint32_t folder);
     void StartLoad(std::function<Result<Ref<TMsgContent>>()> load, std::uint32_t folder);
     void TakeMessage(Loaded loaded, std::uint32_t folder);
+    // Stores what the content shows about the message's files and signatures, for its marks in the list.
+    void CorrectMarks();
     // Tells the user that the message is on its way, and how much of it has arrived.
     void ShowRetrieving();
     void ShowBanner(const QString& text);

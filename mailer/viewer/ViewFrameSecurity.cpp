@@ -57,6 +57,7 @@ void TMsgViewFrame::AcceptDecryptedData(DecryptedData data, DecryptTo target) {
         const std::vector<Ref<TAttach>>& parts = (*inner)->Parts();
         if (parts.empty()) return AcceptDecryptedData(data, DecryptTo::File);
         InsertDecrypted(*content_, data.security, **inner);
+        CorrectMarks();
         const auto shown = std::ranges::find_if(
             parts, [this](const auto& part) { return FindPartViewerClass(*part, options_); });
         Rebuild(shown == parts.end() ? ActivePart() : *shown);

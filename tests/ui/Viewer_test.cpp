@@ -424,6 +424,14 @@ TEST_F(Viewer, AScanWithoutANameGetsItsMarkBack) {
     EXPECT_TRUE(Eventually(hasMark));
 }
 
+TEST_F(Viewer, OnlyFilesGetTheAttachmentButton) {
+    frame_->SetLayout({.attachViewMode = AttachViewMode::Button});
+    Show("Content-Type: application/pdf\r\n\r\nPDF");
+    EXPECT_TRUE(Find<QWidget>("bAttach").isVisible());
+    Show("Content-Type: text/html\r\n\r\n<b>Hi</b>");
+    EXPECT_FALSE(Find<QWidget>("bAttach").isVisible());
+}
+
 TEST_F(Viewer, SavesAttachmentsOfOneNameSideBySide) {
     Show(Mixed({"\r\ntext", File("application/pdf", "../a.pdf", "one"),
                 File("application/pdf", "../a.pdf", "two")}));
