@@ -90,6 +90,10 @@ TEST_F(Focus, TheRedirectDialogOnlyShowsTheMessage) {
     QCoreApplication::processEvents();
     EXPECT_FALSE(isAsked);
 
+    ASSERT_NO_FATAL_FAILURE(Enter(*dialog->findChild<QWidget*>("cbUser")));
+    Press(*dialog, Qt::Key_Return);
+    EXPECT_TRUE(dialog->isVisible());
+
     QMenu& menu = frame->Popup("ViewFrame_ViewPopup"_id);
     menu.popup({0, 0});
     EXPECT_FALSE(menu.findChild<QMenu*>("ViewMessageMenu") && ActionOf(menu, "MsgReply")->isVisible());

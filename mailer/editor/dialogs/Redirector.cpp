@@ -100,6 +100,8 @@ TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp
     layout->addWidget(progress_);
 
     auto* buttons = new QDialogButtonBox(QDialogButtonBox::Cancel);
+    // No button is the default one: Enter in the list of accounts must neither send nor close the window.
+    buttons->button(QDialogButtonBox::Cancel)->setAutoDefault(false);
     layout->addWidget(buttons);
     const auto addButton = [&](const char* name, TextId caption, StoreMode mode) {
         QPushButton* button =

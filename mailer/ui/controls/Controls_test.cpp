@@ -325,6 +325,34 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
     EXPECT_TRUE(dialog.isVisible());
 }
 
+TEST_F(Controls, ReturnPressesTheButtonThatTabHasReached) {
+    WindowInput::Install();
+    QDialog dialog;
+    auto* name = new QLineEdit;
+    auto* cancel = new QPushButton;
+    auto* ok = new QPushButton;
+    auto* layout = new QVBoxLayout(&dialog);
+    for (QWidget* each : std::initializer_list<QWidget*>{name, cancel, ok}) layout->addWidget(each);
+    cancel->setAutoDefault(false);
+    ok->setDefault(true);
+    std::vector<QPushButton*> pressed;
+    for (QPushButton* button : {cancel, ok})
+        QObject::connect(button, &QPushButton::clicked, [&, button] { pressed.push_back(button); });
+    dialog.show();
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    name->setFocus();
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Tab);
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
+    EXPECT_THAT(pressed, ElementsAre(ok, cancel));
+
+    name->setFocus();
+    QTest::mouseClick(cancel, Qt::LeftButton);
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
+    EXPECT_THAT(pressed, ElementsAre(ok, cancel, cancel, ok));
+}
+
 // Qt sends shortcuts to a blocked window until the dialog has the focus.
 TEST_F(Controls, AKeyThatIsPressedTwiceRunsOneCommand) {
     WindowInput::Install();

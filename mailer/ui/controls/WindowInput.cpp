@@ -5,6 +5,7 @@
 #include <QComboBox>
 #include <QDialog>
 #include <QKeyEvent>
+#include <QPushButton>
 #include <QRadioButton>
 #include <QScopedValueRollback>
 #include <QStatusBar>
@@ -26,6 +27,7 @@ constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
 constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
+constexpr char kIsChosen[] = "isChosen";   // A button's property: it got the focus with Tab.
 
 QPointer<WindowInput> theInput; // A test may run the program several times.
 
@@ -261,6 +263,11 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
         releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
     }
+    if (event->type() == QEvent::FocusIn && qobject_cast<QPushButton*>(watched)) {
+        const Qt::FocusReason reason = static_cast<const QFocusEvent*>(event)->reason();
+        if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason)
+            watched->setProperty(kIsChosen, reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason);
+    }
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
@@ -283,16 +290,23 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         const int spent = std::exchange(spentKey_, 0);
         return spent == key.key() && spentAt_ == key.timestamp();
     }
-    // Some themes let Return toggle or open these. If nothing takes the event here, it goes on to the dialog.
-    const auto* list = qobject_cast<QComboBox*>(watched);
-    if (event->type() == QEvent::KeyPress && IsReturn(key) && !(key.modifiers() & kCommandKeys) &&
-        (qobject_cast<QCheckBox*>(watched) || qobject_cast<QRadioButton*>(watched) ||
-         (list && !list->isEditable())) &&
-        qobject_cast<QDialog*>(static_cast<QWidget*>(watched)->window())) {
-        event->ignore();
+    const bool isDialogReturn = event->type() == QEvent::KeyPress && IsReturn(key) &&
+                                !(key.modifiers() & kCommandKeys) && watched->isWidgetType() &&
+                                qobject_cast<QDialog*>(static_cast<QWidget*>(watched)->window());
+    if (!isDialogReturn) return false;
+    // A button that never becomes the default one would leave Return to another button, such as Cancel.
+    if (auto* button = qobject_cast<QPushButton*>(watched)) {
+        if (button->autoDefault() || !button->property(kIsChosen).toBool()) return false;
+        if (!key.isAutoRepeat()) button->click();
         return true;
     }
-    return false;
+    // Some themes let Return toggle or open these. If nothing takes the event here, it goes on to the dialog.
+    const auto* list = qobject_cast<QComboBox*>(watched);
+    if (!qobject_cast<QCheckBox*>(watched) && !qobject_cast<QRadioButton*>(watched) &&
+        (!list || list->isEditable()))
+        return false;
+    event->ignore();
+    return true;
 }
 
 // The next window may be a message that is not ready to be sent.

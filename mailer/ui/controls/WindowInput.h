@@ -20,7 +20,8 @@ namespace mailer {
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - After a click on a tab or a status bar, which leaves the focus elsewhere, no key deletes messages; see
 //   HoldDeletingKeys.
-// - Return on a check box or radio button presses the dialog's default button, whatever the desktop's theme.
+// - Return presses the button that the user has chosen with Tab. On a check box or radio button, it presses
+//   the dialog's default one, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
 // - A window gets the focus back after the dialogs that were opened from it.
 // - On Wayland, a window that a dialog blocks brings that dialog to the front when it gets the focus.
