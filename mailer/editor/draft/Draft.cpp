@@ -48,7 +48,8 @@ bool IsNumberedName(std::string_view name, std::string_view given) {
 // Copies its source when it is first opened.
 class CopiedBody final : public BodySource {
 public:
-    explicit CopiedBody(BodyRef source) : source_(std::move(source)), size_(source_->GetSize().bytes) {}
+    explicit CopiedBody(BodyRef source)
+        : source_(std::move(source)), size_(source_->GetSize().bytes), isExact_(source_->GetSize().isExact) {}
 
     Result<std::unique_ptr<InputStream>> Open() const override { return OpenAt(0); }
     Result<std::unique_ptr<InputStream>> OpenAt(std::uint64_t offset) const override {
@@ -60,17 +61,19 @@ public:
             if (!copy) return copy.error();
             copy_ = std::move(*copy);
             size_ = copy_->Size().ValueOr(size_);
+            isExact_ = true;
             source_ = nullptr;
         }
         return std::make_unique<FileInput>(copy_, offset);
     }
-    Size GetSize() const override { return {size_, true}; }
+    Size GetSize() const override { return {size_, isExact_}; }
 
 private:
     mutable std::mutex mutex_; // Guards source_ and copy_.
     mutable BodyRef source_;
     mutable std::shared_ptr<const ByteFile> copy_;
     mutable std::atomic<std::uint64_t> size_;
+    mutable std::atomic<bool> isExact_;
 };
 
 }

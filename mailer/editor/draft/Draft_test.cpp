@@ -6,6 +6,7 @@
 #include "editor/draft/DraftSession.h"
 #include "editor/draft/Preparation.h"
 #include "message/charsets/Charset.h"
+#include "message/content/ContentLoader.h"
 #include "message/text/Url.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/SendNotes.h"
@@ -88,6 +89,32 @@ TEST_F(Assembly, EncryptionCoversEverythingOrIsRefused) {
         EXPECT_EQ(chosen ? chosen->protector : nullptr, each.expected) << &each - cases;
         EXPECT_THAT(chosen ? "" : chosen.error().text, HasSubstr(each.refusal));
     }
+}
+
+TEST_F(Assembly, AForwardedFileIsFetchedFromItsServerOnlyOnce) {
+    struct Server final : RemoteParts {
+        Result<std::unique_ptr<InputStream>> Fetch(FolderHandle&, const MessageRecord&,
+                                                   const std::string&) const override {
+            ++fetched;
+            return BodyOfBytes("MTIz")->Open();
+        }
+        mutable int fetched = 0;
+    };
+    const auto server = std::make_shared<Server>();
+    const Ref<FolderHandle> folder = Folder("Box").Handle();
+    NewMessage scan = NewMessage::FromBytes(
+        "X-IMAP-Size: 4/1\r\nContent-Type: application/pdf; name=a.pdf\r\n"
+        "Content-Transfer-Encoding: base64\r\n\r\n");
+    scan.flags = MessageFlag::SomeParts;
+    const MessageNumber number = *folder->OpenBase()->AddMessage(scan);
+    const auto original = TMsgContentLoader({}, {.remote = server}).LoadFromFolder(*folder, number);
+    ASSERT_TRUE(original);
+    Draft draft{.account = ann};
+    PrepareForward(draft, **original);
+    ASSERT_EQ(draft.attachments.size(), 1u);
+    for (int saving = 0; saving < 2; ++saving)
+        EXPECT_EQ(draft.attachments[0].part->ReadText().ValueOr({}), "123");
+    EXPECT_EQ(server->fetched, 1);
 }
 
 TEST_F(Assembly, AMessageThatTheUserReleasesInTheOutboxIsNotSentAgainFromItsEditor) {

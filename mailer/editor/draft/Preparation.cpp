@@ -100,6 +100,9 @@ std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
         if (part->isBodyText) continue;
         const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
         copy->isInline = copy->isAlternative = false;
+        // Otherwise, each saving would fetch the file from the server again.
+        if (original.record.Is(MessageFlag::SomeParts) && part->part.Headers().Has("X-IMAP-Size"))
+            copy->body = CopyWhenOpened(copy->body);
         if (copy->fileName.empty()) {
             // Other programs recognise the file by its extension.
             const std::string extension =
