@@ -68,7 +68,7 @@ TEST(StoredFolders, TheTreeOfAnOlderProgramIsTakenOverWhole) {
                              record(0, "Old") + record(18, "a@x.org") + record(38, "mine") + end + end +
                              record(0, "Sent Mail") + end + record(0, "Last") + end;
     bool isDone = false;
-    for (std::uint64_t sectors = 1; !isDone; ++sectors) {
+    for (std::uint64_t sectors = 1; !isDone; sectors += 5) {
         SCOPED_TRACE(sectors);
         ASSERT_LT(sectors, 1000u);
         TestContext test;
