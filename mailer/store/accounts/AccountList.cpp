@@ -118,11 +118,7 @@ Status AccountList::Load() {
         if (stored.empty()) continue;
         if (auto put = Put(name, macros.Expand(stored)); !put) LogError("Records", put.error().text);
     }
-    FindUnlisted();
-    if (const auto account = FindUser(depot.ReadString(kSection, kDefault)); account && !account->IsRoot())
-        SetDefault(*account);
-
-    // The program ended while it was deleting an account.
+    // The program ended while it was deleting an account. What is left of its files would make it one again.
     if (const std::string stored = depot.ReadString(kSection, kDeleting); !stored.empty()) {
         const fs::path home = macros.Expand(stored);
         const bool listed =
@@ -130,6 +126,9 @@ Status AccountList::Load() {
         if (!listed && !DeleteHome(home)) LogError("Records", "an account's folder could not be deleted");
         changed_ = true;
     }
+    FindUnlisted();
+    if (const auto account = FindUser(depot.ReadString(kSection, kDefault)); account && !account->IsRoot())
+        SetDefault(*account);
     return {};
 }
 

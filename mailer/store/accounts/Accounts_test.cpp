@@ -223,6 +223,24 @@ TEST(Accounts, WhatWasRemovedStaysAway) {
     EXPECT_EQ(Names(accounts), Strings{"Cid"});
 }
 
+TEST(Accounts, TheNextStartFinishesADeletion) {
+    TestContext test;
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    const Ref<TUser> ann = *accounts.Add("Ann");
+    ASSERT_TRUE(accounts.Add("Bob"));
+    Strings names;
+    bool hasFiles = true;
+    ASSERT_TRUE(accounts.Remove(*ann, AccountList::Files::Delete, [&] {
+        AccountList later(test.context); // The program is killed here.
+        ASSERT_TRUE(later.Load());
+        names = Names(later);
+        hasFiles = std::filesystem::exists(ann->GetHomeDir());
+    }));
+    EXPECT_EQ(names, Strings{"Bob"});
+    EXPECT_FALSE(hasFiles);
+}
+
 TEST(Accounts, MovingCopiesAllOrStays) {
     TestContext test;
     AccountList accounts(test.context);
