@@ -379,7 +379,7 @@ flagged = Message(text('a'))
 for name in 'INBOX', '[Gmail]/Markiert': add_message(find_mailbox(name), flagged)
 add('INBOX', 'b')
 add('[Gmail]/Alle Nachrichten', 'c')
-add('INBOX', 'd'))");
+add('INBOX', 'd', 'e'))");
     UseProvider(provider);
     services->selection.SelectFolder(Tree().Inbox());
     const auto total = [&](const char* name) {
@@ -387,7 +387,12 @@ add('INBOX', 'd'))");
         return folder ? folder->GetCounts().total : 0;
     };
     const char *all = "[Gmail]/Alle Nachrichten", *flagged = "[Gmail]/Markiert";
-    ASSERT_TRUE(Soon([&] { return total("INBOX") == 3 && total(all) == 4 && total(flagged) == 1; }));
+    ASSERT_TRUE(Soon([&] { return total("INBOX") == 4 && total(all) == 5 && total(flagged) == 1; }));
+    // The last one is opened only there.
+    const TMailFolder& everything = *FindImapFolder(Tree(), all);
+    ASSERT_TRUE(FocusMessage(*services, {everything.Number(), 5}));
+    ASSERT_TRUE(Soon([&] { return everything.Handle()->OpenBase()->GetRecord(5)->Complete(); }));
+    services->selection.SelectFolder(Tree().Inbox());
     const std::string place = "Eve\\" + FindImapFolder(Tree(), all)->GetRelativePath(),
                       flaggedPlace = "Eve\\" + FindImapFolder(Tree(), flagged)->GetRelativePath();
     // Meanwhile, the phone archives one.
@@ -400,39 +405,59 @@ def archive_and_fetch(self, words, by_uid):
     return fetch(self, words, by_uid)
 Session.do_fetch = archive_and_fetch)");
     EXPECT_EQ(Change("127.0.0.2", kNo), "");
-    EXPECT_EQ(Copies("Eve\\Inbox"), "ab");
+    EXPECT_EQ(Copies("Eve\\Inbox"), "abe");
     EXPECT_EQ(Copies(place.c_str()), "cd");
     EXPECT_EQ(Copies(flaggedPlace.c_str()), "-");
 }
 
-TEST_F(ServerChange, CopiesWhatThePhoneMovesMeanwhile) {
+TEST_F(ServerChange, CopiesOnceWhatThePhoneMovesMeanwhile) {
     const net::testing::ProviderServer provider("small");
-    provider.Python("create('Work'); add('INBOX', 'a', 'b'); add('Work', 'c')");
+    provider.Python("create('Work'); create('Empty'); add('INBOX', 'a', 'b', 'd'); add('Work', 'c')");
     UseProvider(provider);
     services->selection.SelectFolder(Tree().Inbox());
     const auto total = [&](const char* name) {
         const TMailFolder* folder = FindImapFolder(Tree(), name);
-        return folder ? folder->GetCounts().total : 0;
+        return folder ? folder->GetCounts().total : -1;
     };
-    ASSERT_TRUE(Soon([&] { return total("INBOX") == 2 && total("Work") == 1; }));
-    // Only the message that moves has to be fetched.
-    for (const char* name : {"INBOX", "Work"}) {
+    ASSERT_TRUE(Soon([&] { return total("INBOX") == 3 && total("Work") == 1 && total("Empty") == 0; }));
+    const auto open = [&](const char* name, MessageNumber number) {
         const TMailFolder& folder = *FindImapFolder(Tree(), name);
-        ASSERT_TRUE(FocusMessage(*services, {folder.Number(), 1}));
-        ASSERT_TRUE(Soon([&] { return folder.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
-    }
-    services->selection.SelectFolder(Tree().Inbox());
+        ASSERT_TRUE(FocusMessage(*services, {folder.Number(), number}));
+        ASSERT_TRUE(Soon([&] { return folder.Handle()->OpenBase()->GetRecord(number)->Complete(); }));
+    };
+    open("Work", 1);
+    open("INBOX", 1);
     provider.Python(R"(
 fetch = Session.do_fetch
 def move_and_fetch(self, words, by_uid):
-    if any(b'Subject: b' in each.message.raw for each in find_mailbox('INBOX').entries):
-        move('INBOX', 'b', 'Work')
+    for subject, target in ('a', 'Work'), ('b', 'Work'), ('d', 'Empty'):
+        if any(f'Subject: {subject}'.encode() in each.message.raw for each in find_mailbox('INBOX').entries):
+            move('INBOX', subject, target)
     self.report_changes()
     return fetch(self, words, by_uid)
 Session.do_fetch = move_and_fetch)");
     EXPECT_EQ(Change("127.0.0.2", kNo), "");
     EXPECT_EQ(Copies("Eve\\Inbox"), "a");
     EXPECT_EQ(Copies("Eve\\Work"), "cb");
+    EXPECT_EQ(Copies("Eve\\Empty"), "d");
+}
+
+TEST_F(ServerChange, CopiesWhatThePhoneHasJustMoved) {
+    const net::testing::ProviderServer provider("small");
+    provider.Python("create('Work'); add('INBOX', 'a', 'b')");
+    UseProvider(provider);
+    TMailFolder& inbox = *Tree().Inbox();
+    services->selection.SelectFolder(&inbox);
+    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && FindImapFolder(Tree(), "Work"); }));
+    for (const MessageNumber number : {1, 2}) {
+        ASSERT_TRUE(FocusMessage(*services, {inbox.Number(), number}));
+        ASSERT_TRUE(Soon([&] { return inbox.Handle()->OpenBase()->GetRecord(number)->Complete(); }));
+    }
+    provider.Python("move('INBOX', 'b', 'Work')");
+    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 1; }));
+    EXPECT_EQ(Change("127.0.0.2", kNo), "");
+    EXPECT_EQ(Copies("Eve\\Inbox"), "a");
+    EXPECT_EQ(Copies("Eve\\Work"), "b");
 }
 
 TEST_F(ServerChange, GoesOnWithoutWhatTheOldServerKeeps) {

@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <ranges>
-#include <tuple>
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "core/platform/Thread.h"
+#include "core/platform/TimeLimit.h"
+#include "imap/folders/ImapFolder.h"
 #include "store/actions/MailActions.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/MailStore.h"
@@ -28,7 +30,11 @@ Result<std::shared_ptr<OldMailCopies>> OldMailCopies::Begin(MailStore& store, co
     for (const TMailFolder* folder : common.All()) before.insert(folder->Number());
     Status created;
     for (const TMailFolder* folder : store.Folders(account).All()) {
-        if (!created || !folder->IsImap() || folder->GetCounts().total == 0) continue;
+        // Another program may move mail to an empty folder meanwhile.
+        if (!created || !folder->IsImap() ||
+            (folder->GetCounts().total == 0 &&
+             imap::GetPresence(*folder) != imap::Mailbox::Presence::Selectable))
+            continue;
         const auto target =
             store.MakeFolder("\\\\\\" + account.GetName() + "\\" + folder->GetRelativePath(), store.Root());
         if (target)
@@ -49,61 +55,73 @@ Result<std::shared_ptr<OldMailCopies>> OldMailCopies::Begin(MailStore& store, co
 
 // If the program was killed during an earlier attempt, the copies are still there.
 Status OldMailCopies::NoteEarlierCopies(Folder& folder) {
-    using Identity = std::tuple<std::uint32_t, std::uint32_t, std::uint32_t>;
-    const auto forEach = [](FolderHandle& handle, const std::function<void(MessageNumber, Identity)>& visit) {
+    using TextIdentity = std::tuple<std::uint32_t, std::uint32_t, std::uint32_t>;
+    const auto forEach = [](FolderHandle& handle,
+                            const std::function<void(const Left&, TextIdentity)>& visit) {
+        std::vector<std::pair<Left, MessageRecord>> messages;
         FolderBase base = handle.OpenBase();
-        std::vector<MessageRecord> records;
         const Status walked = base->ForEach({}, [&](const MessageRow& row) {
-            if (IsStored(row.Record())) records.push_back(row.Record());
+            if (IsStored(row.Record())) messages.emplace_back(Left(row), row.Record());
             return true;
         });
-        for (const MessageRecord& record : records)
+        for (const auto& [message, record] : messages)
             if (const auto checksum = base->GetTextChecksum(record.number); checksum && *checksum != 0)
-                visit(record.number, {record.date, record.size, *checksum});
+                visit(message, {record.date, record.size, *checksum});
         return walked;
     };
-    std::set<Identity> present;
-    const Status read = forEach(*folder.to, [&](MessageNumber, Identity text) { present.insert(text); });
+    std::set<TextIdentity> present;
+    const Status read = forEach(*folder.to, [&](const Left&, TextIdentity text) { present.insert(text); });
     if (!read || present.empty()) return read;
-    return forEach(*folder.from, [&](MessageNumber number, Identity text) {
-        if (present.contains(text)) folder.settled.insert(number);
+    return forEach(*folder.from, [&](const Left& message, TextIdentity text) {
+        if (present.contains(text)) NoteCopy(folder, message);
     });
 }
 
-void OldMailCopies::SkipTwins(Folder& folder, bool onlyCopied) const {
-    folder.twins.clear();
-    if (!ShowsMailOfOtherFolders(folder.use)) return;
-    using Identity = std::tuple<std::string, std::uint32_t, std::uint32_t>;
-    const auto forEach = [](const Folder& each,
-                            const std::function<void(const MessageRecord&, Identity)>& visit) {
-        const Status walked = each.from->OpenBase()->ForEach(RowSelection::All(), [&](const MessageRow& row) {
-            const MessageRecord& record = row.Record();
-            if (const std::string_view id = row.Text(MessageField::MessageId); !id.empty())
-                visit(record, {std::string(id), record.date, record.size});
+void OldMailCopies::NoteCopy(Folder& folder, const Left& message) {
+    folder.settled.insert(message.number);
+    if (!message.id.empty()) copied_.emplace(message.GetIdentity(), Copied{&folder, message.number});
+}
+
+bool OldMailCopies::HasCopy(Folder& folder, const Left& message) {
+    if (message.id.empty()) return false;
+    const auto [first, last] = copied_.equal_range(message.GetIdentity());
+    for (Copied& copied : std::ranges::subrange(first, last) | std::views::values) {
+        const bool isShared =
+            ShowsMailOfOtherFolders(folder.use) || ShowsMailOfOtherFolders(copied.folder->use);
+        if (isShared && copied.folder != &folder) return true;
+        const auto record = copied.folder->from->OpenBase()->GetRecord(copied.number);
+        if (!record || record->Live()) continue;
+        // Another program has moved the message here.
+        copied = {&folder, message.number};
+        folder.settled.insert(message.number);
+        return true;
+    }
+    return false;
+}
+
+Result<std::vector<OldMailCopies::Left>> OldMailCopies::FindLeft(Folder& folder, Which which) {
+    const auto read = [](const Folder& each, bool onlyStored) -> Result<std::vector<Left>> {
+        std::vector<Left> messages;
+        const Status walked = each.from->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+            const bool isWanted = !onlyStored || IsStored(row.Record());
+            if (isWanted && !each.settled.contains(row.Record().number)) messages.emplace_back(row);
             return true;
         });
-        if (!walked) LogError("Account", walked.error().text);
+        return walked ? Result(std::move(messages)) : walked.error();
     };
-    std::set<Identity> earlier;
-    for (const Folder* other = folders_.data(); other != &folder; ++other)
-        forEach(*other, [&](const MessageRecord& record, Identity message) {
-            if (other->settled.contains(record.number) || (!onlyCopied && record.Live()))
-                earlier.insert(std::move(message));
-        });
-    forEach(folder, [&](const MessageRecord& record, const Identity& message) {
-        if (earlier.contains(message)) folder.twins.insert(record.number);
+    auto left = read(folder, which != Which::All);
+    if (!left) return left;
+    std::set<Left::Identity> shown; // By folders whose messages are copied first.
+    if (ShowsMailOfOtherFolders(folder.use) && which != Which::StoredAnywhere)
+        for (const Folder* other = folders_.data(); other != &folder; ++other) {
+            const auto messages = read(*other, false);
+            if (!messages) return messages.error();
+            for (const Left& message : *messages)
+                if (!message.id.empty()) shown.insert(message.GetIdentity());
+        }
+    std::erase_if(*left, [&](const Left& message) {
+        return shown.contains(message.GetIdentity()) || HasCopy(folder, message);
     });
-}
-
-Result<std::vector<MessageNumber>> OldMailCopies::FindLeft(const Folder& folder, bool onlyStored) {
-    std::vector<MessageNumber> left;
-    const Status walked = folder.from->OpenBase()->ForEach({}, [&](const MessageRow& row) {
-        const MessageRecord& record = row.Record();
-        const bool isSettled = folder.settled.contains(record.number) || folder.twins.contains(record.number);
-        if (!isSettled && (!onlyStored || IsStored(record))) left.push_back(record.number);
-        return true;
-    });
-    if (!walked) return walked.error();
     return left;
 }
 
@@ -114,28 +132,32 @@ std::size_t OldMailCopies::CountUnlisted(const Folder& folder) {
     return static_cast<std::size_t>(std::max(0, folder.from->GetCounts().total - counters->live));
 }
 
-std::size_t OldMailCopies::CountLeft() const {
+std::size_t OldMailCopies::CountLeft() {
     std::size_t left = 0;
-    for (const Folder& folder : folders_) {
-        const auto known = FindLeft(folder, false);
+    for (Folder& folder : folders_) {
+        const auto known = FindLeft(folder, Which::All);
         left += known ? known->size() + CountUnlisted(folder)
                       : static_cast<std::size_t>(std::max(1, folder.from->GetCounts().total));
     }
     return left;
 }
 
-ActionResult OldMailCopies::CopyLeft(Folder& folder, bool onlyStored, MailActions& actions,
+ActionResult OldMailCopies::CopyLeft(Folder& folder, Which which, MailActions& actions,
                                      const Ref<TTaskUpdater>& updater, std::stop_token stop) {
-    const auto numbers = FindLeft(folder, onlyStored);
-    if (!numbers) return {.whole = numbers.error()};
-    if (numbers->empty()) return {};
-    const auto action = actions.CreateMsgCopyAction(folder.from, folder.to, *numbers, {.asNew = true});
+    const auto left = FindLeft(folder, which);
+    if (!left) return {.whole = left.error()};
+    if (left->empty()) return {};
+    std::vector<MessageNumber> numbers;
+    for (const Left& message : *left) numbers.push_back(message.number);
+    const auto action = actions.CreateMsgCopyAction(folder.from, folder.to, numbers, {.asNew = true});
     if (!action)
         return {.whole = Error(ErrorKind::Invalid,
                                FormatText(NamedText::ActionNotAvailable, folder.from->DisplayName()))};
     action->SetUpdater(updater);
     const ActionResult& result = action->ExecuteAndWait(std::move(stop));
-    folder.settled.insert(result.done.begin(), result.done.end());
+    const std::set<MessageNumber> done(result.done.begin(), result.done.end());
+    for (const Left& message : *left)
+        if (done.contains(message.number)) NoteCopy(folder, message);
     folder.copies.insert(folder.copies.end(), result.copies.begin(), result.copies.end());
     return result;
 }
@@ -144,9 +166,7 @@ Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& 
                                  std::stop_token stop) {
     for (Folder& folder : folders_) {
         if (const Status noted = NoteEarlierCopies(folder); !noted) return noted;
-        SkipTwins(folder, true);
-        const ActionResult result = CopyLeft(folder, true, actions, updater, stop);
-        SkipTwins(folder, false);
+        const ActionResult result = CopyLeft(folder, Which::Stored, actions, updater, stop);
         if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
         // What was refused has been deleted meanwhile.
         if (result.whole || result.stopped || !result.failed.empty()) return Error(result.FirstProblem());
@@ -160,17 +180,19 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
     // While the texts are being fetched, mail may arrive, or be moved by another program.
     for (bool isFirst = true, goesOn = true; goesOn; isFirst = false) {
         goesOn = false;
+        // All folders are listed before any is copied, so that a moved message is not taken for another one.
         for (Folder& folder : folders_) {
             if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
-            if (!isFirst || CountUnlisted(folder) > 0) {
-                const Status listed = ListServerMoves(folder.from->Account(), stop, folder.from.get());
-                folder.isListed |= bool(listed);
-                const bool hasAnswered = listed || listed.error().kind == ErrorKind::NotFound ||
-                                         listed.error().kind == ErrorKind::Refused;
-                if (!hasAnswered) return listed;
-            }
-            SkipTwins(folder, false);
-            const ActionResult result = CopyLeft(folder, false, actions, updater, stop);
+            if (isFirst && CountUnlisted(folder) == 0) continue;
+            const Status listed = ListServerMoves(folder.from->Account(), stop, folder.from.get());
+            folder.isListed |= bool(listed);
+            const bool hasAnswered = listed || listed.error().kind == ErrorKind::NotFound ||
+                                     listed.error().kind == ErrorKind::Refused;
+            if (!hasAnswered) return listed;
+        }
+        for (Folder& folder : folders_) {
+            if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
+            const ActionResult result = CopyLeft(folder, Which::All, actions, updater, stop);
             if (result.whole) return *result.whole;
             if (result.stopped) return StoppedError();
             goesOn |= isFirst || !result.done.empty();
@@ -182,16 +204,30 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
 
 Status OldMailCopies::Make(MailActions& actions, const Ref<TTaskUpdater>& updater, const Confirm& confirm,
                            std::stop_token stop) {
+    std::stop_source either; // Cancel doesn't wait for a silent server.
+    const platform::Thread watcher("Cancel", [&, stop](const std::stop_token& ended) {
+        while (!stop.stop_requested() && !updater->CheckStop())
+            if (!platform::PauseFor(kStopCheckInterval, ended)) return;
+        either.request_stop();
+    });
+    const std::stop_token cancelled = either.get_token();
     updater->Notify(Progress::FolderCount, 2 * std::ssize(folders_));
-    Status made = CopyStored(actions, updater, stop);
-    if (made && CountLeft() > 0) {
-        const Status fetched = CopyFetched(actions, updater, stop);
-        const std::size_t left = CountLeft();
-        const bool isCancelled = !fetched && fetched.error().kind == ErrorKind::Cancelled;
-        if (left > 0 && (stop.stop_requested() ||
-                         !confirm(left, fetched || isCancelled ? std::string() : fetched.error().text)))
-            made = StoppedError();
-    }
+    Status made = CopyStored(actions, updater, cancelled);
+    // A message that another program has just moved may be in no list.
+    if (made && !folders_.empty() && CountLeft() == 0)
+        std::ignore = ListServerMoves(folders_.front().from->Account(), cancelled);
+    std::string problem;
+    if (made && CountLeft() > 0)
+        if (const Status fetched = CopyFetched(actions, updater, cancelled);
+            !fetched && fetched.error().kind != ErrorKind::Cancelled) {
+            problem = fetched.error().text;
+            // Some of the texts may be here in a folder such as "All mail".
+            for (Folder& folder : folders_)
+                CopyLeft(folder, Which::StoredAnywhere, actions, updater, cancelled);
+        }
+    const std::size_t left = made ? CountLeft() : 0;
+    if (stop.stop_requested() || (left > 0 ? !confirm(left, problem) : cancelled.stop_requested()))
+        made = StoppedError();
     if (!made) Delete(actions);
     return made;
 }

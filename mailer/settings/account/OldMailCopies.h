@@ -1,9 +1,12 @@
 #pragma once
 
 #include <functional>
+#include <map>
 #include <memory>
 #include <set>
 #include <stop_token>
+#include <string>
+#include <tuple>
 #include <vector>
 
 #include "core/tasks/SmallTask.h"
@@ -40,30 +43,50 @@ private:
     struct Folder {
         Ref<FolderHandle> from, to;
         std::set<MessageNumber> settled = {};   // Those in `from` that have a copy.
-        std::set<MessageNumber> twins = {};     // Those in `from` that another folder has; see SkipTwins.
         std::vector<MessageNumber> copies = {}; // In `to`.
         bool isListed = false;                  // By the server, during this attempt.
         SpecialUse use = SpecialUse::None;
     };
+    struct Left {
+        // What a message has in common in all folders of a server.
+        using Identity = std::tuple<std::string, std::uint32_t, std::uint32_t>;
+        explicit Left(const MessageRow& row)
+            : number(row.Record().number),
+              id(row.Text(MessageField::MessageId)),
+              date(row.Record().date),
+              size(row.Record().size) {}
+        Identity GetIdentity() const { return {id, date, size}; }
+
+        MessageNumber number;
+        std::string id;
+        std::uint32_t date, size;
+    };
+    struct Copied {
+        Folder* folder;
+        MessageNumber number; // In `from`.
+    };
+    // Stored: those whose texts are here, unless another folder shows them too, which is copied first.
+    enum class Which { Stored, StoredAnywhere, All };
 
     explicit OldMailCopies(MailStore& store) : store_(store) {}
 
-    static Status NoteEarlierCopies(Folder& folder);
-    // Some providers have folders such as "All mail", whose messages are in others too. They are copied once,
-    // from the first of their folders. With `onlyCopied`, skips only those that have a copy already. The
-    // others must be looked for again before each copying, because another program may move mail meanwhile.
-    void SkipTwins(Folder& folder, bool onlyCopied) const;
+    Status NoteEarlierCopies(Folder& folder);
+    void NoteCopy(Folder& folder, const Left& message);
+    // Returns whether a message was copied from another folder: one such as "All mail", whose messages are in
+    // others too, or the one where it was before another program moved it.
+    bool HasCopy(Folder& folder, const Left& message);
     // Returns the messages that have no copy.
-    static Result<std::vector<MessageNumber>> FindLeft(const Folder& folder, bool onlyStored);
+    Result<std::vector<Left>> FindLeft(Folder& folder, Which which);
     static std::size_t CountUnlisted(const Folder& folder);
-    static ActionResult CopyLeft(Folder& folder, bool onlyStored, MailActions& actions,
-                                 const Ref<TTaskUpdater>& updater, std::stop_token stop);
+    ActionResult CopyLeft(Folder& folder, Which which, MailActions& actions, const Ref<TTaskUpdater>& updater,
+                          std::stop_token stop);
     Status CopyStored(MailActions& actions, const Ref<TTaskUpdater>& updater, std::stop_token stop);
     Status CopyFetched(MailActions& actions, const Ref<TTaskUpdater>& updater, std::stop_token stop);
-    std::size_t CountLeft() const;
+    std::size_t CountLeft();
 
     MailStore& store_;
-    std::vector<Folder> folders_;        // Those that show mail of others come last.
+    std::vector<Folder> folders_;                  // Those that show mail of others come last.
+    std::multimap<Left::Identity, Copied> copied_; // All settled messages that have a Message-ID.
     std::vector<std::uint32_t> created_; // The numbers of the new common folders, from the top down.
 };
 
