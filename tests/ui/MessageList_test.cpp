@@ -99,6 +99,15 @@ struct MessageList : testing::Test {
             if ((*message)->record.Live()) subjects.push_back((*message)->Subject());
         return subjects;
     }
+    // Opens the message in a window of its own, and returns the list there.
+    TMessageListFrame& OpenWindow(MessageId message) const {
+        frame->Lists().OpenMessage(message);
+        TMessageListFrame* list = frame;
+        for (QWidget* each : QApplication::topLevelWidgets())
+            if (const auto* window = dynamic_cast<TMsgListViewer*>(each)) list = &window->Frame();
+        EXPECT_NE(list, frame);
+        return *list;
+    }
     void SetRule(TUser& owner, filters::RuleSetKind kind, const QKeySequence& key = {},
                  const std::string& action = "Flag") const {
         auto& offices = *services->interfaces.Find<filters::SortingOffices>();
@@ -402,13 +411,22 @@ TEST_F(MessageList, AMessageThatIsOpenedBeforeItIsListedIsShown) {
     frame->SelectMessage(Id(1));
     ASSERT_TRUE(Soon([&] { return inbox->Get(FolderProperty::FocusedNumber) == 2; }));
     ASSERT_TRUE(inbox->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: new\r\n\r\n.")));
-    frame->Lists().OpenMessage(Id(2));
-    TMsgListViewer* window = nullptr;
-    for (QWidget* each : QApplication::topLevelWidgets())
-        if (auto* found = dynamic_cast<TMsgListViewer*>(each)) window = found;
-    ASSERT_TRUE(window);
-    window->Frame().Model().Rebuild(); // as for any other change
-    EXPECT_TRUE(Soon([&] { return window->Frame().CurrentMessage() == Id(2); }));
+    TMessageListFrame& list = OpenWindow(Id(2));
+    list.Model().Rebuild(); // as for any other change
+    EXPECT_TRUE(Soon([&] { return list.CurrentMessage() == Id(2); }));
+}
+
+TEST_F(MessageList, AMessageThatTheViewModeHidesIsShownOnRequest) {
+    AddNumbered(3);
+    frame->View().SetHolderMode(services->config.FindViewModeByIdent("vmDefYesterday"));
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy() && frame->Model().GetAcceptedCount() == 0; }));
+    TMessageListFrame& list = OpenWindow(Id(2));
+    EXPECT_TRUE(Soon([&] { return list.CurrentMessage() == Id(2); }));
+    for (const MessageNumber number : {1, 3}) {
+        frame->SelectMessage(Id(number));
+        EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(number); }));
+        EXPECT_EQ(frame->Model().GetAcceptedCount(), 1u);
+    }
 }
 
 TEST_F(MessageList, AMessageThatTheUserHasRestoredIsNotSelectedLater) {

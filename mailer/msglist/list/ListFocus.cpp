@@ -160,6 +160,12 @@ bool TXTMessages::FocusMessage(MessageKey key, std::string messageId) {
     return false;
 }
 
+void TXTMessages::RevealMessage(MessageKey key) {
+    if (FocusMessage(key)) return;
+    focusRequest_->isRevealed = true;
+    if (!IsBusy() && holder_ && holder_->Find(key)) CatchUp();
+}
+
 bool TXTMessages::FocusListed(MessageKey key) {
     const TreeNode node = NodeOf(key);
     if (!node) return false;
@@ -202,7 +208,12 @@ void TXTMessages::RunFocusRequest() {
     const std::optional<FocusRequest> request = std::exchange(focusRequest_, std::nullopt);
     if (request->move) {
         GoTo(*request->move);
-    } else if (!FocusListed(request->key) && !GetFocusedMessage()) {
+    } else if (FocusListed(request->key)) {
+        return;
+    } else if (request->isRevealed && holder_ && holder_->Find(request->key)) {
+        focusRequest_ = request;
+        CatchUp(); // lists it in spite of the filter
+    } else if (!GetFocusedMessage()) {
         // The message may be on its way from the store, but it must not take the focus from the user's
         // choice.
         focusRequest_ = request;

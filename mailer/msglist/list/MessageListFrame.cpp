@@ -315,7 +315,7 @@ void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
         selection_.SelectFolder(folder);
     }
     if (!model_->NodeOf(KeyOf(message)) || pages_->currentWidget() != tree_) tabs_->SelectAll();
-    model_->FocusMessage(KeyOf(message));
+    model_->RevealMessage(KeyOf(message));
     TakeKeysFromFolders();
 }
 

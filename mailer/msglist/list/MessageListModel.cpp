@@ -205,8 +205,10 @@ void TXTMessages::StartBuild(bool keepFocusedMessage) {
         const int position = colour == 0 ? 0 : groups.IndexOfKey(colour);
         return position < 0 ? INT_MAX : position;
     };
-    if (const ListEntry* focused = GetFocusedMessage(); focused && keepFocusedMessage && holder_)
-        build->kept = Ref(holder_->Find(focused->Key()));
+    const MessageKey kept = focusRequest_ && focusRequest_->isRevealed ? focusRequest_->key
+                            : keepFocusedMessage                       ? FocusedKey()
+                                                                       : 0;
+    if (holder_ && kept != 0) build->kept = Ref(holder_->Find(kept));
 
     const filters::SourceContext& context = ConditionContext();
     if (build->entries.empty() || (build->entries.size() <= kMaxImmediate && !filter_.HasCondition())) {

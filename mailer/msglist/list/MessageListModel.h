@@ -111,6 +111,8 @@ public:
     // Finds the message by its key, or else, in the background, by its Message-ID. If it is not found at
     // once, returns false and focuses it later.
     bool FocusMessage(MessageKey key, std::string messageId = {});
+    // Focuses a message that the user has asked for, now or later, even if the filter hides it.
+    void RevealMessage(MessageKey key);
     // Returns the focused message, or else the one that will be as soon as it is listed; 0 if there is none.
     MessageKey GetExpectedFocus() const;
 
@@ -154,6 +156,7 @@ private:
         std::string messageId = {};
         // The request is dropped once the user selects another message than this; 0 means none.
         MessageKey focusedBefore = 0;
+        bool isRevealed = false; // See RevealMessage.
     };
 
     void MessagesChanged(TMsgListHolder& holder, const ListChange& change) override;
