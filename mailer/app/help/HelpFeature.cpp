@@ -231,8 +231,8 @@ HelpFeature::~HelpFeature() {
 void HelpFeature::Begin() {
     helpKey_ = std::make_unique<HelpKey>([this] { commands_.FindProperty("ActionHelpTopics"_id)->Fire(); });
     const StartOptions& options = services_.options;
-    // The tip would open behind that window.
-    if (services_.settings.Get<"Show Tips">() && !options.minimised &&
+    // The tip would open behind that window. Nobody reads it if the program exits by itself.
+    if (services_.settings.Get<"Show Tips">() && !options.minimised && !options.exitWhenIdle &&
         std::ranges::none_of(options.lines, OpensWindow))
         commands_.FindProperty("ActionTipOfTheDay"_id)->Fire();
 }
