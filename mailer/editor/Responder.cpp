@@ -194,12 +194,16 @@ void Responder::Compose(const ComposeRequest& request) {
 
 // ---- Replies
 
-void Responder::Respond(Response response, const std::vector<MessageId>& messages,
+bool Responder::Respond(Response response, const std::vector<MessageId>& messages,
                         const std::string& quotedText) {
-    if (messages.empty()) return;
-    if (response == Response::Redirect) return Redirect(messages);
+    if (messages.empty()) return true;
     if (IsForward(response)) return Forward(response, messages, {});
-    OpenEditors(messages, {.response = response, .quotedText = messages.size() == 1 ? quotedText : ""});
+    if (response == Response::Redirect) {
+        Redirect(messages);
+        return true;
+    }
+    return OpenEditors(messages,
+                       {.response = response, .quotedText = messages.size() == 1 ? quotedText : ""});
 }
 
 void Responder::ReplyTo(MessageId message, const std::string& addresses) {
@@ -217,15 +221,16 @@ bool Responder::QuickReplyTo(MessageId message, const std::string& text, const s
         kept ? templates::FindAccountOf(services_.store.Accounts(), *kept) : lookup_.AccountOf(message),
         message, chosen);
     if (!account) return false;
-    kept ? OpenLoaded(*account, message, kept, wish) : OpenEditors({message}, wish, std::move(chosen));
+    kept ? OpenLoaded(*account, message, kept, wish) : void(OpenEditors({message}, wish, std::move(chosen)));
     return true;
 }
 
-void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish, ChosenAccounts chosen) {
+bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& wish, ChosenAccounts chosen) {
     if (messages.size() > kMaxOpenedUnasked &&
         !AskToConfirm(ActiveOwner(), FormatText(NamedText::EdManyEditors, FormatCount(messages.size())),
                       Buttons::OkCancel, Answer::Cancel))
-        return;
+        return false;
+    const auto isCancelled = std::make_shared<bool>();
     const auto open = [=, alive = QPointer(this),
                        answers = std::make_shared<ChosenAccounts>(std::move(chosen)),
                        this](std::size_t index, std::function<void(bool)> next) {
@@ -243,17 +248,25 @@ void Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
                              QString::fromStdString(wish.recipient)});
             next(goesOn);
         };
-        if (!account) return finish(false);
+        if (!account) {
+            *isCancelled = true;
+            return finish(false);
+        }
+        Wish seen = wish;
+        seen.look = LookOf(message);
         lookup_.Load(
             message,
             [=, this](const Ref<TMsgContent>& original) {
                 *isLoaded = true;
-                OpenLoaded(*account, message, original, wish);
+                OpenLoaded(*account, message, original, seen);
             },
             true, [finish] { finish(true); });
     };
-    if (messages.size() == 1) return open(0, [](bool) {});
-    OpenOneByOne(&services_.window.Widget(), Lng(NamedText::EdOpeningEditors), messages.size(), open);
+    if (messages.size() == 1)
+        open(0, [](bool) {});
+    else
+        OpenOneByOne(&services_.window.Widget(), Lng(NamedText::EdOpeningEditors), messages.size(), open);
+    return !*isCancelled;
 }
 
 void Responder::OpenLoaded(TUser& account, MessageId message, const Ref<TMsgContent>& original,
@@ -267,6 +280,12 @@ void Responder::OpenLoaded(TUser& account, MessageId message, const Ref<TMsgCont
         EditExisting(account, *original);
     else
         FillEditor(account, message, original, wish);
+}
+
+MessageViewers::Look Responder::LookOf(MessageId message) const {
+    const auto* viewers = services_.interfaces.Find<MessageViewers>();
+    return (viewers ? viewers->FindLook(message) : std::nullopt)
+        .value_or(MessageViewers::Look{services_.window.ListCommands().GetBool("ViewKludges"_id)});
 }
 
 bool Responder::FindExistingEditor(MessageId message, const Wish& wish) const {
@@ -322,10 +341,7 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
                            IsByUser(*original, services_.store.FindFolderByNumber(message.folder)));
     if (!copied) return fail(copied.error());
     Draft draft = PrepareMessage(account, folder);
-    const auto* viewers = services_.interfaces.Find<MessageViewers>();
-    const MessageViewers::Look look =
-        (viewers ? viewers->FindLook(message) : std::nullopt)
-            .value_or(MessageViewers::Look{services_.window.ListCommands().GetBool("ViewKludges"_id)});
+    const MessageViewers::Look look = wish.look ? *wish.look : LookOf(message);
     EditorTemplates::Setup setup{.kind = isReply ? TemplateKind::Reply : TemplateKind::Forward,
                                  .text = wish.templateText,
                                  .folder = folder ? folder->Handle() : nullptr,
@@ -503,11 +519,11 @@ void Responder::OpenUnsaved() {
 
 // ---- Forwards
 
-void Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
-    if (messages.empty()) return;
+bool Responder::Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text) {
+    if (messages.empty()) return true;
     ChosenAccounts chosen;
     const Ref<TUser> account = lookup_.ResolveAccount(messages.front(), chosen, messages.size() > 1);
-    if (!account) return;
+    if (!account) return false;
     const bool prefersAttachment = account->Get(AccountProperty::ForwardAsAttachment);
     if (response == Response::ForwardAsAttachment ||
         response == (prefersAttachment ? Response::Forward : Response::ForwardAlternative))
@@ -515,7 +531,7 @@ void Responder::Forward(Response response, const std::vector<MessageId>& message
 
     const std::optional<MultipleForward> answer =
         messages.size() == 1 ? MultipleForward() : AskMultipleForward(services_, *account, ActiveOwner());
-    if (!answer) return;
+    if (!answer) return false;
     switch (answer->mode) {
         case MultipleForward::Mode::Separately:
             return OpenEditors(messages, {.response = Response::ForwardAsText, .templateText = text},
@@ -525,13 +541,15 @@ void Responder::Forward(Response response, const std::vector<MessageId>& message
         case MultipleForward::Mode::Directly:
             return ForwardDirectly(messages, answer->address, answer->asDrafts, text, std::move(chosen));
     }
+    return false;
 }
 
-void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
+bool Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
                                      const TemplateText& text) {
-    if (!MayAttach(ActiveOwner(), messages.size())) return;
+    if (!MayAttach(ActiveOwner(), messages.size())) return false;
     std::vector<OriginalRef> originals;
-    Wish wish{.response = Response::ForwardAsAttachment, .templateText = text};
+    Wish wish{
+        .response = Response::ForwardAsAttachment, .templateText = text, .look = LookOf(messages.front())};
     for (const MessageId message : messages) {
         originals.push_back(lookup_.Locate(message));
         if (originals.size() == 1) continue;
@@ -552,14 +570,15 @@ void Responder::ForwardAsAttachments(TUser& account, const std::vector<MessageId
                      };
                      lookup_.Load(first, open, true, {}, asked);
                  });
+    return true;
 }
 
-void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
+bool Responder::ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
                                 const TemplateText& text, ChosenAccounts chosen) {
     std::vector<std::pair<OriginalRef, Ref<TUser>>> originals;
     for (const MessageId message : messages) {
         const Ref<TUser> account = lookup_.ResolveAccount(message, chosen, messages.size() > 1);
-        if (!account) return;
+        if (!account) return false;
         originals.emplace_back(lookup_.Locate(message), account);
     }
     const auto run = RunInBackground(
@@ -591,6 +610,7 @@ void Responder::ForwardDirectly(const std::vector<MessageId>& messages, const st
         });
     if (auto* tasks = services_.interfaces.Find<UserTasks>())
         tasks->Add(FormatText(NamedText::EdForwarding, to), run);
+    return true;
 }
 
 void Responder::Redirect(const std::vector<MessageId>& messages) {

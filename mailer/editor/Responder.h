@@ -7,6 +7,7 @@
 #include "editor/EditorFeature.h"
 #include "editor/OriginalLookup.h"
 #include "editor/ReadingConfirmations.h"
+#include "ui/shell/MessageView.h"
 #include "ui/shell/MessageWindows.h"
 
 namespace mailer::editor {
@@ -19,7 +20,7 @@ public:
     ~Responder() override;
 
     void Compose(const ComposeRequest& request) override;
-    void Respond(Response response, const std::vector<MessageId>& messages,
+    bool Respond(Response response, const std::vector<MessageId>& messages,
                  const std::string& quotedText) override;
     void ReplyTo(MessageId message, const std::string& addresses) override;
     void ConfirmReading(MessageId message, QWidget* owner) override {
@@ -36,15 +37,17 @@ public:
         std::optional<std::string> quickReply = {};
         bool sends = false;
         std::vector<std::string> furtherLinks = {}; // See Draft.
+        // How the user saw the original. Its window may close before the editor opens.
+        std::optional<MessageViewers::Look> look = {};
     };
     using ChosenAccounts = OriginalLookup::ChosenAccounts;
-    // Opens one editor for each message.
-    void OpenEditors(const std::vector<MessageId>& messages, const Wish& wish, ChosenAccounts chosen = {});
+    // Opens one editor for each message. Like Forward, returns false if the user cancels that.
+    bool OpenEditors(const std::vector<MessageId>& messages, const Wish& wish, ChosenAccounts chosen = {});
     // Opens what the last run could not store on a server.
     void OpenUnsaved();
     // Forwards with this template instead of the folder's or the account's.
     using TemplateText = std::optional<std::string>;
-    void Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text);
+    bool Forward(Response response, const std::vector<MessageId>& messages, const TemplateText& text);
 
     ReadingConfirmations& Confirmations() { return confirmations_; }
 
@@ -61,6 +64,7 @@ private:
     void Present(TMsgEditor& editor);
     void OpenLoaded(TUser& account, MessageId message, const Ref<TMsgContent>& original, const Wish& wish);
 
+    MessageViewers::Look LookOf(MessageId message) const;
     bool FindExistingEditor(MessageId message, const Wish& wish) const;
     // Opens an editor with an answer, a forward or a copy. After an error it returns null.
     TMsgEditor* FillEditor(TUser& account, MessageId message, const Ref<TMsgContent>& original,
@@ -70,10 +74,10 @@ private:
     TMsgEditor* OpenStored(TUser& account, const TMsgContent& content, std::string_view extra);
     void MarkAsBeingReplied(TMsgEditor& editor, MessageId message);
 
-    void ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
+    bool ForwardAsAttachments(TUser& account, const std::vector<MessageId>& messages,
                               const TemplateText& text);
     // Sends each message on from its own account.
-    void ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
+    bool ForwardDirectly(const std::vector<MessageId>& messages, const std::string& to, bool asDrafts,
                          const TemplateText& text, ChosenAccounts chosen);
     void Redirect(const std::vector<MessageId>& messages);
 

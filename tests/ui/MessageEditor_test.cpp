@@ -41,6 +41,9 @@
 #include "message/charsets/Charset.h"
 #include "message/content/ContentLoader.h"
 #include "message/content/Secrecy.h"
+#include "msglist/list/ListWindow.h"
+#include "msglist/list/MessageListFrame.h"
+#include "msglist/list/MessageListModel.h"
 #include "net/ui/MailService.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/actions/MailActions.h"
@@ -1184,6 +1187,37 @@ TEST_F(MessageEditor, AReplyFollowsTheWindowInWhichTheMessageIsRead) {
             EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("Subject: Plans"));
         }
     }
+}
+
+TEST_F(MessageEditor, AReplyClosesTheWindowOfTheMessageUnlessItIsCancelled) {
+    services->settings.Set<"CloseViewOnReply">(true);
+    services->settings.Set<"Editor/Show original text">(true);
+    services->settings.Set<"Editor/ReplyHtml">(false);
+    Receive(kLetter);
+    const MessageId letter = Receive(
+        "From: john@x.org\r\nSubject: Plans\r\nContent-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\n"
+        "text\r\n--b\r\nContent-Disposition: attachment; filename=a\r\n\r\n" +
+        std::string(20 << 20, 'x') + "\r\n--b--\r\n"); // takes longer to read than the window to close
+    viewer::TMsgViewFrame* frame = OpenWindow(letter);
+    ASSERT_TRUE(frame);
+    frame->Commands().SetBool("ShowRFC822Info"_id, true);
+    const QPointer<QWidget> window = frame->window();
+    const msglist::TMessageListFrame& list = dynamic_cast<msglist::TMsgListViewer&>(*window).Frame();
+
+    list.Tree().Nodes().SelectAll();
+    bool isAsked = false;
+    WhenOpen([&](QWidget& question) {
+        isAsked = true;
+        QTest::keyClick(&question, Qt::Key_Escape);
+    });
+    list.Fire("MessageAction"_id, "ForwardText"_id);
+    QCoreApplication::processEvents();
+    ASSERT_TRUE(isAsked && window && window->isVisible());
+
+    list.Model().FocusMessage(msglist::KeyOf(letter));
+    list.Fire("MessageAction"_id, "MsgReply"_id);
+    ASSERT_TRUE(Soon([&] { return !window && Open().size() == 1; }));
+    EXPECT_THAT(Newest().Body().GetText().toStdString(), HasSubstr("Subject: "));
 }
 
 std::string HtmlLetter() {

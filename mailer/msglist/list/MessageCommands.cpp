@@ -813,15 +813,16 @@ void MessageCommands::MessageAction(TProperty& property) {
                 row.response <= Response::ReplyToAllWithoutQuotes || row.response == Response::EditAsNew;
             const Messages messages = isAnswer ? frame_.TakeAnswered() : Selected();
             if (messages.empty()) return;
+            bool isCancelled = false;
             // The marked text belongs to the shown message alone. The others are quoted whole.
             Messages others = messages;
             const std::string marked =
                 row.quotesSelection && frame_.Viewer() ? frame_.Viewer()->SelectedText() : "";
             if (!marked.empty())
                 if (const MessageId shown = frame_.Viewer()->ShownMessage(); std::erase(others, shown) > 0)
-                    editors->Respond(row.response, {shown}, marked);
-            if (!others.empty()) editors->Respond(row.response, others, {});
-            if (window && !messages.empty() && row.response != Response::Redirect &&
+                    isCancelled = !editors->Respond(row.response, {shown}, marked);
+            if (!others.empty()) isCancelled |= !editors->Respond(row.response, others, {});
+            if (window && !isCancelled && row.response != Response::Redirect &&
                 frame_.Role() == ListRole::ListWindow && services_.settings.Get<"CloseViewOnReply">())
                 QMetaObject::invokeMethod(window.data(), &QWidget::close, Qt::QueuedConnection);
             return;

@@ -72,7 +72,8 @@ public:
 
     virtual void Compose(const ComposeRequest& request) = 0;
     // Opens editors for stored messages. A non-empty `quotedText` is quoted instead of the whole text.
-    virtual void Respond(Response response, const std::vector<MessageId>& messages,
+    // Returns false if the user was asked first and has cancelled.
+    virtual bool Respond(Response response, const std::vector<MessageId>& messages,
                          const std::string& quotedText) = 0;
     // Opens a reply that goes to these addresses instead of the sender.
     virtual void ReplyTo(MessageId /*message*/, const std::string& /*addresses*/) {}
