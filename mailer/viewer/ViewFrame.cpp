@@ -623,12 +623,8 @@ void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
     SelectPart(*(carrier == tabs_.end() ? tabs_.back() : *carrier).part);
 }
 
-// An invitation is a version of the text, but must be opened or saved to get into a calendar.
 bool TMsgViewFrame::HasFiles() const {
-    return content_ && !Attachments().empty() &&
-           (content_->ComputeIndexFlags() & MessageFlag::Attachments ||
-            std::ranges::count(Attachments(), "text/calendar",
-                               [](const auto& part) { return part->contentType; }));
+    return content_ && !Attachments().empty() && content_->ComputeIndexFlags() & MessageFlag::Attachments;
 }
 
 void TMsgViewFrame::ArrangeAttachments() {

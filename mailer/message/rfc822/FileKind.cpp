@@ -26,12 +26,18 @@ bool IsForPrograms(const TRFCMessagePart& part, std::string_view type) {
            type == "message/delivery-status" || type == "message/disposition-notification";
 }
 
+// Whether the part is a picture that can be seen in the message. The viewer has no tab for others, such as
+// TIFF and HEIC, so they must count as files.
 bool IsPicture(const TRFCMessagePart& part, std::string_view type) {
-    if (type.starts_with("image/")) return true;
-    const std::string name = type == "application/octet-stream" ? part.FileName() : std::string();
-    return std::ranges::any_of(
-        std::initializer_list<std::string_view>{".png", ".jpg", ".jpeg", ".gif", ".bmp", ".webp", ".svg"},
-        [&](std::string_view extension) { return EndsWithNoCase(name, extension); });
+    const std::string name = part.FileName();
+    if (type == "image/svg+xml") return true; // Some programs add it to a PNG file of the same picture.
+    if (!type.starts_with("image/") && type != "application/octet-stream") return false;
+    return std::ranges::any_of(std::initializer_list<std::string_view>{".png", ".jpeg", ".jpg", ".gif",
+                                                                       ".bmp", ".ico", ".emf", ".wmf"},
+                               [&](std::string_view extension) {
+                                   return EndsWithNoCase(name, extension) ||
+                                          type.substr(type.find('/') + 1) == extension.substr(1);
+                               });
 }
 
 // Tells the text of a message from its files. The first text, in all its versions, is never a file.
@@ -67,7 +73,8 @@ FileKind GetFileKind(const TRFCMessagePart& part) {
     if (!part || part.IsMultipart()) return FileKind::None;
     const std::string type = part.MediaType();
     if (IsForPrograms(part, type)) return FileKind::None;
-    if (part.ContentDisposition().Value() == "attachment") return FileKind::File;
+    // An invitation is a version of the text, but must be opened or saved to get into a calendar.
+    if (part.ContentDisposition().Value() == "attachment" || type == "text/calendar") return FileKind::File;
     if (type.starts_with("text/"))
         return part.FileName().empty() || !part.ContentId().empty() ? FileKind::None : FileKind::File;
     const bool mayBeShown = !part.ContentId().empty() || part.Headers().Has("Content-Location");

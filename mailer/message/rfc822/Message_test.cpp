@@ -141,8 +141,10 @@ TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
         {multipart("related",
                    {html, "Content-ID: <1>\nContent-Type: application/octet-stream; name=a.PNG\n\nx"}),
          false},
+        {multipart("mixed", {html, "Content-ID: <1>\nContent-Type: image/tiff; name=fax.tif\n\nx"}), true},
         {multipart("report", {text, "Content-Type: message/delivery-status\n\nx"}), false},
         {multipart("mixed", {text, text}), false},
+        {multipart("alternative", {text, "Content-Type: text/calendar\n\nx"}), true},
         // The user may attach a signature, and what was signed or encrypted before.
         {multipart("mixed", {text, signature}), true},
         {multipart("mixed", {text, "Content-Type: application/pgp-encrypted; name=a.pdf.gpg\n\nx"}), true},
