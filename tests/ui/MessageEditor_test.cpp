@@ -1536,11 +1536,15 @@ TEST_F(MessageEditor, AnEmptyQuickReplyIsNotSentButContinuesWithItsRecipient) {
     const MessageId letter = Receive(raw);
     const auto content = MakeRef<TMsgContent>(ParseRFCMessage(raw));
     content->account = account;
-    TFrQreply frame(*services, [&] { return TFrQreply::Original{letter, content, {}}; });
+    QString marked = "Hi";
+    TFrQreply frame(*services, [&] { return TFrQreply::Original{letter, content, marked}; });
     frame.show();
     frame.SetActive(true);
     QWidget& field = frame.Driver().GetControl();
     const auto& send = *frame.findChild<QPushButton*>("bSend");
+    EXPECT_FALSE(send.isEnabled()); // A quotation alone is no reply.
+    marked.clear();
+    frame.SetActive(true);
     for (int i = 0; i < 2; ++i) { // also after a text was deleted
         EXPECT_FALSE(send.isEnabled());
         QTest::keyClick(&field, Qt::Key_Return, Qt::ControlModifier);

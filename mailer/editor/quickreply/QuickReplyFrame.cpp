@@ -201,13 +201,13 @@ void TFrQreply::FocusChanged(QWidget* earlier, QWidget* focused) {
 void TFrQreply::SetActive(bool active) {
     isActive_ = active;
     ignoresTyping_ = false;
-    isResumed_ = false;
     leaveTimer_.stop();
     original_ = active && getOriginal_ ? getOriginal_() : Original();
     if (active)
         LoadPage(QuotationOf(original_.quotedText, palette()));
     else
         LoadPage("<font color=#808080><small><i>" + html::EscapeMarkup(GetLng(NamedText::QrpHint)));
+    quotation_ = driver_->GetText().trimmed();
     UpdateSend();
     header_->setEnabled(active);
     header_->SetHeaderFieldText("To", {});
@@ -225,11 +225,12 @@ void TFrQreply::LoadPage(const std::string& html) {
     driver_->SetCaretOffset(isActive_ ? driver_->GetText().size() : 0);
 }
 
-bool TFrQreply::HasText() const { return isActive_ && !driver_->GetText().trimmed().isEmpty(); }
+bool TFrQreply::HasUnsent() const {
+    const QString text = driver_->GetText().trimmed();
+    return isActive_ && !text.isEmpty() && text != quotation_;
+}
 
-void TFrQreply::UpdateSend() { send_->setEnabled(HasText()); }
-
-bool TFrQreply::HasUnsent() const { return HasText() && (isResumed_ || driver_->IsModified()); }
+void TFrQreply::UpdateSend() { send_->setEnabled(HasUnsent()); }
 
 TFrQreply::Unsent TFrQreply::TakeUnsent() {
     Unsent unsent{original_.id, driver_->GetText(), recipients_->currentText(), original_.content};
@@ -241,7 +242,7 @@ TFrQreply::Unsent TFrQreply::TakeUnsent() {
 void TFrQreply::Resume(const Unsent& unsent) {
     SetActive(true);
     LoadPage(HtmlOfLines(unsent.text));
-    isResumed_ = true;
+    UpdateSend();
     recipients_->setCurrentIndex(std::max(0, recipients_->findText(unsent.recipient)));
 }
 

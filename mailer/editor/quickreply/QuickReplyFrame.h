@@ -69,7 +69,6 @@ private:
     void FocusChanged(QWidget* earlier, QWidget* focused);
     void ListRecipients();
     void ShowSender();
-    bool HasText() const;
     void UpdateSend();
     void Reply(bool sends);
     // Replaces the document by a page with these colours.
@@ -87,7 +86,8 @@ private:
     const std::unique_ptr<TWAGHandlerBase> completion_;
     QTimer leaveTimer_;
     Original original_;
-    bool isActive_ = false, isResumed_ = false, isActivatedByClick_ = false, ignoresTyping_ = false;
+    QString quotation_; // the text before the user has written anything
+    bool isActive_ = false, isActivatedByClick_ = false, ignoresTyping_ = false;
 };
 
 }
