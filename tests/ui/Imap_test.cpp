@@ -366,6 +366,7 @@ TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
     EXPECT_EQ(Copies("Ann\\Work"), "-");
 
     link->CutAfter(0);
+    server->Python("move('INBOX', 'a', 'Work/Old')");
     EXPECT_EQ(Change("127.0.0.1", kNo), "");
     EXPECT_EQ(account->Get(AccountProperty::MailServer), "127.0.0.1");
     EXPECT_EQ(Copies("Ann\\Inbox"), "ab");

@@ -69,12 +69,19 @@ Status OldMailCopies::NoteEarlierCopies(Folder& folder) {
                 visit(message, {record.date, record.size, *checksum});
         return walked;
     };
-    std::set<TextIdentity> present;
-    const Status read = forEach(*folder.to, [&](const Left&, TextIdentity text) { present.insert(text); });
+    std::map<TextIdentity, std::optional<Left>> present;
+    Status read =
+        forEach(*folder.to, [&](const Left& copy, TextIdentity text) { present.emplace(text, copy); });
     if (!read || present.empty()) return read;
-    return forEach(*folder.from, [&](const Left& message, TextIdentity text) {
-        if (present.contains(text)) NoteCopy(folder, message);
+    read = forEach(*folder.from, [&](const Left& message, TextIdentity text) {
+        const auto copy = present.find(text);
+        if (copy == present.end()) return;
+        NoteCopy(folder, message);
+        copy->second.reset();
     });
+    for (const auto& [text, copy] : present)
+        if (copy && !copy->id.empty()) copied_.emplace(copy->GetIdentity(), Copied{&folder, 0});
+    return read;
 }
 
 void OldMailCopies::NoteCopy(Folder& folder, const Left& message) {
@@ -89,8 +96,10 @@ bool OldMailCopies::HasCopy(Folder& folder, const Left& message) {
         const bool isShared =
             ShowsMailOfOtherFolders(folder.use) || ShowsMailOfOtherFolders(copied.folder->use);
         if (isShared && copied.folder != &folder) return true;
-        const auto record = copied.folder->from->OpenBase()->GetRecord(copied.number);
-        if (!record || record->Live()) continue;
+        if (copied.number != 0) {
+            const auto record = copied.folder->from->OpenBase()->GetRecord(copied.number);
+            if (!record || record->Live()) continue;
+        }
         // Another program has moved the message here.
         copied = {&folder, message.number};
         folder.settled.insert(message.number);
@@ -164,8 +173,9 @@ ActionResult OldMailCopies::CopyLeft(Folder& folder, Which which, MailActions& a
 
 Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& updater,
                                  std::stop_token stop) {
-    for (Folder& folder : folders_) {
+    for (Folder& folder : folders_)
         if (const Status noted = NoteEarlierCopies(folder); !noted) return noted;
+    for (Folder& folder : folders_) {
         const ActionResult result = CopyLeft(folder, Which::Stored, actions, updater, stop);
         if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
         // What was refused has been deleted meanwhile.
@@ -183,7 +193,6 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
         // All folders are listed before any is copied, so that a moved message is not taken for another one.
         for (Folder& folder : folders_) {
             if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
-            if (isFirst && CountUnlisted(folder) == 0) continue;
             const Status listed = ListServerMoves(folder.from->Account(), stop, folder.from.get());
             folder.isListed |= bool(listed);
             const bool hasAnswered = listed || listed.error().kind == ErrorKind::NotFound ||

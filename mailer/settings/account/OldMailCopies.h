@@ -63,7 +63,7 @@ private:
     };
     struct Copied {
         Folder* folder;
-        MessageNumber number; // In `from`.
+        MessageNumber number; // In `from`. 0 if an earlier attempt has copied it, and it is no longer there.
     };
     // Stored: those whose texts are here, unless another folder shows them too, which is copied first.
     enum class Which { Stored, StoredAnywhere, All };
@@ -86,7 +86,7 @@ private:
 
     MailStore& store_;
     std::vector<Folder> folders_;                  // Those that show mail of others come last.
-    std::multimap<Left::Identity, Copied> copied_; // All settled messages that have a Message-ID.
+    std::multimap<Left::Identity, Copied> copied_; // Those that have a Message-ID.
     std::vector<std::uint32_t> created_; // The numbers of the new common folders, from the top down.
 };
 
