@@ -65,6 +65,16 @@ AttachAction ActionOf(const TProperty& property) {
 
 bool IsMailLink(std::string_view link) { return ClassifyLink(link).kind == LinkTarget::Kind::Mail; }
 
+// Returns the addresses in a row of the header as the message has them. On display, long names are cut.
+std::string AddressesIn(const TXHeaderField& row, const Ref<TMsgContent>& content) {
+    TRFCAddressList addresses;
+    const HeaderFields fields = content ? content->Headers() : HeaderFields();
+    for (std::size_t i = 0; i < fields.Count(); ++i)
+        if (EqualNoCase(fields.Name(i), row.name.toStdString()))
+            addresses.Parse(UnfoldHeader(fields.RawValue(i)));
+    return addresses.empty() ? row.text.toStdString() : addresses.ToText(content->GetCharset());
+}
+
 // Returns the addresses of a "mailto:" link, or the text itself.
 std::string AddressesOf(const std::string& link) {
     const std::unique_ptr<TURLContainer> url = StartsWithNoCase(link, "mailto:") ? ParseURL(link) : nullptr;
@@ -168,7 +178,7 @@ ViewerCommands::ViewerCommands(TMsgViewFrame& frame)
                 if (auto* editors = services_.interfaces.Find<MessageEditors>())
                     editors->Compose({.folder = frame_.Origin().folder,
                                       .message = frame_.Origin().number,
-                                      .fields = {{"To", field.text.toStdString()}}});
+                                      .fields = {{"To", AddressesIn(field, frame_.Content())}}});
             });
     Publish();
 }
@@ -289,9 +299,11 @@ void ViewerCommands::RememberLink() {
 
 void ViewerCommands::PrepareHeaderPopup() {
     const TXTHeaderViewerItems& grid = frame_.Header().Grid();
-    headerLink_ = grid.LinkUnderCursor().toStdString();
-    const bool isAddress =
-        !headerLink_.empty() && (grid.FocusedField()->isAddrList || IsMailLink(headerLink_));
+    const QString link = grid.LinkUnderCursor();
+    const TXHeaderField* row = grid.FocusedField();
+    headerLink_ = row && row->isAddrList && link == row->text ? AddressesIn(*row, frame_.Content())
+                                                              : link.toStdString();
+    const bool isAddress = !headerLink_.empty() && (row->isAddrList || IsMailLink(headerLink_));
     commands_.SetEnabled({"HeaderTextCopy"_id}, grid.Editor() && !grid.Editor()->SelectedText().isEmpty());
     commands_.SetVisible({"HeaderURLOpen"_id}, !headerLink_.empty() && !isAddress);
     commands_.SetVisible({"HeaderAddressAction"_id}, isAddress);

@@ -1498,6 +1498,16 @@ TEST_F(MessageEditor, TheTemplateChoosesWhatComesAlongOfTheOriginal) {
     EXPECT_THAT(forward.Body().GetText().toStdString(), HasSubstr("Only this"));
 }
 
+TEST_F(MessageEditor, AnAddressOfTheHeaderKeepsItsWholeName) {
+    const std::string name(150, 'x');
+    ASSERT_TRUE(FocusMessage(*services, Receive("From: " + name + " <bob@x.org>\r\n\r\nHi\r\n")));
+    auto* grid = program->Window().findChild<TXTHeaderViewerItems*>("xtAddr");
+    ASSERT_TRUE(Soon([&] { return grid->FindField("From"); }));
+    emit grid->LinkActivated(*grid->FindField("From"), {});
+    ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
+    EXPECT_EQ(Newest().GetDraft().Get("To"), name + " <bob@x.org>");
+}
+
 TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     const MessageId letter = Receive(kLetter);
     const auto content = MakeRef<TMsgContent>(ParseRFCMessage(kLetter));
