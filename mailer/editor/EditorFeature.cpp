@@ -23,6 +23,7 @@
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/ListWindows.h"
@@ -112,6 +113,7 @@ EditorFeature::OpenEditor& EditorFeature::OpenMessageEditor(Draft draft, EditorO
 void EditorFeature::Present(TMsgEditor& editor) {
     editor.Storing().TakeSavedState();
     editor.Activate();
+    PassKeysTo(editor);
 }
 
 // An editor may finish while one of its dialogs or menus is running, so it is deleted when none is.

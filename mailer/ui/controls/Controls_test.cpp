@@ -556,6 +556,24 @@ TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     EXPECT_EQ(mail.text(), u"bc");
 }
 
+TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
+    WindowInput::Install();
+    QLineEdit search, mail;
+    search.show();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&search));
+    mail.setAttribute(Qt::WA_ShowWithoutActivating);
+    mail.show();
+    PassKeysTo(mail);
+    QTest::keyClick(search.windowHandle(), Qt::Key_A);
+    EXPECT_EQ(mail.text(), u"a");
+    for (QLineEdit* each : {&mail, &search}) {
+        each->activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(each));
+    }
+    QTest::keyClick(search.windowHandle(), Qt::Key_B);
+    EXPECT_EQ(search.text(), u"b");
+}
+
 // Under Wayland, the focus arrives after the click has opened the menu. If it went back to the window that
 // had it before, Del would delete the message there.
 TEST_F(Controls, TheWindowWhereAMenuWasOpenedKeepsTheFocus) {

@@ -19,13 +19,14 @@
 
 #include "ui/base/Desktop.h"
 #include "ui/base/OffScreen.h"
+#include "ui/controls/TypingGuard.h"
 
 namespace mailer {
 namespace {
 
 constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
-constexpr auto kCommandKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
+constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
 constexpr char kIsChosen[] = "isChosen";   // A button's property: it got the focus with Tab.
 
@@ -291,7 +292,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         return spent == key.key() && spentAt_ == key.timestamp();
     }
     const bool isDialogReturn = event->type() == QEvent::KeyPress && IsReturn(key) &&
-                                !(key.modifiers() & kCommandKeys) && watched->isWidgetType() &&
+                                !(key.modifiers() & kShortcutKeys) && watched->isWidgetType() &&
                                 qobject_cast<QDialog*>(static_cast<QWidget*>(watched)->window());
     if (!isDialogReturn) return false;
     // A button that never becomes the default one would leave Return to another button, such as Cancel.
@@ -359,7 +360,7 @@ bool WindowInput::OverridePopupKey(QWindow& window, QKeyEvent& key) {
         spentKey_ = key.key();
         spentAt_ = key.timestamp();
     }
-    if (isClosed || !(key.modifiers() & kCommandKeys)) key.accept();
+    if (isClosed || !(key.modifiers() & kShortcutKeys)) key.accept();
     return true;
 }
 
@@ -433,5 +434,14 @@ void DropRepeatedKey(const QWidget& closing) {
 }
 
 void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }
+
+void PassKeysTo(QWidget& window) {
+    const QWindow* opened = window.windowHandle();
+    if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
+    auto* way = new WayBack(window, VisibleWindows());
+    QObject::connect(qApp, &QGuiApplication::focusWindowChanged, way, [way, opened](const QWindow* focused) {
+        if (focused == opened) delete way;
+    });
+}
 
 }

@@ -106,4 +106,8 @@ bool AreDeletingKeysHeld();
 // main window a moment later. Keys that another window gets meanwhile go to this one.
 void TakeFocusBack(QWidget& window);
 
+// Call this after a window has opened for the user to write in. Keys that still arrive in another one before
+// it has the focus go to this one, unless the user is in the middle of a text there.
+void PassKeysTo(QWidget& window);
+
 }

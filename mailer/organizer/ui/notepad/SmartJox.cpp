@@ -15,6 +15,7 @@
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/Preferences.h"
@@ -92,6 +93,7 @@ void TSmartJox::Present(Page page) {
     PageChanged();
     raise();
     activateWindow();
+    PassKeysTo(*this);
 }
 
 void TSmartJox::PageChanged() {

@@ -8,6 +8,7 @@
 #include "tools/ui/finder/MessageFinder.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::tools {
@@ -59,6 +60,7 @@ QWidget& FinderWindows::ShowMessageFinder(const TMailFolder* folder) {
     TMessageFinder& window = *windows_.emplace_back(new TMessageFinder(*this, folder));
     window.show();
     window.activateWindow();
+    PassKeysTo(window);
     return window;
 }
 
