@@ -248,6 +248,27 @@ TEST_F(Keys, InOtherWindowsDeleteMessagesOnlyInTheirListsAndViewers) {
     }
 }
 
+TEST_F(Keys, InTheConnectionCentreConcernNoMessage) {
+    auto& list = program_.Find<QWidget>("XMLV");
+    const auto isRead = [&] {
+        CountMessages(); // waits for what is being done
+        const auto message = inbox_->Handle()->OpenBase()->GetMessage(messages_[kMessages / 2].number);
+        return message && *message && (*message)->record.Is(MessageFlag::Read);
+    };
+    Press(list, "Ctrl+T");
+    ASSERT_TRUE(isRead());
+    services_->window.Commands().FindProperty("ToggleConnectionCentre"_id)->Fire();
+    QWidget* centre = nullptr;
+    ASSERT_TRUE(Soon([&] { return centre = FindWindow("TConnectMonitor"); }));
+    auto& tasks = *centre->findChild<QWidget*>("xTasks");
+    ASSERT_TRUE(Press(tasks, "Ctrl+Shift+T"));
+    EXPECT_TRUE(isRead());
+    Press(list, "Ctrl+Shift+T");
+    EXPECT_FALSE(isRead());
+    Press(tasks, "Ctrl+N"); // This concerns none.
+    EXPECT_TRUE(Soon([] { return FindWindow("MsgEditor") != nullptr; }));
+}
+
 TEST_F(Keys, InTheMessageFinderBelongToThePageInFront) {
     services_->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
     QWidget* finder = FindWindow("MessageFinder");

@@ -27,11 +27,13 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/MessageCommands.h"
 #include "ui/controls/PressKey.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/MainWindow.h"
+#include "ui/shell/Selection.h"
 #include "ui/tree/XTreeView.h"
 #include "ui/widgets/Gauge.h"
 
@@ -269,8 +271,7 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
 bool TConnectMonitor::event(QEvent* event) {
     // Until the user clicks a task in a window that has appeared by itself, Del may be meant for a message.
     if (event->type() == QEvent::ShortcutOverride &&
-        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Delete) && !isClicked_ &&
-        testAttribute(Qt::WA_ShowWithoutActivating)) {
+        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Delete) && !IsInUse()) {
         event->accept();
         return true;
     }
@@ -283,8 +284,17 @@ void TConnectMonitor::keyPressEvent(QKeyEvent* event) {
     if (event->key() == Qt::Key_Escape) return hide();
     const bool isCommand = event->modifiers() & (Qt::ControlModifier | Qt::AltModifier) ||
                            (event->key() >= Qt::Key_F1 && event->key() <= Qt::Key_F35);
-    if (!isCommand || !PressKey(services_.window.Widget(), event->keyCombination()))
-        QWidget::keyPressEvent(event);
+    if (!isCommand) return QWidget::keyPressEvent(event);
+    // If the user has gone to this window, they do not mean the message that is selected there.
+    const bool isInUse = IsInUse();
+    MessageCommands onMessages(services_.window.ListCommands());
+    if (isInUse) onMessages.SetInUse(false);
+    const bool isTaken = PressKey(services_.window.Widget(), event->keyCombination());
+    if (isInUse) {
+        onMessages.SetInUse(true);
+        services_.selection.stateChanged.Notify();
+    }
+    if (!isTaken) QWidget::keyPressEvent(event);
 }
 
 void TConnectMonitor::ScheduleRefresh() {

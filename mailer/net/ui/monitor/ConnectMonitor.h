@@ -45,6 +45,8 @@ protected:
 private:
     void FollowFocus(QWindow* window);
     void NoteLostFocus() { sinceLost_.start(); }
+    // Whether the user has gone to this window. It may have come up with the focus by itself.
+    bool IsInUse() const { return isClicked_ || !testAttribute(Qt::WA_ShowWithoutActivating); }
     QWidget* MakeDetails();
     QLayout* MakeButtons();
     void Refresh();

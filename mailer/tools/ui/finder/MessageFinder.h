@@ -3,8 +3,8 @@
 #include <QMainWindow>
 
 #include "tools/ui/finder/FinderWindows.h"
-#include "tools/ui/finder/ResultCommands.h"
 #include "ui/controls/CommandTable.h"
+#include "ui/controls/MessageCommands.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MessageView.h"
 #include "ui/shell/Selection.h"
@@ -76,7 +76,7 @@ private:
     QProgressBar* bar_;
     QToolButton* filter_;
     ListWindow shared_;
-    ResultCommands resultCommands_;
+    MessageCommands resultCommands_;
     CommandRunner<TMessageFinder> runner_;
     EventWatcher watcher_;
 };

@@ -1,12 +1,12 @@
-#include "tools/ui/finder/ResultCommands.h"
+#include "ui/controls/MessageCommands.h"
 
 #include <algorithm>
 
-namespace mailer::tools {
+namespace mailer {
 
 namespace {
 
-// These concern no found message.
+// These concern no message of the list.
 constexpr NameId kIndependent[] = {
     "ActionEditSbmForms"_id, "AddrBook"_id,   "CreateMessage"_id, "GetFavourite"_id,
     "HideQSearch"_id,        "MsgSearch"_id,  "NewMessageQT"_id,  "PrintSetup"_id,
@@ -15,20 +15,20 @@ constexpr NameId kIndependent[] = {
 
 }
 
-ResultCommands::ResultCommands(TPropertyCollection& commands) : commands_(commands) {
+MessageCommands::MessageCommands(TPropertyCollection& commands) : commands_(commands) {
     commands.AddClient(this);
 }
 
-ResultCommands::~ResultCommands() { commands_.RemoveClient(this); }
+MessageCommands::~MessageCommands() { commands_.RemoveClient(this); }
 
-void ResultCommands::SetInUse(bool isInUse) {
+void MessageCommands::SetInUse(bool isInUse) {
     isInUse_ = isInUse;
     for (const auto& property : commands_.Properties()) PropertyStateChanged(*property, StateChange::Enabled);
     if (isInUse)
         for (const NameId command : std::exchange(waiting_, {})) commands_.SetEnabled({command}, true);
 }
 
-void ResultCommands::PropertyStateChanged(TProperty& property, StateChange change) {
+void MessageCommands::PropertyStateChanged(TProperty& property, StateChange change) {
     if (isInUse_ || change != StateChange::Enabled || !property.IsEnabled() ||
         std::ranges::count(kIndependent, property.Id()) > 0)
         return;

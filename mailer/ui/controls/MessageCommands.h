@@ -4,14 +4,15 @@
 
 #include "ui/definitions/Properties.h"
 
-namespace mailer::tools {
+namespace mailer {
 
-// Disables the commands on found messages while these are not in view, whoever enables them meanwhile.
-class ResultCommands final : public IPropertyClient {
+// Disables the commands on a list's messages while the user is not dealing with these, whoever enables them
+// meanwhile.
+class MessageCommands final : public IPropertyClient {
 public:
-    explicit ResultCommands(TPropertyCollection& commands);
-    ~ResultCommands() override;
-    ResultCommands(const ResultCommands&) = delete;
+    explicit MessageCommands(TPropertyCollection& commands);
+    ~MessageCommands() override;
+    MessageCommands(const MessageCommands&) = delete;
 
     void SetInUse(bool isInUse);
 
