@@ -5,6 +5,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMainWindow>
@@ -15,11 +16,13 @@
 #include <QShortcut>
 #include <QSplitter>
 #include <QStatusBar>
+#include <QTabWidget>
 #include <QTest>
 #include <QToolBar>
 #include <QToolButton>
 #include <QTreeWidget>
 #include <QVBoxLayout>
+#include <set>
 
 #include "resources/definitions/Definitions.h"
 #include "support/BuiltInLayouts.h"
@@ -323,6 +326,33 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
             EXPECT_EQ(std::pair(escapes, clicks), std::pair(1, 1)) << key << isBelow;
         }
     EXPECT_TRUE(dialog.isVisible());
+}
+
+TEST_F(Controls, TabReachesAllButtonsOfADialog) {
+    WindowInput::Install();
+    QDialog dialog;
+    auto* buttons = new QDialogButtonBox;
+    std::set<QWidget*> missed;
+    for (const auto role :
+         {QDialogButtonBox::AcceptRole, QDialogButtonBox::RejectRole, QDialogButtonBox::ResetRole})
+        missed.insert(buttons->addButton(QStringLiteral("button"), role));
+    auto* book = new QTabWidget;
+    auto* name = new QLineEdit;
+    book->addTab(name, {});
+    book->setTabBarAutoHide(true);
+    auto* layout = new QVBoxLayout(&dialog);
+    layout->addWidget(book);
+    layout->addWidget(buttons);
+    dialog.show();
+    dialog.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    name->setFocus();
+    for (int i = 0; i < 4; ++i) {
+        QTest::keyClick(dialog.windowHandle(), Qt::Key_Tab);
+        missed.erase(QApplication::focusWidget());
+    }
+    EXPECT_THAT(missed, IsEmpty());
+    EXPECT_TRUE(name->hasFocus());
 }
 
 TEST_F(Controls, ReturnPressesTheButtonThatTabHasReached) {

@@ -4,6 +4,7 @@
 #include <QCheckBox>
 #include <QComboBox>
 #include <QDialog>
+#include <QDialogButtonBox>
 #include <QKeyEvent>
 #include <QPushButton>
 #include <QRadioButton>
@@ -11,6 +12,7 @@
 #include <QStatusBar>
 #include <QStyleHints>
 #include <QTabBar>
+#include <QTabWidget>
 #include <QTimer>
 #include <QWindow>
 #include <algorithm>
@@ -263,6 +265,13 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     if (event->type() == QEvent::KeyRelease && watched->isWindowType()) {
         releasedKey_ = static_cast<const QKeyEvent*>(event)->key();
         releasedAt_ = static_cast<const QKeyEvent*>(event)->timestamp();
+    }
+    // Qt sends Tab to the leftmost button, although others come before it in the tab order, and to hidden
+    // tabs, where it ends.
+    if (event->type() == QEvent::Show) {
+        if (auto* buttons = qobject_cast<QDialogButtonBox*>(watched)) buttons->setFocusProxy(nullptr);
+        if (const auto* book = qobject_cast<QTabWidget*>(watched); book && book->tabBar()->isHidden())
+            book->tabBar()->setFocusPolicy(Qt::NoFocus);
     }
     if (event->type() == QEvent::FocusIn && qobject_cast<QPushButton*>(watched)) {
         const Qt::FocusReason reason = static_cast<const QFocusEvent*>(event)->reason();

@@ -20,6 +20,7 @@ namespace mailer {
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
 // - After a click on a tab or a status bar, which leaves the focus elsewhere, no key deletes messages; see
 //   HoldDeletingKeys.
+// - Tab reaches all buttons of a dialog.
 // - Return presses the button that the user has chosen with Tab. On a check box or radio button, it presses
 //   the dialog's default one, whatever the desktop's theme.
 // - A window that stays on top makes way for a dialog that blocks it.
