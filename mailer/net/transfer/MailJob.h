@@ -90,6 +90,13 @@ struct UnsentMessage {
     bool mayRetry = false;
 };
 
+// How a session with an account's POP3 server has ended, for its periodic checks.
+enum class CheckEnd {
+    Done,        // The server was there.
+    NoServer,    // The check has failed for want of a network or server.
+    OpenedByUser // It was no check: the user has looked at what is on the server.
+};
+
 // What all mail jobs share. It must outlive the connection centre's jobs.
 struct TransferContext {
     const platform::Clock& clock;
@@ -102,9 +109,9 @@ struct TransferContext {
     std::shared_ptr<PopLogins> popLogins = std::make_shared<PopLogins>();
     // Called on a job's thread after a check, with the number of new messages in each folder.
     std::function<void(const std::map<Ref<FolderHandle>, int>&)> received = {};
-    // Called on a job's thread when a check of a POP3 account has ended, with its number. Unless
-    // `isServerThere`, the check has failed for want of a network or server.
-    std::function<void(std::uint32_t account, bool isServerThere)> checked = {};
+    // Called on a job's thread when a session with a POP3 account's server has ended, with the account's
+    // number. One that the user opens is also reported when it begins.
+    std::function<void(std::uint32_t account, CheckEnd)> checked = {};
     // Plays the sound of a program event, such as "AccountLogon". Called on a job's thread.
     std::function<void(std::string_view event)> playSound = {};
     // Returns the entries of the address list with this name. Called on a job's thread.

@@ -34,14 +34,14 @@ void MailRounds::Restart(const TUser& account, Reason reason) {
     last = {platform::Stopwatch(clock_), reason == Reason::Asked, false, last.failures};
 }
 
-void MailRounds::NoteChecked(std::uint32_t account, bool isServerThere) {
+void MailRounds::NoteChecked(std::uint32_t account, CheckEnd end) {
     const auto last = checked_.find(account);
     if (last == checked_.end()) return;
-    last->second.failures = isServerThere ? 0 : last->second.failures + 1;
-    last->second.repeats = !isServerThere;
+    last->second.repeats = end == CheckEnd::NoServer;
+    last->second.failures = last->second.repeats ? last->second.failures + 1 : 0;
     // If the user loses the connection while choosing what to fetch, a check that happens to be due would
     // fetch everything.
-    if (isServerThere) last->second.since = platform::Stopwatch(clock_);
+    if (end == CheckEnd::OpenedByUser) last->second.since = platform::Stopwatch(clock_);
 }
 
 bool MailRounds::Fetch(TUser& account, Reason reason) {

@@ -34,10 +34,11 @@ public:
     void CheckAtStart();
     // Checks the accounts whose period has elapsed, and those whose last check is to be tried again.
     void CheckDue();
-    // Notes how a check has ended; see TransferContext::checked. The account's next period begins then. A
-    // check that has failed for want of a network is tried again after 1, 2, 4 ... minutes, but not later
-    // than the period asks for. Without a period, it is given up after the fifth failure.
-    void NoteChecked(std::uint32_t account, bool isServerThere);
+    // Notes how a check has ended; see TransferContext::checked. One that has failed for want of a network is
+    // tried again after 1, 2, 4 ... minutes, but not later than the account's period asks for. Without a
+    // period, it is given up after the fifth failure. The period counts from the start of a check, but starts
+    // again after a session that the user has opened.
+    void NoteChecked(std::uint32_t account, CheckEnd end);
     // Returns when CheckDue() should be called next according to the current settings, or nothing if no
     // account is checked periodically.
     std::optional<platform::SteadyTime> NextDue();

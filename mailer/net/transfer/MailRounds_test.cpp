@@ -106,8 +106,9 @@ TEST_F(MailRoundsTest, TriesAgainSoonWhatFailedForWantOfANetwork) {
     Account("Ann").Set(CheckPeriod, 10);
     Account("Bob").Set(CheckAtStartup, true);
     MailRounds rounds(store, checkers, transfer, prompts, test.clock);
-    const auto waitAfter = [&](const char* name, bool isServerThere) {
-        rounds.NoteChecked(Account(name).Number(), isServerThere);
+    using enum CheckEnd;
+    const auto waitAfter = [&](const char* name, CheckEnd end) {
+        rounds.NoteChecked(Account(name).Number(), end);
         const auto due = rounds.NextDue();
         if (!due) return std::string("never");
         const auto wait = *due - test.clock.Steady();
@@ -116,25 +117,27 @@ TEST_F(MailRoundsTest, TriesAgainSoonWhatFailedForWantOfANetwork) {
         return std::to_string(std::chrono::round<std::chrono::minutes>(wait).count()) + " " + Checked();
     };
     std::string course;
-    for (const bool isServerThere : {false, false, false, false, false, true, false})
-        course += waitAfter("Ann", isServerThere);
+    for (const CheckEnd end : {NoServer, NoServer, NoServer, NoServer, NoServer, Done, NoServer})
+        course += waitAfter("Ann", end);
     EXPECT_EQ(course, "1 Ann 2 Ann 4 Ann 8 Ann 10 Ann 10 Ann 1 Ann ");
-    test.clock.Advance(9min); // The user was choosing what to fetch.
-    EXPECT_EQ(waitAfter("Ann", true), "10 Ann ");
+    for (const auto& [end, wait] : {std::pair(Done, "1 Ann "), std::pair(OpenedByUser, "10 Ann ")}) {
+        test.clock.Advance(9min);
+        EXPECT_EQ(waitAfter("Ann", end), wait);
+    }
 
     Account("Ann").Set(PeriodicCheck, false);
     rounds.CheckAtStart();
     EXPECT_EQ(Checked(), "Bob ");
-    EXPECT_EQ(waitAfter("Bob", false), "1 Bob ");
-    EXPECT_EQ(waitAfter("Bob", true), "never");
+    EXPECT_EQ(waitAfter("Bob", NoServer), "1 Bob ");
+    EXPECT_EQ(waitAfter("Bob", CheckEnd::Done), "never");
     EXPECT_TRUE(rounds.Check(Account("Bob"))); // The user sees that it fails.
-    EXPECT_EQ(waitAfter("Bob", false), "never");
+    EXPECT_EQ(waitAfter("Bob", NoServer), "never");
 
     EXPECT_EQ(Checked(), "Bob! ");
-    rounds.NoteChecked(Account("Bob").Number(), true);
+    rounds.NoteChecked(Account("Bob").Number(), CheckEnd::Done);
     rounds.CheckAtStart();
     course = Checked();
-    for (int i = 0; i < 5; ++i) course += waitAfter("Bob", false);
+    for (int i = 0; i < 5; ++i) course += waitAfter("Bob", NoServer);
     EXPECT_EQ(course, "Bob 1 Bob 2 Bob 4 Bob 8 Bob never");
 }
 
@@ -150,7 +153,7 @@ TEST_F(MailRoundsTest, ARepetitionSendsOnlyIfThatIsDoneByItselfAnyway) {
         NewMessage::FromBytes("To: b@x.org\r\n\r\ntext\r\n")));
     for (const bool isPeriodic : {false, true}) {
         ann.Set(PeriodicCheck, isPeriodic);
-        rounds.NoteChecked(ann.Number(), false);
+        rounds.NoteChecked(ann.Number(), CheckEnd::NoServer);
         test.clock.Advance(2min);
         Checked();
         rounds.CheckDue();

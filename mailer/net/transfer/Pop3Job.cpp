@@ -140,7 +140,10 @@ bool Pop3Job::IsOpenedByUser() const {
 }
 
 void Pop3Job::NoteChecked(bool isServerThere) {
-    if (!task_.loginOnly && context_.checked) context_.checked(Account(), isServerThere || IsOpenedByUser());
+    if (task_.loginOnly || !context_.checked) return;
+    context_.checked(Account(), IsOpenedByUser() ? CheckEnd::OpenedByUser
+                                : isServerThere  ? CheckEnd::Done
+                                                 : CheckEnd::NoServer);
 }
 
 void Pop3Job::Run(std::stop_token stop) {

@@ -291,9 +291,8 @@ TEST(Pop3Job, NoCheckFollowsWhenTheUserLosesTheConnection) {
     office.account->Set(AccountProperty::PeriodicCheck, true);
     office.account->Set(AccountProperty::CheckPeriod, 600);
     MailRounds rounds(office.store, office.checkers, office.transfer, office.prompts, test.clock);
-    office.context.checked = [&](std::uint32_t account, bool isServerThere) {
-        test.mainQueue.Post(
-            [&rounds, account, isServerThere] { rounds.NoteChecked(account, isServerThere); });
+    office.context.checked = [&](std::uint32_t account, CheckEnd end) {
+        test.mainQueue.Post([&rounds, account, end] { rounds.NoteChecked(account, end); });
     };
     bool isShown = false;
     office.context.dispatch = [&](auto&&) { isShown = true; };

@@ -77,9 +77,9 @@ MailService::MailService(Services& services)
         sounds_.Play(kSounds[static_cast<int>(icon)]);
     });
     commands_ = std::make_unique<TransferCommands>(services, rounds_);
-    context_->checked = [this](std::uint32_t account, bool isServerThere) {
-        store_.Context().mainQueue.Post([this, account, isServerThere] {
-            rounds_.NoteChecked(account, isServerThere);
+    context_->checked = [this](std::uint32_t account, CheckEnd end) {
+        store_.Context().mainQueue.Post([this, account, end] {
+            rounds_.NoteChecked(account, end);
             SetTimer();
         });
     };
