@@ -487,6 +487,20 @@ TEST_F(Maker, SendsFilesInAnEncodingThatKeepsTheirBytes) {
     }
 }
 
+TEST_F(Maker, AnEnclosedMessageIsAFileWithoutAName) {
+    const std::string enclosed = "Subject: inner\r\n\r\ntext\r\n";
+    const TRFCMessage original = ParseRFCMessage(
+        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nsee below\r\n--b\r\n"
+        "Content-Type: message/rfc822\r\n\r\n" +
+        enclosed + "\r\n--b--\r\n");
+    TMessageMaker maker(account_, help_);
+    maker.Add(std::make_unique<TMsgMakerTextPart>("text"));
+    for (auto& file : MakeOriginalFileParts(original)) maker.Add(std::move(file));
+    const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+    ASSERT_TRUE(message.GetPart(2).IsMessage());
+    EXPECT_EQ(BodyOf(message.GetPart(2)), enclosed);
+}
+
 TEST_F(Maker, ForwardsABinaryPartUnchanged) {
     const TRFCMessage original = ParseRFCMessage(
         "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: a/b; name=a\r\n"

@@ -2,6 +2,7 @@
 
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "message/rfc822/FileKind.h"
 #include "message/text/ContentTypes.h"
 
 namespace mailer {
@@ -60,12 +61,17 @@ std::string NameForMasks(const TRFCMessagePart& part) {
     return name.empty() ? "file." + ExtensionOfContentType(part.MediaType()) : name;
 }
 
+// An enclosed message is a file too, although many programs send it without a name or a disposition.
+bool IsFile(const TRFCMessagePart& part) {
+    return part.IsAttachment() || GetFileKind(part) == FileKind::File;
+}
+
 void AddFiles(const TRFCMessage& message, const TRFCMessagePart& part, std::string_view masks,
               std::vector<std::unique_ptr<TMsgMakerPart>>& files) {
     if (part.IsMultipart()) {
         for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
             AddFiles(message, below, masks, files);
-    } else if (part.IsAttachment() && MatchFileMasks(NameForMasks(part), masks)) {
+    } else if (IsFile(part) && MatchFileMasks(NameForMasks(part), masks)) {
         files.push_back(std::make_unique<TMsgMakerOrigFile>(message, part, MessageCopy::Attachments::Keep));
     }
 }
