@@ -364,14 +364,15 @@ std::shared_ptr<TVFFilterHolder> HolderOf(TMLHolders& holders, const TMailFolder
 using MakeAction = std::function<Result<MailActions::Action>(TMailFolder&, std::span<const MessageNumber>,
                                                              const FolderJobSettings&)>;
 
-// Returns a job that applies an action to the listed messages, in their own folders.
+// Returns a job that applies an action to the messages that are listed when it is created, in their own
+// folders.
 FolderJobs::Kind JobOnListed(TMLHolders& holders, std::uint32_t without, bool removes, MakeAction make) {
-    const auto prepare = [&holders, without, removes, make](TMailFolder& folder,
-                                                            const FolderJobSettings& settings) {
+    const auto makeStep = [removes, make](const MailStore& store, const auto& listed,
+                                          const FolderJobSettings& settings) {
         std::vector<Result<MailActions::Action>> actions;
         TMailFolderAction::Step step;
-        for (const auto& [number, messages] : HolderOf(holders, folder)->GetMatching(without))
-            if (TMailFolder* source = folder.Store().FindFolderByNumber(number)) {
+        for (const auto& [number, messages] : listed)
+            if (TMailFolder* source = store.FindFolderByNumber(number)) {
                 const auto& action = actions.emplace_back(make(*source, messages, settings));
                 if (action && *action)
                     std::ranges::copy((*action)->FolderNumbers(), std::back_inserter(step.changes));
@@ -389,6 +390,13 @@ FolderJobs::Kind JobOnListed(TMLHolders& holders, std::uint32_t without, bool re
             return {};
         };
         return step;
+    };
+    const auto prepare = [&holders, without, makeStep](TMailFolder& folder,
+                                                       const FolderJobSettings& settings) {
+        return TMailFolderAction::Step{.prepare = [makeStep, settings, &store = folder.Store(),
+                                                   listed = HolderOf(holders, folder)->GetMatching(without)] {
+            return makeStep(store, listed, settings);
+        }};
     };
     return {
         [](const TMailFolder& folder) { return folder.ClassId() == TFilterMailFolder::kClassId ? 100 : -1; },

@@ -21,6 +21,7 @@
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/selector/FolderView.h"
+#include "store/actions/FolderJobs.h"
 #include "store/actions/MailActions.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/FolderIdList.h"
@@ -189,11 +190,14 @@ TEST_F(FolderTools, QuestionsCreateNoTrash) {
     Add("Inbox", "letter");
     FolderTree& common = services->store.Folders(services->store.Root());
     ASSERT_FALSE(common.Trash());
+    TMailFolder* work = *common.Add(common.Root(), "Work");
+    ASSERT_TRUE(work->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: s\r\n\r\nx")));
+    ASSERT_TRUE(Soon([&] { return work->GetCounts().total == 1; }));
     WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
-    TMailFolder* view =
-        EditNewFolder(*services, nullptr, common.Root(), {.isVirtual = true, .sources = {&Folder("Inbox")}});
+    TMailFolder* view = EditNewFolder(*services, nullptr, common.Root(),
+                                      {.isVirtual = true, .sources = {&Folder("Inbox"), work}});
     ASSERT_TRUE(view);
-    ASSERT_TRUE(Soon([&] { return view->GetCounts().total == 1; }));
+    ASSERT_TRUE(Soon([&] { return view->GetCounts().total == 2; }));
     services->selection.SelectFolder(view);
     const auto askToEmpty = [&] {
         std::string question;
@@ -209,11 +213,15 @@ TEST_F(FolderTools, QuestionsCreateNoTrash) {
     EXPECT_THAT(question, testing::Not(HasSubstr("Trash")));
     EXPECT_FALSE(common.Trash());
 
-    TMailFolder* work = *common.Add(common.Root(), "Work");
-    ASSERT_TRUE(work->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("Subject: s\r\n\r\nx")));
-    ASSERT_TRUE(Soon([&] { return work->GetCounts().total == 1; }));
     services->selection.SelectFolder(work);
     EXPECT_THAT(askToEmpty(), HasSubstr("Trash"));
+    EXPECT_FALSE(common.Trash());
+    FolderJobResult counted{.stopped = true};
+    services->jobs.Run(
+        *services->jobs.CreateFolderActions(FolderJob::kUndupe, {work}, false, {.onlyCounts = true}),
+        [&](const FolderJobResult& result) { counted = result; });
+    ASSERT_TRUE(Soon([&] { return !counted.stopped; }));
+    EXPECT_EQ(counted.problems, 0u);
     EXPECT_FALSE(common.Trash());
     bool isOffered = false, isClosed = false;
     WhenOpen("DelFolderConfirm", [&](QWidget& dialog) {

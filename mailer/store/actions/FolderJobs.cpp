@@ -64,8 +64,10 @@ Result<std::size_t> TMailFolderAction::RunAction(TMailMessageAction& action) {
 }
 
 void TMailFolderAction::OnQueued() {
-    for (Place& place : places_)
+    for (Place& place : places_) {
+        if (const auto prepare = std::exchange(place.step.prepare, nullptr)) place.step = prepare();
         if (!place.step.changes.empty()) place.turn = FolderTurn(place.step.changes);
+    }
 }
 
 Status TMailFolderAction::RunStep(Place& place) {

@@ -76,6 +76,9 @@ public:
         std::function<Status(TMailFolderAction&, FolderHandle&)> run;
         // The numbers of the folders whose messages it changes. It runs in order with the actions on those.
         std::vector<std::uint32_t> changes = {};
+        // If set, it returns the step on the main thread when the job starts. Creating an action that deletes
+        // also creates a missing Trash, which must wait until the user has agreed.
+        std::function<Step()> prepare = {};
     };
 
     explicit TMailFolderAction(FolderJobSettings jobSettings) : settings(std::move(jobSettings)) {}

@@ -199,8 +199,10 @@ Job::Step Empty(MailActions& actions, TMailFolder& folder, DeleteHow how) {
     });
 }
 
-Job::Step Undupe(MailActions& actions, TMailFolder& folder, DuplicateRules rules) {
-    const auto action = CreatePurgeAction(actions, folder);
+Job::Step Undupe(MailActions& actions, TMailFolder& folder, DuplicateRules rules, bool onlyCounts) {
+    // Before the user has agreed to remove anything, nothing may create a missing Trash.
+    const auto action =
+        onlyCounts ? Result<MailActions::Action>(Error({})) : CreatePurgeAction(actions, folder);
     rules.onServer = folder.Handle()->IsServerFolder();
     return ChangingStep(action, [action, rules](Job& job, FolderHandle& handle) -> Status {
         job.Announce(Text::RemovingDuplicateMessages, Text::RemovingDuplicatesFrom);
@@ -329,8 +331,9 @@ void FolderJobs::RegisterLocalJobs() {
     add(FolderJob::kEmptyCompress, [this](TMailFolder& folder, Settings settings) {
         return ThenCompress(Empty(actions_, folder, settings.deleteHow));
     });
-    add(FolderJob::kUndupe,
-        [this](TMailFolder& folder, Settings) { return Undupe(actions_, folder, duplicateRules_); });
+    add(FolderJob::kUndupe, [this](TMailFolder& folder, Settings settings) {
+        return Undupe(actions_, folder, duplicateRules_, settings.onlyCounts);
+    });
     add(FolderJob::kMarkAllRead,
         [this](TMailFolder& folder, Settings) { return MarkAllRead(actions_, folder); });
 }
