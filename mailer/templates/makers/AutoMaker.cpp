@@ -82,8 +82,10 @@ std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_vie
     return addresses;
 }
 
+// The account's settings may have a name before the address.
 std::string AddressOf(const TUser& account) {
-    return AddressKey(Trim(account.Get(AccountProperty::FromAddress)));
+    const TRFCAddressList list(account.Get(AccountProperty::FromAddress));
+    return list.empty() ? std::string() : AddressKey(list[0].GetAddress());
 }
 
 // Returns an error if the field has one of the addresses.

@@ -407,7 +407,9 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
     EXPECT_THAT(Make(byTemplate), HasSubstr("error: "));
     // The account's settings may have the address in brackets.
     others[0]->Set(AccountProperty::FromAddress, "Bob <bob@x.y>");
-    EXPECT_THAT(forward(forward(forwarded, others[0], false), others[0], false), HasSubstr("error: "));
+    const std::string byBob = forward(forwarded, others[0], false);
+    EXPECT_THAT(byBob, HasSubstr("X-loop: ann@x.y, bob@x.y\r\n"));
+    EXPECT_THAT(forward(byBob, others[0], false), HasSubstr("error: "));
 
     for (const std::string from : {"", "Sales <sales@x.y>"}) {
         std::string mail = std::string(kLetter) + "\r\nHello\r\n";
