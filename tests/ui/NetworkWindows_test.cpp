@@ -291,17 +291,35 @@ TEST_F(NetworkWindows, AMessageLeavesThroughTheServerWhoseFilterItMeets) {
     servers[1].Set(TSmtpServer::kFilter, "{\r\n `2`0`work\r\n}");
     account->Set(SeveralSmtpServers, true);
     SetSmtpServers(*account, servers);
-    for (const std::string subject : {"home", "work"}) {
+    const Ref<FolderHandle> outbox = program.Run().Store().Folders(*account).Outbox()->Handle();
+    const auto queue = [&](const std::string& subject) {
         NewMessage queued =
             NewMessage::FromBytes("Subject: " + subject + "\r\nFrom: a@x.org\r\nTo: b@x.org\r\n\r\ntext\r\n");
         queued.isOurs = true;
-        ASSERT_TRUE(
-            program.Run().Store().Folders(*account).Outbox()->Handle()->OpenBase()->AddMessage(queued));
-    }
-    ASSERT_TRUE(program.Run().GetServices().interfaces.Find<MailService>()->Transfer().Send(*account));
-    AwaitIdle();
+        return outbox->OpenBase()->AddMessage(queued);
+    };
+    const auto send = [&] {
+        ASSERT_TRUE(program.Run().GetServices().interfaces.Find<MailService>()->Transfer().Send(*account));
+        AwaitIdle();
+    };
+    ASSERT_TRUE(queue("home") && queue("work"));
+    send();
     EXPECT_EQ(usual.Problem(), "");
     EXPECT_EQ(filtered.Problem(), "");
+
+    // Without its address book, nothing tells whose server this is.
+    net::testing::ScriptedServer unused(delivery("private"));
+    servers[0].Set(TSmtpServer::kPort, unused.Port());
+    servers[1].Set(TSmtpServer::kFilter, "{\r\n `28`0`0`Club\r\n}");
+    SetSmtpServers(*account, servers);
+    const auto kept = queue("private");
+    ASSERT_TRUE(kept);
+    send();
+    const auto record = outbox->OpenBase()->GetRecord(*kept);
+    EXPECT_TRUE(record && !record->Is(MessageFlag::Deleted | MessageFlag::Parked));
+    EXPECT_TRUE(std::ranges::any_of(program.Run().Connections().Jobs(), [](const auto& job) {
+        return job->GetStatus().error.find("\"Club\"") != std::string::npos;
+    }));
 }
 
 TEST_F(NetworkWindows, TheDispatcherFetchesAndDeletesExactlyTheMarkedMessages) {

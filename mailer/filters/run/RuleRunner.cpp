@@ -435,17 +435,18 @@ Status RuleRunner::ApplySelectiveDownload(const Ref<FolderHandle>& inbox, net::T
     return {};
 }
 
-std::size_t RuleRunner::FindFirstMatch(std::span<const std::string> conditions,
-                                       const Ref<FolderHandle>& folder, MessageNumber number) {
+Result<std::size_t> RuleRunner::FindFirstMatch(std::span<const std::string> conditions,
+                                               const Ref<FolderHandle>& folder, MessageNumber number) {
     const auto message = folder->OpenBase()->GetMessage(number);
     if (!message) return conditions.size();
     TMsgMsgSource source(services_.conditions);
     source.SetMessage(folder, *message);
-    const auto match = std::ranges::find_if(conditions, [&](const std::string& text) {
-        const bool matched = TMsgComplexFilter::Parse(text).Match(source);
-        return !source.TakeUnanswered(matched) && matched;
-    });
-    return std::size_t(match - conditions.begin());
+    for (std::size_t i = 0; i < conditions.size(); ++i) {
+        const bool matched = TMsgComplexFilter::Parse(conditions[i]).Match(source);
+        if (std::optional<Error> why = source.TakeUnanswered(matched)) return std::move(*why);
+        if (matched) return i;
+    }
+    return conditions.size();
 }
 
 void RuleRunner::StopThreads() {

@@ -55,8 +55,8 @@ public:
                                   const std::function<Status()>& readHeaders, std::stop_token stop) override;
     void FilterSent(std::span<ArrivedMessage> messages, const Ref<FolderHandle>& sent,
                     std::stop_token stop) override;
-    std::size_t FindFirstMatch(std::span<const std::string> conditions, const Ref<FolderHandle>& folder,
-                               MessageNumber number) override;
+    Result<std::size_t> FindFirstMatch(std::span<const std::string> conditions,
+                                       const Ref<FolderHandle>& folder, MessageNumber number) override;
 
     // Lets all runs end soon, for good. Call this before the main thread and the servers stop answering them.
     // Otherwise, their actions fail, and they do not know why.

@@ -191,7 +191,7 @@ Status SmtpJob::CheckPreconditions() {
     return {};
 }
 
-Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
+Result<std::vector<MessageRecord>> SmtpJob::FindQueued() {
     std::vector<MessageRecord> records;
     const auto walked =
         folders_.outbox->OpenBase()->ForEach({.exclude = kNotQueued}, [&](const MessageRow& row) {
@@ -204,8 +204,12 @@ Result<std::vector<MessageRecord>> SmtpJob::FindQueued() const {
     if (!walked) return walked.error();
     if (!route_.conditions.empty())
         std::erase_if(records, [&](const MessageRecord& record) {
-            return context_.rules->FindFirstMatch(route_.conditions, folders_.outbox, record.number) !=
-                   route_.index;
+            const Result<std::size_t> match =
+                context_.rules->FindFirstMatch(route_.conditions, folders_.outbox, record.number);
+            const bool isUndecided = !match && route_.index == route_.conditions.size();
+            if (isUndecided)
+                undecided_[record.number] = FormatText(NamedText::SendServerUndecided, match.error().text);
+            return !isUndecided && (!match || *match != route_.index);
         });
     std::ranges::stable_partition(records, [this](const MessageRecord& record) {
         return !context_.sendRequests->HasBroken(*account_, record.number);
@@ -236,6 +240,11 @@ std::optional<OutgoingMessage> SmtpJob::Prepare(MessageNumber number, OutboxFile
     if (!filer.Take(number)) return std::nullopt;
     // The user may have parked or deleted the message while earlier ones were being sent.
     if (!IsQueued(number)) return std::nullopt;
+    if (const auto undecided = undecided_.find(number); undecided != undecided_.end()) {
+        Log(LogLevel::Error, undecided->second);
+        NoteProblem(number, {.reason = undecided->second}, filer);
+        return std::nullopt;
+    }
     const auto stored = folders_.outbox->OpenBase()->GetMessage(number);
     if (stored && !(*stored)->record.Complete()) folders_.outbox->FetchBodies({&number, 1});
     bool lacksProtection = false;

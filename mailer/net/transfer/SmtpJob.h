@@ -25,7 +25,8 @@ public:
         std::vector<std::filesystem::path> attachments; // Searched for files that messages only name.
     };
     // Divides the messages among the servers that have a filter. The job takes those whose first matching
-    // condition is the one at `index`; an index past the end takes those that match none.
+    // condition is the one at `index`; an index past the end takes those that match none, and reports those
+    // for which this cannot be decided. They stay in the Outbox.
     struct Route {
         std::vector<std::string> conditions;
         std::size_t index;
@@ -63,7 +64,7 @@ private:
     void KeepLogin(const net::Login& login) override;
     void OnLoginAccepted(const net::Login& login) override;
     Status CheckPreconditions();
-    Result<std::vector<MessageRecord>> FindQueued() const;
+    Result<std::vector<MessageRecord>> FindQueued();
     bool IsQueued(MessageNumber number) const;
     // Returns nothing if the message cannot be sent or is no longer queued.
     std::optional<OutgoingMessage> Prepare(MessageNumber number, OutboxFiler& filer);
@@ -81,7 +82,8 @@ private:
     bool onlySettles_ = false;
     std::atomic<bool> endSoon_ = false, isLingering_ = false;
     std::atomic<int> sent_ = 0;
-    std::string sessionProblem_;  // Why the connection has ended before its time.
+    std::map<MessageNumber, std::string> undecided_; // See Route.
+    std::string sessionProblem_;                     // Why the connection has ended before its time.
     bool mayRetrySession_ = true; // Whether the messages after it may leave without the user's help.
     int hangUps_ = 0;             // At how many messages in a row the connection has ended.
     // For the next connection, because the account may not store the login. The password is sealed.

@@ -26,9 +26,9 @@ public:
                             std::stop_token stop) = 0;
 
     // Returns the index of the first of the condition texts that the message meets, or their count if it
-    // meets none.
-    virtual std::size_t FindFirstMatch(std::span<const std::string> conditions,
-                                       const Ref<FolderHandle>& folder, MessageNumber number) = 0;
+    // meets none. An error means that this cannot be decided, for example because an address book is missing.
+    virtual Result<std::size_t> FindFirstMatch(std::span<const std::string> conditions,
+                                               const Ref<FolderHandle>& folder, MessageNumber number) = 0;
 
 protected:
     ~TransferRules() = default;
