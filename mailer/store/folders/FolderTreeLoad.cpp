@@ -6,7 +6,6 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "store/accounts/AccountFiles.h"
-#include "store/accounts/OldSettings.h"
 #include "store/folders/DeletedBases.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
@@ -49,10 +48,8 @@ bool FolderTree::WasChangedByOthers() const {
 }
 
 void FolderTree::Load(TFolderStorage& storage) {
-    // A tree that is complete has a backup.
-    const bool wasInterrupted = Backups().empty();
-    const bool isNew = storage.Objects().empty() && !RestoreFromBackup(storage);
-    if (isNew) LogStartupTiming("new folders of " + account_->GetName());
+    if (storage.Objects().empty() && !RestoreFromBackup(storage))
+        LogStartupTiming("new folders of " + account_->GetName());
     DropPrevious();
 
     const Folders folders = storage.Folders();
@@ -61,17 +58,13 @@ void FolderTree::Load(TFolderStorage& storage) {
     if (!root_) return;
     FindLostFolders(folders);
     FindLostBases();
-    Status added;
-    // An IMAP account gets its folders from the server. They would have the same names.
-    if ((isNew || wasInterrupted) && account_->GetProtocol() != MailProtocol::Imap) {
-        const auto old =
-            platform::File::Open(account_->GetHomeDir() / kOldTreeFile, platform::OpenMode::Read);
-        const auto bytes = old ? (*old)->ReadWhole() : Result<std::string>(old.error());
-        if (bytes) added = AddOldFolders(store_, *account_, *bytes);
-        if (!added) TellUser(added.error().text);
+    // If that fails or is interrupted, the next start tries again.
+    if (root_->Get(AwaitsOldFolders) && TakeOverOldFolders(store_, *account_)) {
+        root_->Set(AwaitsOldFolders, false);
+        if (auto written = storage.WriteChanged(); !written) TellUser(written.error().text);
     }
     if (!account_->IsRoot()) MakeStandardFolders();
-    if (added || added.error().kind == ErrorKind::Damaged) BackUp(); // Otherwise, the next start tries again.
+    BackUp();
 
     Place(*root_);
     const Folders all = All();
@@ -90,7 +83,9 @@ void FolderTree::Link(const Folders& folders) {
     }
     const bool rootIsNew = !root_;
     if (rootIsNew) {
-        auto stored = Put(std::make_unique<TMailFolder>(), nullptr, kAtEnd);
+        auto root = std::make_unique<TMailFolder>();
+        if (folders.empty()) root->Set(AwaitsOldFolders, true);
+        auto stored = Put(std::move(root), nullptr, kAtEnd);
         if (!stored) return TellUser(stored.error().text);
         root_ = *stored;
     }

@@ -12,6 +12,7 @@ namespace mailer {
 namespace {
 
 namespace fs = std::filesystem;
+using namespace std::string_literals;
 
 struct StoreFiles : TestStore {
     static void AddMessage(TMailFolder& folder, const std::string& header = "Subject: x") {
@@ -102,6 +103,20 @@ TEST(StoredFolders, TheTreeOfAnOlderProgramIsTakenOverWhole) {
         });
     }
     TakeNotices();
+}
+
+TEST_F(StoreFiles, DeletedFoldersOfAnOlderProgramStayAway) {
+    const fs::path home = test.folder / "old";
+    fs::create_directory(home);
+    std::ofstream(home / "ACCOUNT.FLX") << "\2\1\2\0\2\3Old\2\xFF"s;
+    const Ref<TUser> bob = *store.AddAccount("Bob", MailProtocol::Pop3, home);
+    TMailFolder* old = store.Folders(*bob).FindByPath("Old");
+    ASSERT_TRUE(old);
+    ASSERT_TRUE(store.Folders(*bob).Remove(*old));
+    for (const auto& entry : std::vector<fs::path>(fs::directory_iterator(home), {}))
+        if (entry.string().find('~') != std::string::npos) fs::remove(entry); // the copies of the tree
+    ASSERT_TRUE(store.RemoveAccount(*bob, AccountList::Files::Keep));
+    EXPECT_FALSE(store.Folders(**store.AddAccount("Bob", MailProtocol::Pop3, home)).FindByPath("Old"));
 }
 
 TEST_F(StoreFiles, AMissingDirectoryIsNamedAndNothingIsCreated) {

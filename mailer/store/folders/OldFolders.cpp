@@ -141,4 +141,14 @@ Status AddOldFolders(MailStore& store, TUser& account, std::string_view bytes) {
     });
 }
 
+bool TakeOverOldFolders(MailStore& store, TUser& account) {
+    // An IMAP account gets its folders from the server. They would have the same names.
+    if (account.GetProtocol() == MailProtocol::Imap) return true;
+    const auto file = platform::File::Open(account.GetHomeDir() / kOldTreeFile, platform::OpenMode::Read);
+    const auto bytes = file ? (*file)->ReadWhole() : Result<std::string>(file.error());
+    const Status added = bytes ? AddOldFolders(store, account, *bytes) : Status();
+    if (!added) TellUser(added.error().text);
+    return added || added.error().kind == ErrorKind::Damaged;
+}
+
 }
