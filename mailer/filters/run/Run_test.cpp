@@ -1207,6 +1207,8 @@ TEST_F(Rules, OfAnOlderProgramFindTheirFoldersAgain) {
         {"Eve", MailProtocol::Imap, R"(\\Eve\Inbox)", R"(\\Eve\Work)", R"(\\Eve\Work)"},
         // The account had another name.
         {"Fay", MailProtocol::Pop3, R"(\\Home\Inbox)", R"(\\Home\Trash)", R"(\\Fay\Trash)"},
+        // Another account has that name now.
+        {"Gus", MailProtocol::Pop3, R"(\\Ann\Inbox)", R"(\\Ann\Trash)", R"(\\Gus\Trash)"},
     };
     for (const auto& each : kCases) {
         const fs::path home = test.context.dataFolder / each.name;

@@ -52,11 +52,12 @@ std::string_view AccountIn(std::string_view path) {
 // Replaces the paths of an old rule by those of existing folders.
 std::string ResolveFolders(TMsgFilter& old, const FolderTree& tree) {
     const AccountList& accounts = tree.Store().Accounts();
-    // The source is in this account, which may have had another name.
-    if (const std::string name(AccountIn(old.sourceFolder)); !accounts.FindUser(name))
+    // The source is in this account, which may have had another name. Another account may have that name now.
+    const TUser& account = tree.Account();
+    if (const std::string name(AccountIn(old.sourceFolder));
+        !name.empty() && !account.IsRoot() && accounts.FindUser(name).get() != &account)
         for (std::string* path : {&old.sourceFolder, &old.destinationFolder, &old.copyFolder})
-            *path =
-                ReplaceFolderPath(*path, "\\\\" + name, "\\\\" + tree.Account().GetName()).value_or(*path);
+            *path = ReplaceFolderPath(*path, "\\\\" + name, "\\\\" + account.GetName()).value_or(*path);
 
     const auto& topFolders = tree.Root().Subfolders();
     const TMailFolder* source = tree.FindFolder(old.sourceFolder);
