@@ -4,6 +4,7 @@
 
 #include "backup/mapi/Mapi.h"
 #include "core/Ascii.h"
+#include "core/LocalTime.h"
 #include "core/OneLine.h"
 #include "net/jobs/ConnectionCentre.h"
 #include "net/options/NetworkAccess.h"
@@ -11,6 +12,7 @@
 #include "settings/AccountWizard.h"
 #include "settings/ServerInfo.h"
 #include "settings/TextNames.h"
+#include "store/accounts/AccountFiles.h"
 #include "store/actions/RunningMoves.h"
 #include "store/sounds/Sounds.h"
 #include "ui/base/Counts.h"
@@ -24,6 +26,8 @@
 namespace mailer {
 
 namespace {
+
+namespace fs = std::filesystem;
 
 constexpr NameId kAccountList = "UserAccountNames"_id;
 
@@ -39,6 +43,22 @@ QString DescribeMail(const MailStore& store, const TUser& account) {
     if (total == 0) return {};
     return "\n\n" + Lng(hasServerFolders ? NamedText::AccountLocalFoldersHold : NamedText::AccountHolds,
                         MessageCountText(total));
+}
+
+// Returns a paragraph about messages in the account's directory that no folder shows, or nothing.
+QString DescribeHiddenMail(const MailStore& store, const TUser& account) {
+    std::set<fs::path> shown;
+    for (const TMailFolder* folder : store.Folders(account).All())
+        if (folder->Handle()->HasBase()) shown.insert(folder->Handle()->BaseFile().parent_path());
+    std::uintmax_t size = 0;
+    const fs::path home = account.GetHomeDir();
+    for (const fs::path& directory : FindBaseDirectories(home, PlaceOf(store.Context().dataFolder, home)))
+        for (const fs::directory_entry& file : ListDirectory(directory))
+            if (std::error_code failure;
+                !shown.contains(directory) && IsBaseFile(file.path().filename().string()))
+                if (const std::uintmax_t bytes = file.file_size(failure); !failure) size += bytes;
+    if (size == 0) return {};
+    return "\n\n" + Lng(NamedText::AccountHasHiddenMail, FormatByteSize(size));
 }
 
 // Returns a paragraph about what is lost with the Outbox, or nothing.
@@ -153,7 +173,8 @@ void AccountsFeature::Delete(TProperty&) {
         {.name = "DelAccCfmForm",
          .caption = Lng(NamedText::DeleteAccountCaption),
          .text = Lng(NamedText::AskDeleteAccount, OnOneLine(account->GetName())) +
-                 DescribeMail(services_.store, *account) + DescribeUnsentMail(services_.store, *account),
+                 DescribeMail(services_.store, *account) + DescribeUnsentMail(services_.store, *account) +
+                 DescribeHiddenMail(services_.store, *account),
          .icon = PromptIcon::Warning,
          .choices = {Lng(NamedText::LeaveAccountFiles), Lng(NamedText::DeleteAccountFiles)}});
     if (!choice) return;

@@ -2,6 +2,7 @@
 
 #include <QLabel>
 #include <QRadioButton>
+#include <fstream>
 
 #include "store/actions/FolderTurn.h"
 #include "support/Modal.h"
@@ -74,6 +75,16 @@ TEST_F(Refusals, NoAndEscapeChangeNothing) {
             ASSERT_EQ(Store().Accounts().All().size(), 2u);
             ASSERT_EQ(MessagesLeft(), 1);
         }
+}
+
+TEST_F(Refusals, DeletingAnAccountTellsOfMailThatNoFolderShows) {
+    Answer("AccountDelete"_id, "b2");
+    EXPECT_FALSE(text.contains("no folder shows")) << text.toStdString();
+    const std::filesystem::path old = account->GetHomeDir() / "Inbox" / "Customers";
+    std::filesystem::create_directories(old);
+    std::ofstream(old / "MESSAGES.KVB") << std::string(5000, 'x');
+    Answer("AccountDelete"_id, "b2");
+    EXPECT_TRUE(text.contains("no folder shows")) << text.toStdString();
 }
 
 // The messages that have not been moved yet would be lost.

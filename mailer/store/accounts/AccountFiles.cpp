@@ -4,6 +4,7 @@
 
 #include "core/Ascii.h"
 #include "core/DataFiles.h"
+#include "core/FileNames.h"
 #include "core/Texts.h"
 #include "store/accounts/OldSettings.h"
 #include "store/accounts/TextNames.h"
@@ -39,12 +40,18 @@ constexpr DataFile kAccountFiles[] = {DataFiles::AccountSettings,
                                       {kOldTreeFile, kOldTreeFile},
                                       kOldRuleFile};
 
-// Older programs made the directories of subfolders below that of their parent.
-void RemoveBasesIn(const fs::path& directory) {
+constexpr std::string_view kOwnDirectories[] = {kAttachmentDirectory, "virtual"};
+
+bool IsRealDirectory(const fs::directory_entry& entry) {
     std::error_code ignored;
+    return entry.is_directory(ignored) && !entry.is_symlink(ignored);
+}
+
+// Older programs made the directories of subfolders below that of their parent.
+void AddDirectories(const fs::path& directory, std::vector<fs::path>& found) {
     for (const fs::directory_entry& entry : ListDirectory(directory))
-        if (entry.is_directory(ignored) && !entry.is_symlink(ignored)) RemoveBasesIn(entry.path());
-    RemoveBaseFiles(directory);
+        if (IsRealDirectory(entry)) AddDirectories(entry.path(), found);
+    found.push_back(directory);
 }
 
 }
@@ -85,22 +92,35 @@ void RemoveBaseFiles(const fs::path& directory) {
         fs::remove(directory, ignored);
 }
 
+Place PlaceOf(const fs::path& dataFolder, const fs::path& home) {
+    return LiesIn(dataFolder, home) && !LiesIn(home, dataFolder) ? Place::DataFolder : Place::Elsewhere;
+}
+
+std::vector<fs::path> FindBaseDirectories(const fs::path& home, Place place) {
+    std::vector<fs::path> found;
+    for (const fs::directory_entry& entry : ListDirectory(home)) {
+        const std::string name = entry.path().filename().string();
+        if (!IsRealDirectory(entry)) continue;
+        if (place == Place::DataFolder && std::ranges::count(kOwnDirectories, name) == 0)
+            AddDirectories(entry.path(), found);
+        else if (place == Place::Elsewhere && IsBaseName(name))
+            found.push_back(entry.path());
+    }
+    return found;
+}
+
 Status RemoveAccountFiles(const fs::path& home, Place place) {
-    constexpr std::string_view kOwnDirectories[] = {kAttachmentDirectory, "virtual"};
+    for (const fs::path& directory : FindBaseDirectories(home, place)) RemoveBaseFiles(directory);
     const bool isOurs = place == Place::DataFolder;
     std::error_code failure;
     for (const fs::directory_entry& entry : ListDirectory(home)) {
-        std::error_code ignored, one;
+        std::error_code one;
         const std::string name = entry.path().filename().string();
-        if (!entry.is_directory(ignored) || entry.is_symlink(ignored)) {
+        if (!IsRealDirectory(entry)) {
             if (IsAccountFile(name) || (isOurs && entry.path().extension() == ".log"))
                 fs::remove(entry.path(), one);
-        } else if (isOurs && std::ranges::find(kOwnDirectories, name) != std::end(kOwnDirectories)) {
+        } else if (isOurs && std::ranges::count(kOwnDirectories, name) > 0) {
             fs::remove_all(entry.path(), one);
-        } else if (isOurs) {
-            RemoveBasesIn(entry.path());
-        } else if (IsBaseName(name)) {
-            RemoveBaseFiles(entry.path());
         }
         if (one) failure = one;
     }

@@ -35,9 +35,13 @@ inline constexpr std::string_view kAttachmentDirectory = "Attach";
 inline constexpr std::string_view kLeftFolderFile = "FOLDER.EFT";
 // Deletes these files, and the directory if nothing else is in it.
 void RemoveBaseFiles(const std::filesystem::path& directory);
-// Deletes an account's files from its directory, and the directory if nothing else is in it. The data folder
-// is the program's own, so there logs, and directories with ordinary names, go too.
+// The data folder is the program's own, so there an account also owns logs, and directories with ordinary
+// names.
 enum class Place { DataFolder, Elsewhere };
+Place PlaceOf(const std::filesystem::path& dataFolder, const std::filesystem::path& home);
+// Returns the directories whose message bases RemoveAccountFiles deletes, those below before those above.
+std::vector<std::filesystem::path> FindBaseDirectories(const std::filesystem::path& home, Place place);
+// Deletes an account's files from its directory, and the directory if nothing else is in it.
 Status RemoveAccountFiles(const std::filesystem::path& home, Place place);
 
 }

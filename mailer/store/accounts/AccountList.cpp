@@ -35,11 +35,6 @@ std::string FolderName(std::string_view account) {
 
 bool SameName(std::string_view a, std::string_view b) { return FoldCase(a) == FoldCase(b); }
 
-Place PlaceOf(const StoreContext& context, const fs::path& home) {
-    return LiesIn(context.dataFolder, home) && !LiesIn(home, context.dataFolder) ? Place::DataFolder
-                                                                                 : Place::Elsewhere;
-}
-
 // Returns whether this program has written an account's files there.
 bool HasPresentFiles(const StoreContext& context, const fs::path& home) {
     return std::ranges::any_of(std::array{DataFiles::AccountSettings, DataFiles::AccountFolders},
@@ -144,7 +139,7 @@ Status AccountList::Put(const std::string& name, const fs::path& home) {
     const std::array known{settings, platform::PreviousName(settings),
                            account->GetFile(DataFiles::AccountFolders), home / kOldSettingsFile};
     const bool isThere =
-        PlaceOf(context_, home) == Place::DataFolder
+        PlaceOf(context_.dataFolder, home) == Place::DataFolder
             ? fs::is_directory(home, ignored) && !fs::is_empty(home, ignored)
             : std::ranges::any_of(known, [&](const auto& file) { return fs::exists(file, ignored); });
     if (isThere) {
@@ -394,7 +389,7 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
 }
 
 Status AccountList::DeleteHome(const fs::path& home) const {
-    return RemoveAccountFiles(home, PlaceOf(context_, home));
+    return RemoveAccountFiles(home, PlaceOf(context_.dataFolder, home));
 }
 
 void AccountList::SetDefault(TUser& account) {
@@ -436,7 +431,7 @@ Status AccountList::MoveHome(TUser& account, const fs::path& newHome) {
                    return IsBaseFile(entry.path().filename().string());
                });
     };
-    const Status moved = PlaceOf(context_, oldHome) == Place::DataFolder
+    const Status moved = PlaceOf(context_.dataFolder, oldHome) == Place::DataFolder
                              ? MoveFolder(oldHome, newHome, switchOver)
                              : MoveFolder(oldHome, newHome, switchOver, isOwn);
     if (moved) {
