@@ -219,8 +219,9 @@ void TConnectMonitor::StoreSizes() {
         settings.Set<"RAS Detail Height">(details_->height());
 }
 
-void TConnectMonitor::showEvent(QShowEvent*) {
-    isNew_ = true;
+void TConnectMonitor::showEvent(QShowEvent* event) {
+    isRestored_ = event->spontaneous();
+    sinceShown_.start();
     isClicked_ = false;
     KeepBottomInView(*this); // The dial-up panel may be new since the size was stored.
     Refresh();
@@ -247,7 +248,9 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
     sinceLost_.invalidate();
     // After a dialog, such as a login, the user goes on where it appeared, perhaps here.
     if (window->type() == Qt::Popup || window->modality() != Qt::NonModal) return;
-    const bool isNew = std::exchange(isNew_, false);
+    const bool isNew = sinceShown_.isValid();
+    const bool isByDesktop = isNew && !isRestored_ && !sinceShown_.hasExpired(kChoiceTimeMs);
+    sinceShown_.invalidate();
     if (window != windowHandle()) {
         // Qt does not report that a window has lost the focus by closing.
         connect(window, &QWindow::visibleChanged, this, &TConnectMonitor::NoteLostFocus,
@@ -260,6 +263,7 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
     const bool isChosen = isNew || isLate || !testAttribute(Qt::WA_ShowWithoutActivating);
     const bool hasClosed = !used_.empty() && isClosed(used_.back());
     used_.removeIf(isClosed);
+    hasUser_ = isLate || !(isByDesktop || hasClosed);
     if (isChosen || !hasClosed) return;
     if (used_.empty() || used_.back()->windowStates() & Qt::WindowMinimized) return;
     // GNOME ignores a window that asks for the focus.
@@ -271,7 +275,7 @@ void TConnectMonitor::FollowFocus(QWindow* window) {
 bool TConnectMonitor::event(QEvent* event) {
     // Until the user clicks a task in a window that has appeared by itself, Del may be meant for a message.
     if (event->type() == QEvent::ShortcutOverride &&
-        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Delete) && !IsInUse()) {
+        static_cast<QKeyEvent*>(event)->matches(QKeySequence::Delete) && !IsClickedOrOpened()) {
         event->accept();
         return true;
     }
@@ -286,7 +290,7 @@ void TConnectMonitor::keyPressEvent(QKeyEvent* event) {
                            (event->key() >= Qt::Key_F1 && event->key() <= Qt::Key_F35);
     if (!isCommand) return QWidget::keyPressEvent(event);
     // If the user has gone to this window, they do not mean the message that is selected there.
-    const bool isInUse = IsInUse();
+    const bool isInUse = hasUser_ || IsClickedOrOpened();
     MessageCommands onMessages(services_.window.ListCommands());
     if (isInUse) onMessages.SetInUse(false);
     const bool isTaken = PressKey(services_.window.Widget(), event->keyCombination());

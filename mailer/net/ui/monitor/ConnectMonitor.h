@@ -45,8 +45,8 @@ protected:
 private:
     void FollowFocus(QWindow* window);
     void NoteLostFocus() { sinceLost_.start(); }
-    // Whether the user has gone to this window. It may have come up with the focus by itself.
-    bool IsInUse() const { return isClicked_ || !testAttribute(Qt::WA_ShowWithoutActivating); }
+    // Whether the user has opened this window or clicked a task. It may also have come up by itself.
+    bool IsClickedOrOpened() const { return isClicked_ || !testAttribute(Qt::WA_ShowWithoutActivating); }
     QWidget* MakeDetails();
     QLayout* MakeButtons();
     void Refresh();
@@ -83,7 +83,9 @@ private:
     std::vector<NodeData> listed_;
     QTimer update_;
     bool isClicked_ = false;        // Whether the user has clicked a task since this window was shown.
-    bool isNew_ = false;            // Whether no window has got the focus since this one was shown.
+    bool hasUser_ = false;          // Whether the user, and not the desktop, has given it the focus.
+    bool isRestored_ = false;       // Whether the user has shown it again after it was minimised.
+    QElapsedTimer sinceShown_;      // Valid until a window has got the focus.
     QElapsedTimer sinceLost_;       // since a window closed or the program lost the focus
     QList<QPointer<QWindow>> used_; // The other windows that have had the focus, the latest last.
 };
