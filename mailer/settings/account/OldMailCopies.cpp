@@ -79,6 +79,7 @@ Status OldMailCopies::NoteEarlierCopies(Folder& folder) {
         NoteCopy(folder, message);
         copy->second.reset();
     });
+    // Another program may have moved the originals of the others.
     for (const auto& [text, copy] : present)
         if (copy && !copy->id.empty()) copied_.emplace(copy->GetIdentity(), Copied{&folder, 0});
     return read;

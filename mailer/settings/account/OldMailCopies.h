@@ -65,7 +65,8 @@ private:
         Folder* folder;
         MessageNumber number; // In `from`. 0 if an earlier attempt has copied it, and it is no longer there.
     };
-    // Stored: those whose texts are here, unless another folder shows them too, which is copied first.
+    // Which messages to copy. `Stored` means those whose texts are here, except the ones in a folder such as
+    // "All mail" that will be copied from another folder. `StoredAnywhere` includes these.
     enum class Which { Stored, StoredAnywhere, All };
 
     explicit OldMailCopies(MailStore& store) : store_(store) {}
@@ -86,7 +87,7 @@ private:
 
     MailStore& store_;
     std::vector<Folder> folders_;                  // Those that show mail of others come last.
-    std::multimap<Left::Identity, Copied> copied_; // Those that have a Message-ID.
+    std::multimap<Left::Identity, Copied> copied_; // The messages that have a copy and a Message-ID.
     std::vector<std::uint32_t> created_; // The numbers of the new common folders, from the top down.
 };
 
