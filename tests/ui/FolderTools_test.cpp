@@ -21,7 +21,6 @@
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageLists.h"
 #include "msglist/selector/FolderView.h"
-#include "store/actions/FolderJobs.h"
 #include "store/actions/MailActions.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/FolderIdList.h"
@@ -215,13 +214,6 @@ TEST_F(FolderTools, QuestionsCreateNoTrash) {
 
     services->selection.SelectFolder(work);
     EXPECT_THAT(askToEmpty(), HasSubstr("Trash"));
-    EXPECT_FALSE(common.Trash());
-    FolderJobResult counted{.stopped = true};
-    services->jobs.Run(
-        *services->jobs.CreateFolderActions(FolderJob::kUndupe, {work}, false, {.onlyCounts = true}),
-        [&](const FolderJobResult& result) { counted = result; });
-    ASSERT_TRUE(Soon([&] { return !counted.stopped; }));
-    EXPECT_EQ(counted.problems, 0u);
     EXPECT_FALSE(common.Trash());
     bool isOffered = false, isClosed = false;
     WhenOpen("DelFolderConfirm", [&](QWidget& dialog) {

@@ -21,6 +21,20 @@ struct FolderMaintenance : TestStore {
     }
 };
 
+TEST_F(FolderMaintenance, CountingDuplicatesCreatesNoTrash) {
+    FolderTree& common = store.Folders(store.Root());
+    store.Root().Set(AccountProperty::AltDeletePurge, false);
+    TMailFolder* work = *common.Add(common.Root(), "Work");
+    TTagManager tags(test.files, test.context.dataFolder);
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    FolderJobs jobs(store, actions);
+    for (const bool onlyCounts : {true, false}) {
+        EXPECT_TRUE(jobs.CreateFolderActions(FolderJob::kUndupe, {work}, false, {.onlyCounts = onlyCounts}));
+        EXPECT_EQ(common.Trash() == nullptr, onlyCounts);
+    }
+}
+
 TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
     TMailFolder& folder = *Folders().Inbox();
     const auto now = test.clock.NowSeconds();
