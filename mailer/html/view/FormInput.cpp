@@ -71,6 +71,19 @@ protected:
     }
 };
 
+// Qt makes a radio button a tab stop of the window once it has had the focus. Tab would then lead back to it
+// from the last field, and never leave the form.
+class FormRadioButton : public QRadioButton {
+public:
+    using QRadioButton::QRadioButton;
+
+protected:
+    void focusInEvent(QFocusEvent* event) override {
+        QRadioButton::focusInEvent(event);
+        setFocusPolicy(Qt::ClickFocus);
+    }
+};
+
 class TFormatInpText : public TFormatInput {
 public:
     std::string_view TypeName() const override { return "FormatInpText"; }
@@ -334,7 +347,7 @@ public:
 
 protected:
     void Build(const TCssTag& element, bool isFromHost) override {
-        button_ = MakeWidget(new QRadioButton(Parent()));
+        button_ = MakeWidget(new FormRadioButton(Parent()));
         button_->setProperty(kValue, AttributeText(element, Property::Value));
         size = {button_->sizeHint().height() + 2, button_->sizeHint().height()};
         TFormatRadioLine* first = this;

@@ -279,6 +279,14 @@ TEST_F(View, TabVisitsLinksAndFields) {
     EXPECT_FALSE(view.FocusHotSpot(true));
 }
 
+TEST_F(View, TabLeavesAFormWithRadioButtons) {
+    Load("<input type=radio name=r value=a><input type=radio name=r value=b><input name=t>");
+    QLineEdit next(&view);
+    next.show();
+    for (int i = 0; i < 3; ++i) Key(Qt::Key_Tab);
+    EXPECT_TRUE(next.hasFocus());
+}
+
 TEST_F(View, StepsThroughSearchResults) {
     Load("cat" + Repeat("<br>", 100) + "Cat cat");
     ASSERT_TRUE(view.FindText("cat", true, false, true));
