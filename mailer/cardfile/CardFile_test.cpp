@@ -177,6 +177,8 @@ TEST(FormValues, AreCalculatedAndChecked) {
                                          {"nan", " numeric value"},
                                          {"9.5", " minimum 10"},
                                          {"+2e1", ""},
+                                         {"11\r\n\r\n12\r\n", " numeric value"},
+                                         {"11\r\n\r\n\r\n", ""},
                                          {"11\r\n21\r\n", " maximum 20"}})
         EXPECT_EQ(CheckValue(number, value), problem) << value;
     number.isMandatory = true;

@@ -142,6 +142,8 @@ std::string CheckValue(const TCardFileParam& parameter, std::string_view value) 
     // The value of a table's column has one line for each row.
     std::vector<std::string_view> rows = SplitLines(value);
     if (rows.empty()) rows.emplace_back();
+    // A table need not be filled to its end.
+    while (rows.size() > 1 && Trim(rows.back()).empty()) rows.pop_back();
     for (const std::string_view row : rows) {
         const std::optional<double> number = ParseNumber(row);
         if (!number) return ' ' + GetLng(NamedText::CfNumericValue);
