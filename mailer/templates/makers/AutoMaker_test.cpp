@@ -181,9 +181,11 @@ TEST_F(AutoMaker, AListHasNoMembersNameInAReply) {
     EXPECT_EQ(GetReplyRecipients(**Receive(std::string(kLetter) + field)->GetContent(), *ann), "list@x.y");
 }
 
-TEST_F(AutoMaker, TheAuthorsAddressIsNoNameForAnotherOne) {
-    const auto letter = Receive("From: \"'Bob@x.y'\" <bob@x.y>\r\nReply-To: desk@x.y\r\n");
-    EXPECT_EQ(GetReplyRecipients(**letter->GetContent(), *ann), "desk@x.y");
+TEST_F(AutoMaker, AnAddressIsNoNameForAnotherOne) {
+    for (const std::string name : {"'Bob@x.y'", "ann@x.y via Office"}) {
+        const auto letter = Receive("From: \"" + name + "\" <bob@x.y>\r\nReply-To: desk@x.y\r\n");
+        EXPECT_EQ(GetReplyRecipients(**letter->GetContent(), *ann), "desk@x.y");
+    }
 }
 
 TEST_F(AutoMaker, LeavesOnlyTheUsersOwnListsToBeExpanded) {

@@ -111,10 +111,9 @@ std::string GetReplyRecipients(const TMsgContent& original, const TUser& account
                 if (IsSameAddress(item.GetAddress(), address)) return replyTo;
         // The list may also have been a blind copy's recipient.
         if (IsListAddress(original, address)) return replyTo;
-        // Some programs repeat the address as the name, which would then stand for another address.
-        const TRFCAddressList authors(from);
-        const std::string author = authors[0].GetDisplayName();
-        if (FindNoCase(author, authors[0].GetAddress()) != author.npos) return replyTo;
+        // Some programs use an address as the name, which would then stand for another address.
+        const std::string author = TRFCAddressList(from)[0].GetDisplayName();
+        if (author.find('@') != author.npos) return replyTo;
         return CleanAddressList(FormatSenderAddress(author, address));
     }
     if (!from.empty()) return from;
