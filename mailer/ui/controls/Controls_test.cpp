@@ -381,6 +381,15 @@ TEST_F(Controls, ReturnPressesTheButtonThatTabHasReached) {
     QTest::mouseClick(cancel, Qt::LeftButton);
     QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
     EXPECT_THAT(pressed, ElementsAre(ok, cancel, cancel, ok));
+
+    // A control that becomes disabled leaves the focus to the next one, which the user has not chosen.
+    name->setFocus();
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_A);
+    name->setEnabled(false);
+    EXPECT_TRUE(cancel->hasFocus());
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
+    EXPECT_EQ(pressed.back(), ok);
+    EXPECT_EQ(pressed.size(), 5u);
 }
 
 // Qt sends shortcuts to a blocked window until the dialog has the focus.

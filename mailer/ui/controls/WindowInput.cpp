@@ -30,7 +30,7 @@ constexpr std::chrono::milliseconds kActivationTime(300), kReturnTime(500);
 constexpr std::chrono::milliseconds kNoticeTime(250); // until the user notices that a window has closed
 constexpr auto kShortcutKeys = Qt::ControlModifier | Qt::AltModifier | Qt::MetaModifier;
 constexpr char kIsBlocked[] = "isBlocked"; // A window's property.
-constexpr char kIsChosen[] = "isChosen";   // A button's property: it got the focus with Tab.
+constexpr char kIsChosen[] = "isChosen";   // A button's property: the user has moved the focus to it.
 
 QPointer<WindowInput> theInput; // A test may run the program several times.
 
@@ -275,8 +275,13 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
     }
     if (event->type() == QEvent::FocusIn && qobject_cast<QPushButton*>(watched)) {
         const Qt::FocusReason reason = static_cast<const QFocusEvent*>(event)->reason();
+        // Qt gives the same reason if the button that had the focus has just been disabled or hidden.
+        constexpr int kMoving[] = {Qt::Key_Tab,   Qt::Key_Backtab, Qt::Key_Left,
+                                   Qt::Key_Right, Qt::Key_Up,      Qt::Key_Down};
+        const bool isMoved = (reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason) &&
+                             std::ranges::find(kMoving, last_.key) != std::end(kMoving);
         if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason)
-            watched->setProperty(kIsChosen, reason == Qt::TabFocusReason || reason == Qt::BacktabFocusReason);
+            watched->setProperty(kIsChosen, isMoved);
     }
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
