@@ -73,6 +73,12 @@ bool HasOwnHost(const QComboBox& box) {
     return !box.currentText().isEmpty() && box.findText(box.currentText(), Qt::MatchFixedString) < 0;
 }
 
+// An older program leaves only settings, rules and names of folders that this program reads.
+bool HasOurMail(const TUser& kept) {
+    std::error_code missing;
+    return fs::exists(kept.GetFile(DataFiles::AccountFolders), missing);
+}
+
 // Offers the hosts, without replacing one that the user typed.
 void ProposeHosts(QComboBox& box, const QStringList& hosts) {
     QStringList before;
@@ -504,10 +510,8 @@ void TAccountWizard::FillPages(const fs::path& home) {
         const auto account = MakeRef<TUser>(store_.Context(), TUser::Role::Account, home);
         account->LoadSettings();
         settings_ = account->GetSettings();
-        std::error_code missing;
-        const bool hasOurMail = fs::exists(account->GetFile(DataFiles::AccountFolders), missing);
         email_.Get<QLabel>("lKept").setText(
-            Lng(hasOurMail ? NamedText::WizardKept : NamedText::WizardKeptByOlderProgram));
+            Lng(HasOurMail(*account) ? NamedText::WizardKept : NamedText::WizardKeptByOlderProgram));
     } else {
         settings_.Set(AccountProperty::Protocol, static_cast<std::int32_t>(options_.protocols.front()));
         settings_.Set(AccountProperty::FromName, NameOfUser());
@@ -758,6 +762,7 @@ void TAccountWizard::StoreSpecial(TDataContainer& settings) const {
 bool TAccountWizard::SettleKeptMail() {
     if (!IsKept() || GetProtocol() != MailProtocol::Imap) return true;
     const auto kept = MakeRef<TUser>(store_.Context(), TUser::Role::Account, home_);
+    if (!HasOurMail(*kept)) return true;
     kept->LoadSettings();
     TDataContainer settings = kept->GetSettings();
     for (const SettingsPage* page : {&email_, &servers_, &login_}) page->Store(settings);

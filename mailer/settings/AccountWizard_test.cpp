@@ -391,11 +391,15 @@ TEST_F(AccountWizard, TakesOverTheAccountOfAnOlderProgram) {
                                                record(69, switches);
     EXPECT_TRUE(Run([](Hand& hand) {
         hand.Type("eName", "Ann");
+        hand.Click("bNext");
+        hand.Click("bNext");
+        hand.Type("ePOP", "new.example.net"); // None of its mail is shown, so the server may be another one.
         hand.Finish();
     }));
     const auto ann = store.Accounts().FindUser("Ann");
     ASSERT_TRUE(ann);
     EXPECT_EQ(ann->GetHomeDir(), home);
+    EXPECT_EQ(ann->Get(AccountProperty::MailServer), "new.example.net");
     EXPECT_EQ(ann->Get(AccountProperty::Protocol), static_cast<int>(MailProtocol::Imap));
     EXPECT_EQ(ann->GetUserName(), "ann");
     EXPECT_EQ(ann->Get(AccountProperty::DeleteMode), static_cast<int>(DeleteMode::ToFolder));
