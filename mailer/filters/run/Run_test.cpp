@@ -1044,6 +1044,12 @@ TEST_F(Rules, FollowRenamedFoldersAndAccounts) {
     EXPECT_THAT(rule->GetFilterText(), HasSubstr("Eve/5CJob"));
     EXPECT_THAT(before->SetsOf(RuleSetKind::Incoming).own.GetEntries()[0].rule->GetFilterText(),
                 HasSubstr("Work"));
+
+    const fs::path home = ann.GetHomeDir();
+    ASSERT_TRUE(office.store.RemoveAccount(ann, AccountList::Files::Keep));
+    const Ref<TUser> back = *office.store.AddAccount("Hal", MailProtocol::Pop3, home);
+    const RuleRef found = SortingOffices(office.store).FindRuleByUid(*back, "r");
+    EXPECT_EQ(found->actions[0].As<StoreSettings>().folder, R"(\\Hal\Job\Sub)");
 }
 
 TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {

@@ -36,6 +36,29 @@ constexpr std::string_view kFolderLine = "\\\\\\", kAccountLine = "\\\\"; // of 
 // Problems with equal keys are reported once. A full disk concerns every file.
 std::string KeyOf(const Error& problem) { return problem.kind == ErrorKind::NoSpace ? "" : problem.text; }
 
+// Where messages go that are deleted in this account.
+void FollowPath(FolderTree& tree, std::string_view oldPath, std::string_view newPath) {
+    TUser& account = tree.Account();
+    const auto update = [&](auto& owner, const Property<std::string>& property) {
+        const std::string stored = owner.Get(property);
+        if (stored.empty()) return;
+        const std::string full = stored.starts_with("\\\\")
+                                     ? stored
+                                     : std::string(kAccountLine) + account.GetName() + "\\" + stored;
+        const bool meant = StartsWithNoCase(full, oldPath) &&
+                           (full.size() == oldPath.size() || full[oldPath.size()] == '\\');
+        if (meant)
+            owner.Set(property,
+                      newPath.empty() ? std::string() : std::string(newPath) + full.substr(oldPath.size()));
+    };
+    update(account, AccountProperty::DeleteFolderPath);
+    update(account, AccountProperty::AltDeleteFolderPath);
+    for (TMailFolder* folder : tree.All()) {
+        update(*folder, FolderProperty::DeleteFolderPath);
+        update(*folder, FolderProperty::AltDeleteFolderPath);
+    }
+}
+
 }
 
 MailStore::MailStore(const StoreContext& context)
@@ -218,9 +241,24 @@ void MailStore::Close() {
 FolderTree& MailStore::Folders(const TUser& account) const { return *trees_.at(account.Number()); }
 
 Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol protocol, const fs::path& home) {
+    std::string oldName; // of an account that comes back
+    if (!home.empty() && accounts_.HoldsAccount(home)) {
+        TUser kept(context_, TUser::Role::Account, home);
+        kept.LoadSettings();
+        oldName = kept.GetName();
+        // Older programs named the directory after the account.
+        if (oldName.empty()) oldName = home.filename().string();
+    }
     auto account = accounts_.Add(name, protocol, home);
     if (!account) return account;
     LoadAccount(*account);
+    if (!oldName.empty() && oldName != name) {
+        const std::string oldPath = std::string(kAccountLine) + oldName,
+                          newPath = std::string(kAccountLine) + std::string(name);
+        // Elsewhere, the old name may mean another account by now.
+        accounts_.FindUser(oldName) ? FollowPath(Folders(**account), oldPath, newPath)
+                                    : PathChanged(oldPath, newPath);
+    }
     changes_.Notify({.subfolders = true});
     return account;
 }
@@ -444,28 +482,7 @@ void MailStore::PathChanged(std::string_view oldPath, std::string_view newPath) 
     }
     for (const auto& entry : pathWatchers_)
         if (const auto watcher = entry.lock()) (*watcher)(oldPath, newPath);
-    const auto follow = [&](const TUser& account, std::string stored) {
-        if (stored.empty()) return stored;
-        const std::string full = stored.starts_with("\\\\")
-                                     ? stored
-                                     : std::string(kAccountLine) + account.GetName() + "\\" + stored;
-        const bool meant = StartsWithNoCase(full, oldPath) &&
-                           (full.size() == oldPath.size() || full[oldPath.size()] == '\\');
-        if (!meant) return stored;
-        return newPath.empty() ? std::string() : std::string(newPath) + full.substr(oldPath.size());
-    };
-    const auto update = [&](const TUser& account, auto& owner, const Property<std::string>& property) {
-        const std::string stored = owner.Get(property), followed = follow(account, stored);
-        if (stored != followed) owner.Set(property, followed);
-    };
-    for (const auto& [number, tree] : trees_) {
-        update(tree->Account(), tree->Account(), AccountProperty::DeleteFolderPath);
-        update(tree->Account(), tree->Account(), AccountProperty::AltDeleteFolderPath);
-        for (TMailFolder* folder : tree->All()) {
-            update(tree->Account(), *folder, FolderProperty::DeleteFolderPath);
-            update(tree->Account(), *folder, FolderProperty::AltDeleteFolderPath);
-        }
-    }
+    for (const auto& [number, tree] : trees_) FollowPath(*tree, oldPath, newPath);
 }
 
 }
