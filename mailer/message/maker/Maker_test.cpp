@@ -501,6 +501,40 @@ TEST_F(Maker, AnEnclosedMessageIsAFileWithoutAName) {
     EXPECT_EQ(BodyOf(message.GetPart(2)), enclosed);
 }
 
+TEST_F(Maker, PassesEachFileOnOnce) {
+    const auto mixed = [](std::initializer_list<std::string> parts, const std::string& kind = "mixed") {
+        std::string message = "Content-Type: multipart/" + kind + "; boundary=" + kind + "\r\n\r\n";
+        for (const std::string& part : parts) message += "--" + kind + "\r\n" + part + "\r\n";
+        return message + "--" + kind + "--\r\n";
+    };
+    const std::string text = "\r\nHello", event = "BEGIN:VCALENDAR\r\nEND:VCALENDAR",
+                      invitation = "Content-Type: text/calendar\r\n\r\n" + event;
+    const std::pair<std::string, std::vector<std::string>> cases[] = {
+        {mixed({"\r\nSubject: a\r\n\r\none", "\r\nSubject: b\r\n\r\ntwo"}, "digest"),
+         {"message/rfc822 Subject: a\r\n\r\none", "message/rfc822 Subject: b\r\n\r\ntwo"}},
+        {mixed({text, invitation}, "alternative"), {"text/calendar " + event}},
+        {mixed({mixed({text, invitation}, "alternative"),
+                "Content-Type: application/ics; name=a.ics\r\n\r\n" + event + "\r\n"}),
+         {"application/ics " + event + "\r\n"}},
+        {mixed({text, "Content-Type: application/pgp-signature; name=a.asc\r\n\r\nx"}, "signed"), {}},
+        {"Content-Type: text/plain; name=mail.txt\r\n" + text, {}},
+        {mixed({"Content-Type: text/plain; name=mail.txt\r\n" + text,
+                "Content-Type: text/plain; name=notes.txt\r\n\r\nnotes"}),
+         {"text/plain notes"}},
+        {text + "\r\nbegin 644 a.txt\r\n#0V%T\r\n`\r\nend\r\n", {"text/plain Cat"}},
+    };
+    for (const auto& [original, expected] : cases) {
+        TMessageMaker maker(account_, help_);
+        maker.Add(std::make_unique<TMsgMakerTextPart>("text"));
+        for (auto& file : MakeOriginalFileParts(ParseRFCMessage(original))) maker.Add(std::move(file));
+        const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
+        std::vector<std::string> files;
+        for (auto part = message.Root().GetPart(0).NextPart(); part; part = part.NextPart())
+            files.push_back(part.MediaType() + " " + BodyOf(part));
+        EXPECT_EQ(files, expected) << original;
+    }
+}
+
 TEST_F(Maker, ForwardsABinaryPartUnchanged) {
     const TRFCMessage original = ParseRFCMessage(
         "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\nContent-Type: a/b; name=a\r\n"

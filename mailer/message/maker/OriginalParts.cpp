@@ -1,7 +1,11 @@
 #include "message/maker/OriginalParts.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "core/Ascii.h"
 #include "core/FileNames.h"
+#include "message/content/InlineFiles.h"
 #include "message/rfc822/FileKind.h"
 #include "message/text/ContentTypes.h"
 
@@ -24,6 +28,7 @@ public:
 
 protected:
     const MessageCopy& Copy() const { return *copy_; }
+    const TRFCMessagePart& Part() const { return part_; }
 
 private:
     TRFCMessage message_;
@@ -50,7 +55,10 @@ public:
 
     // A message that is nothing but a file has its own header around it.
     std::string GetHeaders() const override {
-        return Copy().GetHeader([](std::string_view name) { return StartsWithNoCase(name, "Content-"); });
+        // Among the messages of a digest, the type goes without saying.
+        const bool lacksType = Part().IsMessage() && !Part().Headers().Has("Content-Type");
+        return (lacksType ? "Content-Type: message/rfc822\r\n" : "") +
+               Copy().GetHeader([](std::string_view name) { return StartsWithNoCase(name, "Content-"); });
     }
     Status WriteBody(OutputStream& output) const override { return Copy().WriteBody(output); }
 };
@@ -61,20 +69,67 @@ std::string NameForMasks(const TRFCMessagePart& part) {
     return name.empty() ? "file." + ExtensionOfContentType(part.MediaType()) : name;
 }
 
-// An enclosed message is a file too, although many programs send it without a name or a disposition.
-bool IsFile(const TRFCMessagePart& part) {
-    return part.IsAttachment() || GetFileKind(part) == FileKind::File;
-}
+// Collects the files of a message: all that is not in the text that a template takes from it.
+class FileCollector {
+public:
+    FileCollector(const TRFCMessage& message, std::string_view masks) : message_(message), masks_(masks) {}
 
-void AddFiles(const TRFCMessage& message, const TRFCMessagePart& part, std::string_view masks,
-              std::vector<std::unique_ptr<TMsgMakerPart>>& files) {
-    if (part.IsMultipart()) {
-        for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
-            AddFiles(message, below, masks, files);
-    } else if (IsFile(part) && MatchFileMasks(NameForMasks(part), masks)) {
-        files.push_back(std::make_unique<TMsgMakerOrigFile>(message, part, MessageCopy::Attachments::Keep));
+    std::vector<std::unique_ptr<TMsgMakerPart>> Run() {
+        Walk(message_.Root());
+        for (const TRFCMessagePart& invitation : invitations_)
+            if (std::ranges::none_of(files_, [&](auto& file) { return HaveSameText(file, invitation); }))
+                Add(invitation);
+        return std::move(parts_);
     }
-}
+
+private:
+    void Walk(const TRFCMessagePart& part) {
+        if (part.IsMultipart()) {
+            for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart()) Walk(below);
+            return;
+        }
+        const std::string type = part.MediaType();
+        const bool isText = type.starts_with("text/") && part.ContentDisposition().Value() != "attachment";
+        // Some programs give the text a name.
+        const bool isFirstText = isText && !std::exchange(hasText_, hasText_ || isText);
+        const bool isFile = part.IsAttachment() && !(isFirstText && type == "text/plain");
+        if (type == "text/calendar" && part.FileName().empty()) invitations_.push_back(part);
+        // Many programs enclose messages without a name or a disposition.
+        else if (isFile || (!isText && GetFileKind(part) == FileKind::File))
+            Add(part);
+        else if (type == "text/plain")
+            AddInlineFiles(part);
+    }
+
+    void Add(const TRFCMessagePart& part) {
+        files_.push_back(part);
+        if (MatchFileMasks(NameForMasks(part), masks_))
+            parts_.push_back(
+                std::make_unique<TMsgMakerOrigFile>(message_, part, MessageCopy::Attachments::Keep));
+    }
+
+    // The text is taken without them.
+    void AddInlineFiles(const TRFCMessagePart& text) {
+        const std::optional<InlineFiles> inlined = FindInlineFiles(BodyOfPart(message_, text));
+        if (!inlined) return;
+        for (const Ref<TAttach>& file : inlined->files)
+            if (MatchFileMasks(file->fileName, masks_))
+                parts_.push_back(std::make_unique<TMsgMakerSinglePart>(file));
+    }
+
+    // Many invitations are both a version of the text and a file.
+    static bool HaveSameText(const TRFCMessagePart& file, const TRFCMessagePart& invitation) {
+        if (!EndsWithNoCase(NameForMasks(file), ".ics")) return false;
+        const Result<std::string> text = ReadAll(*file.Body()), other = ReadAll(*invitation.Body());
+        return text && other && Trim(*text) == Trim(*other);
+    }
+
+    const TRFCMessage& message_;
+    const std::string_view masks_;
+    std::vector<TRFCMessagePart> files_, invitations_; // Invitations without a name come last.
+    std::vector<std::unique_ptr<TMsgMakerPart>> parts_;
+    bool hasText_ = false;
+};
 
 }
 
@@ -93,9 +148,7 @@ Result<std::unique_ptr<TMsgMakerPart>> MakeOriginalHeaderPart(const TRFCMessage&
 
 std::vector<std::unique_ptr<TMsgMakerPart>> MakeOriginalFileParts(const TRFCMessage& message,
                                                                   std::string_view masks) {
-    std::vector<std::unique_ptr<TMsgMakerPart>> files;
-    AddFiles(message, message.Root(), masks, files);
-    return files;
+    return FileCollector(message, masks).Run();
 }
 
 }

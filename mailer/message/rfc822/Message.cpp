@@ -12,7 +12,8 @@ namespace mailer {
 namespace {
 
 bool IsSignatureType(std::string_view type) {
-    for (std::string_view name : {"pkcs7-mime", "x-pkcs7-mime", "pkcs7-signature", "x-pkcs7-signature"})
+    for (std::string_view name :
+         {"pkcs7-mime", "x-pkcs7-mime", "pkcs7-signature", "x-pkcs7-signature", "pgp-signature"})
         if (type.starts_with("application/") && type.substr(12) == name) return true;
     return false;
 }
