@@ -82,10 +82,12 @@ std::vector<std::string> AddressesIn(const TRFCMessage& message, std::string_vie
     return addresses;
 }
 
-// The account's settings may have a name before the address.
+// The account's settings may have a name before the address, and a comma in the name.
 std::string AddressOf(const TUser& account) {
-    const TRFCAddressList list(account.Get(AccountProperty::FromAddress));
-    return list.empty() ? std::string() : AddressKey(list[0].GetAddress());
+    std::vector<std::string> addresses;
+    for (const TRFCAddressItem& item : TRFCAddressList(account.Get(AccountProperty::FromAddress)))
+        if (!item.domain.empty()) addresses.push_back(AddressKey(item.GetAddress()));
+    return Join(addresses, ", ");
 }
 
 // Returns an error if the field has one of the addresses.
@@ -247,7 +249,7 @@ Result<TMsgAutoMaker::MadeMessage> TMsgAutoMaker::Make(std::stop_token stop) {
         const Result<Ref<TMsgContent>> original = source_->GetContent();
         if (!original) return original.error();
         std::vector<std::string> accounts = AddressesIn((*original)->message, kLoopField, lists);
-        accounts.push_back(own);
+        if (!own.empty()) accounts.push_back(own);
         maker.SetHeader(kLoopField, Join(accounts, ", "));
     }
     if (IsOutgoing() && source_) KeepSecret(source_->GetContent().ValueOr({}), maker.options);

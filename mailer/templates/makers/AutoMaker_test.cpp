@@ -408,10 +408,12 @@ TEST_F(AutoMaker, PassesNothingOnTwice) {
     byTemplate.templateText = "%TO=\"next@x.y\"%TEXT";
     EXPECT_THAT(Make(byTemplate), HasSubstr("error: "));
     // The account's settings may have the address in brackets.
-    others[0]->Set(AccountProperty::FromAddress, "Bob <bob@x.y>");
-    const std::string byBob = forward(forwarded, others[0], false);
-    EXPECT_THAT(byBob, HasSubstr("X-loop: ann@x.y, bob@x.y\r\n"));
-    EXPECT_THAT(forward(byBob, others[0], false), HasSubstr("error: "));
+    for (const char* from : {"Bob <bob@x.y>", "Stone, Bob <bob@x.y>"}) {
+        others[0]->Set(AccountProperty::FromAddress, from);
+        const std::string byBob = forward(forwarded, others[0], false);
+        EXPECT_THAT(byBob, HasSubstr("X-loop: ann@x.y, bob@x.y\r\n"));
+        EXPECT_THAT(forward(byBob, others[0], false), HasSubstr("error: "));
+    }
 
     for (const std::string from : {"", "Sales <sales@x.y>"}) {
         std::string mail = std::string(kLetter) + "\r\nHello\r\n";
