@@ -239,6 +239,7 @@ const ViewOptions& TMsgViewFrame::UpdateOptions(std::uint32_t folder) {
 void TMsgViewFrame::FollowSettings() {
     tabBar_->setDocumentMode(services_.settings.Get<"Flat Tabs">());
     if (content_) {
+        const FocusKeeper keeper(*this, *pages_->parentWidget());
         const auto choices = [](const ViewOptions& options) {
             return std::tuple(options.usesPlainView, options.usesBrowser, options.smileys);
         };
@@ -610,6 +611,7 @@ void TMsgViewFrame::BrowserFailed() {
 // ---- Layout and attachments
 
 void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
+    const FocusKeeper keeper(*this, *pages_->parentWidget());
     const PlaceSettings before = std::exchange(layout_, layout);
     SavePlaceSettings(services_.settings, place_, layout_);
     ArrangeAttachments();
