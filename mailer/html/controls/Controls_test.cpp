@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QHeaderView>
+#include <QLineEdit>
 #include <QPainter>
 #include <QTest>
 
@@ -36,6 +37,12 @@ TEST(HtmlGrid, KeysStayAmongTheDataCells) {
     QTest::keyClick(&grid, Qt::Key_Backtab);
     EXPECT_EQ(grid.currentRow(), 0);
     EXPECT_EQ(grid.currentColumn(), 3);
+
+    grid.setCurrentCell(1, 3);
+    QTest::keyClick(&grid, '7');
+    QTest::keyClick(grid.viewport()->findChild<QLineEdit*>(), Qt::Key_Tab);
+    EXPECT_EQ(grid.currentRow(), 1); // What is typed next must not replace the first cell.
+    EXPECT_EQ(grid.GetValues(THtmlGrid::Rows::Filled).back(), "7");
 }
 
 TEST(HtmlGrid, ReportsWhatTheUserDoes) {

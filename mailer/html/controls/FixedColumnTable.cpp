@@ -3,11 +3,18 @@
 namespace mailer::html {
 
 QModelIndex FixedColumnTable::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
-    const QModelIndex next = QTableWidget::moveCursor(action, modifiers);
-    if (!next.isValid() || next.column() >= fixed_) return next;
-    if (action == MovePrevious && next.row() > 0)
-        return model()->index(next.row() - 1, columnCount() - 1, rootIndex());
-    return model()->index(next.row(), fixed_, rootIndex());
+    const QModelIndex current = currentIndex();
+    QModelIndex next = QTableWidget::moveCursor(action, modifiers);
+    if (next.isValid() && next.column() < fixed_) {
+        const bool isBack = action == MovePrevious && next.row() > 0;
+        next = isBack ? model()->index(next.row() - 1, columnCount() - 1, rootIndex())
+                      : model()->index(next.row(), fixed_, rootIndex());
+    }
+    // Tab leaves the table at its end. Qt would start again at the first cell, and the user would type over
+    // what is there.
+    const bool isLast = current.isValid() && ((action == MoveNext && !(current < next)) ||
+                                              (action == MovePrevious && !(next < current)));
+    return isLast ? QModelIndex() : next;
 }
 
 void FixedColumnTable::mousePressEvent(QMouseEvent* event) {
