@@ -18,12 +18,21 @@ bool IsSealedMessage(const TRFCMessagePart& part, std::string_view type) {
     return StartsWithNoCase(name, "smime.p7") || (isSealed && (name.empty() || !part.Parent()));
 }
 
+// Whether the part is the signature of the message. Some servers turn multipart/signed into multipart/mixed,
+// so the usual names count too. The signature of an attached file has a name like "a.pdf.asc".
+bool IsMessageSignature(const TRFCMessagePart& part, std::string_view type) {
+    if (!type.ends_with("-signature")) return false;
+    const std::string name = part.FileName();
+    return part.Parent().MediaType() == "multipart/signed" || name.empty() ||
+           EqualNoCase(name, "smime.p7s") || EqualNoCase(name, "signature.asc") ||
+           StartsWithNoCase(name, "OpenPGP_signature");
+}
+
 // Signatures, ciphertext and reports.
 bool IsForPrograms(const TRFCMessagePart& part, std::string_view type) {
-    const std::string outerType = part.Parent().MediaType();
-    return outerType == "multipart/encrypted" ||
-           (outerType == "multipart/signed" && type.ends_with("-signature")) || IsSealedMessage(part, type) ||
-           type == "message/delivery-status" || type == "message/disposition-notification";
+    return part.Parent().MediaType() == "multipart/encrypted" || IsMessageSignature(part, type) ||
+           IsSealedMessage(part, type) || type == "message/delivery-status" ||
+           type == "message/disposition-notification";
 }
 
 // Whether the part is a picture that can be seen in the message. The viewer has no tab for others, such as
@@ -31,6 +40,8 @@ bool IsForPrograms(const TRFCMessagePart& part, std::string_view type) {
 bool IsPicture(const TRFCMessagePart& part, std::string_view type) {
     const std::string name = part.FileName();
     if (type == "image/svg+xml") return true; // Some programs add it to a PNG file of the same picture.
+    // Only the browser shows these, and only inside an HTML text, as in newsletters.
+    if (type == "image/webp" || type == "image/avif") return part.Parent().MediaType() == "multipart/related";
     if (!type.starts_with("image/") && type != "application/octet-stream") return false;
     return std::ranges::any_of(std::initializer_list<std::string_view>{".png", ".jpeg", ".jpg", ".gif",
                                                                        ".bmp", ".ico", ".emf", ".wmf"},

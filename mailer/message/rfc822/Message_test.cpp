@@ -124,6 +124,7 @@ TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
                       pdf = "Content-Type: application/pdf; name=a.pdf\n\nPDF",
                       scan = "Content-Type: application/pdf\n\nPDF",
                       picture = "Content-Type: image/png; name=a.png\nContent-ID: <a@b>\n\nPNG",
+                      webp = "Content-Type: image/webp; name=a.webp\nContent-ID: <a@b>\n\nWEBP",
                       signature = "Content-Type: application/pgp-signature; name=signature.asc\n\nx";
     const std::pair<std::string, bool> cases[] = {
         {multipart("alternative", {text, html}), false},
@@ -145,8 +146,13 @@ TEST(Message, FindsAttachmentsAmongSignedPartsAndVersions) {
         {multipart("report", {text, "Content-Type: message/delivery-status\n\nx"}), false},
         {multipart("mixed", {text, text}), false},
         {multipart("alternative", {text, "Content-Type: text/calendar\n\nx"}), true},
+        // Newsletters. Beside the text, a photo of this type would have no tab.
+        {multipart("related", {html, webp}), false},
+        {multipart("mixed", {html, webp}), true},
+        // Some servers turn multipart/signed into multipart/mixed.
+        {multipart("mixed", {text, signature}), false},
         // The user may attach a signature, and what was signed or encrypted before.
-        {multipart("mixed", {text, signature}), true},
+        {multipart("mixed", {text, ReplaceAll(signature, "signature.asc", "a.pdf.asc")}), true},
         {multipart("mixed", {text, "Content-Type: application/pgp-encrypted; name=a.pdf.gpg\n\nx"}), true},
         {multipart("mixed", {text, "Content-Type: application/pkcs7-mime; name=a.pdf.p7m\n\nx"}), true},
         {multipart("mixed", {text, "Content-Type: application/pkcs7-mime; name=smime.p7m\n\nx"}), false},
