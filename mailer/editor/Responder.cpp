@@ -104,6 +104,13 @@ bool WouldShowHtml(const TMsgContent& content, const Settings& settings) {
     return hasHtml && (view == BodyView::Html || view == BodyView::HtmlAndText);
 }
 
+// Whether the text could not be decrypted. A file that was encrypted before it was attached stays as it is.
+bool IsSealedText(const Ref<TAttach>& part) {
+    return part->isBodyText && std::ranges::any_of(part->security, [](const auto& object) {
+               return object->IsEncrypted() && !object->IsDecrypted();
+           });
+}
+
 // Fills the editor with the text of the message, in the kind that suits it.
 void LoadBody(TMsgEditor& editor, const TMsgContent& content, const std::string& text,
               const std::optional<HtmlBody>& html) {
@@ -461,7 +468,7 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
     if (!text) return fail(text.error());
     const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content, true);
     if (!html) return fail(html.error());
-    if (FindUndecrypted(content) && content.security.empty())
+    if (std::ranges::any_of(content.Parts(), IsSealedText))
         return fail(Error(GetLng(NamedText::EdStillEncrypted)));
 
     Draft draft = PrepareMessage(account, nullptr);

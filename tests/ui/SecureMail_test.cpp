@@ -454,6 +454,27 @@ TEST_F(SecureMailWindows, TheTextCommandsKeepEveryCharacter) {
     EXPECT_TRUE(again.GetDraft().options.encrypt && again.GetDraft().options.sign);
 }
 
+TEST_F(SecureMailWindows, FilesThatWereSignedOrEncryptedBeforeArePassedOnAsTheyAre) {
+    peers.MakeCertificate("Bob", "bob@mail.test");
+    const auto file = [&](const std::string& name, const std::string& command) {
+        return "Content-Type: application/pkcs7-mime; name=" + name +
+               "\r\nContent-Transfer-Encoding: base64\r\n\r\n" +
+               peers.Run("openssl cms " + command + " -outform DER | openssl base64", "<a/>");
+    };
+    const MessageId letter =
+        Show(Mixed("\r\nHi", file("a.xml.p7m", "-sign -binary -nodetach -signer Bob.pem -inkey Bob.key") +
+                                 "\r\n--m\r\n" + file("b.xml.p7m", "-encrypt -binary -recip Bob.pem")));
+    const auto names = [](const TMsgEditor& editor) {
+        std::vector<std::string> found;
+        for (const auto& each : editor.GetDraft().attachments) found.push_back(each.part->fileName);
+        return found;
+    };
+    const std::vector<std::string> expected{"a.xml.p7m", "b.xml.p7m"};
+    EXPECT_EQ(names(Respond(MessageEditors::Response::EditAsNew, letter)), expected);
+    Finish("Draft"_id);
+    EXPECT_EQ(names(Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), 1})), expected);
+}
+
 TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {
     const MessageId plain = Show("\r\nHello"), copy = Show("X-Jox-Decrypted: OpenPGP\r\n\r\nsecret");
     services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::ForwardAsAttachment,

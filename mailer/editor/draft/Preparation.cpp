@@ -57,6 +57,15 @@ void SetReferences(Draft& draft, const TMsgContent& original, bool mayUseInReply
     draft.Set("References", std::string(Trim(references + " " + original.Headers().MessageId())));
 }
 
+// Whether the part is the content of a signed file such as "a.pdf.p7m", which is an attachment too.
+bool IsInSignedFile(const TAttach& part, const TMsgContent& content) {
+    return part.part && std::ranges::any_of(content.Parts(), [&](const Ref<TAttach>& file) {
+               return file->part.MediaType().ends_with("pkcs7-mime") && !file->security.empty() &&
+                      file->message.Size() != part.message.Size() &&
+                      std::ranges::count(part.security, file->security.back()) > 0;
+           });
+}
+
 void TakeOverAttachments(Draft& draft, const TMsgContent& original) {
     for (Ref<TAttach>& copy : CopyAttachments(original)) draft.Attach({std::move(copy)});
 }
@@ -97,7 +106,8 @@ std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
     std::vector<Ref<TAttach>> copies;
     int unnamed = 0;
     for (const Ref<TAttach>& part : original.Parts()) {
-        if (part->isBodyText) continue;
+        const bool isNotice = part->origin == Origin::Template;
+        if (part->isBodyText || isNotice || IsInSignedFile(*part, original)) continue;
         const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
         copy->isInline = copy->isAlternative = false;
         // Otherwise, each saving would fetch the file from the server again.
