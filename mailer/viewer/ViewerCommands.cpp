@@ -66,13 +66,20 @@ AttachAction ActionOf(const TProperty& property) {
 bool IsMailLink(std::string_view link) { return ClassifyLink(link).kind == LinkTarget::Kind::Mail; }
 
 // Returns the addresses in a row of the header as the message has them. On display, long names are cut.
-std::string AddressesIn(const TXHeaderField& row, const Ref<TMsgContent>& content) {
-    TRFCAddressList addresses;
+std::string AddressesIn(const TXHeaderField& row, const TMsgViewFrame& frame) {
+    const Ref<TMsgContent> content = frame.Content();
     const HeaderFields fields = content ? content->Headers() : HeaderFields();
-    for (std::size_t i = 0; i < fields.Count(); ++i)
-        if (EqualNoCase(fields.Name(i), row.name.toStdString()))
-            addresses.Parse(UnfoldHeader(fields.RawValue(i)));
-    return addresses.empty() ? row.text.toStdString() : addresses.ToText(content->GetCharset());
+    // Each field has a row of its own. Those of earlier redirections have none.
+    std::vector<TXHeaderField> rows = frame.Header().Grid().Fields();
+    std::erase_if(rows, [&](const TXHeaderField& each) { return each.name != row.name; });
+    auto place = std::ranges::find(rows, row.text, &TXHeaderField::text) - rows.begin();
+    for (std::size_t i = 0; i < fields.Count(); ++i) {
+        if (!EqualNoCase(fields.Name(i), row.name.toStdString()) || place-- > 0) continue;
+        const std::string text =
+            TRFCAddressList(UnfoldHeader(fields.RawValue(i))).ToText(content->GetCharset());
+        return text.empty() ? row.text.toStdString() : text;
+    }
+    return row.text.toStdString();
 }
 
 // Returns the addresses of a "mailto:" link, or the text itself.
@@ -178,7 +185,7 @@ ViewerCommands::ViewerCommands(TMsgViewFrame& frame)
                 if (auto* editors = services_.interfaces.Find<MessageEditors>())
                     editors->Compose({.folder = frame_.Origin().folder,
                                       .message = frame_.Origin().number,
-                                      .fields = {{"To", AddressesIn(field, frame_.Content())}}});
+                                      .fields = {{"To", AddressesIn(field, frame_)}}});
             });
     Publish();
 }
@@ -301,8 +308,8 @@ void ViewerCommands::PrepareHeaderPopup() {
     const TXTHeaderViewerItems& grid = frame_.Header().Grid();
     const QString link = grid.LinkUnderCursor();
     const TXHeaderField* row = grid.FocusedField();
-    headerLink_ = row && row->isAddrList && link == row->text ? AddressesIn(*row, frame_.Content())
-                                                              : link.toStdString();
+    headerLink_ =
+        row && row->isAddrList && link == row->text ? AddressesIn(*row, frame_) : link.toStdString();
     const bool isAddress = !headerLink_.empty() && (row->isAddrList || IsMailLink(headerLink_));
     commands_.SetEnabled({"HeaderTextCopy"_id}, grid.Editor() && !grid.Editor()->SelectedText().isEmpty());
     commands_.SetVisible({"HeaderURLOpen"_id}, !headerLink_.empty() && !isAddress);

@@ -1506,6 +1506,16 @@ TEST_F(MessageEditor, AnAddressOfTheHeaderKeepsItsWholeName) {
     emit grid->LinkActivated(*grid->FindField("From"), {});
     ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
     EXPECT_EQ(Newest().GetDraft().Get("To"), name + " <bob@x.org>");
+    Newest().close();
+    WaitForClose();
+
+    // Only the last redirection is shown.
+    ASSERT_TRUE(FocusMessage(*services, Receive("Resent-To: ann@mail.test\r\nResent-To: carl@x.org\r\nFrom: "
+                                                "bob@x.org\r\n\r\nHi\r\n")));
+    ASSERT_TRUE(Soon([&] { return grid->FindField("Resent-To"); }));
+    emit grid->LinkActivated(*grid->FindField("Resent-To"), {});
+    ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
+    EXPECT_EQ(Newest().GetDraft().Get("To"), "ann@mail.test");
 }
 
 TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
