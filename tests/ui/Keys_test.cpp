@@ -298,8 +298,18 @@ TEST_F(Keys, InTheMessageFinderBelongToThePageInFront) {
     EXPECT_TRUE(Soon([&] { return rows() == count - 1; }));
     EXPECT_EQ(CountMessages(), before);
     CheckControls(*finder);
-    book.setCurrentIndex(1);
+
+    // This click leads into the results.
+    finder->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(finder));
+    form.findChild<QComboBox*>("eText")->setFocus();
+    const QTabBar& tabs = *book.tabBar();
+    QTest::mouseClick(finder->windowHandle(), Qt::LeftButton, {},
+                      tabs.mapTo(finder, tabs.tabRect(1).center()));
     EXPECT_TRUE(reply->isEnabled());
+    EXPECT_TRUE(IsWithin(QApplication::focusWidget(), {"XMLV"})) << PathOf(QApplication::focusWidget());
+    QTest::keyClick(finder->windowHandle(), Qt::Key_Delete);
+    EXPECT_EQ(CountMessages(), before - 1);
 }
 
 TEST_F(Keys, InTheFolderPaneBelongToFoldersAndPeople) {

@@ -41,6 +41,15 @@ bool IsModifier(const QKeyEvent& key) {
     return std::ranges::find(kModifiers, key.key()) != std::end(kModifiers);
 }
 
+// Returns whether a click there leaves the focus where it was. A tab that turns to another page leads into
+// it.
+bool IsOnBar(const QWidget& control, const QPoint& place) {
+    if (qobject_cast<const QStatusBar*>(&control)) return true;
+    const auto* tabs = qobject_cast<const QTabBar*>(&control);
+    const bool hasPages = tabs && qobject_cast<const QTabWidget*>(tabs->parentWidget());
+    return tabs && !(hasPages && tabs->tabAt(place) != tabs->currentIndex());
+}
+
 // Not even a window that stays on top may hide the dialog that blocks it. A dialog whose owner stays on top
 // is in front anyway. The widget's own flags do not change.
 void MakeWayForDialog(QWindow& window) {
@@ -400,7 +409,7 @@ void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
     if (!widget) return;
     bool isOnBar = false;
     for (const QWidget* each = widget->childAt(place); each; each = each->parentWidget()) {
-        isOnBar |= qobject_cast<const QTabBar*>(each) || qobject_cast<const QStatusBar*>(each);
+        isOnBar |= IsOnBar(*each, each->mapFrom(widget, place));
         if (each->property(kDeletesMessages).toBool()) isOnBar = false;
     }
     if (isOnBar)
