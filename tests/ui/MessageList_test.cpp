@@ -427,6 +427,13 @@ TEST_F(MessageList, AMessageThatTheViewModeHidesIsShownOnRequest) {
         EXPECT_TRUE(Soon([&] { return frame->CurrentMessage() == Id(number); }));
         EXPECT_EQ(frame->Model().GetAcceptedCount(), 1u);
     }
+
+    const QPointer window = list.window();
+    window->activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+    QTest::keyClick(window->windowHandle(), Qt::Key_Delete);
+    EXPECT_TRUE(Soon([&] { return !window; }));
+    EXPECT_TRUE(Soon([&] { return !Read(2)->record.Live(); }));
 }
 
 TEST_F(MessageList, AMessageThatTheUserHasRestoredIsNotSelectedLater) {

@@ -278,6 +278,7 @@ void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focus
             return PassFocusOn(shown, messages);
         }
     leavingFocus_ = current->Key();
+    changed.Notify(); // A window that shows only this message closes.
 }
 
 void TXTMessages::PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving) {
