@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "core/Ascii.h"
 #include "core/Texts.h"
 #include "filters/run/TextNames.h"
 #include "message/maker/AutomaticMail.h"
@@ -29,6 +30,16 @@ SentByRules::Kind KindOfMail(ActionType type, const std::vector<std::string>& re
            : type == Type::Redirect            ? Kind::Redirection
            : type == Type::Reply || goesBack() ? Kind::Answer
                                                : Kind::New;
+}
+
+// Some programs pass mail on as a new message that nothing marks as automatic. If a rule passes it on, too,
+// and to where it comes from, this would never end. Returns the senders of such a message.
+std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
+    const std::string subject = original.GetHeaderText("Subject");
+    const bool wasPassedOn = std::ranges::any_of(
+        std::initializer_list<std::string_view>{"Fwd:", "FW:"},
+        [&](std::string_view prefix) { return FindNoCase(subject, prefix) != subject.npos; });
+    return wasPassedOn ? SendersOf(original.message.Headers()) : std::set<std::string, LessAddress>();
 }
 
 }
@@ -88,8 +99,11 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     // A message without recipients is a draft. Only a run that is repeated must not make it again.
     const bool isDraft = addresses.empty();
     if (isDraft) addresses.emplace_back();
+    const bool passesOn = kind == Kind::Forward || kind == Kind::Redirection;
     const auto decisions =
-        message_.SentMail(*outgoing, FindOtherNotes()).Note(kind, addresses, isRequested || isDraft, mailId);
+        message_.SentMail(*outgoing, FindOtherNotes())
+            .Note(kind, addresses, isRequested || isDraft, mailId,
+                  passesOn ? ReturnersOf(*message_.Content()) : std::set<std::string, LessAddress>());
     if (!decisions) return decisions.error();
     if (isDraft) return decisions->front() == SentByRules::Decision::Send;
     std::size_t next = 0, left = 0;

@@ -7,6 +7,7 @@
 #include "filters/run/WaitingJob.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "message/content/MsgContent.h"
+#include "store/accounts/SentByRules.h"
 #include "store/actions/StandardActions.h"
 #include "store/folders/FolderIdList.h"
 #include "support/CrashFiles.h"
@@ -285,6 +286,22 @@ TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
     ASSERT_EQ(answers.size(), 1u);
     rules.Receive({Bytes(answers[0])});
     EXPECT_EQ(MessagesIn(tree.Outbox()).size(), 1u);
+}
+
+// The other program passes mail on as a new message of its user.
+TEST_F(Rules, ForwardToEachOtherOnlyForAWhile) {
+    Use(Rule("r", "", "Forward template %TEXT address <<bob@x.org, carl@x.org>>|IsSendQueue"));
+    constexpr int kAll = 15;
+    for (const std::string subject : {"order", "FW: Fwd: order"}) {
+        for (int i = 0; i < kAll; ++i) rules.Receive({Mail(subject, "\r\n" + std::to_string(i) + "\r\n")});
+        std::multiset<std::string> recipients;
+        for (const auto& message : MessagesIn(tree.Outbox()))
+            for (const auto& item : TRFCAddressList(ParseRFCMessage(Bytes(message)).Headers().Raw("To")))
+                recipients.insert(item.GetAddress());
+        const bool isReturned = subject != "order";
+        EXPECT_EQ(recipients.count("carl@x.org"), isReturned ? 2u * kAll : kAll);
+        EXPECT_EQ(recipients.count("bob@x.org"), kAll + (isReturned ? SentByRules::kMostAnswersADay : 0u));
+    }
 }
 
 TEST_F(Rules, MakeMessagesWithoutExpandingWhatTheSenderWrote) {

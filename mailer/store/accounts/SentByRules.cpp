@@ -127,9 +127,9 @@ Result<std::size_t> SentByRules::CountEarlier(const std::string& note, std::int6
     return count;
 }
 
-Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
-                                                             const std::vector<std::string>& addresses,
-                                                             bool isRequested, const std::string& mailId) {
+Result<std::vector<SentByRules::Decision>> SentByRules::Note(
+    Kind kind, const std::vector<std::string>& addresses, bool isRequested, const std::string& mailId,
+    const std::set<std::string, LessAddress>& returners) {
     static std::mutex noting; // held from the reading of a list to its change
     const std::lock_guard lock(noting);
     IdList& list = account_.Retrieved();
@@ -147,13 +147,14 @@ Result<std::vector<SentByRules::Decision>> SentByRules::Note(Kind kind,
         return FindNotes(list, LineOf(today, NoteOf(Kind::Answer, address))).size() +
                FindNotes(list, LineOf(today, NoteOf(Kind::Confirmation, address))).size();
     };
-    const bool isLimited = !isRequested && (kind == Kind::Answer || kind == Kind::Confirmation);
     std::vector<Decision> decisions;
     std::map<std::string, Decision> decided; // by note
     std::vector<std::string> notes, begun;
     for (const std::string& text : addresses) {
         const std::string address = Digest(AddressKey(Trim(text)), kAddressDigits);
-        const std::string note = NoteOf(kind, address) + message_;
+        const Kind own = returners.contains(text) ? Kind::Answer : kind;
+        const bool isLimited = !isRequested && (own == Kind::Answer || own == Kind::Confirmation);
+        const std::string note = NoteOf(own, address) + message_;
         if (const auto found = decided.find(note); found != decided.end()) {
             decisions.push_back(found->second);
             continue;

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "core/MailAddress.h"
 #include "core/Ref.h"
 #include "core/base/Result.h"
 
@@ -51,9 +52,10 @@ public:
     enum class Decision { Send, SentBefore, TooManyAnswers };
     // Decides for each address, and notes those that the mail with this id may go to. Call this before the
     // mail is stored in the Outbox, and then OnStored or TakeBack. If the user has requested the mail, it may
-    // go to all of them.
+    // go to all of them. What goes to one of the `returners` counts as an answer, whatever its kind is.
     Result<std::vector<Decision>> Note(Kind kind, const std::vector<std::string>& addresses, bool isRequested,
-                                       const std::string& mailId = {});
+                                       const std::string& mailId = {},
+                                       const std::set<std::string, LessAddress>& returners = {});
     Status OnStored();
     // Takes back what the last call of Note has noted, because the mail was not stored.
     Status TakeBack();
