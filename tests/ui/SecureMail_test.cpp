@@ -36,6 +36,7 @@
 #include "ui/shell/AddressWindows.h"
 #include "ui/shell/MessageWindows.h"
 #include "viewer/ViewFrame.h"
+#include "viewer/attachments/DeleteAttachments.h"
 
 namespace mailer::secure {
 namespace {
@@ -470,6 +471,11 @@ TEST_F(SecureMailWindows, FilesThatWereSignedOrEncryptedBeforeArePassedOnAsTheyA
         return found;
     };
     const std::vector<std::string> expected{"a.xml.p7m", "b.xml.p7m"};
+    std::vector<std::string> deletable;
+    for (const Ref<TAttach>& part : frame->Attachments())
+        if (viewer::CreateDeleteAttachmentsAction(services->actions, *frame->Content(), {part}))
+            deletable.push_back(part->fileName);
+    EXPECT_EQ(deletable, expected);
     EXPECT_EQ(names(Respond(MessageEditors::Response::EditAsNew, letter)), expected);
     Finish("Draft"_id);
     EXPECT_EQ(names(Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), 1})), expected);

@@ -3,6 +3,7 @@
 #include "core/OneLine.h"
 #include "core/Texts.h"
 #include "crypto/TemporaryFile.h"
+#include "message/rfc822/FileKind.h"
 #include "viewer/attachments/TextNames.h"
 #include "viewer/text/MessageSource.h"
 
@@ -10,7 +11,10 @@ namespace mailer::viewer {
 namespace {
 
 bool CanBeCut(const TAttach& attachment) {
-    if (!attachment.security.empty() || !attachment.part.Parent().IsMultipart()) return false;
+    // A file may have been signed or encrypted before it was attached. A notice stands for a protected part.
+    const bool isFile =
+        attachment.origin != Origin::Template && GetFileKind(attachment.part) == FileKind::File;
+    if ((!attachment.security.empty() && !isFile) || !attachment.part.Parent().IsMultipart()) return false;
     for (TRFCMessagePart outer = attachment.part.Parent(); outer; outer = outer.Parent())
         if (outer.MediaType() == "multipart/signed" || outer.MediaType() == "multipart/encrypted")
             return false;
