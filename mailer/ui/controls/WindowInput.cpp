@@ -408,7 +408,9 @@ void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
     const QWidget* widget = window.handle() ? QWidget::find(window.winId()) : nullptr;
     if (!widget) return;
     bool isOnBar = false;
-    for (const QWidget* each = widget->childAt(place); each; each = each->parentWidget()) {
+    // A dialog's owner is its parent too, but no part of the window.
+    for (const QWidget* each = widget->childAt(place); each;
+         each = each == widget ? nullptr : each->parentWidget()) {
         isOnBar |= IsOnBar(*each, each->mapFrom(widget, place));
         if (each->property(kDeletesMessages).toBool()) isOnBar = false;
     }
