@@ -9,6 +9,7 @@
 #include <QSpinBox>
 #include <QStatusBar>
 
+#include "addrbook/AddressBooks.h"
 #include "core/DataFiles.h"
 #include "editctl/view/PlainEd.h"
 #include "msglist/selector/FolderSelector.h"
@@ -320,6 +321,19 @@ TEST_F(NetworkWindows, AMessageLeavesThroughTheServerWhoseFilterItMeets) {
     EXPECT_TRUE(std::ranges::any_of(program.Run().Connections().Jobs(), [](const auto& job) {
         return job->GetStatus().error.find("\"Club\"") != std::string::npos;
     }));
+
+    // The book is back.
+    net::testing::ScriptedServer members(delivery("private"));
+    servers[1].Set(TSmtpServer::kPort, members.Port());
+    SetSmtpServers(*account, servers);
+    auto& books = *program.Run().GetServices().interfaces.Find<addrbook::AddressBooks>();
+    const addrbook::BookPtr club = *books.CreateBook({.name = "Club"});
+    addrbook::TAddressItem member;
+    member.AddAddress("a@x.org");
+    ASSERT_TRUE(club->AddItem(member));
+    send();
+    EXPECT_EQ(members.Problem(), "");
+    EXPECT_EQ(outbox->OpenBase()->GetCounters()->live, 0);
 }
 
 TEST_F(NetworkWindows, TheDispatcherFetchesAndDeletesExactlyTheMarkedMessages) {
