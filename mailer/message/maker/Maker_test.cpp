@@ -516,6 +516,12 @@ TEST_F(Maker, PassesEachFileOnOnce) {
         {mixed({mixed({text, invitation}, "alternative"),
                 "Content-Type: application/ics; name=a.ics\r\n\r\n" + event + "\r\n"}),
          {"application/ics " + event + "\r\n"}},
+        {mixed(
+             {"Content-Type: text/html\r\n" + text, "Content-Type: image/png\r\nContent-ID: <a@b>\r\n\r\nx"},
+             "related"),
+         {"image/png x"}},
+        {mixed({text, "Content-Type: text/html\r\n" + text, "Content-Type: text/vcard\r\n\r\nx"}),
+         {"text/vcard x"}},
         {mixed({text, "Content-Type: application/pgp-signature; name=a.asc\r\n\r\nx"}, "signed"), {}},
         {"Content-Type: text/plain; name=mail.txt\r\n" + text, {}},
         {mixed({"Content-Type: text/plain; name=mail.txt\r\n" + text,

@@ -75,7 +75,7 @@ public:
     FileCollector(const TRFCMessage& message, std::string_view masks) : message_(message), masks_(masks) {}
 
     std::vector<std::unique_ptr<TMsgMakerPart>> Run() {
-        Walk(message_.Root());
+        Walk(message_.Root(), false);
         for (const TRFCMessagePart& invitation : invitations_)
             if (std::ranges::none_of(files_, [&](auto& file) { return HaveSameText(file, invitation); }))
                 Add(invitation);
@@ -83,19 +83,24 @@ public:
     }
 
 private:
-    void Walk(const TRFCMessagePart& part) {
+    void Walk(const TRFCMessagePart& part, bool isVersion) {
+        const std::string type = part.MediaType();
         if (part.IsMultipart()) {
-            for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart()) Walk(below);
+            isVersion |= type == "multipart/alternative";
+            for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
+                Walk(below, isVersion);
             return;
         }
-        const std::string type = part.MediaType();
         const bool isText = type.starts_with("text/") && part.ContentDisposition().Value() != "attachment";
         // Some programs give the text a name.
         const bool isFirstText = isText && !std::exchange(hasText_, hasText_ || isText);
-        const bool isFile = part.IsAttachment() && !(isFirstText && type == "text/plain");
-        if (type == "text/calendar" && part.FileName().empty()) invitations_.push_back(part);
-        // Many programs enclose messages without a name or a disposition.
-        else if (isFile || (!isText && GetFileKind(part) == FileKind::File))
+        // Many programs enclose messages without a name or a disposition, and some do so with cards and
+        // pictures.
+        const bool isForText = isFirstText || isVersion || type == "text/plain" || type.ends_with("html");
+        const bool isUnnamedFile = isText ? !isForText : GetFileKind(part) != FileKind::None;
+        if (type == "text/calendar" && part.FileName().empty())
+            invitations_.push_back(part);
+        else if (isUnnamedFile || (part.IsAttachment() && !(isFirstText && type == "text/plain")))
             Add(part);
         else if (type == "text/plain")
             AddInlineFiles(part);
