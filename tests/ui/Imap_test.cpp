@@ -412,8 +412,8 @@ Session.do_fetch = archive_and_fetch)");
 }
 
 TEST_F(ServerChange, CopiesOnceWhatThePhoneMovesMeanwhile) {
-    const net::testing::ProviderServer provider("small");
-    provider.Python("create('Work'); create('Empty'); add('INBOX', 'a', 'b', 'd'); add('Work', 'c')");
+    const net::testing::ProviderServer provider("exchange"); // It only estimates sizes.
+    provider.Python("create('Empty'); add('INBOX', 'a', 'b', 'd'); add('Work', 'c')");
     UseProvider(provider);
     services->selection.SelectFolder(Tree().Inbox());
     const auto total = [&](const char* name) {

@@ -48,18 +48,19 @@ private:
         SpecialUse use = SpecialUse::None;
     };
     struct Left {
-        // What a message has in common in all folders of a server.
+        // What a message has in common in all folders of a server. Its size is not part of this, because some
+        // servers only estimate it.
         using Identity = std::tuple<std::string, std::uint32_t, std::uint32_t>;
         explicit Left(const MessageRow& row)
             : number(row.Record().number),
               id(row.Text(MessageField::MessageId)),
               date(row.Record().date),
-              size(row.Record().size) {}
-        Identity GetIdentity() const { return {id, date, size}; }
+              received(row.Record().received) {}
+        Identity GetIdentity() const { return {id, date, received}; }
 
         MessageNumber number;
         std::string id;
-        std::uint32_t date, size;
+        std::uint32_t date, received;
     };
     struct Copied {
         Folder* folder;
