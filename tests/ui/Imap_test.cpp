@@ -443,6 +443,28 @@ Session.do_fetch = move_and_fetch)");
     EXPECT_EQ(Copies("Eve\\Empty"), "d");
 }
 
+TEST_F(ServerChange, CopiesWhatThePhoneMovesAgainAndAgain) {
+    const net::testing::ProviderServer provider("small");
+    provider.Python("create('Work'); create('Other'); add('INBOX', 'a', 'b')");
+    UseProvider(provider);
+    TMailFolder& inbox = *Tree().Inbox();
+    services->selection.SelectFolder(&inbox);
+    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && FindImapFolder(Tree(), "Other"); }));
+    provider.Python(R"(
+places = ['INBOX', 'Work', 'Other']
+fetch = Session.do_fetch
+def move_and_fetch(self, words, by_uid):
+    wanted = [self.view[index][0] for index in self.chosen(words[0], by_uid)]
+    if len(places) > 1 and 'BODY.PEEK[]' in str(words[1]) and find(places[0], 'b') in wanted:
+        move(places.pop(0), 'b', places[0])
+        self.report_changes()
+    return fetch(self, words, by_uid)
+Session.do_fetch = move_and_fetch)");
+    EXPECT_EQ(Change("127.0.0.2", kNo), "");
+    EXPECT_EQ(Copies("Eve\\Inbox"), "a");
+    EXPECT_EQ(Copies("Eve\\Other"), "b");
+}
+
 TEST_F(ServerChange, CopiesWhatThePhoneHasJustMoved) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); add('INBOX', 'a', 'b')");

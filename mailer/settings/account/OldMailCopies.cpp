@@ -188,9 +188,10 @@ Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& 
 
 Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>& updater,
                                   std::stop_token stop) {
-    // While the texts are being fetched, mail may arrive, or be moved by another program.
-    for (bool isFirst = true, goesOn = true; goesOn; isFirst = false) {
-        goesOn = false;
+    // While the texts are being fetched, mail may arrive, or be moved by another program. What moves during a
+    // round may be in none of its lists, so it takes two rounds without a copy to know that nothing is left.
+    bool isFirst = true;
+    for (int idle = 0; idle < 2; ++idle, isFirst = false) {
         // All folders are listed before any is copied, so that a moved message is not taken for another one.
         for (Folder& folder : folders_) {
             if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
@@ -205,7 +206,7 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
             const ActionResult result = CopyLeft(folder, Which::All, actions, updater, stop);
             if (result.whole) return *result.whole;
             if (result.stopped) return StoppedError();
-            goesOn |= isFirst || !result.done.empty();
+            if (!result.done.empty()) idle = -1;
             if (isFirst) updater->Notify(Progress::FolderDone, 1);
         }
     }
