@@ -447,9 +447,9 @@ TEST_F(ServerChange, CopiesWhatThePhoneMovesAgainAndAgain) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); create('Other'); add('INBOX', 'a', 'b')");
     UseProvider(provider);
-    TMailFolder& inbox = *Tree().Inbox();
-    services->selection.SelectFolder(&inbox);
-    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && FindImapFolder(Tree(), "Other"); }));
+    services->selection.SelectFolder(Tree().Inbox());
+    ASSERT_TRUE(
+        Soon([&] { return FindImapFolder(Tree(), "Other") && Tree().Inbox()->GetCounts().total == 2; }));
     provider.Python(R"(
 places = ['INBOX', 'Work', 'Other']
 fetch = Session.do_fetch
@@ -469,9 +469,10 @@ TEST_F(ServerChange, CopiesWhatThePhoneHasJustMoved) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); add('INBOX', 'a', 'b')");
     UseProvider(provider);
-    TMailFolder& inbox = *Tree().Inbox();
-    services->selection.SelectFolder(&inbox);
-    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && FindImapFolder(Tree(), "Work"); }));
+    services->selection.SelectFolder(Tree().Inbox());
+    ASSERT_TRUE(
+        Soon([&] { return FindImapFolder(Tree(), "Work") && Tree().Inbox()->GetCounts().total == 2; }));
+    TMailFolder& inbox = *Tree().Inbox(); // The first listing has replaced the local one.
     for (const MessageNumber number : {1, 2}) {
         ASSERT_TRUE(FocusMessage(*services, {inbox.Number(), number}));
         ASSERT_TRUE(Soon([&] { return inbox.Handle()->OpenBase()->GetRecord(number)->Complete(); }));
