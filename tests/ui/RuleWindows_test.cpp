@@ -19,6 +19,8 @@
 #include "support/CheckCommands.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "ui/tree/XTreeView.h"
+#include "ui/widgets/ButtonEdit.h"
 
 namespace mailer::filters {
 namespace {
@@ -210,6 +212,38 @@ TEST_F(RuleWindows, TheEditorUndoesAndAsksBeforeARuleDeletesEverything) {
     run("FileClose"_id);
     EXPECT_EQ(Rules().GetEntries().at(0).rule->name, "All");
     delete editor;
+}
+
+// The tree reports the other rule a moment after the click.
+TEST_F(RuleWindows, TheEditorTurnsToAnotherRuleOnceADialogHasClosed) {
+    TMsgFilterList list;
+    for (const char* name : {"One", "Two"}) {
+        auto rule = std::make_shared<TMessageFilter>();
+        rule->name = name;
+        rule->SetFilterText("0`28`0`0`Club");
+        list.Add(rule);
+    }
+    ASSERT_TRUE(Offices().SetFilterList(*account, RuleSetKind::Incoming, list));
+    const auto editor = std::make_unique<TActionEditor>(GetServices());
+    editor->SelectAccount(*account);
+    editor->show();
+    editor->FocusRuleByUID(Rules().GetEntries().at(0).rule->uid);
+    auto* tree = editor->findChild<TXTreeView*>("xtFilters");
+    const auto& name = *editor->findChild<QLineEdit*>("eName");
+    ASSERT_TRUE(Soon([&] { return name.text() == "One"; }));
+
+    const QPointer book = editor->findChild<TXButtonEdit*>();
+    ASSERT_TRUE(book);
+    WhenOpen([&](QWidget& dialog) {
+        bool isReported = false;
+        QObject::connect(tree, &TXTreeView::FocusedItemChanged, &dialog, [&] { isReported = true; });
+        QTest::keyClick(tree, Qt::Key_Down);
+        EXPECT_TRUE(Soon([&] { return isReported; }));
+        EXPECT_TRUE(book);
+        dialog.close();
+    });
+    emit book->ButtonClicked();
+    EXPECT_TRUE(Soon([&] { return name.text() == "Two"; }));
 }
 
 TEST_F(RuleWindows, PastingAsksAboutARuleThatDeletesEverythingAndCanBeUndone) {

@@ -25,6 +25,7 @@
 #include "ui/base/Lng.h"
 #include "ui/controls/GuiController.h"
 #include "ui/dialogs/FormPlacement.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/pages/TextNames.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Services.h"
@@ -190,7 +191,11 @@ void TActionEditor::ConnectTree() {
     tree_->SetMaxAutoLevel(1);
     tree_->SetEveryClickCounts(true);
     tree_->SetDragAllowed(true);
-    connect(tree_, &TXTreeView::FocusedItemChanged, this, &TActionEditor::FollowTreeFocus);
+    connect(tree_, &TXTreeView::FocusedItemChanged, this, [this] {
+        // A dialog that has been opened from the page of the earlier rule belongs to its controls.
+        if (QApplication::activeModalWidget()) return WhenNoDialogRuns(*this, [this] { FollowTreeFocus(); });
+        FollowTreeFocus();
+    });
     connect(tree_, &TXTreeView::ItemExpanded, this, [this](TreeNode node, bool expanded) {
         const std::string key = KeyOf(PlaceOf(tree_->Nodes().GetData(node)));
         if (!isBusy_) expanded ? (void)collapsed_.erase(key) : (void)collapsed_.insert(key);
