@@ -6,6 +6,7 @@
 #include <QComboBox>
 #include <QLabel>
 #include <QListView>
+#include <QMenu>
 #include <QPushButton>
 #include <QSplitter>
 #include <QTabWidget>
@@ -194,6 +195,18 @@ TEST_F(Keys, DeleteNoMessageAfterAClickOnATabOrABar) {
         return before - CountMessages();
     };
     list.setFocus();
+
+    // On X11, a click beside the window only closes the menu.
+    QMenu menu(&window);
+    menu.addAction("Entry");
+    menu.popup(window.mapToGlobal(QPoint(9, 9)));
+    const QPoint beside = window.frameGeometry().bottomRight() + QPoint(9, 9);
+    QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, menu.mapFromGlobal(beside));
+    EXPECT_FALSE(menu.isVisible());
+    window.activateWindow(); // The test's platform takes the focus away.
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    EXPECT_EQ(press("Del"), 0);
+
     for (const char* bar : {"FolderTabs", "MLVTabs", "sbCounters"}) {
         click(bar, {5, 8});
         for (const char* key : kKeys) EXPECT_EQ(press(key), 0) << key << " " << bar;

@@ -50,6 +50,13 @@ bool IsOnBar(const QWidget& control, const QPoint& place) {
     return tabs && !(hasPages && tabs->tabAt(place) != tabs->currentIndex());
 }
 
+// Returns whether the user has clicked neither in the window with the focus nor in a menu.
+bool IsElsewhere(const QWidget& active, const QPoint& globalPlace) {
+    const QWidget* clicked = QApplication::topLevelAt(globalPlace);
+    if (!clicked) return !active.frameGeometry().contains(globalPlace);
+    return clicked != &active && clicked->windowType() != Qt::Popup;
+}
+
 // Not even a window that stays on top may hide the dialog that blocks it. A dialog whose owner stays on top
 // is in front anyway. The widget's own flags do not change.
 void MakeWayForDialog(QWindow& window) {
@@ -399,9 +406,14 @@ void WindowInput::NoteClosed(const QWindow& window) {
 }
 
 void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
-    if (window.type() == Qt::Popup) return;
-    clickedIn_ = &window;
     const QWidget* active = QApplication::activeWindow();
+    if (window.type() == Qt::Popup) {
+        // On X11, a click in another window only closes the menu, and the focus stays in this one.
+        if (active && WindowsMayChoosePlace() && IsElsewhere(*active, window.mapToGlobal(place)))
+            HoldDeletingKeys(*active);
+        return;
+    }
+    clickedIn_ = &window;
     const bool takesFocus = window.type() == Qt::Window || window.type() == Qt::Dialog;
     leftByClick_ =
         takesFocus && active && active->windowHandle() != &window ? active->windowHandle() : nullptr;

@@ -18,8 +18,8 @@ namespace mailer {
 // - Ctrl+Enter that is pressed twice does nothing in the window that comes up after the first. Neither does a
 //   key that has taken away the message on display, and thus closed its window; see DropRepeatedKey.
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
-// - After a click on a tab or a status bar, which leaves the focus elsewhere, no key deletes messages; see
-//   HoldDeletingKeys.
+// - After a click that leaves the focus elsewhere, such as one on a tab or a status bar, no key deletes
+//   messages; see HoldDeletingKeys.
 // - Tab reaches all buttons of a dialog.
 // - Return presses the button that the user has chosen with Tab. On a check box or radio button, it presses
 //   the dialog's default one, whatever the desktop's theme.
