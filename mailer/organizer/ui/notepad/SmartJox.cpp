@@ -2,6 +2,7 @@
 
 #include <QApplication>
 #include <QCloseEvent>
+#include <QPointer>
 #include <QScreen>
 #include <QTabWidget>
 #include <QTimer>
@@ -130,8 +131,9 @@ void TSmartJox::SetOption(TProperty&) {
 bool TSmartJox::HasPreferences(NameId) const { return MayOpenPreferences(context_.services.interfaces); }
 
 void TSmartJox::OpenPreferences(TProperty& command) {
+    const QPointer alive(this); // The window may be closed before the dialog returns.
     mailer::OpenPreferences(context_.services.interfaces, PreferencePageOf(command.Id()), this);
-    commands_->RefreshDynamic("PadProfiles"_id);
+    if (alive) commands_->RefreshDynamic("PadProfiles"_id);
 }
 
 bool TSmartJox::PrepareToClose(bool mayAsk) {
