@@ -311,6 +311,7 @@ void RandomUser::RunCommand(QWidget& window) {
     actions.removeIf([&](const QAction* action) {
         return !action->isEnabled() || !action->isVisible() || action->isSeparator() || action->menu() ||
                IsForbidden(action->objectName()) ||
+               (!visit_.deletes && action->objectName() == u"MessageAltDelete") ||
                (prefersTables &&
                 !IsAnyOf(action->objectName(),
                          {"InsertTable", "InsertColL", "InsertColR", "InsertRowU", "InsertRowD", "DelCol",
