@@ -8,8 +8,10 @@
 #include <QAction>
 #include <QApplication>
 #include <QMenu>
+#include <QPointer>
 #include <QTest>
 #include <QToolBar>
+#include <QWindow>
 #include <string>
 
 #include "app/Application.h"
@@ -25,6 +27,13 @@ namespace mailer {
 // The built program, for tests that start it. It is found from the running test: a path given to the compiler
 // would keep ccache from finding the tests' objects again in other clones.
 inline QString ProgramPath() { return QCoreApplication::applicationDirPath() + "/../velora"; }
+
+// Like QTest::keyClick, but the key may close the window.
+inline void ClickKey(const QWidget& widget, Qt::Key key, Qt::KeyboardModifiers modifiers = {}) {
+    const QPointer window(widget.windowHandle());
+    QTest::keyPress(window, key, modifiers);
+    if (window) QTest::keyRelease(window, key); // one event, in which the window may vanish as well
+}
 
 // Like WaitUntil, but the windows keep working meanwhile.
 template <class Condition>

@@ -45,7 +45,7 @@ constexpr char kWithMessage[] =
 class Focus : public MailFixture {
 protected:
     static void Press(QWidget& window, Qt::Key key, Qt::KeyboardModifiers keys = {}) {
-        QTest::keyClick(window.windowHandle(), key, keys);
+        ClickKey(window, key, keys);
     }
     // Gives a control the focus as a click does.
     static void Enter(QWidget& control) {

@@ -88,7 +88,7 @@ protected:
         control.setFocus();
         if (QApplication::focusWidget() != &control) return false;
         const QKeyCombination keys = KeyOf(key)[0];
-        QTest::keyClick(control.window()->windowHandle(), keys.key(), keys.keyboardModifiers());
+        ClickKey(*control.window(), keys.key(), keys.keyboardModifiers());
         QCoreApplication::processEvents();
         return true;
     }
@@ -243,7 +243,7 @@ TEST_F(Keys, ReachTheListWhenTheFocusedPaneIsHiddenOrMoved) {
         frame.setFocus();
         change();
         const std::ptrdiff_t before = CountMessages();
-        QTest::keyClick(window.windowHandle(), Qt::Key_Delete);
+        ClickKey(window, Qt::Key_Delete);
         EXPECT_EQ(before - CountMessages(), 1) << name << ": " << PathOf(QApplication::focusWidget());
     }
 }

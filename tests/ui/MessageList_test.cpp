@@ -431,7 +431,7 @@ TEST_F(MessageList, AMessageThatTheViewModeHidesIsShownOnRequest) {
     const QPointer window = list.window();
     window->activateWindow();
     ASSERT_TRUE(QTest::qWaitForWindowActive(window));
-    QTest::keyClick(window->windowHandle(), Qt::Key_Delete);
+    ClickKey(*window, Qt::Key_Delete);
     EXPECT_TRUE(Soon([&] { return !window; }));
     EXPECT_TRUE(Soon([&] { return !Read(2)->record.Live(); }));
 }
@@ -687,7 +687,7 @@ TEST_F(MessageList, AWindowInUseStaysWhenItsMessageIsDeletedElsewhere) {
     ASSERT_TRUE(inbox->Handle()->OpenBase()->DeleteMessages({{2}}));
     ASSERT_TRUE(Soon([&] { return !window || window->statusBar()->currentMessage().contains(u"No. 2"); }));
     ASSERT_TRUE(window);
-    QTest::keyClick(window->windowHandle(), Qt::Key_Delete);
+    ClickKey(*window, Qt::Key_Delete);
     EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 1", "No. 3"));
 }
 
