@@ -1,6 +1,8 @@
 #include "templates/TemplateProcessor.h"
 
 #include <algorithm>
+#include <set>
+#include <utility>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -58,15 +60,27 @@ const TAttach* FindHtmlPart(const TMsgContent& content) {
     return part == content.Parts().end() ? nullptr : part->get();
 }
 
-// Some programs cut the text into pieces around pictures and files. Returns the pieces after the first text.
-std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content) {
+// Some programs cut the text into pieces around pictures and files, and some servers put a notice before it.
+// Returns the pieces after the first text, each in one version. `chosen` replaces the first text if it is
+// set.
+std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen) {
+    std::set<std::pair<std::uint64_t, std::size_t>> taken; // the message's size and the place in it
+    const auto take = [&](const TAttach& part) {
+        TRFCMessagePart place = part.part;
+        for (TRFCMessagePart outer = place; outer; outer = outer.Parent())
+            if (outer.MediaType() == "multipart/alternative") place = outer;
+        return place && taken.emplace(part.message.Size(), place.Index()).second;
+    };
+    if (chosen) take(*chosen);
     std::vector<const TAttach*> texts;
     bool isFirst = true;
     for (const Ref<TAttach>& part : content.Parts()) {
-        if (!part->IsText() || std::exchange(isFirst, false)) continue;
-        if (!part->isBodyText && !part->isAlternative && part->part && part->part.FileName().empty() &&
-            (part->IsHtml() || part->contentType == "text/plain") &&
-            part->part.ContentDisposition().Value() != "attachment")
+        if (!part->IsText()) continue;
+        if (std::exchange(isFirst, false) || part->isBodyText)
+            take(*part);
+        else if (part->part && part->part.FileName().empty() &&
+                 (part->IsHtml() || part->contentType == "text/plain") &&
+                 part->part.ContentDisposition().Value() != "attachment" && take(*part))
             texts.push_back(part.get());
     }
     return texts;
@@ -371,8 +385,8 @@ const std::string& TTemplateProcessor::GetOriginalText() {
     if (!state.original) return kNone;
     const TAttach* htmlPart = state.preferHtmlPart ? FindHtmlPart(*state.original) : nullptr;
     Result<std::string> text = htmlPart ? htmlPart->ReadPlainText() : state.original->GetText();
-    for (const TAttach* part : FindLaterTexts(*state.original)) {
-        if (!text || text->size() > TAttach::kMaxText || part == htmlPart) continue;
+    for (const TAttach* part : FindLaterTexts(*state.original, htmlPart)) {
+        if (!text || text->size() > TAttach::kMaxText) continue;
         const Result<std::string> more = part->ReadPlainText();
         if (more)
             text->append(text->empty() || text->ends_with('\n') ? "" : "\n").append(*more);

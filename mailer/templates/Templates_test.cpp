@@ -185,6 +185,11 @@ TEST_F(Templates, TextFunctions) {
     Check({{"%QUOTES", "> before\r\n> after"}},
           "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nbefore\r\n--b\r\n"
           "Content-Disposition: attachment\r\n\r\nfile\r\n--b\r\n\r\nafter\r\n--b--\r\n");
+    // Some servers put a notice before the text.
+    Check({{"%QUOTES", "> notice\r\n> text"}},
+          "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nnotice\r\n--b\r\n"
+          "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\ntext\r\n--a\r\n"
+          "Content-Type: text/html\r\n\r\n<p>text\r\n--a--\r\n--b--\r\n");
     EXPECT_THAT(Reply().Process("%REGEXPTEXT='('"), HasSubstr(" *** Error: "));
     Check({{"%REGEXPTEXT='(a+)+$'.", "."}}, "Subject: x\r\n\r\n" + std::string(5000, 'a') + "b");
 }
