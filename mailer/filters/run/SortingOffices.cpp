@@ -12,6 +12,7 @@
 #include "filters/run/RuleServices.h"
 #include "filters/run/TextNames.h"
 #include "store/accounts/AccountAccess.h"
+#include "store/accounts/FormerName.h"
 #include "store/accounts/OldSettings.h"
 #include "store/folders/FolderIdList.h"
 
@@ -171,10 +172,19 @@ TFilterStorage* SortingOffices::LoadFilters(TUser& account) {
         TellUser(FormatText(NamedText::RuleFileNotSaved, account.GetName(), converted.error().text));
     auto& storage = offices_[account.Number()].storage;
     storage = std::make_unique<TFilterStorage>(store_.Context().files, file, std::move(context));
-    if (const Status opened = storage->Open(); !opened)
+    const Status opened = storage->Open();
+    if (!opened)
         TellUser(
             FormatText(NamedText::RuleFileNotRead, account.GetName(), (there ? opened : there).error().text));
     NoteWritten(account);
+    if (const std::string former = account.Get(AccountProperty::FormerName); opened && !former.empty()) {
+        account.Set(AccountProperty::FormerName, {});
+        ChangeRules(account, [&](TMessageFilter& rule) {
+            return rule.RenameFolderRefs([&](const std::string& path) {
+                return ReplaceFolderPath(path, "\\\\" + former, "\\\\" + account.GetName()).value_or(path);
+            });
+        });
+    }
     for (const RuleSetKind kind : kRuleSetKinds) ReportUnreadLines(account, storage->GetFilterList(kind));
     return storage.get();
 }

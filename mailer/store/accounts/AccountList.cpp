@@ -11,6 +11,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "store/accounts/AccountFiles.h"
+#include "store/accounts/FormerName.h"
 #include "store/accounts/MoveFolder.h"
 #include "store/accounts/NtlmTrust.h"
 #include "store/accounts/OldSettings.h"
@@ -76,6 +77,22 @@ void KeepCopiesAway(const AccountList& accounts, const TUser& removed) {
     }
 }
 
+// A directory that was copied from a backup may hold an account whose name another one has by now. Paths of
+// folders begin with the name, so a rule of one would file its mail with the other.
+void KeepNamesApart(const AccountList& accounts) {
+    for (const Ref<TUser>& account : accounts.All()) {
+        const std::string name = account->GetName();
+        if (accounts.FindUser(name) == account) continue;
+        std::string free;
+        for (int number = 2; free.empty() || accounts.FindUser(free); ++number)
+            free = name + " " + std::to_string(number);
+        account->Set(AccountProperty::Name, free);
+        account->Set(AccountProperty::FormerName, name);
+        if (account->IsAvailable())
+            if (auto saved = account->SaveSettings(); !saved) LogError("Records", saved.error().text);
+    }
+}
+
 // The directory of the attachments may have been moved with the account or have stayed where it was.
 void FollowAttachments(TUser& account, const fs::path& before, const fs::path& oldHome) {
     const fs::path home = account.GetHomeDir(), inside = before.lexically_relative(oldHome);
@@ -122,6 +139,7 @@ Status AccountList::Load() {
         changed_ = true;
     }
     FindUnlisted();
+    KeepNamesApart(*this);
     if (const auto account = FindUser(depot.ReadString(kSection, kDefault)); account && !account->IsRoot())
         SetDefault(*account);
     return {};

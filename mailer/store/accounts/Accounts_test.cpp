@@ -340,6 +340,25 @@ TEST(Accounts, ACopiedDirectoryIsNoSecondAccount) {
     TakeNotices();
 }
 
+// It was copied from a backup of the data folder, and a new account has its name.
+TEST(Accounts, ADirectoryWhoseNameIsTakenGetsAnother) {
+    TestContext test;
+    const std::filesystem::path home = test.context.dataFolder / "Backup";
+    {
+        AccountList accounts(test.context);
+        ASSERT_TRUE(accounts.Load());
+        ASSERT_TRUE(accounts.Add("Ann"));
+        TUser older(test.context, TUser::Role::Account, home);
+        older.Set(AccountProperty::Name, std::string("Ann"));
+        older.GetAccountId();
+        ASSERT_TRUE(older.SaveSettings());
+    }
+    AccountList accounts(test.context);
+    ASSERT_TRUE(accounts.Load());
+    EXPECT_EQ(Names(accounts), (Strings{"Ann", "Ann 2"}));
+    EXPECT_EQ(accounts.FindUser("Ann 2")->GetHomeDir(), home);
+}
+
 TEST(Accounts, OnlyTheirOwnFilesMoveAndGo) {
     TestContext test;
     AccountList accounts(test.context);

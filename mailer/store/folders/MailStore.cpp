@@ -11,6 +11,7 @@
 #include "store/accounts/AccountAccess.h"
 #include "store/accounts/AccountFiles.h"
 #include "store/accounts/CopiesAhead.h"
+#include "store/accounts/FormerName.h"
 #include "store/config/ColorGroups.h"
 #include "store/config/InputHistory.h"
 #include "store/folders/AccountOrder.h"
@@ -137,6 +138,9 @@ bool MailStore::ReloadIfChanged(TUser& account) {
 void MailStore::LoadAccount(const Ref<TUser>& account) {
     account->SetChangeCallback([changes = changes_]() mutable { changes.NoteUnsaved(); });
     LoadFolders(account);
+    if (const std::string former = account->Get(AccountProperty::FormerName); !former.empty())
+        FollowPath(Folders(*account), std::string(kAccountLine) + former,
+                   std::string(kAccountLine) + account->GetName());
     auto& templates = templates_[account->Number()] =
         std::make_unique<TQTStorage>(context_.files, account->GetHomeDir());
     if (auto loaded = templates->Load(); !loaded && account->IsAvailable()) TellUser(loaded.error().text);
@@ -251,14 +255,13 @@ Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol pro
     }
     auto account = accounts_.Add(name, protocol, home);
     if (!account) return account;
+    const bool isRenamed = !oldName.empty() && oldName != name;
+    const Ref<TUser> other = isRenamed ? accounts_.FindUser(oldName) : nullptr;
+    const bool isTaken = other && other != *account;
+    if (isTaken) (*account)->Set(AccountProperty::FormerName, oldName);
     LoadAccount(*account);
-    if (!oldName.empty() && oldName != name) {
-        const std::string oldPath = std::string(kAccountLine) + oldName,
-                          newPath = std::string(kAccountLine) + std::string(name);
-        // Elsewhere, the old name may mean another account by now.
-        accounts_.FindUser(oldName) ? FollowPath(Folders(**account), oldPath, newPath)
-                                    : PathChanged(oldPath, newPath);
-    }
+    if (isRenamed && !isTaken)
+        PathChanged(std::string(kAccountLine) + oldName, std::string(kAccountLine) + std::string(name));
     changes_.Notify({.subfolders = true});
     return account;
 }
