@@ -35,10 +35,12 @@ SentByRules::Kind KindOfMail(ActionType type, const std::vector<std::string>& re
 // Some programs pass mail on as a new message that nothing marks as automatic. If a rule passes it on, too,
 // and to where it comes from, this would never end. Returns the senders of such a message.
 std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
+    // In the languages of common programs.
+    constexpr std::string_view kPrefixes[] = {
+        "Fwd:", "FW:", "WG:", "TR:", "RV:", "ENC:", "VS:", "VB:", "PD:"};
     const std::string subject = original.GetHeaderText("Subject");
     const bool wasPassedOn = std::ranges::any_of(
-        std::initializer_list<std::string_view>{"Fwd:", "FW:"},
-        [&](std::string_view prefix) { return FindNoCase(subject, prefix) != subject.npos; });
+        kPrefixes, [&](std::string_view prefix) { return FindNoCase(subject, prefix) != subject.npos; });
     return wasPassedOn ? SendersOf(original.message.Headers()) : std::set<std::string, LessAddress>();
 }
 

@@ -289,18 +289,30 @@ TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
 }
 
 // The other program passes mail on as a new message of its user.
-TEST_F(Rules, ForwardToEachOtherOnlyForAWhile) {
-    Use(Rule("r", "", "Forward template %TEXT address <<bob@x.org, carl@x.org>>|IsSendQueue"));
-    constexpr int kAll = 15;
-    for (const std::string subject : {"order", "FW: Fwd: order"}) {
-        for (int i = 0; i < kAll; ++i) rules.Receive({Mail(subject, "\r\n" + std::to_string(i) + "\r\n")});
+TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
+    constexpr std::size_t kAll = 15, kFew = SentByRules::kMostAnswersADay;
+    const std::tuple<std::string, std::string, std::size_t> kCases[] = {
+        // The action, the subject, and how much of it goes back to its sender.
+        {"Forward template %TEXT", "order", kAll},
+        {"Forward template %TEXT", "FW: Fwd: order", kFew},
+        {"Redirect", "order", kAll},
+        {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
+    };
+    for (const auto& [action, subject, returned] : kCases) {
+        Use(Rule("r", "", action + " address <<bob@x.org, carl@x.org>>|IsSendQueue"));
+        const std::size_t before = MessagesIn(tree.Outbox()).size();
+        for (std::size_t i = 0; i < kAll; ++i)
+            rules.Receive({Mail(subject, "\r\n" + action + std::to_string(i) + "\r\n")});
         std::multiset<std::string> recipients;
-        for (const auto& message : MessagesIn(tree.Outbox()))
-            for (const auto& item : TRFCAddressList(ParseRFCMessage(Bytes(message)).Headers().Raw("To")))
-                recipients.insert(item.GetAddress());
-        const bool isReturned = subject != "order";
-        EXPECT_EQ(recipients.count("carl@x.org"), isReturned ? 2u * kAll : kAll);
-        EXPECT_EQ(recipients.count("bob@x.org"), kAll + (isReturned ? SentByRules::kMostAnswersADay : 0u));
+        const auto messages = MessagesIn(tree.Outbox());
+        for (std::size_t i = before; i < messages.size(); ++i)
+            for (const char* field : {"To", "Resent-To"})
+                for (const auto& item :
+                     TRFCAddressList(ParseRFCMessage(Bytes(messages[i])).Headers().Raw(field)))
+                    recipients.insert(item.GetAddress());
+        EXPECT_EQ(recipients.count("carl@x.org"), kAll) << action << subject;
+        EXPECT_EQ(recipients.count("bob@x.org"), returned) << action << subject;
+        test.clock.Advance(std::chrono::days(1));
     }
 }
 
@@ -1064,9 +1076,17 @@ TEST_F(Rules, FollowRenamedFoldersAndAccounts) {
 
     const fs::path home = ann.GetHomeDir();
     ASSERT_TRUE(office.store.RemoveAccount(ann, AccountList::Files::Keep));
+    const auto findTarget = [&](TUser& account) {
+        const RuleRef found = SortingOffices(office.store).FindRuleByUid(account, "r");
+        return found->actions[0].As<StoreSettings>().folder;
+    };
     const Ref<TUser> back = *office.store.AddAccount("Hal", MailProtocol::Pop3, home);
-    const RuleRef found = SortingOffices(office.store).FindRuleByUid(*back, "r");
-    EXPECT_EQ(found->actions[0].As<StoreSettings>().folder, R"(\\Hal\Job\Sub)");
+    EXPECT_EQ(findTarget(*back), R"(\\Hal\Job\Sub)");
+
+    // Another account has that name by now.
+    ASSERT_TRUE(office.store.RemoveAccount(*back, AccountList::Files::Keep));
+    ASSERT_TRUE(office.store.AddAccount("Hal"));
+    EXPECT_EQ(findTarget(**office.store.AddAccount("Ivy", MailProtocol::Pop3, home)), R"(\\Ivy\Job\Sub)");
 }
 
 TEST_F(Rules, StopWhenAConditionCannotBeAnswered) {
