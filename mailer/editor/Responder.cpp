@@ -104,9 +104,11 @@ bool WouldShowHtml(const TMsgContent& content, const Settings& settings) {
     return hasHtml && (view == BodyView::Html || view == BodyView::HtmlAndText);
 }
 
-// Whether the text could not be decrypted. A file that was encrypted before it was attached stays as it is.
+// Whether the part is a text that could not be decrypted. A file that was encrypted before it was attached
+// stays as it is.
 bool IsSealedText(const Ref<TAttach>& part) {
-    return part->isBodyText && std::ranges::any_of(part->security, [](const auto& object) {
+    return (part->isBodyText || part->part.IsMultipart()) &&
+           std::ranges::any_of(part->security, [](const auto& object) {
                return object->IsEncrypted() && !object->IsDecrypted();
            });
 }

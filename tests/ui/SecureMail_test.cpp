@@ -479,6 +479,24 @@ TEST_F(SecureMailWindows, FilesThatWereSignedOrEncryptedBeforeArePassedOnAsTheyA
     EXPECT_EQ(names(Respond(MessageEditors::Response::EditAsNew, letter)), expected);
     Finish("Draft"_id);
     EXPECT_EQ(names(Respond(MessageEditors::Response::Edit, {Folders().Outbox()->Number(), 1})), expected);
+    Editor()->close();
+    EXPECT_TRUE(Soon([&] { return !Editor(); }));
+
+    // What is encrypted here is no file, and the next version would lack it.
+    NewMessage sealed = NewMessage::FromBytes(
+        "From: ann@mail.test\r\n" +
+        Mixed("\r\nHi",
+              "Content-Type: multipart/encrypted; protocol=\"application/pgp-encrypted\"; "
+              "boundary=e\r\n\r\n--e\r\nContent-Type: application/pgp-encrypted\r\n\r\nVersion: "
+              "1\r\n--e\r\nContent-Type: application/octet-stream\r\n\r\nx\r\n--e--"));
+    sealed.flags |= MessageFlag::Parked;
+    sealed.isOurs = true;
+    const MessageNumber number = *Folders().Outbox()->Handle()->OpenBase()->AddMessage(sealed);
+    steps.Yes();
+    services->interfaces.Find<MessageEditors>()->Respond(MessageEditors::Response::Edit,
+                                                         {{Folders().Outbox()->Number(), number}}, {});
+    EXPECT_TRUE(steps.Done());
+    EXPECT_THAT(steps.seen, HasSubstr("could not be decrypted"));
 }
 
 TEST_F(SecureMailWindows, ForwardingSeveralMessagesEncryptsIfOneWasDecrypted) {

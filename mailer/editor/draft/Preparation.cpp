@@ -106,7 +106,8 @@ std::vector<Ref<TAttach>> CopyAttachments(const TMsgContent& original) {
     std::vector<Ref<TAttach>> copies;
     int unnamed = 0;
     for (const Ref<TAttach>& part : original.Parts()) {
-        const bool isNotice = part->origin == Origin::Template;
+        // Beside the file that it is about. In place of a multipart, a notice is all that there is.
+        const bool isNotice = part->origin == Origin::Template && !part->part.IsMultipart();
         if (part->isBodyText || isNotice || IsInSignedFile(*part, original)) continue;
         const Ref<TAttach>& copy = copies.emplace_back(part->Clone());
         copy->isInline = copy->isAlternative = false;
