@@ -12,6 +12,7 @@
 
 #include "core/LocalTime.h"
 #include "editctl/profiles/ViewProfiles.h"
+#include "message/rfc822/FileKind.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/FetchRegistry.h"
 #include "ui/base/EmptyPane.h"
@@ -428,7 +429,6 @@ void TMsgViewFrame::ShowTabs(std::vector<PartTab> tabs, std::size_t current) {
     if (changes) attachments_->SetParts(std::move(files));
     if (changes) commands_.RefreshDynamic("ViewFrameAttachments"_id);
     ArrangeAttachments();
-    header_->ShowMessage();
 }
 
 void TMsgViewFrame::LoadTab(std::size_t index) {
@@ -482,6 +482,7 @@ TMsgPartViewer& TMsgViewFrame::ViewerFor(PartControl control) {
             if (auto* browser = services_.interfaces.Find<BrowserViewers>())
                 viewer = browser->CreateViewer(host);
             if (!viewer) return ViewerFor(PartControl::Html);
+            ArrangeAttachments();
     }
     views_->addWidget(&viewer->GetView());
     return *viewer;
@@ -605,6 +606,7 @@ void TMsgViewFrame::StartSearch(const QString& textAtCaret) {
 
 void TMsgViewFrame::BrowserFailed() {
     hasBrowserFailed_ = true;
+    ArrangeAttachments();
     LoadTab(current_);
 }
 
@@ -615,7 +617,6 @@ void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
     const PlaceSettings before = std::exchange(layout_, layout);
     SavePlaceSettings(services_.settings, place_, layout_);
     ArrangeAttachments();
-    header_->ShowMessage();
     runner_->Publish();
     if (!content_ || before.showsHeaderBlock == layout.showsHeaderBlock) return;
     RebuildParts();
@@ -626,11 +627,19 @@ void TMsgViewFrame::SetLayout(const PlaceSettings& layout) {
 }
 
 bool TMsgViewFrame::HasFiles() const {
-    return content_ && !Attachments().empty() && content_->ComputeIndexFlags() & MessageFlag::Attachments;
+    if (!content_ || Attachments().empty()) return false;
+    const auto browser = viewers_.find(PartControl::Browser);
+    const bool hasBrowser =
+        options_.usesBrowser && !hasBrowserFailed_ && browser != viewers_.end() && browser->second;
+    return content_->ComputeIndexFlags() & MessageFlag::Attachments ||
+           (!hasBrowser && std::ranges::any_of(Attachments(), [](const Ref<TAttach>& part) {
+               return IsPictureForBrowser(part->contentType);
+           }));
 }
 
 void TMsgViewFrame::ArrangeAttachments() {
     using enum PanePlacement;
+    header_->ShowMessage(); // It may have the button for them.
     attachments_->setVisible(layout_.attachViewMode == AttachViewMode::Pane && HasFiles());
     if (attachments_->isHidden()) return;
     const PanePlacement placement = layout_.panePlacement;

@@ -618,6 +618,16 @@ TEST_F(Viewer, TheOwnRendererStandsInForTheBrowser) {
     ASSERT_TRUE(Eventually([&] { return Trim(ShownText()) == "two"; }));
     Show(Html("<p>three"));
     EXPECT_TRUE(Shows("browser:<p>three"));
+
+    // Only the browser shows this picture in the text.
+    frame_->SetLayout({.attachViewMode = AttachViewMode::Button});
+    Show(
+        "Content-Type: multipart/related; boundary=b\r\n\r\n--b\r\nContent-Type: text/html\r\n\r\n<p>four\r\n"
+        "--b\r\nContent-Type: image/webp; name=a.webp\r\nContent-ID: <a@b>\r\n\r\nx\r\n--b--\r\n");
+    EXPECT_TRUE(Shows("browser:<p>four"));
+    EXPECT_FALSE(Find<QWidget>("bAttach").isVisible());
+    browser.host->BrowserFailed();
+    EXPECT_TRUE(Find<QWidget>("bAttach").isVisible());
 }
 
 }

@@ -40,8 +40,8 @@ bool IsForPrograms(const TRFCMessagePart& part, std::string_view type) {
 bool IsPicture(const TRFCMessagePart& part, std::string_view type) {
     const std::string name = part.FileName();
     if (type == "image/svg+xml") return true; // Some programs add it to a PNG file of the same picture.
-    // Only the browser shows these, and only inside an HTML text, as in newsletters.
-    if (type == "image/webp" || type == "image/avif") return part.Parent().MediaType() == "multipart/related";
+    // The browser shows these only inside an HTML text, as in newsletters.
+    if (IsPictureForBrowser(type)) return part.Parent().MediaType() == "multipart/related";
     if (!type.starts_with("image/") && type != "application/octet-stream") return false;
     return std::ranges::any_of(std::initializer_list<std::string_view>{".png", ".jpeg", ".jpg", ".gif",
                                                                        ".bmp", ".ico", ".emf", ".wmf"},
@@ -79,6 +79,8 @@ struct FileSearch {
 };
 
 }
+
+bool IsPictureForBrowser(std::string_view type) { return type == "image/webp" || type == "image/avif"; }
 
 FileKind GetFileKind(const TRFCMessagePart& part) {
     if (!part || part.IsMultipart()) return FileKind::None;

@@ -11,6 +11,8 @@ enum class FileKind {
     File,
 };
 FileKind GetFileKind(const TRFCMessagePart& part);
+// Whether only the browser shows pictures of this type. The type is in lower case.
+bool IsPictureForBrowser(std::string_view type);
 
 // Whether the message, which begins with `top`, has an HTML text that may show its pictures.
 bool HasHtmlText(const TRFCMessagePart& top);
