@@ -3,12 +3,14 @@
 #include <QCheckBox>
 #include <QClipboard>
 #include <QComboBox>
+#include <QContextMenuEvent>
 #include <QGuiApplication>
 #include <QLabel>
 #include <QLineEdit>
 #include <QListWidget>
 #include <QMessageBox>
 #include <QPlainTextEdit>
+#include <QTimer>
 
 #include "addrbook/ui/contacts/AddrWindow.h"
 #include "filters/run/RuleRunner.h"
@@ -244,6 +246,20 @@ TEST_F(RuleWindows, TheEditorTurnsToAnotherRuleOnceADialogHasClosed) {
     });
     emit book->ButtonClicked();
     EXPECT_TRUE(Soon([&] { return name.text() == "Two"; }));
+}
+
+TEST_F(RuleWindows, TheEditorMayCloseWhileAMenuIsOpen) {
+    const QPointer editor = new TActionEditor(GetServices());
+    editor->show();
+    auto* conditions = editor->findChild<QWidget*>("sbIF");
+    ASSERT_TRUE(conditions);
+    QTimer::singleShot(0, editor, [&] {
+        EXPECT_TRUE(QApplication::activePopupWidget());
+        editor->close();
+    });
+    QContextMenuEvent event(QContextMenuEvent::Keyboard, {}, {});
+    QApplication::sendEvent(conditions, &event);
+    EXPECT_TRUE(Soon([&] { return !editor; }));
 }
 
 TEST_F(RuleWindows, PastingAsksAboutARuleThatDeletesEverythingAndCanBeUndone) {

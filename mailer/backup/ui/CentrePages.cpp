@@ -17,6 +17,7 @@
 #include "core/Ascii.h"
 #include "core/LocalTime.h"
 #include "store/config/Settings.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
@@ -165,7 +166,7 @@ RestorePage::RestorePage(Services& services) : services_(services) {
     list_->setHeaderLabels({Lng(NamedText::ArchiveColumnFile), Lng(NamedText::ArchiveColumnDate),
                             Lng(NamedText::ArchiveColumnComment), Lng(NamedText::ArchiveColumnPath)});
     CoverWhenEmpty(*list_, "view_list_text", Lng(NamedText::RestoreNoArchives));
-    list_->setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(*list_);
     QHBoxLayout* row = AddRow(layout);
     const auto addCommand = [&](const char* name, TextId caption, Qt::Key key, std::function<void()> action) {
         QPushButton* button = AddButton(row, name, Lng(caption), std::move(action));

@@ -15,6 +15,7 @@
 #include "cardfile/ui/Controls.h"
 #include "core/Ascii.h"
 #include "core/Unicode.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/TextMemo.h"
 
 namespace mailer::cardfile {
@@ -116,7 +117,7 @@ ParametersPage::ParametersPage(const std::vector<TCardFileParam>& parameters)
     template_->setTabChangesFocus(true);
 
     grid_->horizontalHeader()->setSectionResizeMode(0, QHeaderView::Stretch);
-    grid_->setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(*grid_);
     const auto addCommand = [this](const char* name, TextId caption, std::function<void()> run) {
         QAction* action = Named<QAction>(name, Lng(caption), this);
         connect(action, &QAction::triggered, this, std::move(run));

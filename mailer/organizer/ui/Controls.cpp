@@ -15,6 +15,7 @@
 
 #include "organizer/ui/TextNames.h"
 #include "settings/preferences/PageSection.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/SettingsPage.h"
@@ -165,7 +166,7 @@ QAction& AddListCommand(QWidget& list, const char* name, TextId caption, const Q
     action->setShortcutContext(Qt::WidgetShortcut);
     QObject::connect(action, &QAction::triggered, &list, std::move(run));
     list.addAction(action);
-    list.setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(list);
     return *action;
 }
 

@@ -18,6 +18,7 @@
 #include "settings/account/TextNames.h"
 #include "settings/account/TokenPanel.h"
 #include "store/accounts/TokenNames.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/PageDialog.h"
@@ -373,7 +374,7 @@ bool EditSmtpServers(std::vector<TSmtpServer>& servers, const crypto::SecretBox&
     const auto offer = [&](TextId caption, std::function<void()> run) {
         QObject::connect(list->addAction(Lng(caption)), &QAction::triggered, list, std::move(run));
     };
-    list->setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(*list);
     offer(NamedText::AcctAdd, add);
     offer(NamedText::AcctEditButton, edit);
     offer(NamedText::AcctRemove, remove);

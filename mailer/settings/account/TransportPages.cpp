@@ -16,6 +16,7 @@
 #include "settings/account/TextNames.h"
 #include "settings/account/TransportDialogs.h"
 #include "settings/preferences/PageSection.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/pages/Rows.h"
@@ -277,7 +278,7 @@ PageHooks SetUpPostponed(PageContext& context, SettingsPage& page) {
     offer("bAdd", Qt::Key_Insert, add);
     offer("bEdit", Qt::Key_Return, edit);
     offer("bDelete", Qt::Key_Delete, remove);
-    list.setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(list);
     QObject::connect(&list, &QTreeWidget::itemDoubleClicked, &page, edit);
     const auto enable = [&] {
         for (const char* name : {"bEdit", "bDelete"}) page.SetEnabled(name, list.currentItem());

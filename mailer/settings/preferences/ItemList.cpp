@@ -9,6 +9,7 @@
 
 #include "settings/preferences/PageSection.h"
 #include "settings/preferences/TextNames.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Lng.h"
 
@@ -23,7 +24,7 @@ ItemList::ItemList(const char* name, std::initializer_list<TextId> columns)
     view_->setHeaderLabels(titles);
     view_->setHeaderHidden(titles.size() == 1);
     view_->setRootIsDecorated(false);
-    view_->setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(*view_);
     view_->header()->setSectionsMovable(false);
     view_->header()->setStretchLastSection(false);
     view_->header()->setSectionResizeMode(QHeaderView::ResizeToContents);

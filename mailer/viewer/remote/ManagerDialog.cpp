@@ -16,6 +16,7 @@
 #include <span>
 
 #include "html/hints/HtmlHints.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/EmptyPane.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Lng.h"
@@ -67,7 +68,7 @@ QWidget* MakePane(QTreeWidget* list, QBoxLayout* buttons) {
     line->setContentsMargins(0, 0, 0, 0);
     line->addWidget(list, 1);
     line->addLayout(buttons);
-    list->setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(*list);
     list->setHeaderHidden(false);
     return pane;
 }

@@ -13,6 +13,7 @@
 #include "filters/ui/conditions/ConditionItems.h"
 #include "filters/ui/conditions/TextNames.h"
 #include "settings/preferences/PageSection.h"
+#include "ui/base/ActionsMenu.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/OkCancelDialog.h"
@@ -61,7 +62,7 @@ TConditionFrame::TConditionFrame(Services& services, unsigned editors, QWidget* 
     scrollBox_->setObjectName("sbIF");
     scrollBox_->setWidgetResizable(true);
     scrollBox_->setFocusPolicy(Qt::ClickFocus);
-    scrollBox_->setContextMenuPolicy(Qt::ActionsContextMenu);
+    OfferActionsInMenu(*scrollBox_);
     scrollBox_->installEventFilter(this);
 
     auto* row = new QHBoxLayout;
