@@ -69,7 +69,10 @@ QWidget* ColorMenu::MakePalette() {
         auto* button = new QToolButton;
         button->setObjectName(color.name());
         button->setAutoRaise(true);
-        button->setIcon(ColorIcon(color));
+        // Each editor has several of these menus, and most of them are never opened.
+        connect(this, &QMenu::aboutToShow, button, [button, color] {
+            if (button->icon().isNull()) button->setIcon(ColorIcon(color));
+        });
         button->setAccessibleName(color.name());
         button->setToolTip(color.name());
         connect(button, &QToolButton::clicked, this, [this, color] {
