@@ -27,6 +27,7 @@
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/OkCancelDialog.h"
 #include "ui/dialogs/SecretQuestion.h"
 #include "ui/dialogs/SmallScreens.h"
 
@@ -40,6 +41,18 @@ void WhenOpen(F act) {
         QWidget* window = QApplication::activeModalWidget();
         window ? act(*window) : WhenOpen(act);
     });
+}
+
+TEST(OkCancelDialog, AcceptsOnceAfterADoubleClick) {
+    OkCancelDialog dialog(nullptr, "dialog", "");
+    int calls = 0;
+    dialog.canAccept = [&] {
+        if (++calls < 3) dialog.OkButton().click();
+        return true;
+    };
+    WhenOpen([&](QWidget&) { dialog.OkButton().click(); });
+    EXPECT_TRUE(dialog.Run());
+    EXPECT_EQ(calls, 1);
 }
 
 TEST(MessageBoxes, AnswersAndCheckBox) {

@@ -2,6 +2,7 @@
 
 #include <QDialogButtonBox>
 #include <QPushButton>
+#include <QScopedValueRollback>
 #include <QVBoxLayout>
 
 #include "ui/base/Lng.h"
@@ -17,7 +18,12 @@ OkCancelDialog::OkCancelDialog(QWidget* owner, const char* name, const QString& 
     setWindowTitle(title);
     ok_->setObjectName("bOK");
     buttons_->addButton(Lng(Text::Cancel), QDialogButtonBox::RejectRole)->setObjectName("bCancel");
-    connect(buttons_, &QDialogButtonBox::accepted, this, &QDialog::accept);
+    // The second click of a double click arrives while the work of the first one shows its progress.
+    connect(buttons_, &QDialogButtonBox::accepted, this, [this, isAccepting = false]() mutable {
+        if (isAccepting) return;
+        const QScopedValueRollback accepting(isAccepting, true);
+        accept();
+    });
     connect(buttons_, &QDialogButtonBox::rejected, this, &QDialog::reject);
     (new QVBoxLayout(this))->addLayout(content_, 1);
 }
