@@ -17,6 +17,15 @@ QModelIndex FixedColumnTable::moveCursor(CursorAction action, Qt::KeyboardModifi
     return isLast ? QModelIndex() : next;
 }
 
+void FixedColumnTable::closeEditor(QWidget* editor, QAbstractItemDelegate::EndEditHint hint) {
+    const QModelIndex edited = currentIndex();
+    QTableWidget::closeEditor(editor, hint);
+    // After the last cell, Tab leads on to the next control. Here, the user would type over that cell.
+    const bool isForward = hint == QAbstractItemDelegate::EditNextItem;
+    if ((isForward || hint == QAbstractItemDelegate::EditPreviousItem) && currentIndex() == edited)
+        focusNextPrevChild(isForward);
+}
+
 void FixedColumnTable::mousePressEvent(QMouseEvent* event) {
     QTableWidget::mousePressEvent(event);
     if (currentRow() < 0 || currentColumn() >= fixed_) return;

@@ -287,6 +287,24 @@ TEST_F(View, TabLeavesAFormWithRadioButtons) {
     EXPECT_TRUE(next.hasFocus());
 }
 
+TEST_F(View, TabLeavesATableAfterItsLastCell) {
+    bool isSubmitted = false;
+    view.formEvents.onSubmit = [&](auto&) { isSubmitted = true; };
+    Load("<form><grid colinfo='a,40,A'></grid><input name=t><input type=submit></form>");
+    auto& grid = *view.findChild<THtmlGrid*>();
+    grid.setFocus();
+    grid.setCurrentCell(grid.rowCount() - 1, grid.columnCount() - 1);
+    Key(Qt::Key_7);
+    Key(Qt::Key_Return);
+    ASSERT_TRUE(Eventually([&] { return grid.hasFocus(); }));
+    Key(Qt::Key_Return);
+    EXPECT_FALSE(isSubmitted);
+    Key(Qt::Key_8);
+    Key(Qt::Key_Tab);
+    EXPECT_TRUE(Field<QLineEdit>("t").hasFocus());
+    EXPECT_THAT(Values(), testing::Contains("&a&2=8"));
+}
+
 TEST_F(View, StepsThroughSearchResults) {
     Load("cat" + Repeat("<br>", 100) + "Cat cat");
     ASSERT_TRUE(view.FindText("cat", true, false, true));
