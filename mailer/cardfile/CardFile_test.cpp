@@ -275,6 +275,21 @@ TEST_F(Submitting, AReceivedFormGetsNothingPrivate) {
     EXPECT_EQ(submission.GetInitialValue("&c&2"), "");
 }
 
+TEST_F(Submitting, ARowThatIsBegunNeedsItsNumbers) {
+    card.SetParameters({{"item"}, {"price", Type::Numeric}});
+    FormValues fields;
+    for (const auto& [cell, value] : {std::pair("item&1", "pear"),
+                                      {"price&1", "2"},
+                                      {"item&2", ""},
+                                      {"price&2", ""},
+                                      {"item&3", ""},
+                                      {"price&3", ""}})
+        fields.Set(cell, value);
+    EXPECT_TRUE(submission.Collect(fields).problems.empty());
+    fields.Set("item&2", "fig");
+    EXPECT_EQ(submission.Collect(fields).problems.size(), 1u);
+}
+
 TEST_F(Submitting, ATableWithUnnamedColumnsEnds) {
     EXPECT_EQ(submission.GetInitialValue("&\r\n&b\r\nc\r\n"), "\r\n\r\n\r\n");
 }

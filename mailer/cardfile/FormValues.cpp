@@ -72,6 +72,16 @@ std::vector<std::string> FormValues::GetTableColumn(std::string_view column) con
     return cells;
 }
 
+std::size_t FormValues::CountFilledRows() const {
+    std::size_t rows = 0;
+    for (const auto& [name, value] : values_) {
+        const std::size_t end = name.rfind('&');
+        if (end != name.npos && !Trim(value).empty())
+            rows = std::max(rows, ParseInteger<std::size_t>(name.substr(end + 1)).value_or(0));
+    }
+    return rows;
+}
+
 FormValues ParseValuesText(std::string_view text) {
     FormValues values;
     while (!text.empty()) {
@@ -136,14 +146,12 @@ std::string CalculateField(const TCardFileParam& parameter, const FormValues& fi
                : result;
 }
 
-std::string CheckValue(const TCardFileParam& parameter, std::string_view value) {
+std::string CheckValue(const TCardFileParam& parameter, std::string_view value, std::size_t filledRows) {
     if (parameter.isMandatory && Trim(value).empty()) return ' ' + GetLng(NamedText::CfEmptyEdit);
     if (parameter.type != TCardFileParam::Type::Numeric) return {};
-    // The value of a table's column has one line for each row.
     std::vector<std::string_view> rows = SplitLines(value);
     if (rows.empty()) rows.emplace_back();
-    // A table need not be filled to its end.
-    while (rows.size() > 1 && Trim(rows.back()).empty()) rows.pop_back();
+    while (rows.size() > std::max<std::size_t>(1, filledRows) && Trim(rows.back()).empty()) rows.pop_back();
     for (const std::string_view row : rows) {
         const std::optional<double> number = ParseNumber(row);
         if (!number) return ' ' + GetLng(NamedText::CfNumericValue);

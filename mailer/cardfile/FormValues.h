@@ -19,6 +19,8 @@ public:
     std::string Get(std::string_view name) const;
     // Returns the cells of a column, up to the first row that does not exist.
     std::vector<std::string> GetTableColumn(std::string_view column) const;
+    // Returns the number of the last row of a table in which a cell is filled.
+    std::size_t CountFilledRows() const;
 
 private:
     std::map<std::string, std::string> values_; // By folded name.
@@ -36,7 +38,8 @@ std::string CutDecimals(std::string text, int count);
 // Evaluates a calculated parameter over the fields.
 std::string CalculateField(const TCardFileParam& parameter, const FormValues& fields);
 
-// Returns what is wrong with a submitted value, or an empty text.
-std::string CheckValue(const TCardFileParam& parameter, std::string_view value);
+// Returns what is wrong with a submitted value, or an empty text. The value of a table's column has one line
+// for each row. The empty ones after `filledRows` are not checked.
+std::string CheckValue(const TCardFileParam& parameter, std::string_view value, std::size_t filledRows = 0);
 
 }

@@ -139,6 +139,7 @@ Submission::Outcome Submission::Collect(const FormValues& fields, const FormValu
     TSubmissionContext& context = outcome.context;
     context.charset = card_.charset;
     context.outputType = card_.outputType;
+    const std::size_t filledRows = fields.CountFilledRows();
     for (const TCardFileParam& parameter : card_.parameters) {
         std::string value = TrimSpaces(ValueOf(parameter, fields));
         const bool isFile = parameter.type == Type::FileName;
@@ -150,7 +151,7 @@ Submission::Outcome Submission::Collect(const FormValues& fields, const FormValu
                 value.clear();
             }
         }
-        if (std::string problem = CheckValue(parameter, value); !problem.empty())
+        if (std::string problem = CheckValue(parameter, value, filledRows); !problem.empty())
             outcome.problems.push_back({parameter.name, std::move(problem)});
         context.values.push_back(
             {parameter.name, std::move(value), memos.Find(parameter.name) != nullptr, isFile});
