@@ -1,5 +1,6 @@
 #include "ui/controls/WindowInput.h"
 
+#include <QAbstractItemView>
 #include <QApplication>
 #include <QCheckBox>
 #include <QComboBox>
@@ -159,6 +160,14 @@ void NoticeFocus(const QWindow& window) {
     SetActive(window);
 }
 
+// A click on a button takes the focus from the cell of a table that is being edited, which stores its text.
+// The button's letter leaves the focus there, and the text would be lost if the window closes.
+void StoreEditedCell() {
+    QWidget* editor = QApplication::focusWidget();
+    for (QWidget* each = editor ? editor->parentWidget() : nullptr; each; each = each->parentWidget())
+        if (auto* table = qobject_cast<QAbstractItemView*>(each)) return table->setFocus();
+}
+
 // Belongs to a window that a dialog has blocked.
 class FocusReturner final : public QObject {
 public:
@@ -260,7 +269,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         const QWindow* focused = QGuiApplication::focusWindow();
         const QWindow* window = focused || !active ? focused : active->windowHandle();
         // The key may have been for a dialog that is gone.
-        return WayBack::IsMistaken(window) || (window && window->property(kIsBlocked).toBool());
+        if (WayBack::IsMistaken(window) || (window && window->property(kIsBlocked).toBool())) return true;
+        if (qobject_cast<QPushButton*>(watched)) StoreEditedCell();
+        return false;
     }
     if (event->type() == QEvent::MouseButtonPress && event->spontaneous()) {
         WayBack::Cancel();
