@@ -290,6 +290,9 @@ TEST_F(CardFiles, ColumnsMoveWithTheirFieldsAndMarksWithTheirRows) {
             auto& grid = In<QTableWidget>(dialog, "sgData");
             grid.item(2, 1)->setText("4");
             WindowHand(dialog).Type("eSearch", "FIG");
+            In<QWidget>(dialog, "eSearch").setFocus();
+            QTest::keyClick(&In<QWidget>(dialog, "eSearch"), Qt::Key_Return);
+            ASSERT_TRUE(dialog.isVisible());
             for (const char* button : {"bDel", "bUp"}) Press(dialog, button);
             EXPECT_EQ(grid.item(0, 0)->text(), "-1");
             Press(dialog, "bOK");
@@ -324,6 +327,21 @@ TEST_F(CardFiles, RowsAreTypedOneAfterTheOther) {
     ASSERT_EQ(goods.RowCount(), 3u);
     EXPECT_THAT(goods.GetRow(1), ElementsAre("a", "1"));
     EXPECT_THAT(goods.GetRow(2), ElementsAre("b", ""));
+}
+
+TEST_F(CardFiles, TheLetterOfAButtonKeepsTheCellThatIsBeingTyped) {
+    WhenOpen("fmListData", [](QWidget& dialog) {
+        auto& grid = In<QTableWidget>(dialog, "sgData");
+        ASSERT_TRUE(Soon([&] {
+            dialog.activateWindow();
+            grid.setFocus();
+            return grid.hasFocus();
+        }));
+        QTest::keyClick(&grid, Qt::Key_A);
+        QTest::keyClick(grid.viewport()->findChild<QLineEdit*>(), Qt::Key_O, Qt::AltModifier);
+    });
+    ASSERT_TRUE(EditListData(nullptr, goods, {}));
+    EXPECT_THAT(goods.GetRow(0), ElementsAre("a", "2"));
 }
 
 TEST_F(CardFiles, TheQrWindowIsFilledAndRegenerates) {

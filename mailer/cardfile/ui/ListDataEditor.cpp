@@ -1,5 +1,6 @@
 #include <QApplication>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QLineEdit>
 #include <QPushButton>
@@ -72,6 +73,13 @@ public:
         for (int i = 0; i < std::ssize(list.fields); ++i)
             list.fields[i].editWidth = grid_->columnWidth(i + 1);
         return list;
+    }
+
+protected:
+    // Enter in the search field goes on searching. It does not close the window.
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        isEnter&& focusWidget() == search_ ? Search(1, 1) : OkCancelDialog::keyPressEvent(event);
     }
 
 private:
