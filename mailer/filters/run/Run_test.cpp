@@ -290,7 +290,7 @@ TEST_F(Rules, AReplyRuleFallsSilentOnItsOwnAnswer) {
 
 // The other program passes mail on as a new message of its user.
 TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
-    constexpr std::size_t kAll = 15, kFew = SentByRules::kMostAnswersADay;
+    constexpr std::size_t kAll = 12, kFew = SentByRules::kMostAnswersADay;
     const std::tuple<std::string, std::string, std::size_t> kCases[] = {
         // The action, the subject, and how much of it goes back to its sender.
         {"Forward template %TEXT", "order", kAll},

@@ -318,6 +318,9 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
         account->LoadSettings();
         if (!account->IsAvailable())
             return Error(ErrorKind::NoAccess, FormatText(NamedText::AccountUnreadable, home.string()));
+        // Older programs named the directory after the account.
+        const std::string own = account->GetName(), before = own.empty() ? home.filename().string() : own;
+        if (before != name) account->Set(AccountProperty::FormerName, before);
     } else {
         account->Set(AccountProperty::Protocol, static_cast<std::int32_t>(protocol));
         account->Set(AccountProperty::ReceiveConnection, static_cast<std::int32_t>(ConnectionSecurity::Tls));

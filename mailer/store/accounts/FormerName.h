@@ -4,8 +4,8 @@
 
 namespace mailer::AccountProperty {
 
-// Set while the account's own rules may still name its folders by the name that it had before. Another
-// account has that name now.
+// The name of the account before it came back under another one. Set until its own rules, which may name its
+// folders by it, have followed. Another account may have that name now.
 inline constexpr Property<std::string> FormerName{33331, "FormerName"};
 
 }

@@ -245,23 +245,14 @@ void MailStore::Close() {
 FolderTree& MailStore::Folders(const TUser& account) const { return *trees_.at(account.Number()); }
 
 Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol protocol, const fs::path& home) {
-    std::string oldName; // of an account that comes back
-    if (!home.empty() && accounts_.HoldsAccount(home)) {
-        TUser kept(context_, TUser::Role::Account, home);
-        kept.LoadSettings();
-        oldName = kept.GetName();
-        // Older programs named the directory after the account.
-        if (oldName.empty()) oldName = home.filename().string();
-    }
     auto account = accounts_.Add(name, protocol, home);
     if (!account) return account;
-    const bool isRenamed = !oldName.empty() && oldName != name;
-    const Ref<TUser> other = isRenamed ? accounts_.FindUser(oldName) : nullptr;
-    const bool isTaken = other && other != *account;
-    if (isTaken) (*account)->Set(AccountProperty::FormerName, oldName);
     LoadAccount(*account);
-    if (isRenamed && !isTaken)
-        PathChanged(std::string(kAccountLine) + oldName, std::string(kAccountLine) + std::string(name));
+    const std::string former = (*account)->Get(AccountProperty::FormerName);
+    const Ref<TUser> present = accounts_.FindUser(former);
+    // Outside the account, its former name may mean another one by now.
+    if (!former.empty() && (!present || present == *account))
+        PathChanged(std::string(kAccountLine) + former, std::string(kAccountLine) + std::string(name));
     changes_.Notify({.subfolders = true});
     return account;
 }
