@@ -45,6 +45,11 @@ bool HasPresentFiles(const StoreContext& context, const fs::path& home) {
                                });
 }
 
+// A copy of the directory may be older than the encryption of this data folder.
+std::array<fs::path, 2> SettingsFilesIn(const fs::path& home) {
+    return {home / DataFiles::AccountSettings.plain, home / DataFiles::AccountSettings.enciphered};
+}
+
 // Returns the listed account of which this directory is a copy, or null. Two accounts with the same files
 // would send each queued message twice, and share the directories that the user chose for their folders.
 Ref<TUser> FindOriginal(const AccountList& accounts, const StoreContext& context, const fs::path& home) {
@@ -133,9 +138,14 @@ Status AccountList::Load() {
     // The program ended while it was deleting an account. What is left of its files would make it one again.
     if (const std::string stored = depot.ReadString(kSection, kDeleting); !stored.empty()) {
         const fs::path home = macros.Expand(stored);
+        std::error_code ignored;
         const bool listed =
             std::ranges::any_of(accounts_, [&](const auto& a) { return a->GetHomeDir() == home; });
-        if (!listed && !DeleteHome(home)) LogError("Records", "an account's folder could not be deleted");
+        // The settings were deleted first, so if there are any, the user has put back a copy.
+        const bool isBack = std::ranges::any_of(SettingsFilesIn(home),
+                                                [&](const auto& file) { return fs::exists(file, ignored); });
+        if (!listed && !isBack && !DeleteHome(home))
+            LogError("Records", "an account's folder could not be deleted");
         changed_ = true;
     }
     FindUnlisted();
@@ -403,6 +413,11 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
     }
     account.removal_.request_stop();
     ForgetDirectory(home);
+    if (files == Files::Delete) {
+        const std::lock_guard saving(account.saving_);
+        std::error_code ignored;
+        for (const fs::path& file : SettingsFilesIn(home)) fs::remove(file, ignored);
+    }
     if (beforeDeleting) beforeDeleting();
     if (files == Files::Keep) return {};
     if (auto deleted = DeleteHome(home); !deleted) return deleted;

@@ -229,16 +229,24 @@ TEST(Accounts, TheNextStartFinishesADeletion) {
     ASSERT_TRUE(accounts.Load());
     const Ref<TUser> ann = *accounts.Add("Ann");
     ASSERT_TRUE(accounts.Add("Bob"));
-    Strings names;
+    const std::filesystem::path home = ann->GetHomeDir(), copy = home.parent_path().parent_path() / "copy";
+    std::filesystem::copy(home, copy, std::filesystem::copy_options::recursive);
+    Strings names, namesWithCopy;
     bool hasFiles = true;
     ASSERT_TRUE(accounts.Remove(*ann, AccountList::Files::Delete, [&] {
         AccountList later(test.context); // The program is killed here.
         ASSERT_TRUE(later.Load());
         names = Names(later);
-        hasFiles = std::filesystem::exists(ann->GetHomeDir());
+        hasFiles = std::filesystem::exists(home);
+        // Before the next start, the user puts back a copy.
+        std::filesystem::rename(copy, home);
+        AccountList again(test.context);
+        ASSERT_TRUE(again.Load());
+        namesWithCopy = Names(again);
     }));
     EXPECT_EQ(names, Strings{"Bob"});
     EXPECT_FALSE(hasFiles);
+    EXPECT_EQ(namesWithCopy, (Strings{"Bob", "Ann"}));
 }
 
 TEST(Accounts, MovingCopiesAllOrStays) {
