@@ -465,6 +465,32 @@ Session.do_fetch = move_and_fetch)");
     EXPECT_EQ(Copies("Eve\\Other"), "b");
 }
 
+TEST_F(ServerChange, CopiesWhatThePhoneMovesIntoNewFolders) {
+    const net::testing::ProviderServer provider("small");
+    provider.Python("add('INBOX', 'a', 'b', 'c', 'd')");
+    UseProvider(provider);
+    services->selection.SelectFolder(Tree().Inbox());
+    ASSERT_TRUE(
+        Soon([&] { return FindImapFolder(Tree(), "INBOX.Work") && Tree().Inbox()->GetCounts().total == 4; }));
+    provider.Python(R"(
+create('Earlier')
+move('INBOX', 'b', 'Earlier')
+fetch = Session.do_fetch
+def move_and_fetch(self, words, by_uid):
+    if 'BODY.PEEK[]' in str(words[1]) and not find_mailbox('New'):
+        create('New')
+        move('INBOX', 'c', 'New')
+        mailboxes.append(Mailbox('Hidden', subscribed=False))
+        move('INBOX', 'd', 'Hidden')
+        self.report_changes()
+    return fetch(self, words, by_uid)
+Session.do_fetch = move_and_fetch)");
+    EXPECT_THAT(Change("127.0.0.2", kYes), HasSubstr("text of 1 message is"));
+    EXPECT_EQ(Copies("Eve\\Inbox"), "a");
+    EXPECT_EQ(Copies("Eve\\Earlier"), "b");
+    EXPECT_EQ(Copies("Eve\\New"), "c");
+}
+
 TEST_F(ServerChange, CopiesWhatThePhoneHasJustMoved) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); add('INBOX', 'a', 'b')");

@@ -5,9 +5,11 @@
 
 #include "core/Log.h"
 #include "core/Texts.h"
+#include "core/platform/Clock.h"
 #include "core/platform/Thread.h"
 #include "core/platform/TimeLimit.h"
 #include "imap/folders/ImapFolder.h"
+#include "net/transfer/MailCheckers.h"
 #include "store/actions/MailActions.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/MailStore.h"
@@ -17,40 +19,104 @@ namespace mailer {
 
 namespace {
 
+// How long a server may take to list its folders.
+constexpr std::chrono::seconds kListingPatience{10};
+
 bool IsStored(const MessageRecord& record) { return record.Complete() && !record.Is(MessageFlag::Damaged); }
 
 Error StoppedError() { return {ErrorKind::Cancelled, GetLng(NamedText::ActionStopped)}; }
 
 }
 
-Result<std::shared_ptr<OldMailCopies>> OldMailCopies::Begin(MailStore& store, const TUser& account) {
-    const std::shared_ptr<OldMailCopies> attempt(new OldMailCopies(store));
-    const FolderTree& common = store.Folders(store.Root());
+OldMailCopies::OldMailCopies(MailStore& store, MailCheckers& checkers, TUser& account)
+    : store_(store),
+      checkers_(checkers),
+      account_(&account),
+      target_("\\\\\\" + account.GetName() + "\\"),
+      begun_(platform::SystemClock().NowSeconds()) {}
+
+Result<std::shared_ptr<OldMailCopies>> OldMailCopies::Begin(MailStore& store, MailCheckers& checkers,
+                                                            TUser& account) {
+    const std::shared_ptr<OldMailCopies> attempt(new OldMailCopies(store, checkers, account));
+    auto folders = attempt->MakeFolders({});
+    if (!folders) {
+        attempt->RemoveFolders();
+        return folders.error();
+    }
+    attempt->Add(std::move(*folders));
+    return attempt;
+}
+
+Result<std::list<OldMailCopies::Folder>> OldMailCopies::MakeFolders(
+    const std::set<const FolderHandle*>& known) {
+    if (account_->GetRemovalToken().stop_requested()) return StoppedError();
+    const FolderTree& common = store_.Folders(store_.Root());
     std::set<std::uint32_t> before;
     for (const TMailFolder* folder : common.All()) before.insert(folder->Number());
+    std::list<Folder> folders;
     Status created;
-    for (const TMailFolder* folder : store.Folders(account).All()) {
+    for (const TMailFolder* folder : store_.Folders(*account_).All()) {
         // Another program may move mail to an empty folder meanwhile.
-        if (!created || !folder->IsImap() ||
+        if (!created || !folder->IsImap() || known.contains(folder->Handle().get()) ||
             (folder->GetCounts().total == 0 &&
              imap::GetPresence(*folder) != imap::Mailbox::Presence::Selectable))
             continue;
-        const auto target =
-            store.MakeFolder("\\\\\\" + account.GetName() + "\\" + folder->GetRelativePath(), store.Root());
+        const auto target = store_.MakeFolder(target_ + folder->GetRelativePath(), store_.Root());
         if (target)
-            attempt->folders_.push_back(
+            folders.push_back(
                 {.from = folder->Handle(), .to = (*target)->Handle(), .use = folder->GetSpecialUse()});
         else
             created = target.error();
     }
     for (const TMailFolder* folder : common.All())
-        if (!before.contains(folder->Number())) attempt->created_.push_back(folder->Number());
-    std::ranges::stable_sort(attempt->folders_, {}, [](const Folder& folder) {
+        if (!before.contains(folder->Number())) created_.push_back(folder->Number());
+    if (!created) return created.error();
+    return folders;
+}
+
+void OldMailCopies::Add(std::list<Folder> folders) {
+    folders_.splice(folders_.end(), folders);
+    const auto place = [](const Folder& folder) {
         return ShowsMailOfOtherFolders(folder.use) ? folder.use : SpecialUse::None;
-    });
-    if (created) return attempt;
-    attempt->RemoveFolders();
-    return created.error();
+    };
+    folders_.sort([&](const Folder& a, const Folder& b) { return place(a) < place(b); });
+}
+
+Status OldMailCopies::ListFolders(const std::stop_token& stop) {
+    // The user may not want the tree to follow the server.
+    if (!account_->Get(AccountProperty::ImapUpdateSubscription)) return ListServerMoves(*account_, stop);
+    const platform::TimeLimit limit(kListingPatience, stop);
+    const auto answers = std::make_shared<platform::RequestQueue>();
+    const auto outcome = std::make_shared<Status>(StoppedError());
+    const auto finish = [=](const Status& listed) {
+        answers->Post([=] {
+            *outcome = listed;
+            answers->Close();
+        });
+    };
+    const auto begin = [finish, &checkers = checkers_, account = account_] {
+        TProtocolHandler* const checker = checkers.GetMailChecker(*account);
+        if (checker && checker->ConnectOnDemand(TUser::ConnectTrigger::MessageContent))
+            checker->UpdateFolders(finish);
+        else
+            finish(StoppedError());
+    };
+    if (store_.Context().mainQueue.Call(begin, limit.Token())) answers->Serve(limit.Token());
+    answers->Close();
+    return *outcome;
+}
+
+bool OldMailCopies::AddNewFolders(std::stop_token stop) {
+    std::set<const FolderHandle*> known;
+    for (const Folder& folder : folders_) known.insert(folder.from.get());
+    auto made = store_.Context().mainQueue.Call([=, this] { return MakeFolders(known); }, std::move(stop));
+    if (!made) return false;
+    if (!*made) unmade_ = made->error();
+    if (!*made || (*made)->empty()) return false;
+    for (Folder& folder : **made)
+        if (const Status noted = NoteEarlierCopies(folder); !noted) unmade_ = noted;
+    Add(std::move(**made));
+    return true;
 }
 
 // If the program was killed during an earlier attempt, the copies are still there.
@@ -87,7 +153,7 @@ Status OldMailCopies::NoteEarlierCopies(Folder& folder) {
 
 void OldMailCopies::NoteCopy(Folder& folder, const Left& message) {
     folder.settled.insert(message.number);
-    if (!message.id.empty()) copied_.emplace(message.GetIdentity(), Copied{&folder, message.number});
+    copied_.emplace(message.GetIdentity(), Copied{&folder, message.number});
 }
 
 bool OldMailCopies::HasCopy(Folder& folder, const Left& message) {
@@ -123,8 +189,9 @@ Result<std::vector<OldMailCopies::Left>> OldMailCopies::FindLeft(Folder& folder,
     if (!left) return left;
     std::set<Left::Identity> shown; // By folders whose messages are copied first.
     if (ShowsMailOfOtherFolders(folder.use) && which != Which::StoredAnywhere)
-        for (const Folder* other = folders_.data(); other != &folder; ++other) {
-            const auto messages = read(*other, false);
+        for (const Folder& other : folders_) {
+            if (&other == &folder) break;
+            const auto messages = read(other, false);
             if (!messages) return messages.error();
             for (const Left& message : *messages)
                 if (!message.id.empty()) shown.insert(message.GetIdentity());
@@ -142,12 +209,38 @@ std::size_t OldMailCopies::CountUnlisted(const Folder& folder) {
     return static_cast<std::size_t>(std::max(0, folder.from->GetCounts().total - counters->live));
 }
 
+// Returns how many messages have disappeared from all folders during this attempt. Another program may have
+// moved them to a folder that is not shown here. What disappears from a folder such as the Trash is deleted.
+std::size_t OldMailCopies::CountGone() const {
+    std::set<Left::Identity> present, gone;
+    for (const Folder& folder : folders_)
+        std::ignore = folder.from->OpenBase()->ForEach(RowSelection::All(), [&](const MessageRow& row) {
+            const MessageRecord& record = row.Record();
+            if (record.Live())
+                present.insert(Left(row).GetIdentity());
+            else if (record.Is(MessageFlag::GoneFromServer) && TimeOf(record.changed) >= begun_ &&
+                     folder.use == SpecialUse::None && !folder.settled.contains(record.number))
+                gone.insert(Left(row).GetIdentity());
+            return true;
+        });
+    return static_cast<std::size_t>(std::ranges::count_if(gone, [&](const Left::Identity& message) {
+        return !present.contains(message) && !copied_.contains(message);
+    }));
+}
+
 std::size_t OldMailCopies::CountLeft() {
-    std::size_t left = 0;
+    std::size_t left = CountGone();
     for (Folder& folder : folders_) {
         const auto known = FindLeft(folder, Which::All);
-        left += known ? known->size() + CountUnlisted(folder)
-                      : static_cast<std::size_t>(std::max(1, folder.from->GetCounts().total));
+        if (!known) {
+            left += static_cast<std::size_t>(std::max(1, folder.from->GetCounts().total));
+            continue;
+        }
+        // A message that another program is moving right now may seem to be in two folders.
+        left += CountUnlisted(folder) +
+                static_cast<std::size_t>(std::ranges::count_if(*known, [&](const Left& message) {
+                    return message.id.empty() || !copied_.contains(message.GetIdentity());
+                }));
     }
     return left;
 }
@@ -188,8 +281,9 @@ Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& 
 
 Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>& updater,
                                   std::stop_token stop) {
-    // While the texts are being fetched, mail may arrive, or be moved by another program. What moves during a
-    // round may be in none of its lists, so it takes two rounds without a copy to know that nothing is left.
+    // While the texts are being fetched, mail may arrive, or be moved by another program, perhaps to a new
+    // folder. What moves during a round may be in none of its lists, so it takes two rounds without a copy to
+    // know that nothing is left.
     bool isFirst = true;
     for (int idle = 0; idle < 2; ++idle, isFirst = false) {
         // All folders are listed before any is copied, so that a moved message is not taken for another one.
@@ -209,6 +303,7 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
             if (!result.done.empty()) idle = -1;
             if (isFirst) updater->Notify(Progress::FolderDone, 1);
         }
+        if (ListFolders(stop) && AddNewFolders(stop)) idle = -1;
     }
     return {};
 }
@@ -224,11 +319,10 @@ Status OldMailCopies::Make(MailActions& actions, const Ref<TTaskUpdater>& update
     const std::stop_token cancelled = either.get_token();
     updater->Notify(Progress::FolderCount, 2 * std::ssize(folders_));
     Status made = CopyStored(actions, updater, cancelled);
-    // A message that another program has just moved may be in no list.
-    if (made && !folders_.empty() && CountLeft() == 0)
-        std::ignore = ListServerMoves(folders_.front().from->Account(), cancelled);
     std::string problem;
-    if (made && CountLeft() > 0)
+    // If all texts are here, a server that no longer answers does not matter. Otherwise, another program may
+    // have moved a message that is in no list yet.
+    if (made && (CountLeft() > 0 || ListFolders(cancelled)))
         if (const Status fetched = CopyFetched(actions, updater, cancelled);
             !fetched && fetched.error().kind != ErrorKind::Cancelled) {
             problem = fetched.error().text;
@@ -236,6 +330,7 @@ Status OldMailCopies::Make(MailActions& actions, const Ref<TTaskUpdater>& update
             for (Folder& folder : folders_)
                 CopyLeft(folder, Which::StoredAnywhere, actions, updater, cancelled);
         }
+    if (made) made = unmade_;
     const std::size_t left = made ? CountLeft() : 0;
     if (stop.stop_requested() || (left > 0 ? !confirm(left, problem) : cancelled.stop_requested()))
         made = StoppedError();

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
+#include <list>
 #include <map>
 #include <memory>
 #include <set>
@@ -17,6 +19,7 @@
 namespace mailer {
 
 class MailActions;
+class MailCheckers;
 class MailStore;
 
 // Copies an account's IMAP mail into common folders, because its own folders forget that mail when the
@@ -27,7 +30,8 @@ public:
     using Confirm = std::function<bool(std::size_t left, const std::string& problem)>;
 
     // Creates the common folders. Main thread.
-    static Result<std::shared_ptr<OldMailCopies>> Begin(MailStore& store, const TUser& account);
+    static Result<std::shared_ptr<OldMailCopies>> Begin(MailStore& store, MailCheckers& checkers,
+                                                        TUser& account);
 
     // Copies the messages whose texts are stored here, and then fetches the others from the server. Stopping
     // the first step undoes it, and stopping the second one leaves the rest to `confirm`. If this fails, or
@@ -70,8 +74,15 @@ private:
     // "All mail" that will be copied from another folder. `StoredAnywhere` includes these.
     enum class Which { Stored, StoredAnywhere, All };
 
-    explicit OldMailCopies(MailStore& store) : store_(store) {}
+    OldMailCopies(MailStore& store, MailCheckers& checkers, TUser& account);
 
+    // Creates common folders for the account's other folders. Main thread.
+    Result<std::list<Folder>> MakeFolders(const std::set<const FolderHandle*>& known);
+    void Add(std::list<Folder> folders);
+    // Has the server list its folders, because another program may have created some.
+    Status ListFolders(const std::stop_token& stop);
+    // Returns whether there are folders that this attempt has not known.
+    bool AddNewFolders(std::stop_token stop);
     Status NoteEarlierCopies(Folder& folder);
     void NoteCopy(Folder& folder, const Left& message);
     // Returns whether a message was copied from another folder: one such as "All mail", whose messages are in
@@ -84,11 +95,17 @@ private:
                           std::stop_token stop);
     Status CopyStored(MailActions& actions, const Ref<TTaskUpdater>& updater, std::stop_token stop);
     Status CopyFetched(MailActions& actions, const Ref<TTaskUpdater>& updater, std::stop_token stop);
+    std::size_t CountGone() const;
     std::size_t CountLeft();
 
     MailStore& store_;
-    std::vector<Folder> folders_;                  // Those that show mail of others come last.
-    std::multimap<Left::Identity, Copied> copied_; // The messages that have a copy and a Message-ID.
+    MailCheckers& checkers_;
+    const Ref<TUser> account_;
+    const std::string target_; // The path of the common folder for all copies, with a final delimiter.
+    const std::chrono::sys_seconds begun_;
+    std::list<Folder> folders_;                    // Those that show mail of others come last.
+    Status unmade_;                                // Why a folder that was found later cannot be copied.
+    std::multimap<Left::Identity, Copied> copied_; // The messages that have a copy.
     std::vector<std::uint32_t> created_; // The numbers of the new common folders, from the top down.
 };
 

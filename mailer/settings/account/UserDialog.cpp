@@ -18,6 +18,7 @@
 #include <QTreeWidgetItemIterator>
 
 #include "net/jobs/ConnectionCentre.h"
+#include "net/ui/MailService.h"
 #include "settings/account/OldMailCopies.h"
 #include "settings/account/TextNames.h"
 #include "settings/preferences/PageSection.h"
@@ -336,7 +337,8 @@ bool TUserDialog::SettleOldMail() {
 // Copies the old server's mail into common folders, and then goes on with accept().
 void TUserDialog::CopyOldMail() {
     Services& services = *environment_.services;
-    const auto begun = OldMailCopies::Begin(services.store, *draft_.account);
+    MailCheckers& checkers = services.interfaces.Get<MailService>().Checkers();
+    const auto begun = OldMailCopies::Begin(services.store, checkers, *draft_.account);
     if (!begun) return ShowError(this, begun.error());
     setEnabled(false); // This would also disable a progress window that exists already.
     const TTaskExecProcessor progress(this);
