@@ -202,6 +202,21 @@ Result<std::vector<OldMailCopies::Left>> OldMailCopies::FindLeft(Folder& folder,
     return left;
 }
 
+// Returns the folders from which messages have been copied that were found in this one since the last call.
+std::set<const OldMailCopies::Folder*> OldMailCopies::FindSources(Folder& folder) {
+    std::set<const Folder*> sources;
+    const auto left = FindLeft(folder, Which::All);
+    const MessageNumber before = folder.compared;
+    for (const Left& message : left ? *left : std::vector<Left>()) {
+        if (message.number <= before) continue;
+        folder.compared = std::max(folder.compared, message.number);
+        const auto [first, last] = copied_.equal_range(message.GetIdentity());
+        for (const Copied& copied : std::ranges::subrange(first, last) | std::views::values)
+            if (copied.folder != &folder) sources.insert(copied.folder);
+    }
+    return sources;
+}
+
 // Returns how many messages of the folder only the server knows.
 std::size_t OldMailCopies::CountUnlisted(const Folder& folder) {
     const auto counters = folder.from->OpenBase()->GetCounters();
@@ -295,8 +310,17 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
                                      listed.error().kind == ErrorKind::Refused;
             if (!hasAnswered) return listed;
         }
+        // A message that has moved since its former folder was listed seems to be in both.
+        const auto listAgain = [&](const std::set<const Folder*>& sources) {
+            for (const Folder* source : sources)
+                std::ignore = ListServerMoves(*account_, stop, source->from.get());
+        };
+        std::set<const Folder*> sources;
+        for (Folder& folder : folders_) sources.merge(FindSources(folder));
+        listAgain(sources);
         for (Folder& folder : folders_) {
             if (updater->CheckStop() || stop.stop_requested()) return StoppedError();
+            listAgain(FindSources(folder));
             const ActionResult result = CopyLeft(folder, Which::All, actions, updater, stop);
             if (result.whole) return *result.whole;
             if (result.stopped) return StoppedError();

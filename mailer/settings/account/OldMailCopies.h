@@ -48,6 +48,7 @@ private:
         Ref<FolderHandle> from, to;
         std::set<MessageNumber> settled = {};   // Those in `from` that have a copy.
         std::vector<MessageNumber> copies = {}; // In `to`.
+        MessageNumber compared = 0;             // The last one that FindSources has seen.
         bool isListed = false;                  // By the server, during this attempt.
         SpecialUse use = SpecialUse::None;
     };
@@ -90,6 +91,7 @@ private:
     bool HasCopy(Folder& folder, const Left& message);
     // Returns the messages that have no copy.
     Result<std::vector<Left>> FindLeft(Folder& folder, Which which);
+    std::set<const Folder*> FindSources(Folder& folder);
     static std::size_t CountUnlisted(const Folder& folder);
     ActionResult CopyLeft(Folder& folder, Which which, MailActions& actions, const Ref<TTaskUpdater>& updater,
                           std::stop_token stop);
