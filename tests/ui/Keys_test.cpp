@@ -196,16 +196,34 @@ TEST_F(Keys, DeleteNoMessageAfterAClickOnATabOrABar) {
     };
     list.setFocus();
 
-    // On X11, a click beside the window only closes the menu.
-    QMenu menu(&window);
-    menu.addAction("Entry");
-    menu.popup(window.mapToGlobal(QPoint(9, 9)));
-    const QPoint beside = window.frameGeometry().bottomRight() + QPoint(9, 9);
-    QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, menu.mapFromGlobal(beside));
-    EXPECT_FALSE(menu.isVisible());
-    window.activateWindow(); // The test's platform takes the focus away.
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
-    EXPECT_EQ(press("Del"), 0);
+    const auto activate = [](QWidget& each) {
+        each.activateWindow();
+        return QTest::qWaitForWindowActive(&each);
+    };
+    // The click only closes the menu.
+    const auto placeOf = [&](const char* name) {
+        return program_.Find<QWidget>(name).mapToGlobal(QPoint(99, 9));
+    };
+    const std::pair<QPoint, int> clicks[] = {{placeOf("XMLV"), 1},
+                                             {window.frameGeometry().bottomRight() + QPoint(9, 9), 0},
+                                             {placeOf("eSearch"), 0},
+                                             {placeOf("xtFolders"), 0},
+                                             {placeOf("sbCounters"), 0}};
+    for (const auto& [place, deleted] : clicks) {
+        QMenu menu(&window);
+        menu.addAction("Entry");
+        menu.popup(window.mapToGlobal(QPoint(9, 9)));
+        QTest::mouseClick(menu.windowHandle(), Qt::LeftButton, {}, menu.mapFromGlobal(place));
+        EXPECT_FALSE(menu.isVisible());
+        ASSERT_TRUE(activate(window)); // The test's platform takes the focus away.
+        EXPECT_EQ(press("Del"), deleted) << place.x() << " " << place.y();
+    }
+
+    click("sbCounters", {5, 8});
+    QWidget other;
+    other.show();
+    ASSERT_TRUE(activate(other) && activate(window));
+    EXPECT_EQ(press("Del"), 1);
 
     for (const char* bar : {"FolderTabs", "MLVTabs", "sbCounters"}) {
         click(bar, {5, 8});

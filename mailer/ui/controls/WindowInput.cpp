@@ -51,11 +51,26 @@ bool IsOnBar(const QWidget& control, const QPoint& place) {
     return tabs && !(hasPages && tabs->tabAt(place) != tabs->currentIndex());
 }
 
-// Returns whether the user has clicked neither in the window with the focus nor in a menu.
-bool IsElsewhere(const QWidget& active, const QPoint& globalPlace) {
+// Returns whether the user has clicked beside the list and the viewer, but the focus stays where it was. A
+// click that closes a menu never moves it.
+bool IsBesideMessages(const QWidget& window, const QPoint& place, bool closesMenu) {
+    bool isBeside = false;
+    // A dialog's owner is its parent too, but no part of the window.
+    for (const QWidget* each = window.childAt(place); each;
+         each = each == &window ? nullptr : each->parentWidget()) {
+        if (each->property(kDeletesMessages).toBool()) return false;
+        isBeside |= IsOnBar(*each, each->mapFrom(&window, place)) ||
+                    (closesMenu && (each->focusPolicy() & Qt::ClickFocus));
+    }
+    return isBeside;
+}
+
+// The same for a click that a menu gets under X11, wherever it is.
+bool IsBesideMessages(const QWidget& active, const QPoint& globalPlace) {
     const QWidget* clicked = QApplication::topLevelAt(globalPlace);
     if (!clicked) return !active.frameGeometry().contains(globalPlace);
-    return clicked != &active && clicked->windowType() != Qt::Popup;
+    if (clicked == &active) return IsBesideMessages(active, active.mapFromGlobal(globalPlace), true);
+    return clicked->windowType() != Qt::Popup;
 }
 
 // Not even a window that stays on top may hide the dialog that blocks it. A dialog whose owner stays on top
@@ -230,6 +245,9 @@ WindowInput::WindowInput() : QObject(qApp) {
     // as long as a menu is open. Without this, it would return to the earlier window afterwards, and Del
     // would delete the message there.
     connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](const QWindow* window) {
+        // A user who comes back to the window sees where its focus is.
+        const QPointer<const QWindow> left = std::exchange(focused_, window);
+        if (left && left == heldIn_ && !(window && window->type() == Qt::Popup)) isHeld_ = false;
         if (window && window->type() != Qt::Popup && window != leftByClick_) leftByClick_ = nullptr;
         if (window && window == clickedIn_ && window->type() != Qt::Popup &&
             QApplication::activePopupWidget())
@@ -419,8 +437,7 @@ void WindowInput::NoteClosed(const QWindow& window) {
 void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
     const QWidget* active = QApplication::activeWindow();
     if (window.type() == Qt::Popup) {
-        // On X11, a click in another window only closes the menu, and the focus stays in this one.
-        if (active && WindowsMayChoosePlace() && IsElsewhere(*active, window.mapToGlobal(place)))
+        if (active && WindowsMayChoosePlace() && IsBesideMessages(*active, window.mapToGlobal(place)))
             HoldDeletingKeys(*active);
         return;
     }
@@ -430,14 +447,7 @@ void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
         takesFocus && active && active->windowHandle() != &window ? active->windowHandle() : nullptr;
     const QWidget* widget = window.handle() ? QWidget::find(window.winId()) : nullptr;
     if (!widget) return;
-    bool isOnBar = false;
-    // A dialog's owner is its parent too, but no part of the window.
-    for (const QWidget* each = widget->childAt(place); each;
-         each = each == widget ? nullptr : each->parentWidget()) {
-        isOnBar |= IsOnBar(*each, each->mapFrom(widget, place));
-        if (each->property(kDeletesMessages).toBool()) isOnBar = false;
-    }
-    if (isOnBar)
+    if (IsBesideMessages(*widget, place, QApplication::activePopupWidget()))
         HoldDeletingKeys(*widget);
     else if (heldIn_ == &window)
         isHeld_ = false;

@@ -18,8 +18,8 @@ namespace mailer {
 // - Ctrl+Enter that is pressed twice does nothing in the window that comes up after the first. Neither does a
 //   key that has taken away the message on display, and thus closed its window; see DropRepeatedKey.
 // - A key that is pressed twice runs no command of a window that the first press has blocked with a dialog.
-// - After a click that leaves the focus elsewhere, such as one on a tab or a status bar, no key deletes
-//   messages; see HoldDeletingKeys.
+// - After a click that leaves the focus elsewhere, such as one on a tab or a status bar, or one that only
+//   closes a menu, no key deletes messages; see HoldDeletingKeys.
 // - Tab reaches all buttons of a dialog.
 // - Return presses the button that the user has chosen with Tab. On a check box or radio button, it presses
 //   the dialog's default one, whatever the desktop's theme.
@@ -66,6 +66,7 @@ private:
     // The last window that has closed while the user was in it, for IsKeyForClosedWindow.
     QElapsedTimer sinceLeft_;
     quint64 leftAt_ = 0; // the time of the last key that was for that window
+    QPointer<const QWindow> focused_;
     QPointer<const QWindow> clickedIn_;
     QPointer<const QWindow> leftByClick_; // It had the focus then, and no other window has got it since.
     QPointer<const QWindow> heldIn_;      // See HoldDeletingKeys.
@@ -95,9 +96,9 @@ inline constexpr char kSharesMessage[] = "sharesMessage";
 // part of it.
 inline constexpr char kDeletesMessages[] = "deletesMessages";
 
-// Until the user has pressed another key in the window, or clicked in it, keys that delete messages do
-// nothing there. They would act on the list or the viewer, which has the focus, but the user is dealing with
-// something else.
+// Until the user has pressed another key in the window, clicked in it or left it, keys that delete messages
+// do nothing there. They would act on the list or the viewer, which has the focus, but the user is dealing
+// with something else.
 void HoldDeletingKeys(const QWidget& window);
 
 // Returns whether this holds for the key that is being pressed.
