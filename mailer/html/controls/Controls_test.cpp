@@ -73,6 +73,18 @@ TEST(HtmlGrid, ReportsWhatTheUserDoes) {
     EXPECT_EQ(grid.item(1, 1)->text(), "2");
 }
 
+TEST(HtmlGrid, OpensNoEditorBehindAList) {
+    THtmlGrid grid(kColumns, 2);
+    grid.show();
+    QWidget list(&grid, Qt::Popup);
+    QObject::connect(&grid, &THtmlGrid::CellDoubleClicked, &list, &QWidget::show);
+    const QPoint cell = grid.visualRect(grid.model()->index(0, 2)).center();
+    QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, cell);
+    QTest::mouseDClick(grid.viewport(), Qt::LeftButton, {}, cell);
+    EXPECT_TRUE(list.isVisible());
+    EXPECT_FALSE(grid.viewport()->findChild<QLineEdit*>());
+}
+
 TEST(PrintedControls, ShowTheirStateInsideTheTarget) {
     using enum PrintedControl::Kind;
     const QRect target(10, 10, 160, 60);

@@ -1,5 +1,6 @@
 #include "html/controls/HtmlGrid.h"
 
+#include <QApplication>
 #include <QEvent>
 #include <QHeaderView>
 #include <QScopedValueRollback>
@@ -116,6 +117,12 @@ QString THtmlGrid::CellText(int row, int column) const {
 void THtmlGrid::SetCellText(int row, int column, const QString& text) {
     const QScopedValueRollback writing(isWriting_, true);
     model()->setData(model()->index(row, kFirstDataColumn + column), text);
+}
+
+// A double click may have opened a list for the cell. An editor behind the list would close as soon as the
+// user types there, and the focus would be lost with it.
+bool THtmlGrid::edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) {
+    return !QApplication::activePopupWidget() && FixedColumnTable::edit(index, trigger, event);
 }
 
 void THtmlGrid::changeEvent(QEvent* event) {

@@ -48,6 +48,7 @@ signals:
     void CellEdited(const QString& text, int row, const QString& columnName);
 
 protected:
+    bool edit(const QModelIndex& index, EditTrigger trigger, QEvent* event) override;
     void changeEvent(QEvent* event) override;
 
 private:
