@@ -17,6 +17,7 @@
 #include <QRadioButton>
 #include <QRegularExpression>
 #include <QToolButton>
+#include <QWheelEvent>
 #include <atomic>
 #include <csignal>
 #include <fstream>
@@ -845,6 +846,13 @@ TEST_F(MessageEditor, EditsAsNewWhatTheViewerShows) {
     }
 }
 
+// The wheel must not choose who sends a message or gets it.
+void TurnWheelOver(QWidget& control) {
+    QWheelEvent turn({4, 4}, control.mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                     false);
+    QApplication::sendEvent(&control, &turn);
+}
+
 TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
     work->Set(AccountProperty::FromAddress, "ann@work.test");
@@ -856,6 +864,7 @@ TEST_F(MessageEditor, RedirectsFromTheAddressThatTheWindowShows) {
         const QPointer window = FindWindow("MsgRedirector");
         auto& accounts = *window->findChild<QComboBox*>("cbUser");
         if (changesAccount) accounts.setCurrentIndex(1);
+        TurnWheelOver(accounts);
         const char* sender = changesAccount ? "ann@work.test" : "club@mail.test";
         EXPECT_THAT(accounts.currentText().toStdString(), HasSubstr(sender));
         QTest::keyClicks(window->focusWidget(), "eve@mail.test");
@@ -1532,6 +1541,8 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
     ASSERT_TRUE(Soon([&] { return frame.IsActive(); }));
     QTest::keyClicks(&field, "Fine");
     auto& recipients = *frame.findChild<QComboBox*>("cb_qReplyTo");
+    TurnWheelOver(recipients);
+    EXPECT_EQ(recipients.currentIndex(), 0);
     ASSERT_EQ(recipients.count(), 2);
     recipients.setCurrentIndex(1);
 

@@ -37,6 +37,7 @@
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/OkCancelDialog.h"
 #include "ui/shell/Services.h"
+#include "ui/widgets/WheelGuard.h"
 #include "viewer/ViewFrame.h"
 #include "viewer/ViewerEnvironment.h"
 
@@ -87,6 +88,7 @@ public:
         Add(errors_);
         errors_->hide();
         AddListChooser();
+        KeepWheelFromControls(*this);
 
         OkButton().setText(Lng(NamedText::CfSubmit));
         canAccept = [this] { return Submit(false); };

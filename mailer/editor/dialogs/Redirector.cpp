@@ -28,6 +28,7 @@
 #include "ui/headergrid/HeaderEditorItems.h"
 #include "ui/headergrid/RichTextEditor.h"
 #include "ui/shell/UserTasks.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::editor {
 
@@ -66,6 +67,7 @@ TMsgRedirector::TMsgRedirector(Services& services, const templates::TemplateHelp
     setAttribute(Qt::WA_QuitOnClose, false);
     header_->setObjectName(QStringLiteral("xtHeader"));
     accounts_->setObjectName(QStringLiteral("cbUser"));
+    KeepWheelFromControls(*accounts_);
     tabs_->setObjectName(QStringLiteral("mTabs"));
     progressText_->setObjectName(QStringLiteral("lbProgress"));
     progress_->setObjectName(QStringLiteral("pbProgress"));

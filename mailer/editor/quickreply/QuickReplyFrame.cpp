@@ -31,6 +31,7 @@
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/Preferences.h"
 #include "ui/shell/Services.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::editor {
 
@@ -73,6 +74,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     setAutoFillBackground(true);
     setBackgroundRole(QPalette::Window);
     recipients_->setObjectName("cb_qReplyTo");
+    KeepWheelFromControls(*recipients_);
     recipients_->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
     header_->setObjectName("xtHeader");
     header_->AddField({.name = "To", .caption = Lng(NamedText::QrpSendTo), .isAddrList = true});

@@ -26,6 +26,7 @@
 #include "ui/base/TextMemo.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/widgets/SpinEdit.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::html {
 namespace {
@@ -640,6 +641,7 @@ std::shared_ptr<TFormatInput> TFormatInput::Create(FormControls& owner, const TC
         widget->setToolTip(LiteralToolTip(AttributeText(element, Property::Hint)));
         widget->setCursor(Qt::ArrowCursor);
         field->SetHighlight({});
+        KeepWheelFromControls(*widget);
         // The view moves the focus through links and fields in their common order.
         widget->setFocusPolicy(Qt::ClickFocus);
     }

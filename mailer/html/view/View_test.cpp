@@ -5,6 +5,7 @@
 #include <QApplication>
 #include <QBuffer>
 #include <QClipboard>
+#include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMimeData>
@@ -13,6 +14,7 @@
 #include <QScrollBar>
 #include <QSignalSpy>
 #include <QTest>
+#include <QWheelEvent>
 #include <QtEndian>
 #include <fstream>
 
@@ -303,6 +305,14 @@ TEST_F(View, TabLeavesATableAfterItsLastCell) {
     Key(Qt::Key_Tab);
     EXPECT_TRUE(Field<QLineEdit>("t").hasFocus());
     EXPECT_THAT(Values(), testing::Contains("&a&2=8"));
+}
+
+TEST_F(View, TheWheelChangesNoField) {
+    Load("<select name=s><option>one<option>two</select>");
+    auto& list = Field<QComboBox>("s");
+    QWheelEvent turn({4, 4}, list.mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
+    QApplication::sendEvent(&list, &turn);
+    EXPECT_THAT(Values(), ElementsAre("s=one"));
 }
 
 TEST_F(View, StepsThroughSearchResults) {

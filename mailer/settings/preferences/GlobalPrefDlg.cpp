@@ -1,7 +1,5 @@
 #include "settings/preferences/GlobalPrefDlg.h"
 
-#include <QAbstractSpinBox>
-#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QHBoxLayout>
 #include <QHeaderView>
@@ -11,10 +9,8 @@
 #include <QScrollArea>
 #include <QScrollBar>
 #include <QShortcut>
-#include <QSlider>
 #include <QStackedWidget>
 #include <QTreeWidget>
-#include <QWheelEvent>
 #include <QWindow>
 #include <algorithm>
 #include <optional>
@@ -30,6 +26,7 @@
 #include "ui/pages/TextNames.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::preferences {
 namespace {
@@ -93,27 +90,6 @@ constexpr PageInfo kPages[] = {
 };
 
 bool GrowsVertically(QWidget& widget) { return QWidgetItem(&widget).expandingDirections() & Qt::Vertical; }
-
-// Makes the mouse wheel scroll a page instead of changing the control that passes under the pointer.
-class WheelGuard final : public QObject {
-public:
-    explicit WheelGuard(QWidget& page) : QObject(&page) {
-        for (QWidget* control : page.findChildren<QWidget*>()) {
-            if (!qobject_cast<QComboBox*>(control) && !qobject_cast<QAbstractSpinBox*>(control) &&
-                !qobject_cast<QSlider*>(control))
-                continue;
-            control->setFocusPolicy(Qt::StrongFocus);
-            control->installEventFilter(this);
-        }
-    }
-
-private:
-    bool eventFilter(QObject*, QEvent* event) override {
-        if (event->type() != QEvent::Wheel) return false;
-        event->ignore(); // Qt then offers it to the parent.
-        return true;
-    }
-};
 
 }
 
@@ -235,7 +211,7 @@ void TGlobalPrefDlg::Build(Page& page) {
         grows |= GrowsVertically(*widget);
     }
     if (!grows) column->addStretch(1);
-    new WheelGuard(*content);
+    KeepWheelFromControls(*content);
     page.area = new QScrollArea;
     page.area->setFrameShape(QFrame::NoFrame);
     page.area->setFocusPolicy(Qt::NoFocus);
