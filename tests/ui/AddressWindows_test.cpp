@@ -10,6 +10,7 @@
 #include <QMimeData>
 #include <QPlainTextEdit>
 #include <QPushButton>
+#include <QWheelEvent>
 #include <fstream>
 
 #include "addrbook/ContactSearch.h"
@@ -244,8 +245,15 @@ TEST_F(AddressWindows, MassMailingWritesToEachPersonOnce) {
         ASSERT_TRUE(context_.books.AddAddressToBook(nullptr, friendly, "Friends"));
     QGuiApplication::clipboard()->setText("SECRET");
 
+    ASSERT_TRUE(services_.store.AddAccount("Zoe"));
     TMassMailer mailer(context_, nullptr, {"ANN@x.org", "Friends <list>", "nobody"});
     mailer.show();
+    auto& accounts = *mailer.findChild<QComboBox*>("cbUser");
+    accounts.setCurrentText("Bob");
+    QWheelEvent turn({4, 4}, accounts.mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,
+                     false);
+    QApplication::sendEvent(&accounts, &turn);
+    EXPECT_EQ(accounts.currentText(), "Bob");
     EXPECT_EQ(mailer.findChild<QListWidget*>("lvPersons")->count(), 2);
     WhenOpen([](QWidget& editor) {
         editor.findChild<templates::TFr_Template*>()->SetText("Dear %TONAME,\r\nnews");

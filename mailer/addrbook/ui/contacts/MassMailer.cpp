@@ -28,6 +28,7 @@
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/TemplateWindows.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer::addrbook {
 
@@ -101,6 +102,7 @@ TMassMailer::TMassMailer(BookContext& context, QWidget* owner, const std::vector
     connect(list_, &QListWidget::currentRowChanged, this, &TMassMailer::ShowPreview);
     if (auto* windows = services.interfaces.Find<QuickTemplateWindows>())
         watcher_ = windows->changed.Watch([this] { ListTemplates(ChosenKey()); });
+    KeepWheelFromControls(*this);
     canAccept = [this] { return MakeMessages(); };
     resize(760, 540);
     template_->setFocus();
