@@ -23,6 +23,7 @@
 #include "editor/quickreply/QuickReplyPanes.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
+#include "message/content/TextPieces.h"
 #include "net/transfer/SendFailures.h"
 #include "net/transfer/SendNotes.h"
 #include "store/accounts/AccountFiles.h"
@@ -88,7 +89,7 @@ Result<std::optional<HtmlBody>> ReadHtmlBody(const TMsgContent& content, bool is
         hasPlainText |= !part->IsHtml();
     }
     if (!html) return std::optional<HtmlBody>();
-    Result<std::string> text = html->ReadText();
+    Result<std::string> text = ReadWholeHtml(content, *html);
     if (!text) return text.error();
     return std::optional(
         HtmlBody{std::move(*text), hasPlainText ? EditorKind::HtmlAndPlain : EditorKind::HtmlOnly});

@@ -1,14 +1,13 @@
 #include "templates/TemplateProcessor.h"
 
 #include <algorithm>
-#include <set>
-#include <utility>
 
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "html/text/HtmlToText.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
+#include "message/content/TextPieces.h"
 #include "message/rfc822/HeaderName.h"
 #include "message/text/Signature.h"
 #include "message/text/Wrapping.h"
@@ -58,32 +57,6 @@ const TAttach* FindHtmlPart(const TMsgContent& content) {
     const auto part =
         std::ranges::find_if(content.Parts(), [](const Ref<TAttach>& one) { return one->IsHtml(); });
     return part == content.Parts().end() ? nullptr : part->get();
-}
-
-// Some programs cut the text into pieces around pictures and files, and some servers put a notice before it.
-// Returns the pieces after the first text, each in one version. `chosen` replaces the first text if it is
-// set.
-std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen) {
-    std::set<std::pair<std::uint64_t, std::size_t>> taken; // the message's size and the place in it
-    const auto take = [&](const TAttach& part) {
-        TRFCMessagePart place = part.part;
-        for (TRFCMessagePart outer = place; outer; outer = outer.Parent())
-            if (outer.MediaType() == "multipart/alternative") place = outer;
-        return place && taken.emplace(part.message.Size(), place.Index()).second;
-    };
-    if (chosen) take(*chosen);
-    std::vector<const TAttach*> texts;
-    bool isFirst = true;
-    for (const Ref<TAttach>& part : content.Parts()) {
-        if (!part->IsText()) continue;
-        if (std::exchange(isFirst, false) || part->isBodyText)
-            take(*part);
-        else if (part->part && part->part.FileName().empty() &&
-                 (part->IsHtml() || part->contentType == "text/plain") &&
-                 part->part.ContentDisposition().Value() != "attachment" && take(*part))
-            texts.push_back(part.get());
-    }
-    return texts;
 }
 
 // Each line break, with the white space after it, becomes one space.
@@ -401,7 +374,7 @@ std::string TTemplateProcessor::GetOriginalHtml() {
     const TAttach* part = state.original && state.keepRichText ? FindHtmlPart(*state.original) : nullptr;
     // The viewer shows its text only. Around it, HTML could hide a stolen text that was decrypted with it.
     if (part && IntegrityOf(*part) != Integrity::Checked) return {};
-    Result<std::string> source = part ? part->ReadText() : std::string();
+    Result<std::string> source = part ? ReadWholeHtml(*state.original, *part) : std::string();
     if (!source) Fail(source.error());
     return std::move(source).ValueOr({});
 }

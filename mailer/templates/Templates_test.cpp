@@ -20,6 +20,7 @@ namespace mailer::templates {
 namespace {
 
 using namespace std::chrono_literals;
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::EndsWith;
 using testing::HasSubstr;
@@ -424,6 +425,16 @@ TEST_F(Templates, AppliesToAnEditor) {
     EXPECT_TRUE(processor.Apply("%QUOTES", true).richParts.empty());
     processor.SetRichExtender(std::make_unique<TTemplateRichTextExtenderHtmlRtf>(true));
     EXPECT_EQ(processor.Apply("%QUOTES", false).richParts.size(), 1u);
+
+    // Some programs cut the HTML version around files.
+    editor.snapshot.original = Load(
+        "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\none, two\r\n--a\r\n"
+        "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\nContent-Type: text/html\r\n\r\n<p>one\r\n"
+        "--m\r\nContent-Type: application/pdf\r\n\r\nPDF\r\n--m\r\nContent-Type: text/html\r\n\r\n"
+        "<body><p>two</body>\r\n--m--\r\n--a--\r\n");
+    const auto whole = processor.Apply("%QUOTES", false);
+    ASSERT_EQ(whole.richParts.size(), 1u);
+    EXPECT_THAT(whole.richParts[0].html, AllOf(HasSubstr("one"), HasSubstr("two")));
 }
 
 TEST_F(Templates, SavesMessages) {

@@ -846,6 +846,19 @@ TEST_F(MessageEditor, EditsAsNewWhatTheViewerShows) {
     }
 }
 
+TEST_F(MessageEditor, EditsAllPiecesOfATextThatWasCutAroundAFile) {
+    const TMsgEditor& editor = Respond(
+        Response::EditAsNew,
+        {Receive(
+            "From: bob@x.org\r\nContent-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\nbefore, "
+            "after\r\n--a\r\nContent-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\nContent-Type: "
+            "text/html\r\n\r\n<html><body><p>before</p></body></html>\r\n--m\r\nContent-Type: "
+            "application/pdf; name=a.pdf\r\n\r\nPDF\r\n--m\r\nContent-Type: text/html\r\n\r\n"
+            "<html><body><p>after</p></body></html>\r\n--m--\r\n--a--\r\n")});
+    EXPECT_EQ(editor.Body().GetText().simplified(), "before after");
+    EXPECT_THAT(editor.GetDraft().attachments, SizeIs(1));
+}
+
 // The wheel must not choose who sends a message or gets it.
 void TurnWheelOver(QWidget& control) {
     QWheelEvent turn({4, 4}, control.mapToGlobal(QPoint(4, 4)), {}, {0, -120}, {}, {}, Qt::NoScrollPhase,

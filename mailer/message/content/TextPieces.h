@@ -1,0 +1,21 @@
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "core/base/Result.h"
+#include "message/content/MsgContent.h"
+
+// Some programs cut the text of a message into pieces around pictures and files, and some servers put a
+// notice before it.
+namespace mailer {
+
+// Returns the pieces after the first text, each in one version. `chosen` replaces the first text if it is
+// set.
+std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen = nullptr);
+
+// Returns the source of an HTML part with the content of its later pieces, except those that the content also
+// offers as files.
+Result<std::string> ReadWholeHtml(const TMsgContent& content, const TAttach& first);
+
+}
