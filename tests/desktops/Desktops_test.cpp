@@ -158,6 +158,17 @@ TEST_F(Desktop, OnlyASecondClickAtTheSamePlaceReachesNoOtherWindow) {
     QApplication::setDoubleClickInterval(interval);
 }
 
+// Global menus run commands without a click or key in the window.
+TEST_F(Desktop, ShiftFromAnEarlierClickDeletesNothingForGood) {
+    ASSERT_TRUE(Select(Store("From: eve@x.org\r\nSubject: Dear\r\n\r\n")));
+    QTest::mouseClick(program_.Window().windowHandle(), Qt::LeftButton, Qt::ShiftModifier, QPoint(1, 1));
+    ASSERT_TRUE(QGuiApplication::keyboardModifiers() & Qt::ShiftModifier);
+    List().Commands().FindProperty("MessageDelete"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return inbox_->GetCounts().total == 0; }));
+    const TMailFolder* trash = inbox_->Tree().Trash();
+    EXPECT_TRUE(trash && Soon([&] { return trash->GetCounts().total == 1; }));
+}
+
 TEST_F(Desktop, TheTickerLeavesTheKeyboardAloneAndHidesNothing) {
     services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(msglist::TickerMode::Always));
     const QWidget* ticker = nullptr;

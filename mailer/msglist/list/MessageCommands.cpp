@@ -30,6 +30,7 @@
 #include "store/folders/MailStore.h"
 #include "ui/base/Colors.h"
 #include "ui/base/Counts.h"
+#include "ui/base/HeldKeys.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/Confirm.h"
@@ -161,7 +162,7 @@ NameId ResolveButton(NameId action, Qt::KeyboardModifiers keys) {
     return action;
 }
 
-bool IsShiftHeld() { return QApplication::keyboardModifiers() & Qt::ShiftModifier; }
+bool IsShiftHeld() { return GetHeldModifiers() & Qt::ShiftModifier; }
 
 MessageValues FlagValues(std::uint32_t flag, bool isSet) {
     return isSet ? MessageValues{.setFlags = flag} : MessageValues{.clearFlags = flag};
@@ -804,7 +805,7 @@ void MessageCommands::Rethread(MessageId parentId) {
 }
 
 void MessageCommands::MessageAction(TProperty& property) {
-    const NameId action = ResolveButton(NameId(property.GetInt()), QApplication::keyboardModifiers());
+    const NameId action = ResolveButton(NameId(property.GetInt()), GetHeldModifiers());
     if (auto* editors = services_.interfaces.Find<MessageEditors>())
         for (const auto& row : kResponses) {
             if (row.action != action) continue;

@@ -1,13 +1,12 @@
 #include "net/ui/TransferCommands.h"
 
-#include <QGuiApplication>
-
 #include "core/CountText.h"
 #include "core/Log.h"
 #include "net/transfer/MailRounds.h"
 #include "net/ui/MailService.h"
 #include "net/ui/ServerQuestions.h"
 #include "net/ui/TextNames.h"
+#include "ui/base/HeldKeys.h"
 #include "ui/base/Lng.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/CommandFolder.h"
@@ -20,7 +19,7 @@ namespace mailer {
 namespace {
 
 // A click with Shift alone means all accounts. Shortcuts that include Shift keep their own meaning.
-bool MeansAllAccounts() { return QGuiApplication::keyboardModifiers() == Qt::ShiftModifier; }
+bool MeansAllAccounts() { return GetHeldModifiers() == Qt::ShiftModifier; }
 
 // Returns whether mail may be fetched and sent for the account, after asking for its access password if need
 // be.

@@ -20,6 +20,7 @@
 #include "store/actions/MailActions.h"
 #include "store/folders/TemporaryFolder.h"
 #include "store/msgbase/StoppableReads.h"
+#include "ui/base/HeldKeys.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -313,7 +314,7 @@ void AttachmentActions::Open(const AttachmentRequest& request, OpenVerb verb) {
     if (!services_.copies)
         return ShowMessage(request.owner, Lng(NamedText::AttachNoPrivateFolder), PromptIcon::Error);
 
-    const bool withoutWarning = QGuiApplication::keyboardModifiers() & Qt::ShiftModifier;
+    const bool withoutWarning = GetHeldModifiers() & Qt::ShiftModifier;
     TProgressForm* form = CreateProgressForm(request.owner, {}, Lng(NamedText::AttachOpening), 0,
                                              TProgressForm::Cancel::Allowed);
     // Opening may ask questions, which the progress window must not cover.
