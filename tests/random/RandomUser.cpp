@@ -258,8 +258,6 @@ void RandomUser::PressKey(QWidget& window) {
     } else if (Random(5) == 0) {
         modifiers = Qt::ShiftModifier;
     }
-    // Shift+Delete deletes for good.
-    if (!visit_.deletes && key == Qt::Key_Delete) modifiers = {};
     report_("press " + QKeySequence(QKeyCombination(modifiers, key)).toString().toStdString() + " in " +
             NameOf(window));
     // The second press arrives before a dialog that the first one has opened gets the focus.
@@ -311,7 +309,6 @@ void RandomUser::RunCommand(QWidget& window) {
     actions.removeIf([&](const QAction* action) {
         return !action->isEnabled() || !action->isVisible() || action->isSeparator() || action->menu() ||
                IsForbidden(action->objectName()) ||
-               (!visit_.deletes && action->objectName() == u"MessageAltDelete") ||
                (prefersTables &&
                 !IsAnyOf(action->objectName(),
                          {"InsertTable", "InsertColL", "InsertColR", "InsertRowU", "InsertRowD", "DelCol",

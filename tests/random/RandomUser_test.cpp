@@ -88,7 +88,24 @@ std::string MakeMail(int number) {
     }
 }
 
-Status FillStore(MailStore& store) {
+// Lets no command delete mail for good: Shift+Del moves it to the Trash like Del, and what is deleted there
+// goes back to `inbox`.
+Status ProtectMail(FolderTree& folders, TUser& account, const TMailFolder& inbox) {
+    constexpr auto kToTrash = static_cast<std::int32_t>(DeleteMode::ToTrash),
+                   kToFolder = static_cast<std::int32_t>(DeleteMode::ToFolder);
+    account.Set(AccountProperty::AltDeleteMode, kToTrash);
+    const auto trash = folders.Ensure(StandardFolder::Trash);
+    if (!trash) return trash.error();
+    (*trash)->Set(FolderProperty::OwnDeletion, true);
+    for (const auto& mode : {FolderProperty::DeleteMode, FolderProperty::AltDeleteMode})
+        (*trash)->Set(mode, kToFolder);
+    for (const auto& path : {FolderProperty::DeleteFolderPath, FolderProperty::AltDeleteFolderPath})
+        (*trash)->Set(path, inbox.GetPath());
+    const Status saved = (*trash)->Save();
+    return saved ? account.SaveSettings() : saved;
+}
+
+Status FillStore(MailStore& store, bool isProtected) {
     const auto account = store.AddAccount("Ann");
     if (!account) return account.error();
     TUser& ann = **account;
@@ -99,11 +116,16 @@ Status FillStore(MailStore& store) {
     for (const auto& port : {AccountProperty::Pop3Port, AccountProperty::SmtpPort}) ann.Set(port, 1);
     std::vector<NewMessage> messages;
     for (int i = 0; i < kMessages; ++i) messages.push_back(NewMessage::FromBytes(MakeMail(i)));
-    const auto added = store.Folders(ann).Inbox()->Handle()->OpenBase()->AddMessages(messages);
-    return added ? ann.SaveSettings() : added.error();
+    const TMailFolder& inbox = *store.Folders(ann).Inbox();
+    const auto added = inbox.Handle()->OpenBase()->AddMessages(messages);
+    if (!added) return added.error();
+    if (isProtected)
+        for (TUser* each : {&ann, &store.Root()})
+            if (Status done = ProtectMail(store.Folders(*each), *each, inbox); !done) return done;
+    return ann.SaveSettings();
 }
 
-// Returns the bytes of all stored messages, also of those that are marked as deleted.
+// Returns the bytes of all stored messages. Those that are marked as deleted count as lost.
 Result<std::multiset<std::string>> ReadAllMail(const std::filesystem::path& folder) {
     const auto key = crypto::PasswordToken(folder).Open(kPassword);
     if (!key) return key.error();
@@ -118,12 +140,11 @@ Result<std::multiset<std::string>> ReadAllMail(const std::filesystem::path& fold
     for (const Ref<TUser>& account : accounts)
         for (TMailFolder* place : store.Folders(*account).All()) {
             if (!place->HasMessageBase()) continue;
-            const auto walked =
-                place->Handle()->OpenBase()->ForEach(RowSelection::All(), [&](const MessageRow& row) {
-                    if (const auto body = row.FindBody(true))
-                        if (auto bytes = body->Bytes()) mail.insert(std::move(*bytes));
-                    return true;
-                });
+            const auto walked = place->Handle()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+                if (const auto body = row.FindBody(true))
+                    if (auto bytes = body->Bytes()) mail.insert(std::move(*bytes));
+                return true;
+            });
             if (!walked) return walked.error();
         }
     store.Close();
@@ -311,7 +332,8 @@ bool Check(Visit visit, bool isStrict, int killAfter = 0) {
     const TestFolder home;
     std::ofstream(home / "file.txt") << "text";
     const std::filesystem::path data = home / "data/velora/MAIL";
-    const Status made = MakeStore(data, kPassword, FillStore);
+    const Status made =
+        MakeStore(data, kPassword, [&](MailStore& store) { return FillStore(store, !visit.deletes); });
     EXPECT_TRUE(made) << made.error().text;
     if (!made) return false;
 
