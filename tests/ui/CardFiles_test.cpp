@@ -298,6 +298,9 @@ TEST_F(CardFiles, ColumnsMoveWithTheirFieldsAndMarksWithTheirRows) {
             Press(dialog, "bOK");
         });
         Press(manager, "bData");
+        In<QWidget>(manager, "eName").setFocus();
+        QTest::keyClick(&In<QWidget>(manager, "eName"), Qt::Key_Return);
+        ASSERT_TRUE(manager.isVisible());
         Press(manager, "bOK");
     });
     ManageLists(*services, nullptr);
@@ -318,6 +321,8 @@ TEST_F(CardFiles, RowsAreTypedOneAfterTheOther) {
             QTest::keyClick(editor ? static_cast<QWidget*>(editor) : &grid, Qt::Key(key));
             QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         }
+        QTest::keyClick(&grid, Qt::Key_Return);
+        ASSERT_TRUE(dialog.isVisible());
         // A click on a row's number selects that row for the buttons.
         QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, grid.visualItemRect(grid.item(0, 0)).center());
         Press(dialog, "bDel");

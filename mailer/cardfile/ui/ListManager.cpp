@@ -2,6 +2,7 @@
 #include <QComboBox>
 #include <QFormLayout>
 #include <QHeaderView>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QPushButton>
 #include <QTableWidget>
@@ -55,6 +56,13 @@ public:
         connect(keyField_, &QComboBox::activated, this, &Tfm_CfLists::StoreSettings);
         entries_.empty() ? AddNew() : grid_->setCurrentCell(0, 0);
         resize(640, 460);
+    }
+
+protected:
+    // A list is made in several steps, so Enter after its name does not save and close.
+    void keyPressEvent(QKeyEvent* event) override {
+        const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+        if (!isEnter || !qobject_cast<QLineEdit*>(focusWidget())) OkCancelDialog::keyPressEvent(event);
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "html/controls/FixedColumnTable.h"
 
+#include <QKeyEvent>
+
 namespace mailer::html {
 
 QModelIndex FixedColumnTable::moveCursor(CursorAction action, Qt::KeyboardModifiers modifiers) {
@@ -24,6 +26,12 @@ void FixedColumnTable::closeEditor(QWidget* editor, QAbstractItemDelegate::EndEd
     const bool isForward = hint == QAbstractItemDelegate::EditNextItem;
     if ((isForward || hint == QAbstractItemDelegate::EditPreviousItem) && currentIndex() == edited)
         focusNextPrevChild(isForward);
+}
+
+void FixedColumnTable::keyPressEvent(QKeyEvent* event) {
+    QTableWidget::keyPressEvent(event);
+    const bool isEnter = event->key() == Qt::Key_Return || event->key() == Qt::Key_Enter;
+    if (isEnter && editTriggers() != NoEditTriggers) event->accept();
 }
 
 void FixedColumnTable::mousePressEvent(QMouseEvent* event) {

@@ -79,8 +79,7 @@ void FormControls::PressEnter(const QWidget& focused) const {
     const auto field = std::ranges::find_if(fields_, [&](auto& each) {
         return each->widget && (each->widget == &focused || each->widget->isAncestorOf(&focused));
     });
-    // In a table, Enter ends the entry of a cell, and may be pressed once too often.
-    if (field == fields_.end() || (*field)->TypeName() == "FormatInpGrid") return;
+    if (field == fields_.end()) return;
     const auto isPressed = [&](auto& each) {
         return (*field)->IsButton() ? each == *field
                                     : each->form && each->form == (*field)->form && each->IsSubmitButton();

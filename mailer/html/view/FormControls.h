@@ -35,8 +35,8 @@ public:
     void SubmitForm(const TFormatInput& button) const;
     void ResetForm(const TCssTag& form) const;
 
-    // Does what Enter does in the field that has the focus: it presses a button, and for any other field
-    // except a table the first submit button of its form, if there is one.
+    // Does what Enter does in the field that has the focus: it presses a button, and for any other field the
+    // first submit button of its form, if there is one.
     void PressEnter(const QWidget& focused) const;
     // Returns the submit button of the document, unless the user has a choice between several.
     std::optional<FormValue> OnlySubmitButton() const;
