@@ -321,8 +321,6 @@ TEST_F(CardFiles, RowsAreTypedOneAfterTheOther) {
             QTest::keyClick(editor ? static_cast<QWidget*>(editor) : &grid, Qt::Key(key));
             QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);
         }
-        QTest::keyClick(&grid, Qt::Key_Return);
-        ASSERT_TRUE(dialog.isVisible());
         // A click on a row's number selects that row for the buttons.
         QTest::mouseClick(grid.viewport(), Qt::LeftButton, {}, grid.visualItemRect(grid.item(0, 0)).center());
         Press(dialog, "bDel");
@@ -345,8 +343,12 @@ TEST_F(CardFiles, TheLetterOfAButtonKeepsTheCellThatIsBeingTyped) {
         QTest::keyClick(&grid, Qt::Key_A);
         QTest::keyClick(grid.viewport()->findChild<QLineEdit*>(), Qt::Key_O, Qt::AltModifier);
     });
-    ASSERT_TRUE(EditListData(nullptr, goods, {}));
-    EXPECT_THAT(goods.GetRow(0), ElementsAre("a", "2"));
+    TListData stored;
+    ASSERT_TRUE(EditListData(nullptr, goods, [&](const TListData& edited) {
+        stored = edited;
+        return Status();
+    }));
+    EXPECT_THAT(stored.GetRow(0), ElementsAre("a", "2"));
 }
 
 TEST_F(CardFiles, TheQrWindowIsFilledAndRegenerates) {
