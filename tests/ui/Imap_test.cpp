@@ -333,6 +333,20 @@ struct ServerChange : ImapWindows {
         return question;
     }
 
+    // Returns whether this folder appears, and that many messages in the Inbox.
+    bool ListFolders(const net::testing::ProviderServer& provider, const char* folder, int inInbox) {
+        UseProvider(provider);
+        services->selection.SelectFolder(Tree().Inbox());
+        return Soon(
+            [&] { return FindImapFolder(Tree(), folder) && Tree().Inbox()->GetCounts().total == inInbox; });
+    }
+
+    // Has the phone run this code, the lines of a function in Python, each time a message is fetched.
+    static void WhileFetching(const net::testing::ProviderServer& provider, const std::string& code) {
+        provider.Python("fetch = Session.do_fetch\ndef act_and_fetch(self, words, by_uid):" + code +
+                        "\n    return fetch(self, words, by_uid)\nSession.do_fetch = act_and_fetch");
+    }
+
     std::optional<net::testing::FaultyLink> link;
 };
 
@@ -397,14 +411,10 @@ add('INBOX', 'd', 'e'))");
     const std::string place = "Eve\\" + FindImapFolder(Tree(), all)->GetRelativePath(),
                       flaggedPlace = "Eve\\" + FindImapFolder(Tree(), flagged)->GetRelativePath();
     // Meanwhile, the phone archives one.
-    provider.Python(R"(
-fetch = Session.do_fetch
-def archive_and_fetch(self, words, by_uid):
+    WhileFetching(provider, R"(
     inbox = find_mailbox('INBOX')
     inbox.entries = [each for each in inbox.entries if b'Subject: d' not in each.message.raw]
-    self.report_changes()
-    return fetch(self, words, by_uid)
-Session.do_fetch = archive_and_fetch)");
+    self.report_changes())");
     EXPECT_EQ(Change("127.0.0.2", kNo), "");
     EXPECT_EQ(Copies("Eve\\Inbox"), "abe");
     EXPECT_EQ(Copies(place.c_str()), "cd");
@@ -428,15 +438,11 @@ TEST_F(ServerChange, CopiesOnceWhatThePhoneMovesMeanwhile) {
     };
     open("Work", 1);
     open("INBOX", 1);
-    provider.Python(R"(
-fetch = Session.do_fetch
-def move_and_fetch(self, words, by_uid):
+    WhileFetching(provider, R"(
     for subject, target in ('a', 'Work'), ('b', 'Work'), ('d', 'Empty'):
         if any(f'Subject: {subject}'.encode() in each.message.raw for each in find_mailbox('INBOX').entries):
             move('INBOX', subject, target)
-    self.report_changes()
-    return fetch(self, words, by_uid)
-Session.do_fetch = move_and_fetch)");
+    self.report_changes())");
     EXPECT_EQ(Change("127.0.0.2", kNo), "");
     EXPECT_EQ(Copies("Eve\\Inbox"), "a");
     EXPECT_EQ(Copies("Eve\\Work"), "cb");
@@ -446,20 +452,13 @@ Session.do_fetch = move_and_fetch)");
 TEST_F(ServerChange, CopiesWhatThePhoneMovesAgainAndAgain) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); create('Other'); add('INBOX', 'a', 'b')");
-    UseProvider(provider);
-    services->selection.SelectFolder(Tree().Inbox());
-    ASSERT_TRUE(
-        Soon([&] { return FindImapFolder(Tree(), "Other") && Tree().Inbox()->GetCounts().total == 2; }));
-    provider.Python(R"(
-places = ['INBOX', 'Work', 'Other']
-fetch = Session.do_fetch
-def move_and_fetch(self, words, by_uid):
+    ASSERT_TRUE(ListFolders(provider, "Other", 2));
+    provider.Python("places = ['INBOX', 'Work', 'Other']");
+    WhileFetching(provider, R"(
     wanted = [self.view[index][0] for index in self.chosen(words[0], by_uid)]
     if len(places) > 1 and 'BODY.PEEK[]' in str(words[1]) and find(places[0], 'b') in wanted:
         move(places.pop(0), 'b', places[0])
-        self.report_changes()
-    return fetch(self, words, by_uid)
-Session.do_fetch = move_and_fetch)");
+        self.report_changes())");
     EXPECT_EQ(Change("127.0.0.2", kNo), "");
     EXPECT_EQ(Copies("Eve\\Inbox"), "a");
     EXPECT_EQ(Copies("Eve\\Other"), "b");
@@ -468,23 +467,15 @@ Session.do_fetch = move_and_fetch)");
 TEST_F(ServerChange, CopiesWhatThePhoneMovesIntoNewFolders) {
     const net::testing::ProviderServer provider("small");
     provider.Python("add('INBOX', 'a', 'b', 'c', 'd')");
-    UseProvider(provider);
-    services->selection.SelectFolder(Tree().Inbox());
-    ASSERT_TRUE(
-        Soon([&] { return FindImapFolder(Tree(), "INBOX.Work") && Tree().Inbox()->GetCounts().total == 4; }));
-    provider.Python(R"(
-create('Earlier')
-move('INBOX', 'b', 'Earlier')
-fetch = Session.do_fetch
-def move_and_fetch(self, words, by_uid):
+    ASSERT_TRUE(ListFolders(provider, "INBOX.Work", 4));
+    provider.Python("create('Earlier'); move('INBOX', 'b', 'Earlier')");
+    WhileFetching(provider, R"(
     if 'BODY.PEEK[]' in str(words[1]) and not find_mailbox('New'):
         create('New')
         move('INBOX', 'c', 'New')
         mailboxes.append(Mailbox('Hidden', subscribed=False))
         move('INBOX', 'd', 'Hidden')
-        self.report_changes()
-    return fetch(self, words, by_uid)
-Session.do_fetch = move_and_fetch)");
+        self.report_changes())");
     EXPECT_THAT(Change("127.0.0.2", kYes), HasSubstr("text of 1 message is"));
     EXPECT_EQ(Copies("Eve\\Inbox"), "a");
     EXPECT_EQ(Copies("Eve\\Earlier"), "b");
@@ -494,10 +485,7 @@ Session.do_fetch = move_and_fetch)");
 TEST_F(ServerChange, CopiesWhatThePhoneHasJustMoved) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); add('INBOX', 'a', 'b')");
-    UseProvider(provider);
-    services->selection.SelectFolder(Tree().Inbox());
-    ASSERT_TRUE(
-        Soon([&] { return FindImapFolder(Tree(), "Work") && Tree().Inbox()->GetCounts().total == 2; }));
+    ASSERT_TRUE(ListFolders(provider, "Work", 2));
     TMailFolder& inbox = *Tree().Inbox(); // The first listing has replaced the local one.
     for (const MessageNumber number : {1, 2}) {
         ASSERT_TRUE(FocusMessage(*services, {inbox.Number(), number}));

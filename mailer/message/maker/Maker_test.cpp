@@ -487,20 +487,6 @@ TEST_F(Maker, SendsFilesInAnEncodingThatKeepsTheirBytes) {
     }
 }
 
-TEST_F(Maker, AnEnclosedMessageIsAFileWithoutAName) {
-    const std::string enclosed = "Subject: inner\r\n\r\ntext\r\n";
-    const TRFCMessage original = ParseRFCMessage(
-        "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nsee below\r\n--b\r\n"
-        "Content-Type: message/rfc822\r\n\r\n" +
-        enclosed + "\r\n--b--\r\n");
-    TMessageMaker maker(account_, help_);
-    maker.Add(std::make_unique<TMsgMakerTextPart>("text"));
-    for (auto& file : MakeOriginalFileParts(original)) maker.Add(std::move(file));
-    const TRFCMessage message = ParseRFCMessage(WriteAll(maker));
-    ASSERT_TRUE(message.GetPart(2).IsMessage());
-    EXPECT_EQ(BodyOf(message.GetPart(2)), enclosed);
-}
-
 TEST_F(Maker, PassesEachFileOnOnce) {
     const auto mixed = [](std::initializer_list<std::string> parts, const std::string& kind = "mixed") {
         std::string message = "Content-Type: multipart/" + kind + "; boundary=" + kind + "\r\n\r\n";
@@ -512,6 +498,8 @@ TEST_F(Maker, PassesEachFileOnOnce) {
     const std::pair<std::string, std::vector<std::string>> cases[] = {
         {mixed({"\r\nSubject: a\r\n\r\none", "\r\nSubject: b\r\n\r\ntwo"}, "digest"),
          {"message/rfc822 Subject: a\r\n\r\none", "message/rfc822 Subject: b\r\n\r\ntwo"}},
+        {mixed({text, "Content-Type: message/rfc822\r\n\r\nSubject: inner\r\n\r\ntext\r\n"}),
+         {"message/rfc822 Subject: inner\r\n\r\ntext\r\n"}},
         {mixed({text, invitation}, "alternative"), {"text/calendar " + event}},
         {mixed({mixed({text, invitation}, "alternative"),
                 "Content-Type: application/ics; name=a.ics\r\n\r\n" + event + "\r\n"}),

@@ -99,6 +99,13 @@ TEST(Pictures, LargeOnesAreMadeSmallAndHugeOnesRefused) {
     EXPECT_FALSE(DecodePicture(encode({80, 40}, "JPEG").left(100)));
 }
 
+// Shows the window, if it is hidden, and gives it the focus.
+bool Activate(QWidget& window) {
+    window.show();
+    window.activateWindow();
+    return QTest::qWaitForWindowActive(&window);
+}
+
 // The main window's menus and bars, with empty panes under the names that the definitions know.
 class MenuWindow : public QMainWindow, public IPropertyClient {
 public:
@@ -158,9 +165,7 @@ protected:
     }
     std::unique_ptr<MenuWindow> Show() {
         auto window = std::make_unique<MenuWindow>(manager_, *controller_);
-        window->show();
-        window->activateWindow();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(window.get()));
+        EXPECT_TRUE(Activate(*window));
         return window;
     }
 
@@ -306,17 +311,14 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
     QObject::connect(ok, &QPushButton::clicked, [&] { ++clicks; });
     auto* layout = new QVBoxLayout(&dialog);
     for (QWidget* each : std::initializer_list<QWidget*>{list, box, ok}) layout->addWidget(each);
-    dialog.show();
-    dialog.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    ASSERT_TRUE(Activate(dialog));
     box->setFocus();
     QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
     QTest::keyClick(dialog.windowHandle(), Qt::Key_Escape);
     ASSERT_EQ(std::pair(escapes, clicks), std::pair(1, 1));
     for (const Qt::Key key : {Qt::Key_Escape, Qt::Key_Return})
         for (const bool isBelow : {true, false}) {
-            dialog.activateWindow();
-            ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+            ASSERT_TRUE(Activate(dialog));
             list->setFocus();
             list->showPopup();
             QWidget* popup = QApplication::activePopupWidget();
@@ -343,9 +345,7 @@ TEST_F(Controls, TabReachesAllButtonsOfADialog) {
     auto* layout = new QVBoxLayout(&dialog);
     layout->addWidget(book);
     layout->addWidget(buttons);
-    dialog.show();
-    dialog.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    ASSERT_TRUE(Activate(dialog));
     name->setFocus();
     for (int i = 0; i < 4; ++i) {
         QTest::keyClick(dialog.windowHandle(), Qt::Key_Tab);
@@ -368,9 +368,7 @@ TEST_F(Controls, ReturnPressesTheButtonThatTabHasReached) {
     std::vector<QPushButton*> pressed;
     for (QPushButton* button : {cancel, ok})
         QObject::connect(button, &QPushButton::clicked, [&, button] { pressed.push_back(button); });
-    dialog.show();
-    dialog.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&dialog));
+    ASSERT_TRUE(Activate(dialog));
     name->setFocus();
     QTest::keyClick(dialog.windowHandle(), Qt::Key_Return);
     QTest::keyClick(dialog.windowHandle(), Qt::Key_Tab);
@@ -408,15 +406,12 @@ TEST_F(Controls, AKeyThatIsPressedTwiceRunsOneCommand) {
         question.show();
         window.activateWindow(); // It keeps the focus as long as the window manager takes.
     });
-    window.show();
-    window.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    ASSERT_TRUE(Activate(window));
     list->setFocus();
     for (int i = 0; i < 2; ++i) QTest::keyClick(window.windowHandle(), Qt::Key_Delete);
     EXPECT_EQ(runs, 1);
     question.close();
-    window.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+    ASSERT_TRUE(Activate(window));
     QTest::keyClick(window.windowHandle(), Qt::Key_Delete);
     EXPECT_EQ(runs, 2);
 }
@@ -426,9 +421,7 @@ TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
     WindowInput::Install();
     QLineEdit first, second;
     for (QWidget* window : {&second, &first}) {
-        window->show();
-        window->activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+        ASSERT_TRUE(Activate(*window));
     }
     const auto press = [](QWidget& window, bool isRepeated) {
         qt_handleKeyEvent(window.windowHandle(), QEvent::KeyPress, Qt::Key_A, {}, QStringLiteral("a"),
@@ -436,8 +429,7 @@ TEST_F(Controls, AHeldKeyDoesNothingInTheNextWindow) {
     };
     press(first, false);
     press(first, true);
-    second.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&second));
+    ASSERT_TRUE(Activate(second));
     press(second, true);
     press(second, false);
     EXPECT_EQ(first.text(), u"aa");
@@ -455,9 +447,7 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
             window->hide();
             return ++sent > 0;
         });
-        window->show();
-        window->activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+        ASSERT_TRUE(Activate(*window));
     }
     const auto press = [](QWidget& window) {
         QTest::keyClick(window.windowHandle(), Qt::Key_Return, Qt::ControlModifier);
@@ -465,8 +455,7 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     const int interval = QApplication::doubleClickInterval();
     QApplication::setDoubleClickInterval(60'000);
     press(first);
-    second.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&second));
+    ASSERT_TRUE(Activate(second));
     press(second);
     EXPECT_EQ(sent, 1);
     QApplication::setDoubleClickInterval(0);
@@ -476,9 +465,7 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     // Saving may take long, and the user presses again as the window closes.
     for (QWidget* window : {&second, &first}) {
         window->setEnabled(true);
-        window->show();
-        window->activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+        ASSERT_TRUE(Activate(*window));
     }
     const auto pressAt = [](QWidget& window, quint64 time) {
         QKeyEvent key(QEvent::KeyPress, Qt::Key_Return, Qt::ControlModifier);
@@ -487,8 +474,7 @@ TEST_F(Controls, CtrlEnterThatIsPressedTwiceSendsOneMessage) {
     };
     pressAt(first, 1'000'000);
     EXPECT_EQ(sent, 3);
-    second.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&second));
+    ASSERT_TRUE(Activate(second));
     QApplication::setDoubleClickInterval(60'000);
     pressAt(second, 2'000'000);
     EXPECT_EQ(sent, 3);
@@ -518,9 +504,7 @@ TEST_F(Controls, AKeyThatHasClosedItsWindowDoesNothingInTheNext) {
     quint64 time = 0;
     for (const auto& [isTakenAway, next, pause, text] : cases) {
         QWidget first;
-        first.show();
-        first.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&first));
+        ASSERT_TRUE(Activate(first));
         press(first, Qt::Key_D, Qt::ShiftModifier, time += 1'000'000);
         // A browser's view passes the key on to a window of its own.
         QWindow offScreen;
@@ -528,8 +512,7 @@ TEST_F(Controls, AKeyThatHasClosedItsWindowDoesNothingInTheNext) {
         QCoreApplication::sendEvent(&offScreen, &copy);
         if (isTakenAway) DropRepeatedKey(first);
         first.hide();
-        behind.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&behind));
+        ASSERT_TRUE(Activate(behind));
         behind.clear();
         // The time since the closing counts, too, and is short in a test.
         QApplication::setDoubleClickInterval(pause > 60'000 ? 0 : 60'000);
@@ -559,9 +542,7 @@ TEST_F(Controls, AKeyThatWasMeantForAClosedWindowDeletesNoMessages) {
     for (const bool sharesMessage : {true, false}) {
         QLineEdit notepad;
         notepad.setProperty(kSharesMessage, sharesMessage);
-        notepad.show();
-        notepad.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&notepad));
+        ASSERT_TRUE(Activate(notepad));
         press(notepad, Qt::Key_Escape, 90'000);
         notepad.hide();
         EXPECT_EQ(deletes(10), sharesMessage);
@@ -575,9 +556,7 @@ TEST_F(Controls, KeysGoToTheWindowThatADialogWasOpenedFrom) {
     WindowInput::Install();
     QLineEdit mail, contacts;
     for (QWidget* window : {&mail, &contacts}) {
-        window->show();
-        window->activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(window));
+        ASSERT_TRUE(Activate(*window));
     }
     TakeFocusBack(contacts);
     mail.activateWindow();
@@ -606,8 +585,7 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     QTest::keyClick(search.windowHandle(), Qt::Key_A);
     EXPECT_EQ(mail.text(), u"a");
     for (QLineEdit* each : {&mail, &search}) {
-        each->activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(each));
+        ASSERT_TRUE(Activate(*each));
     }
     QTest::keyClick(search.windowHandle(), Qt::Key_B);
     EXPECT_EQ(search.text(), u"b");
@@ -620,9 +598,7 @@ TEST_F(Controls, TheWindowWhereAMenuWasOpenedKeepsTheFocus) {
     QLineEdit earlier, clicked;
     clicked.setContextMenuPolicy(Qt::PreventContextMenu);
     clicked.show();
-    earlier.show();
-    earlier.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&earlier));
+    ASSERT_TRUE(Activate(earlier));
     QTest::mouseClick(clicked.windowHandle(), Qt::RightButton);
     QMenu menu(&clicked);
     menu.addAction(QStringLiteral("Open"));
@@ -658,10 +634,7 @@ TEST_F(Controls, WhatIsBeingTypedAnswersNoNewWindow) {
         int clicks = 0;
     };
     const auto press = [](int key) { QTest::keyClick(QGuiApplication::focusWindow(), Qt::Key(key)); };
-    const auto activate = [](QWidget& each) {
-        each.activateWindow();
-        EXPECT_TRUE(QTest::qWaitForWindowActive(&each));
-    };
+    const auto activate = [](QWidget& each) { EXPECT_TRUE(Activate(each)); };
     const std::pair<Qt::Key, QWidget*> lastKeys[] = {
         {Qt::Key_A, text},   {Qt::Key_Return, text}, {Qt::Key_Backspace, text}, {Qt::Key_Left, text},
         {Qt::Key_Tab, text}, {Qt::Key_Space, list},  {Qt::Key_Dead_Acute, text}};
@@ -747,13 +720,10 @@ TEST_F(Controls, NoLetterAnswersAQuestionThatEscHasOpened) {
     QObject::connect(&no, &QPushButton::clicked, [&] { ++clicks; });
     QShortcut opener(QKeySequence(Qt::Key_Escape), &text);
     QObject::connect(&opener, &QShortcut::activated, &question, &QWidget::show);
-    text.show();
-    text.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&text));
+    ASSERT_TRUE(Activate(text));
     for (const Qt::Key key : {Qt::Key_A, Qt::Key_F5, Qt::Key_Escape}) // F5 ends the typing.
         QTest::keyClick(text.windowHandle(), key);
-    question.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&question));
+    ASSERT_TRUE(Activate(question));
     const auto type = [&](std::initializer_list<Qt::Key> keys) {
         ASSERT_TRUE(QTest::qWaitFor([&] { return !TypingGuard::IsTypingElsewhere(question.windowHandle()); },
                                     10'000));
@@ -840,9 +810,7 @@ TEST_F(Controls, EveryCommandFindsTheWordThatAnInputMethodIsComposing) {
         [&] { window.close(); }};
     for (QWidget* field : std::initializer_list<QWidget*>{line, text})
         for (const auto& command : commands) {
-            window.show();
-            window.activateWindow();
-            ASSERT_TRUE(QTest::qWaitForWindowActive(&window));
+            ASSERT_TRUE(Activate(window));
             line->clear();
             text->clear();
             field->setFocus();
@@ -869,16 +837,12 @@ TEST_F(Controls, ALetterAnswersAQuestionThatTheTitleBarHasOpened) {
     QPushButton no(QStringLiteral("&No"), &question);
     int clicks = 0;
     QObject::connect(&no, &QPushButton::clicked, [&] { ++clicks; });
-    text.show();
-    text.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&text));
+    ASSERT_TRUE(Activate(text));
     QTest::keyClick(text.windowHandle(), Qt::Key_A);
     QCloseEvent closing;
     QSpontaneKeyEvent::setSpontaneous(&closing);
     qApp->notify(text.windowHandle(), &closing);
-    question.show();
-    question.activateWindow();
-    ASSERT_TRUE(QTest::qWaitForWindowActive(&question));
+    ASSERT_TRUE(Activate(question));
     QTest::keyClick(question.windowHandle(), Qt::Key_Space);
     EXPECT_EQ(clicks, 1);
 }
@@ -920,9 +884,7 @@ TEST_F(Controls, ShortcutsWorkInAWindowThatGetsKeysWithoutAFocus) {
     window.show();
     {
         QWidget other;
-        other.show();
-        other.activateWindow();
-        ASSERT_TRUE(QTest::qWaitForWindowActive(&other));
+        ASSERT_TRUE(Activate(other));
     }
     ASSERT_FALSE(QGuiApplication::focusWindow());
     QTest::keyClick(window.windowHandle(), Qt::Key_A);
