@@ -110,7 +110,9 @@ TUserDialog::TUserDialog(Environment environment, TUser& account, QWidget* owner
     LoadFormSizes(*this, kFormSection);
 
     context_.rebuild = [this] {
+        book_->setEnabled(false); // A dialog opened from a page must not lose it.
         QTimer::singleShot(0, this, [this] {
+            book_->setEnabled(true);
             StorePages();
             RemovePages();
             FillTree();

@@ -266,6 +266,23 @@ TEST_F(AccountProperties, EnterInTheTreeLeadsIntoAPageThatWasShownBefore) {
     EXPECT_EQ(dialog->focusWidget()->objectName().toStdString(), "eName");
 }
 
+// The pages are rebuilt a moment after the protocol was chosen.
+TEST_F(AccountProperties, AKeyThatFollowsTheChoiceOfAProtocolOpensNothing) {
+    Open();
+    const QPointer button = &Control<QAbstractButton>("tsTransport", "bChangeProto");
+    WhenOpen("TChangeProtocolForm", [](QWidget& form) { static_cast<QDialog&>(form).accept(); });
+    button->click();
+    QTimer closing;
+    closing.callOnTimeout([] {
+        if (QWidget* form = QApplication::activeModalWidget()) form->close();
+    });
+    closing.start(100);
+    ASSERT_TRUE(button);
+    QTest::keyClick(button, Qt::Key_Space);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !button; }));
+    EXPECT_TRUE(Control<QAbstractButton>("tsTransport", "bChangeProto").isEnabled());
+}
+
 TEST_F(AccountProperties, TheOptionsOpenAtTheOpenPgpBox) {
     Open().ShowPage(AccountEditor::Page::Options);
     EXPECT_EQ(dialog->focusWidget()->objectName().toStdString(), "cbUsePGP");
