@@ -394,8 +394,9 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
         account.Set(AccountProperty::TakenOut, takenOut);
         return account.SaveSettings();
     };
-    if (files == Files::Keep && account.IsAvailable())
-        if (auto marked = mark(true); !marked) return marked;
+    // The program may be killed before the settings are deleted. The account must not come back then.
+    if (account.IsAvailable())
+        if (auto marked = mark(true); !marked && files == Files::Keep) return marked;
     KeepCopiesAway(*this, account);
     {
         const std::lock_guard lock(mutex_);
@@ -407,7 +408,7 @@ Status AccountList::Remove(TUser& account, Files files, const std::function<void
             const std::lock_guard lock(mutex_);
             accounts_ = std::move(before);
         }
-        if (files == Files::Keep && account.IsAvailable() && !mark(false))
+        if (account.IsAvailable() && !mark(false))
             LogError("Records", account.GetName() + " may be missing at the next start");
         return written;
     }

@@ -231,8 +231,13 @@ TEST(Accounts, TheNextStartFinishesADeletion) {
     ASSERT_TRUE(accounts.Add("Bob"));
     const std::filesystem::path home = ann->GetHomeDir(), copy = home.parent_path().parent_path() / "copy";
     std::filesystem::copy(home, copy, std::filesystem::copy_options::recursive);
-    Strings names, namesWithCopy;
+    Strings namesBefore, names, namesWithCopy;
     bool hasFiles = true;
+    const std::stop_callback beforeDeleting(ann->GetRemovalToken(), [&] {
+        AccountList later(test.context); // The program is killed before any file is deleted.
+        ASSERT_TRUE(later.Load());
+        namesBefore = Names(later);
+    });
     ASSERT_TRUE(accounts.Remove(*ann, AccountList::Files::Delete, [&] {
         AccountList later(test.context); // The program is killed here.
         ASSERT_TRUE(later.Load());
@@ -244,6 +249,7 @@ TEST(Accounts, TheNextStartFinishesADeletion) {
         ASSERT_TRUE(again.Load());
         namesWithCopy = Names(again);
     }));
+    EXPECT_EQ(namesBefore, Strings{"Bob"});
     EXPECT_EQ(names, Strings{"Bob"});
     EXPECT_FALSE(hasFiles);
     EXPECT_EQ(namesWithCopy, (Strings{"Bob", "Ann"}));
