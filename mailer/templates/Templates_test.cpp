@@ -191,6 +191,13 @@ TEST_F(Templates, TextFunctions) {
           "Content-Type: multipart/mixed; boundary=b\r\n\r\n--b\r\n\r\nnotice\r\n--b\r\n"
           "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\ntext\r\n--a\r\n"
           "Content-Type: text/html\r\n\r\n<p>text\r\n--a--\r\n--b--\r\n");
+    // In some invitations, the versions of the text are one version of the whole.
+    Check({{"%QUOTES", "> notice\r\n> text"}},
+          "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\n\r\nnotice\r\n--m\r\n"
+          "Content-Type: multipart/alternative; boundary=b\r\n\r\n--b\r\n"
+          "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\ntext\r\n--a\r\n"
+          "Content-Type: text/html\r\n\r\n<p>text\r\n--a--\r\n--b\r\n"
+          "Content-Type: text/calendar\r\n\r\nBEGIN:VCALENDAR\r\n--b--\r\n--m--\r\n");
     EXPECT_THAT(Reply().Process("%REGEXPTEXT='('"), HasSubstr(" *** Error: "));
     Check({{"%REGEXPTEXT='(a+)+$'.", "."}}, "Subject: x\r\n\r\n" + std::string(5000, 'a') + "b");
 }

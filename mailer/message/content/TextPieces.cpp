@@ -1,7 +1,6 @@
 #include "message/content/TextPieces.h"
 
 #include <map>
-#include <optional>
 #include <set>
 #include <utility>
 
@@ -21,13 +20,12 @@ public:
             return Place(text.message.Size(), part.Index()); // A decrypted part is a message of its own.
         };
         if (!text.part || !taken_.insert(placeOf(text.part)).second) return false;
-        std::optional<Place> versions, own;
+        bool isChosen = true;
         for (TRFCMessagePart part = text.part; part.Parent(); part = part.Parent())
-            if (part.Parent().MediaType() == "multipart/alternative") {
-                versions = placeOf(part.Parent());
-                own = placeOf(part);
-            }
-        return !versions || chosen_.try_emplace(*versions, *own).first->second == *own;
+            if (part.Parent().MediaType() == "multipart/alternative")
+                isChosen &=
+                    chosen_.try_emplace(placeOf(part.Parent()), placeOf(part)).first->second == placeOf(part);
+        return isChosen;
     }
 
 private:
