@@ -86,7 +86,7 @@ private:
     void Walk(const TRFCMessagePart& part, bool isVersion) {
         const std::string type = part.MediaType();
         if (part.IsMultipart()) {
-            isVersion |= type == "multipart/alternative";
+            isVersion = type == "multipart/alternative" || (isVersion && type != "multipart/mixed");
             for (TRFCMessagePart below = part.GetPart(0); below; below = below.NextPart())
                 Walk(below, isVersion);
             return;
