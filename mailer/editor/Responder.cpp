@@ -340,7 +340,7 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
         ShowError(ActiveOwner(), error);
         return nullptr;
     };
-    const Result<std::string> readText = original->GetText();
+    const Result<std::string> readText = ReadWholeText(*original);
     // A forward or copy that silently lacks the text would look complete, unless the message is attached.
     if (!readText && !isReply && attached.empty()) return fail(readText.error());
     const std::string text = readText ? *readText : std::string();
@@ -466,7 +466,7 @@ TMsgEditor* Responder::OpenStored(TUser& account, const TMsgContent& content, st
         ShowError(ActiveOwner(), error);
         return nullptr;
     };
-    const Result<std::string> text = content.GetText();
+    const Result<std::string> text = ReadWholeText(content);
     // Saving an editor that lacks the text would destroy it.
     if (!text) return fail(text.error());
     const Result<std::optional<HtmlBody>> html = ReadHtmlBody(content, true);

@@ -8,6 +8,7 @@
 #include "message/content/ContentServices.h"
 #include "message/content/PartWriter.h"
 #include "message/content/TextNames.h"
+#include "message/content/TextPieces.h"
 #include "message/rfc822/HeaderWriter.h"
 #include "message/text/ContentTypes.h"
 #include "support/TestData.h"
@@ -15,6 +16,7 @@
 namespace mailer {
 namespace {
 
+using testing::AllOf;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
@@ -313,6 +315,20 @@ TEST(Content, KeepsHtmlPiecesAroundAnAttachmentAsText) {
                 "text/html\n\ntwo\n--m--\n--a--\n"));
     EXPECT_THAT(Shown(*content), ElementsAre("*text/html HTML: one", "*text/html Message_02.html: two",
                                              "application/pdf a.pdf: PDF"));
+}
+
+TEST(Content, ATextThatWasCutAroundAFileIsReadWhole) {
+    for (const std::string type : {"plain", "html"}) {
+        const std::string start = "--m\nContent-Type: text/" + type + "\n\n";
+        const auto content = TMsgContentLoader().LoadFromMessage(
+            Message("Content-Type: multipart/alternative; boundary=a\n\n--a\nContent-Type: multipart/mixed; "
+                    "boundary=m\n\n" +
+                    start + "one\n--m\nContent-Type: a/b\n\nfile\n" + start + "two\n--m--\n--a--\n"));
+        Result<std::string> text =
+            type == "html" ? ReadWholeHtml(*content, *content->Parts()[0]) : ReadWholeText(*content);
+        ASSERT_TRUE(text);
+        EXPECT_THAT(*text, AllOf(HasSubstr("one"), HasSubstr("two"))) << type;
+    }
 }
 
 TEST(Content, DecodingAddsNoAddresses) {

@@ -55,6 +55,17 @@ std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAt
     return texts;
 }
 
+Result<std::string> ReadWholeText(const TMsgContent& content) {
+    Result<std::string> text = content.GetText();
+    for (const TAttach* piece : FindLaterTexts(content)) {
+        if (!text || !piece->isBodyText) continue;
+        const Result<std::string> more = piece->ReadPlainText();
+        if (!more) return more.error();
+        text->append(text->ends_with('\n') ? "" : "\n").append(*more);
+    }
+    return text;
+}
+
 Result<std::string> ReadWholeHtml(const TMsgContent& content, const TAttach& first) {
     Result<std::string> page = first.ReadText();
     for (const TAttach* piece : FindLaterTexts(content, &first)) {

@@ -14,8 +14,9 @@ namespace mailer {
 // set.
 std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen = nullptr);
 
-// Returns the source of an HTML part with the content of its later pieces, except those that the content also
-// offers as files.
+// These return the text, or the source of an HTML part, with the later pieces. They leave out those that are
+// attachments, too.
+Result<std::string> ReadWholeText(const TMsgContent& content);
 Result<std::string> ReadWholeHtml(const TMsgContent& content, const TAttach& first);
 
 }
