@@ -53,10 +53,15 @@ std::string HeaderOf(const TMsgContent& content, std::string_view name) {
     return FoldLineBreaks(GetHeaderValues(content, name));
 }
 
+// Returns the HTML version of the text. An attached page is none.
 const TAttach* FindHtmlPart(const TMsgContent& content) {
-    const auto part =
-        std::ranges::find_if(content.Parts(), [](const Ref<TAttach>& one) { return one->IsHtml(); });
-    return part == content.Parts().end() ? nullptr : part->get();
+    const TAttach* text = nullptr;
+    for (const Ref<TAttach>& part : content.Parts()) {
+        if (!text && part->IsText()) text = part.get();
+        if (part->IsHtml() && (part->isBodyText || part->isAlternative || part->partPath == text->partPath))
+            return part.get();
+    }
+    return nullptr;
 }
 
 // Each line break, with the white space after it, becomes one space.

@@ -433,6 +433,12 @@ TEST_F(Templates, AppliesToAnEditor) {
     processor.SetRichExtender(std::make_unique<TTemplateRichTextExtenderHtmlRtf>(true));
     EXPECT_EQ(processor.Apply("%QUOTES", false).richParts.size(), 1u);
 
+    // An attached page is no version of the letter.
+    editor.snapshot.original = Load(
+        "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\n\r\nletter\r\n--m\r\n"
+        "Content-Type: text/html; name=a.html\r\n\r\n<p>page\r\n--m--\r\n");
+    EXPECT_EQ(processor.Apply("%QUOTES", false).text, "> letter");
+
     // Some programs cut the HTML version around files.
     editor.snapshot.original = Load(
         "Content-Type: multipart/alternative; boundary=a\r\n\r\n--a\r\n\r\none, two\r\n--a\r\n"
