@@ -327,7 +327,8 @@ Status OldMailCopies::CopyFetched(MailActions& actions, const Ref<TTaskUpdater>&
             if (!result.done.empty()) idle = -1;
             if (isFirst) updater->Notify(Progress::FolderDone, 1);
         }
-        if (ListFolders(stop) && AddNewFolders(stop)) idle = -1;
+        std::ignore = ListFolders(stop); // An answer that comes late counts in the next round.
+        if (AddNewFolders(stop)) idle = -1;
     }
     return {};
 }
