@@ -57,9 +57,10 @@ std::string HeaderOf(const TMsgContent& content, std::string_view name) {
 const TAttach* FindHtmlPart(const TMsgContent& content) {
     const TAttach* text = nullptr;
     for (const Ref<TAttach>& part : content.Parts()) {
-        if (!text && part->IsText()) text = part.get();
-        if (part->IsHtml() && (part->isBodyText || part->isAlternative || part->partPath == text->partPath))
-            return part.get();
+        if (!part->IsText()) continue;
+        if (!text) text = part.get();
+        const bool isSamePart = part->part && part->partPath == text->partPath;
+        if (part->IsHtml() && (part->isBodyText || part->isAlternative || isSamePart)) return part.get();
     }
     return nullptr;
 }

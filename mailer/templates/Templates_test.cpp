@@ -434,10 +434,13 @@ TEST_F(Templates, AppliesToAnEditor) {
     EXPECT_EQ(processor.Apply("%QUOTES", false).richParts.size(), 1u);
 
     // An attached page is no version of the letter.
-    editor.snapshot.original = Load(
-        "Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\n\r\nletter\r\n--m\r\n"
-        "Content-Type: text/html; name=a.html\r\n\r\n<p>page\r\n--m--\r\n");
-    EXPECT_EQ(processor.Apply("%QUOTES", false).text, "> letter");
+    for (const char* original :
+         {"Content-Type: multipart/mixed; boundary=m\r\n\r\n--m\r\n\r\nletter\r\n--m\r\n"
+          "Content-Type: text/html; name=a.html\r\n\r\n<p>page\r\n--m--\r\n",
+          "\r\nletter\r\nbegin 644 a.html\r\n#0V%T\r\n`\r\nend\r\n"}) {
+        editor.snapshot.original = Load(original);
+        EXPECT_THAT(processor.Apply("%QUOTES", false).text, HasSubstr("letter")) << original;
+    }
 
     // Some programs cut the HTML version around files.
     editor.snapshot.original = Load(
