@@ -330,6 +330,24 @@ TEST_F(Controls, AKeyThatClosesAListDoesNothingElse) {
     EXPECT_TRUE(dialog.isVisible());
 }
 
+// Qt leaves the focus there if a click on the bar closes a menu.
+TEST_F(Controls, KeysLeaveAMenuBarWithoutAChosenEntry) {
+    WindowInput::Install();
+    QMainWindow window;
+    QMenuBar& bar = *window.menuBar();
+    QAction* entry = bar.addAction("Entry");
+    auto* text = new QLineEdit;
+    window.setCentralWidget(text);
+    ASSERT_TRUE(Activate(window));
+    text->setFocus();
+    bar.setFocus(Qt::MenuBarFocusReason);
+    for (QAction* chosen : {entry, static_cast<QAction*>(nullptr)}) {
+        bar.setActiveAction(chosen);
+        QTest::keyClick(window.windowHandle(), Qt::Key_A);
+        EXPECT_EQ(text->text(), chosen ? "" : "a");
+    }
+}
+
 TEST_F(Controls, TabReachesAllButtonsOfADialog) {
     WindowInput::Install();
     QDialog dialog;

@@ -7,6 +7,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QKeyEvent>
+#include <QMenuBar>
 #include <QPushButton>
 #include <QRadioButton>
 #include <QScopedValueRollback>
@@ -328,6 +329,9 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
         if (reason != Qt::ActiveWindowFocusReason && reason != Qt::PopupFocusReason)
             watched->setProperty(kIsChosen, isMoved);
     }
+    if (event->type() == QEvent::FocusOut && watched->isWidgetType() &&
+        static_cast<const QFocusEvent*>(event)->reason() == Qt::MenuBarFocusReason)
+        beforeMenuBar_ = static_cast<QWidget*>(watched);
     if (event->type() != QEvent::KeyPress && event->type() != QEvent::ShortcutOverride) return false;
     auto& key = static_cast<QKeyEvent&>(*event);
     if (watched->isWindowType()) {
@@ -344,6 +348,7 @@ bool WindowInput::eventFilter(QObject* watched, QEvent* event) {
             return true;
         }
         if (event->spontaneous()) NoticeFocus(static_cast<const QWindow&>(*watched));
+        LeaveMenuBar();
         if (!IsModifier(key)) NoteKey(static_cast<const QWindow&>(*watched));
         if (event->type() == QEvent::ShortcutOverride)
             return OverridePopupKey(static_cast<QWindow&>(*watched), key);
@@ -451,6 +456,17 @@ void WindowInput::NoteClick(const QWindow& window, const QPoint& place) {
         HoldDeletingKeys(*widget);
     else if (heldIn_ == &window)
         isHeld_ = false;
+}
+
+// If a click closes a menu that a key has opened, Qt may leave the focus in the menu bar, where no key does
+// anything: everywhere if the click was on the bar, and under Sway if it was in another window. The user may
+// have turned to something else.
+void WindowInput::LeaveMenuBar() {
+    const auto* bar = qobject_cast<const QMenuBar*>(QApplication::focusWidget());
+    if (!bar || bar->activeAction() || QApplication::activePopupWidget()) return;
+    if (!beforeMenuBar_ || beforeMenuBar_->window() != bar->window()) return;
+    HoldDeletingKeys(*bar->window());
+    beforeMenuBar_->setFocus(Qt::MenuBarFocusReason);
 }
 
 void WindowInput::NoteKey(const QWindow& window) {

@@ -43,6 +43,7 @@ private:
     bool IsForClosedWindow(const QWindow& window, const QKeyEvent& key);
     void NoteClosed(const QWindow& window);
     void NoteClick(const QWindow& window, const QPoint& place);
+    void LeaveMenuBar();
     void NoteKey(const QWindow& window);
     friend void HoldDeletingKeys(const QWidget& window);
     friend bool AreDeletingKeysHeld();
@@ -67,6 +68,7 @@ private:
     QElapsedTimer sinceLeft_;
     quint64 leftAt_ = 0; // the time of the last key that was for that window
     QPointer<const QWindow> focused_;
+    QPointer<QWidget> beforeMenuBar_; // had the focus before the menu bar
     QPointer<const QWindow> clickedIn_;
     QPointer<const QWindow> leftByClick_; // It had the focus then, and no other window has got it since.
     QPointer<const QWindow> heldIn_;      // See HoldDeletingKeys.
