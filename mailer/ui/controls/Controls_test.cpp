@@ -40,6 +40,7 @@
 #include "ui/controls/WindowInput.h"
 #include "ui/definitions/LayoutEditor.h"
 #include "ui/definitions/UserDefinitions.h"
+#include "ui/tree/XTreeView.h"
 
 namespace mailer {
 namespace {
@@ -607,6 +608,45 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     }
     QTest::keyClick(search.windowHandle(), Qt::Key_B);
     EXPECT_EQ(search.text(), u"b");
+}
+
+TEST_F(Controls, TheLetterOfAButtonStoresTheEditedCell) {
+    struct Cells final : TXTVColumns {
+        explicit Cells(QString& text) : text_(text) {}
+        QString GetText(TreeNode, NodeData, int) const override { return text_; }
+        std::unique_ptr<TXTInplaceEditor> GetEditor(QWidget& parent, TreeNode, NodeData, int) override {
+            return std::make_unique<TXTInplaceTextEditor>(parent, text_, [this](const QString& text) {
+                text_ = text;
+                return true;
+            });
+        }
+        QString& text_;
+    };
+    WindowInput::Install();
+    QWidget window;
+    auto* field = new QLineEdit(&window);
+    auto* owner = new QListWidget(&window);
+    ASSERT_TRUE(Activate(window));
+    field->setFocus();
+
+    QString text;
+    QDialog dialog(owner);
+    auto* layout = new QVBoxLayout(&dialog);
+    auto* tree = new TXTreeView;
+    auto* button = new QPushButton(QStringLiteral("&Close"));
+    layout->addWidget(tree);
+    layout->addWidget(button);
+    tree->SetColumns(std::make_unique<Cells>(text));
+    tree->Columns().AddColumn(1, 99, {});
+    ASSERT_TRUE(Activate(dialog));
+    ASSERT_TRUE(tree->EditCell(tree->Nodes().AddChild(kNoNode, NodeData(1)), 0));
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_7);
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_C, Qt::AltModifier);
+    EXPECT_EQ(text, u"7");
+    // The button's letter leaves the window of the dialog's owner alone.
+    button->setFocus();
+    QTest::keyClick(dialog.windowHandle(), Qt::Key_C, Qt::AltModifier);
+    EXPECT_EQ(window.focusWidget(), field);
 }
 
 // Under Wayland, the focus arrives after the click has opened the menu. If it went back to the window that

@@ -24,6 +24,7 @@
 #include "ui/base/Desktop.h"
 #include "ui/base/OffScreen.h"
 #include "ui/controls/TypingGuard.h"
+#include "ui/tree/XTreeView.h"
 
 namespace mailer {
 namespace {
@@ -179,9 +180,12 @@ void NoticeFocus(const QWindow& window) {
 // A click on a button takes the focus from the cell of a table that is being edited, which stores its text.
 // The button's letter leaves the focus there, and the text would be lost if the window closes.
 void StoreEditedCell() {
-    QWidget* editor = QApplication::focusWidget();
-    for (QWidget* each = editor ? editor->parentWidget() : nullptr; each; each = each->parentWidget())
-        if (auto* table = qobject_cast<QAbstractItemView*>(each)) return table->setFocus();
+    QWidget* each = QApplication::focusWidget();
+    while (each && !each->isWindow()) { // The owner of a dialog may be a table, too.
+        each = each->parentWidget();
+        if (qobject_cast<QAbstractItemView*>(each) || qobject_cast<TXTreeView*>(each))
+            return each->setFocus();
+    }
 }
 
 // Belongs to a window that a dialog has blocked.
