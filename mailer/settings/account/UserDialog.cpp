@@ -39,6 +39,7 @@
 #include "ui/shell/RunInBackground.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
+#include "ui/widgets/WheelGuard.h"
 
 namespace mailer {
 
@@ -179,6 +180,7 @@ void TUserDialog::Build(Entry& entry) {
     if (entry.info.setUp) entry.hooks = entry.info.setUp(context_, *entry.page);
     if (entry.feature && entry.feature->setUpForAccount)
         entry.feature->setUpForAccount(*entry.page, *draft_.account, draft_.settings);
+    KeepWheelFromControls(*entry.page);
     entry.area = new QScrollArea;
     entry.area->setFrameShape(QFrame::NoFrame);
     entry.area->setFocusPolicy(Qt::NoFocus);

@@ -11,6 +11,7 @@
 #include <QTabWidget>
 #include <QTreeWidget>
 #include <QTreeWidgetItemIterator>
+#include <QWheelEvent>
 
 #include "core/Texts.h"
 #include "net/ProtocolLog.h"
@@ -264,6 +265,19 @@ TEST_F(AccountProperties, EnterInTheTreeLeadsIntoAPageThatWasShownBefore) {
     dialog->ShowPage("tsGeneral");
     QTest::keyClick(dialog->findChild<QTreeWidget*>("lTabs"), Qt::Key_Return);
     EXPECT_EQ(dialog->focusWidget()->objectName().toStdString(), "eName");
+}
+
+// It scrolls the page on a small screen, and could turn off the encryption of the connection.
+TEST_F(AccountProperties, TheWheelChangesNothing) {
+    Open();
+    auto& connection = Control<QComboBox>("tsTransport", "cbReceConnection");
+    const int chosen = connection.currentIndex();
+    for (const int turn : {-120, 120}) {
+        QWheelEvent event({4, 4}, connection.mapToGlobal(QPoint(4, 4)), {}, {0, turn}, {}, {},
+                          Qt::NoScrollPhase, false);
+        QApplication::sendEvent(&connection, &event);
+        EXPECT_EQ(connection.currentIndex(), chosen);
+    }
 }
 
 // The pages are rebuilt a moment after the protocol was chosen.
