@@ -39,8 +39,10 @@ std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
     constexpr std::string_view kPrefixes[] = {
         "Fwd:", "FW:", "WG:", "TR:", "RV:", "ENC:", "VS:", "VB:", "PD:"};
     const std::string subject = original.GetHeaderText("Subject");
-    const bool wasPassedOn = std::ranges::any_of(
-        kPrefixes, [&](std::string_view prefix) { return FindNoCase(subject, prefix) != subject.npos; });
+    const bool wasPassedOn = std::ranges::any_of(kPrefixes, [&](std::string_view prefix) {
+        const std::size_t at = FindNoCase(subject, prefix);
+        return at != subject.npos && (at == 0 || !IsAsciiLetter(subject[at - 1])); // "UPD:" is another word.
+    });
     return wasPassedOn ? SendersOf(original.message.Headers()) : std::set<std::string, LessAddress>();
 }
 

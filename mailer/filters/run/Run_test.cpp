@@ -295,7 +295,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         // The action, the subject, and how much of it goes back to its sender.
         {"Forward template %TEXT", "order", kAll},
         {"Forward template %TEXT", "FW: Fwd: order", kFew},
-        {"Redirect", "order", kAll},
+        {"Redirect", "UPD: order", kAll},
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
     };
     for (const auto& [action, subject, returned] : kCases) {
