@@ -700,6 +700,25 @@ ok(imap.append('INBOX', None, date, no_id('one'))))");
     engine.reset();
 }
 
+TEST_P(Imap, TwoComputersMoveEachMessageOnceIfTheOtherCopyIsListedFirst) {
+    incomingRuleFlags = 0;
+    Start();
+    TMailFolder& box = Mailbox("Box");
+    ASSERT_EQ(Synced(box), "");
+    std::latch mayGoOn(1);
+    MoveNewMessages(*engine, box, [&] { mayGoOn.wait(); });
+    ASSERT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    EXPECT_TRUE(engine->Sync(Inbox()));
+    Other("ok(imap.select('INBOX')); ok(imap.copy('1', 'Box'))");
+    EXPECT_EQ(Synced(box), "a:");
+    mayGoOn.count_down();
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
+    EXPECT_EQ(OnServer("INBOX"), "");
+    EXPECT_EQ(OnServer("Box"), "a: a:D");
+    engine.reset();
+}
+
 TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {
     incomingRuleFlags = 0;
     Start();
