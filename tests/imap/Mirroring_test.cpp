@@ -700,22 +700,22 @@ ok(imap.append('INBOX', None, date, no_id('one'))))");
     engine.reset();
 }
 
-TEST_P(Imap, TwoComputersMoveEachMessageOnceIfTheOtherCopyIsListedFirst) {
+// The server's own filter has put the message there. Another program moves it to the Inbox by copying and
+// deleting, and in between, the rules here bring it back.
+TEST_P(Imap, ARuleKeepsItsCopyWhileAnotherProgramTakesTheFirstOneAway) {
     incomingRuleFlags = 0;
     Start();
     TMailFolder& box = Mailbox("Box");
-    ASSERT_EQ(Synced(box), "");
-    std::latch mayGoOn(1);
-    MoveNewMessages(*engine, box, [&] { mayGoOn.wait(); });
     ASSERT_TRUE(engine->Sync(Inbox()));
-    Other("add('INBOX', 'a')");
+    Other("add('Box', 'a')");
+    ASSERT_EQ(Synced(box), "a:");
+    MoveNewMessages(*engine, box, [] {});
+    Other("ok(imap.select('Box')); ok(imap.copy('1', 'INBOX'))");
     EXPECT_TRUE(engine->Sync(Inbox()));
-    Other("ok(imap.select('INBOX')); ok(imap.copy('1', 'Box'))");
-    EXPECT_EQ(Synced(box), "a:");
-    mayGoOn.count_down();
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
     EXPECT_EQ(OnServer("INBOX"), "");
-    EXPECT_EQ(OnServer("Box"), "a: a:D");
+    Other("ok(imap.select('Box')); ok(imap.store('1', '+FLAGS', '(\\\\Deleted)')); ok(imap.expunge())");
+    EXPECT_EQ(OnServer("Box"), "a:");
     engine.reset();
 }
 

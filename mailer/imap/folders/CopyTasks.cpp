@@ -190,26 +190,15 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
         if (!WithoutBrackets(transfer->messageId).empty()) own.emplace(IdentityOf(*transfer), transfer);
     }
     if (!expectsTwins_ || own.empty()) return {};
-    // Usually the copies follow what is known of the mailbox, so that no others can have come first. But a
-    // listing may have found these before the rules ran here.
+    // Usually the copies follow what is known of the mailbox, so that no others can have come first. One that
+    // was known before may be the original: another program that moves it to the Inbox first copies it, and
+    // then deletes it.
     const Uid first = *made.begin(), last = *made.rbegin();
-    const Uid lowest = first > kTwinRange ? first - kTwinRange : 1;
-    Uid start = listedBelow_;
-    FolderBase base = mirror_->Folder()->OpenBase();
-    std::ignore = base->ForEach(
-        {.exclude = MessageFlag::Deleted | MessageFlag::GoneFromServer,
-         .first = std::max(base->Count().ValueOr(0) - static_cast<int>(kTwinRange), 0),
-         .accept = [&](const MessageRecord& each) { return each.imapUid >= lowest && each.imapUid < start; }},
-        [&](const MessageRow& row) {
-            if (own.contains(IdentityOf(row.Text(MessageField::MessageId), TimeOf(row.Record().received))))
-                start = std::min(start, row.Record().imapUid);
-            return true;
-        });
-    if (first <= start && last - first < made.size()) return {};
+    if (first <= listedBelow_ && last - first < made.size()) return {};
     const Status selected = connection.Select(mirror_);
     auto uids = selected ? connection.ListUids() : selected.error();
     if (!uids) return connection.IsBroken() ? uids.error() : Status();
-    start = std::max(start, lowest);
+    const Uid start = std::max(listedBelow_, first > kTwinRange ? first - kTwinRange : 1);
     std::erase_if(*uids, [&](Uid uid) { return uid < start || uid >= last || made.contains(uid); });
 
     std::vector<std::pair<Uid, Transfer*>> twins; // An earlier copy and one that was just made.
