@@ -678,25 +678,30 @@ TEST_P(Imap, TwoComputersWithTheSameRuleMoveEachMessageOnce) {
     Other("add('Box', 'old')");
     ASSERT_EQ(Synced(box), "old:");
     // The other computer has just copied one message, and is about to mark the original as deleted. Others
-    // that arrive there meanwhile are only alike: a second delivery, and one of a program that sets no id.
+    // that arrive there meanwhile are only alike: a second delivery, one of a program that sets no id, and
+    // reports that a program uploads with the same header each time.
     MoveNewMessages(*engine, box, [&] {
         Other(R"(
 ok(imap.select('INBOX'))
 ok(imap.copy('2', 'Box'))
 ok(imap.append('Box', None, date, text('c').replace(b'From: Bob', b'From: Rob')))
-ok(imap.append('Box', None, date, no_id('two'))))");
+ok(imap.append('Box', None, date, no_id('two')))
+ok(imap.append('Box', None, date, text('e', 'Tuesday')))
+ok(imap.append('Box', None, date.replace('12:', '13:'), text('f', 'Sunday'))))");
     });
     ASSERT_TRUE(engine->Sync(Inbox()));
     GoOffline();
     Other(R"(
 add('INBOX', 'a', 'b')
 ok(imap.append('INBOX', None, date, text('c')))
-ok(imap.append('INBOX', None, date, no_id('one'))))");
+ok(imap.append('INBOX', None, date, no_id('one')))
+ok(imap.append('INBOX', None, date, text('e', 'Monday')))
+ok(imap.append('INBOX', None, date, text('f', 'Monday'))))");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 4; }));
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 6; }));
     EXPECT_EQ(OnServer("INBOX"), "");
-    EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: old:");
-    EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: old:");
+    EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: e: e: f: f: old:");
+    EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: e: e: f: f: old:");
     engine.reset();
 }
 

@@ -217,21 +217,29 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
             own.erase(twin);
             return Status();
         });
-    // Some programs give all their messages the same id. A second delivery has other Received fields.
-    std::map<Uid, std::string> headers;
+    // Some programs give all their messages the same id, or even the same header. A second delivery has other
+    // Received fields.
+    struct Content {
+        std::string header;
+        std::uint64_t size = 0;
+        std::optional<std::chrono::sys_seconds> internalDate;
+        bool operator==(const Content&) const = default;
+    };
+    std::map<Uid, Content> contents;
     if (done)
-        done = connection.Fetch(compared, "UID FLAGS BODY.PEEK[HEADER]",
+        done = connection.Fetch(compared, "UID FLAGS RFC822.SIZE INTERNALDATE BODY.PEEK[HEADER]",
                                 [&](TImapMessage& message) {
                                     if (const auto header = message.sections.find("HEADER");
                                         header != message.sections.end())
-                                        headers[message.uid] = header->second->ReadWhole().ValueOr({});
+                                        contents[message.uid] = {header->second->ReadWhole().ValueOr({}),
+                                                                 message.size, message.internalDate};
                                     return Status();
                                 },
                                 {MakeMessageFile});
     if (!done) return connection.IsBroken() ? done : Status();
     std::vector<Uid> later;
     for (const auto& [earlier, transfer] : twins)
-        if (!headers[earlier].empty() && headers[earlier] == headers[transfer->newUid])
+        if (!contents[earlier].header.empty() && contents[earlier] == contents[transfer->newUid])
             later.push_back(std::exchange(transfer->newUid, earlier));
     std::ranges::sort(later);
     // They are not expunged, so that the user can still get them back.
