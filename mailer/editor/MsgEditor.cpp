@@ -349,7 +349,7 @@ std::shared_ptr<TInputHistory> TMsgEditor::GetHistory() const {
     return GetServices().store.History(Account());
 }
 
-void TMsgEditor::SetEditControl(std::unique_ptr<TEditCtl> control) {
+void TMsgEditor::SetEditControl(std::shared_ptr<TEditCtl> control) {
     const bool hadFocus = body_ && FocusedPane() == Pane::Body;
     if (body_) {
         earlierRevisions_ = GetRevision() + 1;
@@ -365,6 +365,7 @@ void TMsgEditor::SetEditControl(std::unique_ptr<TEditCtl> control) {
     body_.swap(control);
     spelling_->SetTarget(body_->Spelling());
     if (hadFocus) widget.setFocus();
+    if (control.use_count() > 1) control->GetControl().setParent(nullptr); // One of its commands still runs.
 
     connect(body_.get(), &TEditCtl::Changed, this, &TMsgEditor::Edited);
     connect(body_.get(), &TEditCtl::Changed, this, &TMsgEditor::StateChanged);

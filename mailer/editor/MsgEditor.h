@@ -52,6 +52,8 @@ public:
     TWAGHandlerBase& Completion() const { return *completion_; }
     // The object is replaced when the kind changes.
     TEditCtl& Body() const { return *body_; }
+    // For commands that open dialogs: the kind may change before such a command has ended.
+    std::shared_ptr<TEditCtl> SharedBody() const { return body_; }
     // Null unless the message is a reply that quotes.
     editctl::TPlainEdW* OriginalPane() const { return original_; }
     AttachmentPane& Attachments() const { return *attachmentPane_; }
@@ -121,7 +123,7 @@ private:
     QString GetField(const char* name) const;
     void AddHeaderFields();
     void ShowFields(const std::vector<DraftField>& fields);
-    void SetEditControl(std::unique_ptr<TEditCtl> control);
+    void SetEditControl(std::shared_ptr<TEditCtl> control);
     void FollowLink(const QString& link);
     void SetUpSpelling();
     void FocusNextPane(Pane from, bool backwards);
@@ -142,7 +144,7 @@ private:
     editctl::TPlainEdW* original_ = nullptr;
     AttachmentPane* attachmentPane_ = nullptr;
     std::unique_ptr<TWAGHandlerBase> completion_;
-    std::unique_ptr<TEditCtl> body_;
+    std::shared_ptr<TEditCtl> body_;
     std::unique_ptr<editctl::SpellCommands> spelling_;
     std::vector<DraftAttachment> inlinePictures_;
     std::unique_ptr<EditorTemplates> templates_;

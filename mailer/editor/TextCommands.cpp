@@ -164,7 +164,7 @@ void TextCommands::Edit(TProperty& property) {
     // Focusing the text shows its formatting in the commands, which would replace a chosen font or size.
     const bool takesValue = command >= Bold;
     if (!takesValue) editor_.Focus({});
-    editor_.Body().ExecCommand(command, &property);
+    editor_.SharedBody()->ExecCommand(command, &property);
     if (takesValue) editor_.Focus({});
 }
 

@@ -1268,6 +1268,18 @@ TEST_F(MessageEditor, PastedHtmlBringsThePicturesFromAnyWindow) {
     EXPECT_THAT(editor.Body().GetContent().related, SizeIs(1));
 }
 
+// A command comes right after the key that closes the dialog.
+TEST_F(MessageEditor, TheFormatMayChangeBeforeTheDialogOfACommandHasEnded) {
+    TMsgEditor& editor = Compose();
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    WhenOpen("InsertTable", [&](QWidget& dialog) {
+        WindowHand(dialog).Click("bOK");
+        editor.ChangeEditorType(EditorKind::PlainText);
+    });
+    Run(editor, "InsertTable"_id);
+    EXPECT_EQ(editor.Body().Kind(), EditorKind::PlainText);
+}
+
 TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     account->Set(AccountProperty::ReplyTemplate, "Yes%CURSOR\r\n%QUOTES");
     MessageId last = Receive(HtmlLetter());

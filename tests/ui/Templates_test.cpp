@@ -102,6 +102,18 @@ TEST_F(TemplateWindows, TheFrameSwitchesToHtml) {
     EXPECT_EQ(frame.GetText(), "%SUBJECT=\"a<b\" Hi");
 }
 
+// Another template is chosen right after the key that closes the dialog.
+TEST_F(TemplateWindows, TheFrameMayLoadATextBeforeTheDialogOfACommandHasEnded) {
+    TFr_Template frame(services, nullptr);
+    frame.SetText("<html>x");
+    WhenOpen("InsertTable", [&](QWidget& dialog) {
+        WindowHand(dialog).Click("bOK");
+        frame.SetText("other");
+    });
+    Command(frame, "InsertTable"_id).Fire();
+    EXPECT_EQ(frame.GetText(), "other");
+}
+
 TEST_F(TemplateWindows, ThePreviewFollowsTheTextAndHasNoEffects) {
     QGuiApplication::clipboard()->setText("mine");
     TFr_Template frame(services, nullptr);

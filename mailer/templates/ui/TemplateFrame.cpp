@@ -130,7 +130,7 @@ std::uint32_t TFr_Template::ViewerProfile() const {
     return static_cast<std::uint32_t>(services_.settings.Get<"LastQTEditorViewProfile">());
 }
 
-std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDriver> driver) {
+std::shared_ptr<TEditDriver> TFr_Template::BindDriver(std::shared_ptr<TEditDriver> driver) {
     if (driver_) driver_->disconnect(this);
     std::swap(driver_, driver);
     QWidget& control = driver_->GetControl();
@@ -138,6 +138,7 @@ std::unique_ptr<TEditDriver> TFr_Template::BindDriver(std::unique_ptr<TEditDrive
     editorPanel_->layout()->addWidget(&control);
     setFocusProxy(&control);
     if (driver) setTabOrder(&driver->GetControl(), &control);
+    if (driver.use_count() > 1) driver->GetControl().setParent(nullptr); // One of its commands still runs.
     driver_->SetProfile(ViewerProfile());
     // Wrapping would put line breaks and spaces into the parameters of macros, so the user must ask for it.
     for (const EditState state : {EditState::AutoWrap, EditState::AutoFormat})
@@ -244,7 +245,8 @@ void TFr_Template::RunCommand(TProperty& command) {
             driver_->SetProfile(ViewerProfile());
             return RefreshPreview();
         default:
-            driver_->ExecuteCommand(command);
+            // Another text may be loaded before the command has closed its dialog.
+            std::shared_ptr(driver_)->ExecuteCommand(command);
     }
 }
 

@@ -55,7 +55,7 @@ private:
     void RunCommand(TProperty& command);
 
     // Returns the driver that was replaced.
-    std::unique_ptr<editor::TEditDriver> BindDriver(std::unique_ptr<editor::TEditDriver> driver);
+    std::shared_ptr<editor::TEditDriver> BindDriver(std::shared_ptr<editor::TEditDriver> driver);
     void SwitchFormat(bool toHtml);
     void UpdateCommands();
     void InsertMacro(const QString& macro);
@@ -69,7 +69,7 @@ private:
     Ref<TUser> account_;
     const std::unique_ptr<TPropertyCollection> editCommands_, frameCommands_;
     QWidget* const editorPanel_;
-    std::unique_ptr<editor::TEditDriver> driver_;
+    std::shared_ptr<editor::TEditDriver> driver_; // Shared with a command that runs.
     const std::unique_ptr<editctl::SpellCommands> spelling_;
     std::string loadedText_;
     bool isFormatChanged_ = false;
