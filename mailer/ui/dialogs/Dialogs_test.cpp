@@ -55,6 +55,14 @@ TEST(OkCancelDialog, AcceptsOnceAfterADoubleClick) {
     EXPECT_EQ(calls, 1);
 }
 
+// Such a dialog is a local variable, so its owner must not delete it.
+TEST(OkCancelDialog, OwnerMayGoWhileItIsOpen) {
+    auto* owner = new QWidget;
+    WhenOpen([owner](QWidget&) { delete owner; });
+    OkCancelDialog dialog(owner, "dialog", "");
+    EXPECT_FALSE(dialog.Run());
+}
+
 TEST(MessageBoxes, AnswersAndCheckBox) {
     const struct {
         Buttons buttons;

@@ -6,6 +6,7 @@
 #include <QVBoxLayout>
 
 #include "ui/base/Lng.h"
+#include "ui/dialogs/RunningDialogs.h"
 
 namespace mailer {
 
@@ -34,7 +35,7 @@ void OkCancelDialog::Add(QWidget* widget, int stretch) { content_->addWidget(wid
 
 QPushButton& OkCancelDialog::CancelButton() const { return *buttons_->findChild<QPushButton*>("bCancel"); }
 
-bool OkCancelDialog::Run() { return exec() == Accepted; }
+bool OkCancelDialog::Run() { return RunLocalDialog(*this); }
 
 // The buttons are added last, so that they come last in the tab order.
 void OkCancelDialog::setVisible(bool visible) {

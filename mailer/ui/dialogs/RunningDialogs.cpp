@@ -1,6 +1,7 @@
 #include "ui/dialogs/RunningDialogs.h"
 
 #include <QApplication>
+#include <QDialog>
 #include <QThread>
 #include <QTimer>
 
@@ -20,6 +21,12 @@ void WhenNoDialogRuns(QObject& object, std::function<void()> act) {
                            else
                                act();
                        });
+}
+
+bool RunLocalDialog(QDialog& dialog) {
+    if (const QWidget* owner = dialog.parentWidget())
+        QObject::connect(owner, &QObject::destroyed, &dialog, [&dialog] { dialog.setParent(nullptr); });
+    return dialog.exec() == QDialog::Accepted;
 }
 
 }

@@ -7,6 +7,7 @@
 #include <QVBoxLayout>
 
 #include "ui/base/Lng.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/pages/TextNames.h"
 
 namespace mailer {
@@ -68,6 +69,8 @@ SettingsPage& PageDialog::AddPage(const char* name, std::span<const PageRow> row
     if (pages_.size() == 1) FocusFirstControl(*page);
     return *page;
 }
+
+bool PageDialog::Run() { return RunLocalDialog(*this); }
 
 void PageDialog::accept() {
     for (SettingsPage* page : pages_)

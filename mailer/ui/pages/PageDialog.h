@@ -26,7 +26,7 @@ public:
     // Returns the new page, filled from the bag.
     SettingsPage& AddPage(const char* name, std::span<const PageRow> rows, TextId tab = {});
     // Returns true if the user chose OK.
-    bool Run() { return exec() == Accepted; }
+    bool Run();
 
     // Called on OK before anything is stored. Returning false keeps the dialog open.
     std::function<bool()> canAccept;
