@@ -1,6 +1,7 @@
 #include <atomic>
 #include <filesystem>
 #include <fstream>
+#include <future>
 #include <latch>
 
 #include "ImapFixture.h"
@@ -677,9 +678,10 @@ TEST_P(Imap, TwoComputersWithTheSameRuleMoveEachMessageOnce) {
     TMailFolder& box = Mailbox("Box");
     Other("add('Box', 'old')");
     ASSERT_EQ(Synced(box), "old:");
-    // The other computer has just copied one message, and is about to mark the original as deleted. Others
-    // that arrive there meanwhile are only alike: a second delivery, one of a program that sets no id, and
-    // reports that a program uploads with the same header each time.
+    // The other computer has just copied one message, and marks the original as deleted a moment later.
+    // Others that arrive there meanwhile are only alike: a second delivery, one of a program that sets no id,
+    // and reports that a program uploads with the same header each time.
+    std::future<std::string> marked;
     MoveNewMessages(*engine, box, [&] {
         Other(R"(
 ok(imap.select('INBOX'))
@@ -688,9 +690,15 @@ ok(imap.append('Box', None, date, text('c').replace(b'From: Bob', b'From: Rob'))
 ok(imap.append('Box', None, date, no_id('two')))
 ok(imap.append('Box', None, date, text('e', 'Tuesday')))
 ok(imap.append('Box', None, date.replace('12:', '13:'), text('f', 'Sunday'))))");
+        marked = std::async(std::launch::async, [&] {
+            return Other(R"(
+while int(imap.select('Box', readonly=True)[1][0]) < 7: pass
+mark('INBOX', 'b', '\\Deleted'))");
+        });
     });
     ASSERT_TRUE(engine->Sync(Inbox()));
     GoOffline();
+    link->Garble("MOVE");
     Other(R"(
 add('INBOX', 'a', 'b')
 ok(imap.append('INBOX', None, date, text('c')))
@@ -699,29 +707,63 @@ ok(imap.append('INBOX', None, date, text('e', 'Monday')))
 ok(imap.append('INBOX', None, date, text('f', 'Monday'))))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 6; }));
-    EXPECT_EQ(OnServer("INBOX"), "");
+    marked.get();
+    EXPECT_EQ(OnServer("INBOX"), "a:D b:D c:D d:D e:D f:D");
     EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: e: e: f: f: old:");
     EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: e: e: f: f: old:");
     engine.reset();
 }
 
-// The server's own filter has put the message there. Another program moves it to the Inbox by copying and
-// deleting, and in between, the rules here bring it back.
-TEST_P(Imap, ARuleKeepsItsCopyWhileAnotherProgramTakesTheFirstOneAway) {
+// Two such commands at the same moment can both find the message.
+TEST_P(Imap, TwoComputersWhoseServerMovesMessagesMoveEachOnce) {
     incomingRuleFlags = 0;
     Start();
     TMailFolder& box = Mailbox("Box");
+    std::future<void> other;
+    MoveNewMessages(*engine, box, [&] {
+        link->HoldWhenServerSends("* STATUS");
+        other = std::async(std::launch::async, [&] {
+            EXPECT_TRUE(WaitUntil([&] { return link->IsHolding(); }));
+            Other("ok(imap.select('INBOX')); ok(imap.copy('1', 'Box'))");
+            link->Release();
+        });
+    });
     ASSERT_TRUE(engine->Sync(Inbox()));
-    Other("add('Box', 'a')");
-    ASSERT_EQ(Synced(box), "a:");
-    MoveNewMessages(*engine, box, [] {});
-    Other("ok(imap.select('Box')); ok(imap.copy('1', 'INBOX'))");
-    EXPECT_TRUE(engine->Sync(Inbox()));
+    Other("add('INBOX', 'a')");
+    ASSERT_TRUE(engine->Sync(Inbox()));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
+    other.get();
     EXPECT_EQ(OnServer("INBOX"), "");
-    Other("ok(imap.select('Box')); ok(imap.store('1', '+FLAGS', '(\\\\Deleted)')); ok(imap.expunge())");
-    EXPECT_EQ(OnServer("Box"), "a:");
+    EXPECT_EQ(OnServer("Box"), "a: a:D");
     engine.reset();
+}
+
+// The server's own filter has put the messages there. Another program moves them to the Inbox by copying and
+// deleting, and in between, the rules here bring them back.
+TEST_P(Imap, ARuleKeepsItsCopyWhileAnotherProgramTakesTheFirstOneAway) {
+    for (const bool moves : {true, false}) {
+        SCOPED_TRACE(moves);
+        const std::string name = moves ? "Box" : "Crate";
+        incomingRuleFlags = 0;
+        Start();
+        TMailFolder& box = Mailbox(name);
+        ASSERT_TRUE(engine->Sync(Inbox()));
+        const std::int64_t filtered = Inbox().Get(ImapProperty::LastFilteredUid);
+        Other("add('" + name + "', 'a')");
+        ASSERT_EQ(Synced(box), "a:");
+        GoOffline();
+        if (!moves) link->Garble("MOVE");
+        Other("add('" + name + "', 'b')"); // This computer has never seen it there.
+        MoveNewMessages(*engine, box, [] {});
+        Other("ok(imap.select('" + name + "')); ok(imap.copy('1:2', 'INBOX'))");
+        EXPECT_TRUE(engine->Sync(Inbox()));
+        EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == filtered + 2; }));
+        EXPECT_EQ(OnServer("INBOX"), moves ? "" : "a:D b:D");
+        Other("ok(imap.select('" + name +
+              "')); ok(imap.store('1:2', '+FLAGS', '(\\\\Deleted)')); ok(imap.expunge())");
+        EXPECT_EQ(OnServer(name), "a: b:");
+        engine.reset();
+    }
 }
 
 TEST_P(Imap, AMoveByARuleWaitsUntilTheServerIsBack) {

@@ -181,7 +181,9 @@ Status TransferTarget::FindCopies(TImapThread& connection, std::span<Transfer* c
     return fetched;
 }
 
-Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* const> transfers) {
+Result<std::vector<TransferTarget::Twin>> TransferTarget::FindTwins(TImapThread& connection,
+                                                                    std::span<Transfer* const> transfers,
+                                                                    Since since) {
     std::multimap<std::string, Transfer*> own;
     std::set<Uid> made;
     for (Transfer* transfer : transfers) {
@@ -189,19 +191,18 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
         made.insert(transfer->newUid);
         if (!WithoutBrackets(transfer->messageId).empty()) own.emplace(IdentityOf(*transfer), transfer);
     }
-    if (!expectsTwins_ || own.empty()) return {};
-    // Usually the copies follow what is known of the mailbox, so that no others can have come first. One that
-    // was known before may be the original: another program that moves it to the Inbox first copies it, and
-    // then deletes it.
+    const Uid known = since == Since::Listed ? listedBelow_ : before_.uidNext;
+    std::vector<Twin> twins;
+    if (!expectsTwins_ || own.empty() || (known == 0 && since == Since::Prepared)) return twins;
+    // Usually the copies follow what is known of the mailbox, so that no others can have come first.
     const Uid first = *made.begin(), last = *made.rbegin();
-    if (first <= listedBelow_ && last - first < made.size()) return {};
+    if (first <= known && last - first < made.size()) return twins;
     const Status selected = connection.Select(mirror_);
     auto uids = selected ? connection.ListUids() : selected.error();
-    if (!uids) return connection.IsBroken() ? uids.error() : Status();
-    const Uid start = std::max(listedBelow_, first > kTwinRange ? first - kTwinRange : 1);
+    if (!uids) return uids.error();
+    const Uid start = std::max(known, first > kTwinRange ? first - kTwinRange : 1);
     std::erase_if(*uids, [&](Uid uid) { return uid < start || uid >= last || made.contains(uid); });
 
-    std::vector<std::pair<Uid, Transfer*>> twins; // An earlier copy and one that was just made.
     std::vector<Uid> compared;
     Status done =
         connection.Fetch(*uids, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE", [&](TImapMessage& message) {
@@ -212,7 +213,7 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
             const auto twin =
                 std::find_if(begin, end, [&](const auto& each) { return each.second->newUid > message.uid; });
             if (twin == end) return Status();
-            twins.emplace_back(message.uid, twin->second);
+            twins.push_back({message.uid, twin->second});
             compared.insert(compared.end(), {message.uid, twin->second->newUid});
             own.erase(twin);
             return Status();
@@ -236,15 +237,23 @@ Status TransferTarget::DropTwins(TImapThread& connection, std::span<Transfer* co
                                     return Status();
                                 },
                                 {MakeMessageFile});
-    if (!done) return connection.IsBroken() ? done : Status();
+    if (!done) return done.error();
+    std::erase_if(twins, [&](const Twin& twin) {
+        const Content& earlier = contents[twin.earlier];
+        return earlier.header.empty() || earlier != contents[twin.later->newUid];
+    });
+    return twins;
+}
+
+Status TransferTarget::DropTwins(TImapThread& connection, std::span<const Twin> twins) {
+    if (twins.empty()) return {};
+    const Status selected = connection.Select(mirror_);
+    if (!selected) return selected;
     std::vector<Uid> later;
-    for (const auto& [earlier, transfer] : twins)
-        if (!contents[earlier].header.empty() && contents[earlier] == contents[transfer->newUid])
-            later.push_back(std::exchange(transfer->newUid, earlier));
+    for (const Twin& twin : twins) later.push_back(std::exchange(twin.later->newUid, twin.earlier));
     std::ranges::sort(later);
     // They are not expunged, so that the user can still get them back.
-    done = connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
-    return connection.IsBroken() ? done : Status();
+    return connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
 }
 
 bool TransferTarget::Pause(std::chrono::seconds time) const {
@@ -325,7 +334,7 @@ Status Copying::Copy(TImapThread& connection) {
             (void)connection.TakeOutOfStep();
         TakeCopyUid(copyUid && !reply->HasCode("COPYUID") ? *copyUid : *reply, sent);
         Status done = LearnNewUids(connection, target_, group);
-        if (done) done = target_.DropTwins(connection, group);
+        if (done) done = DropTwins(connection, sent, moves);
         return moves && !connection.IsBroken() ? RemoveMoved(connection, sent, expunged) : done;
     }
     // A refused COPY copies nothing. The reason may be messages that another client has expunged.
@@ -338,6 +347,45 @@ Status Copying::Copy(TImapThread& connection) {
     // In a shared folder, the user may be allowed to mark messages as deleted, but not to expunge them.
     isMoveRefused_ = moves && !IsTemporary(*reply) && (connection.PermanentFlags() & ImapFlag::Deleted);
     return isMoveRefused_ ? Status() : Refusal(*reply);
+}
+
+// Another computer with the same rules may have filed a message first. Its copy is then enough.
+//
+// But the message that was in the target first may also be one that another program is moving here. Such a
+// program copies it to this folder, and deletes it there later. So the later copy is only dropped if the
+// message cannot get lost: if the originals stay, if the earlier copy is newer than the original, or if the
+// other computer has marked the original as deleted. It does that only after it has decided to keep its copy.
+Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*>& sent, bool wereMoved) {
+    using Twin = TransferTarget::Twin;
+    using Since = TransferTarget::Since;
+    std::vector<Transfer*> group;
+    for (const auto& [uid, transfer] : sent) group.push_back(transfer);
+    // A copy that fails to give way is only in the folder twice.
+    const auto outcome = [&](const Status& done) { return connection.IsBroken() ? done : Status(); };
+    auto twins = target_.FindTwins(connection, group, wereMoved ? Since::Prepared : Since::Listed);
+    if (!twins) return outcome(twins.error());
+    const bool needsMark = onMoved_ && !wereMoved;
+    for (std::chrono::seconds pause(1); needsMark && !twins->empty(); pause *= 2) {
+        std::vector<Uid> originals;
+        for (const auto& [uid, transfer] : sent)
+            if (std::ranges::count(*twins, transfer, &Twin::later) != 0) originals.push_back(uid);
+        // Selecting the folder again shows the present flags, without changing the local copies.
+        const Status selected = Select(connection);
+        const auto marked = selected ? connection.Search("DELETED UID " + UidSet(originals).Texts().front())
+                                     : selected.error();
+        const Status left = marked ? connection.Select(target_.GetMirror()) : marked.error();
+        if (!left) return outcome(left);
+        const auto isUnmarked = [&](const Twin& twin) {
+            return std::ranges::none_of(
+                *marked, [&](Uid uid) { return sent.contains(uid) && sent.at(uid) == twin.later; });
+        };
+        if (std::ranges::none_of(*twins, isUnmarked)) break;
+        if (pause > kLongestPause || !target_.Pause(pause)) {
+            std::erase_if(*twins, isUnmarked);
+            break;
+        }
+    }
+    return outcome(target_.DropTwins(connection, *twins));
 }
 
 // Lets the moved originals disappear here too. A server may have left some of them; the caller deletes those.
@@ -490,7 +538,11 @@ Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size
                 older.assign(uids->begin(), uids->end()); // Some servers keep only one copy of a message.
         }
     const Status learnt = LearnNewUids(connection, target_, group, older);
-    return learnt ? target_.DropTwins(connection, group) : learnt;
+    if (!learnt) return learnt;
+    // An earlier message may be the original that another program moves out of this folder.
+    const auto twins = target_.FindTwins(connection, group, TransferTarget::Since::Prepared);
+    const Status dropped = twins ? target_.DropTwins(connection, *twins) : twins.error();
+    return connection.IsBroken() ? dropped : Status();
 }
 
 Status TImapStoreTask::FileUploads(TImapThread& connection) {

@@ -50,9 +50,20 @@ public:
                       std::span<const Uid> named = {});
     // Says that rules file the messages, which another computer of the user may apply as well.
     void ExpectTwins() { expectsTwins_ = true; }
-    // Call it after each command. If another computer has filed the same messages here first, its copies take
-    // the place of those that were just made, which are marked as deleted.
-    Status DropTwins(TImapThread& connection, std::span<Transfer* const> transfers);
+    struct Twin {
+        Uid earlier = 0;
+        Transfer* later = nullptr; // With the copy that the task has made.
+    };
+    // Which messages can be copies by another computer.
+    enum class Since {
+        Listed,   // Those that the last listing did not show.
+        Prepared, // Those that have appeared since Prepare.
+    };
+    // Call it after each command. Returns the messages that came first and are the same as those just stored.
+    Result<std::vector<Twin>> FindTwins(TImapThread& connection, std::span<Transfer* const> transfers,
+                                        Since since);
+    // The earlier messages take the place of the later ones, which are marked as deleted.
+    Status DropTwins(TImapThread& connection, std::span<const Twin> twins);
     // Returns false if the account is being stopped.
     bool Pause(std::chrono::seconds time) const;
     void QueueCounterUpdate();
@@ -92,6 +103,7 @@ private:
     void OnEnded(const Status&) override;
     Status Copy(TImapThread& connection);
     void TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& sent);
+    Status DropTwins(TImapThread& connection, const std::map<Uid, Transfer*>& sent, bool wereMoved);
     Status RemoveMoved(TImapThread& connection, const std::map<Uid, Transfer*>& sent,
                        const std::vector<Uid>& expunged);
     Status FileCopies();
