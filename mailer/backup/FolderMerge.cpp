@@ -8,6 +8,7 @@
 #include "store/accounts/ReceivedList.h"
 #include "store/actions/FolderTurn.h"
 #include "store/folders/ServerIds.h"
+#include "store/msgbase/AddressLists.h"
 #include "store/msgbase/FilingTimes.h"
 #include "store/outbox/Outgoing.h"
 #include "store/outbox/SecondDelivery.h"
@@ -34,8 +35,9 @@ struct Batch {
         recipients.push_back({std::string(message.Get(MessageField::RecipientAddresses)),
                               std::string(message.Get(MessageField::RawRecipientNames))});
     }
-    // The index of a sent message also names the members of address lists, which the text does not. In an
-    // Outbox, only the text decides who gets the message.
+    // The index of a sent message also names the members of address lists, which the text does not, and that
+    // of a redirected one only those to whom it was redirected. In an Outbox, only the text decides who gets
+    // the message.
     Status Store(TUnixMsgBase& target, bool isOutbox) {
         auto stored = target.AddMessages(std::exchange(copies, {}));
         if (!stored) return stored.error();
@@ -45,7 +47,9 @@ struct Batch {
             const auto copy = target.GetMessage((*stored)[i]);
             if (!copy) return copy.error();
             const std::string_view named = (*copy)->Get(MessageField::RecipientAddresses);
-            if (named != known[i].addresses && IncludesRecipients(known[i].addresses, named))
+            if (named != known[i].addresses &&
+                (IncludesRecipients(known[i].addresses, named) ||
+                 IncludesRecipients(known[i].addresses, GetFutureRecipients(target, **copy))))
                 changes.emplace_back((*stored)[i], MessageValues{.recipients = known[i]});
         }
         const auto changed = target.ChangeEach(changes);

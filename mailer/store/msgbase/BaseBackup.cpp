@@ -111,6 +111,23 @@ private:
     std::unordered_multimap<std::size_t, std::string_view> keys_;
 };
 
+// Returns whether the text begins with the recipients of a redirection.
+bool IsRedirected(TUnixMsgBase& base, MessageNumber number) {
+    constexpr std::string_view kStart = "Resent-";
+    const auto body = base.FindBody(number, TUnixMsgBase::Need::Unverified);
+    const auto start =
+        body && body->size > kStart.size() ? body->file->ReadExactly(body->offset, kStart.size()) : Error("");
+    return start && EqualNoCase(*start, kStart);
+}
+
+// Finds the key of a message of this base among others. Several redirections of one message differ only in
+// their recipients, so for these, all recipients must be the same.
+std::optional<std::string_view> FindSame(const KeyTable& keys, std::string_view key, TUnixMsgBase& base,
+                                         MessageNumber number) {
+    const auto found = keys.Find(key);
+    return found && *found != key && IsRedirected(base, number) ? std::nullopt : found;
+}
+
 // Walks over the live messages; the visitor gets each with its key.
 Status ForEachKey(TUnixMsgBase& base, const ImageFilter& filter,
                   const std::function<void(const TMailMessage&, std::string)>& visit) {
@@ -247,7 +264,8 @@ Result<std::vector<MessageNumber>> FindMissing(TUnixMsgBase& source, const std::
     for (const auto& [key, state] : KeysOf(known)) present.Add(key);
     std::vector<MessageNumber> missing;
     const auto walked = ForEachKey(source, {}, [&](const TMailMessage& message, const std::string& key) {
-        if ((message.record.Complete() || !onlyComplete) && !present.Find(key) &&
+        if ((message.record.Complete() || !onlyComplete) &&
+            !FindSame(present, key, source, message.record.number) &&
             !(isElsewhere && isElsewhere(PlaceIdentityOf(key, message.record))))
             missing.push_back(message.record.number);
     });
@@ -317,7 +335,7 @@ Result<BaseImage> BaseImage::Take(TUnixMsgBase& base, const std::vector<std::str
     for (const auto& [key, state] : keys) knownKeys.Add(key);
     Status added;
     const Status walked = ForEachKey(base, filter, [&](const TMailMessage& message, const std::string& key) {
-        const auto found = keys.find(knownKeys.Find(key).value_or(key));
+        const auto found = keys.find(FindSame(knownKeys, key, base, message.record.number).value_or(key));
         const Known before = found == keys.end() ? Known() : found->second;
         const std::size_t count = image.texts_.size();
         const bool isNew = found == keys.end() || (!before.isComplete && message.record.Complete());
@@ -416,7 +434,8 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     std::multimap<std::string, MessageRecord, std::less<>> present;
     std::vector<std::pair<MessageNumber, MessageValues>> changes;
     const auto walked = ForEachKey(base, {}, [&](const TMailMessage& message, std::string key) {
-        const std::string_view wantedKey = wantedKeys.Find(key).value_or(key);
+        const std::string_view wantedKey =
+            FindSame(wantedKeys, key, base, message.record.number).value_or(key);
         const auto [found, last] = wanted.equal_range(wantedKey);
         const auto labels = wantedLabels.find(wantedKey);
         constexpr std::uint32_t kMarks = MessageFlag::Memo | MessageFlag::Parked;
@@ -461,7 +480,8 @@ Result<int> RestoreBackup(TUnixMsgBase& base, TUnixMsgBase* backup, const std::v
     std::vector<std::pair<MessageRecord, MessageNumber>>
         inBoth; // The record here and the number in the backup.
     const auto compared = ForEachKey(*backup, {}, [&](const TMailMessage& message, const std::string& key) {
-        const auto [first, last] = present.equal_range(presentKeys.Find(key).value_or(key));
+        const auto [first, last] =
+            present.equal_range(FindSame(presentKeys, key, *backup, message.record.number).value_or(key));
         if (first == last && options.addsMessages &&
             !(options.isElsewhere && options.isElsewhere(PlaceIdentityOf(key, message.record))))
             missing.push_back(message.record.number);
