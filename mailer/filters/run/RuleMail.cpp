@@ -103,11 +103,10 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     // A message without recipients is a draft. Only a run that is repeated must not make it again.
     const bool isDraft = addresses.empty();
     if (isDraft) addresses.emplace_back();
-    const bool passesOn = kind == Kind::Forward || kind == Kind::Redirection;
-    const auto decisions =
-        message_.SentMail(*outgoing, FindOtherNotes())
-            .Note(kind, addresses, isRequested || isDraft, mailId,
-                  passesOn ? ReturnersOf(*message_.Content()) : std::set<std::string, LessAddress>());
+    std::set<std::string, LessAddress> returners;
+    if (!isAnswer) returners = ReturnersOf(*message_.Content());
+    const auto decisions = message_.SentMail(*outgoing, FindOtherNotes())
+                               .Note(kind, addresses, isRequested || isDraft, mailId, returners);
     if (!decisions) return decisions.error();
     if (isDraft) return decisions->front() == SentByRules::Decision::Send;
     std::size_t next = 0, left = 0;
@@ -119,10 +118,14 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
                 kept.Add(item);
                 continue;
             }
-            Log(decision == SentByRules::Decision::SentBefore
-                    ? FormatText(NamedText::RuleSentBefore, addressOf(item), rule_.name)
-                    : FormatText(NamedText::RuleTooManyAnswers, addressOf(item),
-                                 SentByRules::kMostAnswersADay));
+            if (decision == SentByRules::Decision::SentBefore) {
+                Log(FormatText(NamedText::RuleSentBefore, addressOf(item), rule_.name));
+                continue;
+            }
+            const std::string refusal =
+                FormatText(NamedText::RuleTooManyAnswers, addressOf(item), SentByRules::kMostAnswersADay);
+            // A message that was not passed on must not be deleted.
+            isAnswer ? Log(refusal) : message_.Fail(refusal);
         }
         left += kept.size();
         list = std::move(kept);

@@ -299,8 +299,8 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
     };
     for (const auto& [action, subject, returned] : kCases) {
-        Use(Rule("r", "", action + " address <<bob@x.org, carl@x.org>>|IsSendQueue"));
-        const std::size_t before = MessagesIn(tree.Outbox()).size();
+        Use(Rule("r", "", action + " address <<bob@x.org, carl@x.org>>|Delete|IsSendQueue"));
+        const std::size_t before = MessagesIn(tree.Outbox()).size(), kept = In("Inbox").size();
         for (std::size_t i = 0; i < kAll; ++i)
             rules.Receive({Mail(subject, "\r\n" + action + std::to_string(i) + "\r\n")});
         std::multiset<std::string> recipients;
@@ -312,6 +312,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
                     recipients.insert(item.GetAddress());
         EXPECT_EQ(recipients.count("carl@x.org"), kAll) << action << subject;
         EXPECT_EQ(recipients.count("bob@x.org"), returned) << action << subject;
+        EXPECT_EQ(In("Inbox").size() - kept, kAll - returned) << "deleted, but not sent: " << subject;
         test.clock.Advance(std::chrono::days(1));
     }
 }
