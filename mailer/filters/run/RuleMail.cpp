@@ -1,6 +1,7 @@
 #include "filters/run/RuleMail.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
@@ -105,6 +106,12 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     if (isDraft) addresses.emplace_back();
     std::set<std::string, LessAddress> returners;
     if (!isAnswer) returners = ReturnersOf(*message_.Content());
+    // A bounce names the recipient whom mail doesn't reach, and would itself bounce from there. It may lack
+    // the original, in which the loop could be seen.
+    if (!isAnswer && !isDraft && IsReport(message_.Content()->message))
+        std::ranges::copy_if(addresses, std::inserter(returners, returners.end()), [&](const auto& address) {
+            return FindNoCase(message_.GetText(TextKind::Entire), address) != std::string::npos;
+        });
     const auto decisions = message_.SentMail(*outgoing, FindOtherNotes())
                                .Note(kind, addresses, isRequested || isDraft, mailId, returners);
     if (!decisions) return decisions.error();

@@ -297,6 +297,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Forward template %TEXT", "FW: Fwd: order", kFew},
         {"Redirect", "UPD: order", kAll},
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
+        {"Redirect", "bob@x.org is unknown\r\nReturn-Path: <>", kFew}, // a bounce
     };
     for (const auto& [action, subject, returned] : kCases) {
         Use(Rule("r", "", action + " address <<bob@x.org, carl@x.org>>|Delete|IsSendQueue"));

@@ -22,10 +22,6 @@ bool IsProgram(std::string_view localPart) {
            EndsWithNoCase(localPart, "-request") || EndsWithNoCase(localPart, "-bounces");
 }
 
-bool IsBounce(const HeaderFields& fields) {
-    return ReplaceAll(fields.Value("Return-Path"), " ", "").starts_with("<>");
-}
-
 // Returns the first word of a value, before ";" and comments.
 std::string_view FirstWord(std::string_view value) {
     return Trim(value.substr(0, value.find_first_of(";( \t")));
@@ -33,9 +29,14 @@ std::string_view FirstWord(std::string_view value) {
 
 }
 
+bool IsReport(const TRFCMessage& message) {
+    return message.Root().MediaType() == "multipart/report" ||
+           ReplaceAll(message.Headers().Value("Return-Path"), " ", "").starts_with("<>");
+}
+
 bool MayAnswerAutomatically(const TRFCMessage& message) {
     const HeaderFields fields = message.Headers();
-    if (IsBounce(fields) || message.Root().MediaType() == "multipart/report") return false;
+    if (IsReport(message)) return false;
     if (fields.Has("Auto-Submitted") && !EqualNoCase(FirstWord(fields.Value("Auto-Submitted")), "no"))
         return false;
     for (std::string_view word : {"bulk", "junk", "list", "auto_reply"})
@@ -63,7 +64,7 @@ std::set<std::string, LessAddress> SendersOf(const HeaderFields& fields) {
 std::optional<ReadingRequest> FindReadingRequest(const TRFCMessage& message) {
     const HeaderFields fields = message.Headers();
     // A confirmation of a confirmation, or one that would never arrive.
-    if (IsBounce(fields) || message.Root().MediaType() == "multipart/report") return std::nullopt;
+    if (IsReport(message)) return std::nullopt;
     // The sender insists on something that is not known here.
     const std::string wishes = fields.Value("Disposition-Notification-Options");
     if (FindNoCase(wishes, "=required") != std::string::npos) return std::nullopt;

@@ -11,6 +11,9 @@
 // Decides which messages may be answered automatically, in order to prevent mail loops.
 namespace mailer {
 
+// Returns whether a message reports what became of another one, such as a bounce or a reading confirmation.
+bool IsReport(const TRFCMessage& message);
+
 // Returns false for mail from programs and mailing lists, for reports, and for no-reply senders (RFC 3834).
 // Call it before every reply or confirmation that the user did not request.
 bool MayAnswerAutomatically(const TRFCMessage& message);
