@@ -47,6 +47,15 @@ std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
     return wasPassedOn ? SendersOf(original.message.Headers()) : std::set<std::string, LessAddress>();
 }
 
+// Returns whether the message may be a bounce that does not enclose the original, in which the marks of the
+// rules would show a loop. All that shows one then is that the bounce names the recipient.
+bool MayHideLoop(const TRFCMessage& message) {
+    if (!IsReport(message)) return false;
+    for (std::size_t i = 1; i < message.GetPartCount(); ++i)
+        if (message.GetPart(i).BeginsMessage()) return false;
+    return true;
+}
+
 }
 
 RuleMail::RuleMail(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, RunCause cause)
@@ -106,9 +115,7 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     if (isDraft) addresses.emplace_back();
     std::set<std::string, LessAddress> returners;
     if (!isAnswer) returners = ReturnersOf(*message_.Content());
-    // A bounce names the recipient whom mail doesn't reach, and would itself bounce from there. It may lack
-    // the original, in which the loop could be seen.
-    if (!isAnswer && !isDraft && IsReport(message_.Content()->message))
+    if (!isAnswer && !isDraft && MayHideLoop(message_.Content()->message))
         std::ranges::copy_if(addresses, std::inserter(returners, returners.end()), [&](const auto& address) {
             return FindNoCase(message_.GetText(TextKind::Entire), address) != std::string::npos;
         });

@@ -298,6 +298,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Redirect", "UPD: order", kAll},
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
         {"Redirect", "bob@x.org is unknown\r\nReturn-Path: <>", kFew}, // a bounce
+        {"Redirect", "What bob@x.org sent\r\nReturn-Path: <>\r\nContent-Type: message/rfc822", kAll},
     };
     for (const auto& [action, subject, returned] : kCases) {
         Use(Rule("r", "", action + " address <<bob@x.org, carl@x.org>>|Delete|IsSendQueue"));
