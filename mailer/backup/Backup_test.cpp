@@ -1948,22 +1948,27 @@ TEST_F(Backup, TwoSystemsEndWithTheUnion) {
 
 // The text of a redirected message also names the recipients of the original.
 TEST_F(Backup, RedirectedMailDiffersByItsNewRecipients) {
-    const auto redirect = [&](const std::string& to) {
+    const auto redirect = [&](const std::string& to, std::string_view folder) {
         NewMessage message = NewMessage::FromBytes("Resent-To: " + to +
                                                    "\r\nTo: ann@x.org\r\nMessage-ID: <bill>\r\nDate: 1 Jan "
                                                    "2020 10:00 GMT\r\n\r\nText");
         message.isOurs = true;
-        ASSERT_TRUE(old.Base("Sent")->AddMessage(message));
+        ASSERT_TRUE(old.Base(folder)->AddMessage(message));
     };
     const fs::path step = disk / "step", update = disk / "update";
-    redirect("bob@x.org");
-    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
-    for (int round = 0; round < 2; ++round) {
-        ASSERT_THAT(old.BackUp({.target = step, .kind = ArchiveKind::SyncStep2}), Succeeded());
-        ASSERT_THAT(fresh.Restore({Open(step, "", ArchiveKind::SyncStep2)}, true), Succeeded());
-        EXPECT_EQ(fresh.List("Sent").size(), 1u);
+    for (const char* folder : {"Sent", "Outbox"}) {
+        redirect("bob@x.org", folder);
+        for (int round = 0; round < 2; ++round) {
+            ASSERT_THAT(old.BackUp({.target = step, .kind = ArchiveKind::SyncStep2}), Succeeded());
+            ASSERT_THAT(fresh.Restore({Open(step, "", ArchiveKind::SyncStep2)}, true), Succeeded());
+            EXPECT_EQ(fresh.List(folder).size(), 1u) << folder;
+        }
+        old.Empty(folder);
+        fresh.Empty(folder);
     }
-    redirect("bob@x.org, cy@x.org");
+    redirect("bob@x.org", "Sent");
+    ASSERT_THAT(old.BackUp({.target = file}), Succeeded());
+    redirect("bob@x.org, cy@x.org", "Sent");
     ASSERT_THAT(old.BackUp({.target = update, .base = Open(file)}), Succeeded());
     ASSERT_THAT(fresh.Restore({Open(file), Open(update)}), Succeeded());
     EXPECT_EQ(fresh.List("Sent").size(), 2u);

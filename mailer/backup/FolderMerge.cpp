@@ -43,13 +43,15 @@ struct Batch {
         if (!stored) return stored.error();
         const auto known = std::exchange(recipients, {});
         std::vector<std::pair<MessageNumber, MessageValues>> changes;
-        for (std::size_t i = 0; i < stored->size() && !isOutbox; ++i) {
+        for (std::size_t i = 0; i < stored->size(); ++i) {
             const auto copy = target.GetMessage((*stored)[i]);
             if (!copy) return copy.error();
+            const std::string& addresses = known[i].addresses;
             const std::string_view named = (*copy)->Get(MessageField::RecipientAddresses);
-            if (named != known[i].addresses &&
-                (IncludesRecipients(known[i].addresses, named) ||
-                 IncludesRecipients(known[i].addresses, GetFutureRecipients(target, **copy))))
+            if (named == addresses) continue;
+            const std::string future = GetFutureRecipients(target, **copy);
+            if (isOutbox ? future == addresses
+                         : IncludesRecipients(addresses, named) || IncludesRecipients(addresses, future))
                 changes.emplace_back((*stored)[i], MessageValues{.recipients = known[i]});
         }
         const auto changed = target.ChangeEach(changes);
