@@ -635,19 +635,24 @@ TEST_P(Imap, MailThatAwaitsItsRulesMeetsThemAgainAtTheNextCheck) {
     engine.reset();
 }
 
-// Moves new messages to the target as a rule does, after calling `before`.
-void MoveNewMessages(ImapEngine& engine, const TMailFolder& target, const std::function<void()>& before) {
+// Moves new messages to the target as a rule does, after calling `before`. With `inTwoSteps`, the rule copies
+// and then deletes them.
+void MoveNewMessages(ImapEngine& engine, const TMailFolder& target, const std::function<void()>& before,
+                     bool inTwoSteps = false) {
     struct Rule final : ArrivalHook {
         std::function<void(std::span<ArrivedMessage>)> apply;
         void AfterStore(std::span<ArrivedMessage> messages) override { apply(messages); }
     };
-    const auto apply = [&engine, before, handle = target.Handle()](std::span<ArrivedMessage> messages) {
+    const auto apply = [=, &engine, handle = target.Handle()](std::span<ArrivedMessage> messages) {
         before();
         std::vector<MessageNumber> numbers;
         for (const ArrivedMessage& message : messages) numbers.push_back(message.number);
-        const auto move =
-            engine.actions.CreateMsgCopyAction(messages.front().folder, handle, numbers, {.move = true});
-        EXPECT_EQ(move->ExecuteAndWait().FirstProblem(), "");
+        const Ref<FolderHandle>& folder = messages.front().folder;
+        const auto copy = engine.actions.CreateMsgCopyAction(folder, handle, numbers, {.move = !inTwoSteps});
+        EXPECT_EQ(copy->ExecuteAndWait().FirstProblem(), "");
+        if (!inTwoSteps) return;
+        const auto deletion = engine.actions.SetValues(folder, numbers, {.setFlags = MessageFlag::Deleted});
+        EXPECT_EQ(deletion->ExecuteAndWait().FirstProblem(), "");
     };
     engine.actions.Arrivals().Register(ArrivalStage::Filters, [apply](TUser&, std::stop_token) {
         auto rule = std::make_unique<Rule>();
@@ -741,27 +746,29 @@ TEST_P(Imap, TwoComputersWhoseServerMovesMessagesMoveEachOnce) {
 // The server's own filter has put the messages there. Another program moves them to the Inbox by copying and
 // deleting, and in between, the rules here bring them back.
 TEST_P(Imap, ARuleKeepsItsCopyWhileAnotherProgramTakesTheFirstOneAway) {
-    for (const bool moves : {true, false}) {
-        SCOPED_TRACE(moves);
-        const std::string name = moves ? "Box" : "Crate";
+    for (const std::string name : {"Moved", "Copied", "InTwoSteps"}) {
+        SCOPED_TRACE(name);
         incomingRuleFlags = 0;
         Start();
         TMailFolder& box = Mailbox(name);
         ASSERT_TRUE(engine->Sync(Inbox()));
         const std::int64_t filtered = Inbox().Get(ImapProperty::LastFilteredUid);
-        Other("add('" + name + "', 'a')");
-        ASSERT_EQ(Synced(box), "a:");
+        Other("add('" + name + "', '" + name + "1')");
+        ASSERT_EQ(Synced(box), name + "1:");
         GoOffline();
-        if (!moves) link->Garble("MOVE");
-        Other("add('" + name + "', 'b')"); // This computer has never seen it there.
-        MoveNewMessages(*engine, box, [] {});
+        if (name == "Copied") link->Garble("MOVE");
+        Other("add('" + name + "', '" + name + "2')"); // This computer has never seen it there.
+        MoveNewMessages(*engine, box, [] {}, name == "InTwoSteps");
         Other("ok(imap.select('" + name + "')); ok(imap.copy('1:2', 'INBOX'))");
         EXPECT_TRUE(engine->Sync(Inbox()));
         EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == filtered + 2; }));
-        EXPECT_EQ(OnServer("INBOX"), moves ? "" : "a:D b:D");
+        EXPECT_TRUE(Eventually([&] {
+            return OnServer("INBOX") == (name == "Moved" ? "" : name + "1:D " + name + "2:D");
+        })) << OnServer("INBOX");
         Other("ok(imap.select('" + name +
               "')); ok(imap.store('1:2', '+FLAGS', '(\\\\Deleted)')); ok(imap.expunge())");
-        EXPECT_EQ(OnServer(name), "a: b:");
+        EXPECT_EQ(OnServer(name), name + "1: " + name + "2:");
+        Other("ok(imap.select('INBOX')); ok(imap.expunge())");
         engine.reset();
     }
 }

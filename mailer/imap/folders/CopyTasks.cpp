@@ -353,8 +353,8 @@ Status Copying::Copy(TImapThread& connection) {
 //
 // But the message that was in the target first may also be one that another program is moving here. Such a
 // program copies it to this folder, and deletes it there later. So the later copy is only dropped if the
-// message cannot get lost: if the originals stay, if the earlier copy is newer than the original, or if the
-// other computer has marked the original as deleted. It does that only after it has decided to keep its copy.
+// message cannot get lost: if the earlier copy is newer than the original, or if the other computer has
+// marked the original as deleted. It does that only after it has decided to keep its copy.
 Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*>& sent, bool wereMoved) {
     using Twin = TransferTarget::Twin;
     using Since = TransferTarget::Since;
@@ -364,8 +364,7 @@ Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*
     const auto outcome = [&](const Status& done) { return connection.IsBroken() ? done : Status(); };
     auto twins = target_.FindTwins(connection, group, wereMoved ? Since::Prepared : Since::Listed);
     if (!twins) return outcome(twins.error());
-    const bool needsMark = onMoved_ && !wereMoved;
-    for (std::chrono::seconds pause(1); needsMark && !twins->empty(); pause *= 2) {
+    for (std::chrono::seconds pause(1); !wereMoved && !twins->empty(); pause *= 2) {
         std::vector<Uid> originals;
         for (const auto& [uid, transfer] : sent)
             if (std::ranges::count(*twins, transfer, &Twin::later) != 0) originals.push_back(uid);

@@ -350,12 +350,12 @@ private:
     void RunTransfer(ImapAccount& account, const std::shared_ptr<Task>& task, const Messages& messages,
                      const Numbers& numbers, ActionResult& result) {
         const auto meetsRules = [](const auto& each) { return each->record.Is(MessageFlag::AwaitsRules); };
-        const bool awaitsRules = std::ranges::any_of(messages, meetsRules);
-        if (awaitsRules) task->ExpectTwins();
         // The rules will not run again. Between accounts, the source must not wait for another server. Nor
         // must the user, who may move a message whose rules wait for an address book.
-        const bool isByRules = awaitsRules && !askUser;
+        const bool isByRules = !askUser && std::ranges::any_of(messages, meetsRules);
         if (isByRules && IsOnOneServer()) task->WaitForServer();
+        // Copies that rules make are never dropped: the same rules may delete the original next.
+        if (isByRules && options.move) task->ExpectTwins();
         if (interrupted_) {
             MailboxState before;
             before.uidValidity = interrupted_->uidValidity;
