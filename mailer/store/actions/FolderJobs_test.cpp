@@ -166,6 +166,16 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     receive(20, std::chrono::days(300), &trash);
     test.clock.Advance(std::chrono::days(31));
     EXPECT_EQ(purge(false, &trash), 20u);
+
+    // Too much deleted mail stays for some days, because it may have been a mistake.
+    trash.Set(FolderProperty::KeepDays, false);
+    trash.Set(FolderProperty::KeepMessages, true);
+    trash.Set(FolderProperty::MaxMessages, 5);
+    EXPECT_EQ(purge(false, &trash), 0u);
+    receive(20, std::chrono::days(300), &trash);
+    EXPECT_EQ(purge(false, &trash), 0u);
+    test.clock.Advance(std::chrono::days(4));
+    EXPECT_EQ(purge(false, &trash), 15u);
 }
 
 TEST_F(FolderMaintenance, MailThatArrivesDuringTheQuestionIsLeftAlone) {

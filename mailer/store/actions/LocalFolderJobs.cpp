@@ -119,6 +119,11 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
     const auto isOver = [&](std::uint32_t start) {
         return limits.keepDays > 0 && TimeOf(start) + std::chrono::days(*limits.keepDays) < now;
     };
+    // The user has deleted what is in the Trash. Some days later, it is no surprise if too much of it goes.
+    const auto isExpectedInTrash = [&](std::uint32_t deleted) {
+        constexpr std::chrono::days kTimeToNotice(3);
+        return isTrash && (isOver(deleted) || TimeOf(deleted) + kTimeToNotice < now);
+    };
     std::size_t surprising = 0, later = 0;
     const Status walked = base->ForEach({}, [&](const MessageRow& row) {
         const MessageRecord& message = row.Record();
@@ -126,9 +131,8 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
             folder.IsServerFolder() ? message.imapUid : static_cast<std::uint32_t>(message.number);
         plan.newest = std::max(plan.newest, arrival);
         ++plan.all;
-        // The user has deleted what has been in the Trash for so long.
         const bool isExpected = isKnown && (arrival <= last.newest || TimeOf(message.received) >= last.time ||
-                                            (isTrash && isOver(message.changed)));
+                                            isExpectedInTrash(message.changed));
         if (isExpected) return true;
         if (std::ranges::binary_search(plan.chosen, message.number))
             ++surprising;
