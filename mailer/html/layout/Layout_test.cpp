@@ -359,9 +359,9 @@ TEST(Pagination, PrintsEveryLineWholeAndOnce) {
         EXPECT_EQ(Paginate(full.document, 0, full.document.size.height, 100).size(), 1u) << end;
     }
     // A form to fill in has pages without any text.
-    for (const std::string& rows :
-         {"<table border=1>" + Repeat("<tr><td height=20>&nbsp;", 20) + "</table>",
-          Repeat("<p style='border-top:1px solid'>&nbsp;", 20), Repeat("<br><hr>", 20)}) {
+    for (const std::string& rows : {"<table border=1>" + Repeat("<tr><td height=20>&nbsp;", 20) + "</table>",
+                                    Repeat("<p style='border-top:1px solid'>&nbsp;", 20),
+                                    Repeat("<br><hr>", 20), "<ol>" + Repeat("<li>&nbsp;", 20) + "</ol>"}) {
         const Shown form(rows);
         EXPECT_GE(Paginate(form.document, 0, form.document.size.height, 100).size(), 4u) << rows;
     }

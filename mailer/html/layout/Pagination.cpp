@@ -29,6 +29,9 @@ void CollectLines(const FormatDocument& document, const TFormatBox& box, Collect
         if (border.top > 0) all.Show(bounds.y + border.top);
         if (border.bottom > 0) all.Show(bounds.Bottom());
     }
+    // So do the numbers of an empty list.
+    if (box.kind == FormatKind::ListItem && box.As<TFormatPrefixedBox>().prefixWidth > 0)
+        if (const TFormatLine* first = box.FindFirstLine()) all.Show(first->Bounds().Bottom());
     for (const TFormatLine& line : box.lines) {
         all.lines.push_back(line.Bounds());
         if (all.lines.back().height > 0 && !IsBlank(document.TextOf(line.range)))
