@@ -39,7 +39,8 @@ bool IsDigestOf(std::string_view recorded, std::string_view digest, std::string_
     const std::string header = DigestUnfetchedMessage(beginning);
     // If the message is above the size limit, only its header has arrived this time.
     const bool isSameLarge = digest.starts_with(kLargeDigest) && isHeaderUnique && recorded.ends_with(header);
-    // Earlier versions left out the digest of the header at the end, or recorded one of the last two.
+    // ReusedIds records net::DigestHeader, which the list of received mail has too. Earlier versions recorded
+    // that or Digest, or left out the digest of the header at the end.
     return digest.starts_with(recorded) || recorded == header || isSameLarge ||
            recorded == net::DigestHeader(beginning) || recorded == Digest(beginning);
 }
