@@ -24,9 +24,11 @@ void WhenNoDialogRuns(QObject& object, std::function<void()> act) {
 }
 
 bool RunLocalDialog(QDialog& dialog) {
-    if (const QWidget* owner = dialog.parentWidget())
+    const QWidget* const owner = dialog.parentWidget();
+    if (owner)
         QObject::connect(owner, &QObject::destroyed, &dialog, [&dialog] { dialog.setParent(nullptr); });
-    return dialog.exec() == QDialog::Accepted;
+    // A question that the dialog had open may still have accepted it after its owner was gone.
+    return dialog.exec() == QDialog::Accepted && dialog.parentWidget() == owner;
 }
 
 }
