@@ -7,6 +7,7 @@
 #include <QLineEdit>
 #include <QListWidget>
 #include <QPushButton>
+#include <QTest>
 #include <QTreeWidget>
 
 #include "editctl/view/PlainEd.h"
@@ -100,6 +101,19 @@ TEST_F(TemplateWindows, TheFrameSwitchesToHtml) {
     Answer("Yes");
     Command(frame, "TplMessageFormat"_id).SetInt(0);
     EXPECT_EQ(frame.GetText(), "%SUBJECT=\"a<b\" Hi");
+}
+
+TEST_F(TemplateWindows, TheTextKeepsTheFocusInAnotherFormat) {
+    TFr_Template frame(services, nullptr);
+    frame.show();
+    frame.activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&frame));
+    frame.setFocus();
+    for (const int format : {1, 0}) {
+        if (format == 0) Answer("Yes");
+        Command(frame, "TplMessageFormat"_id).SetInt(format);
+        EXPECT_TRUE(Soon([&] { return frame.hasFocus(); })) << format;
+    }
 }
 
 // Another template is chosen right after the key that closes the dialog.

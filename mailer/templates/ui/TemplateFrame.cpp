@@ -136,6 +136,7 @@ std::shared_ptr<TEditDriver> TFr_Template::BindDriver(std::shared_ptr<TEditDrive
     QWidget& control = driver_->GetControl();
     control.setAccessibleName(Lng(NamedText::TplText));
     editorPanel_->layout()->addWidget(&control);
+    control.show(); // The layout would do so later. Until then, the text cannot take the focus.
     setFocusProxy(&control);
     if (driver) setTabOrder(&driver->GetControl(), &control);
     if (driver.use_count() > 1) driver->GetControl().setParent(nullptr); // One of its commands still runs.
