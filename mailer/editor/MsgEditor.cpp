@@ -363,7 +363,7 @@ void TMsgEditor::SetEditControl(std::shared_ptr<TEditCtl> control) {
     control->SetViewProfile(profile_);
     attachmentPane_->AcceptDrops(control->GetDropTarget());
     body_.swap(control);
-    spelling_->SetTarget(body_->Spelling());
+    spelling_->SetTarget(body_->Spelling(), body_);
     if (hadFocus) widget.setFocus();
     if (control.use_count() > 1) control->GetControl().setParent(nullptr); // One of its commands still runs.
 

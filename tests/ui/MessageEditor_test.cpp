@@ -1280,6 +1280,20 @@ TEST_F(MessageEditor, TheFormatMayChangeBeforeTheDialogOfACommandHasEnded) {
     EXPECT_EQ(editor.Body().Kind(), EditorKind::PlainText);
 }
 
+TEST_F(MessageEditor, TheFormatMayChangeWhileTheSpellingIsChecked) {
+    TMsgEditor& editor = Compose({.templateText = ""});
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    editor.Body().SetText("zzyzzy");
+    std::string report;
+    WhenOpen("WMESpellSuggester", [&](QWidget& dialog) {
+        editor.ChangeEditorType(EditorKind::PlainText);
+        WindowHand(dialog).Click("bIgnore");
+        AnswerNext("b1", &report);
+    });
+    Run(editor, "SpellAll"_id);
+    EXPECT_THAT(report, HasSubstr("checked: 1"));
+}
+
 TEST_F(MessageEditor, FiveHtmlRepliesKeepTheLookAndAddNoLines) {
     account->Set(AccountProperty::ReplyTemplate, "Yes%CURSOR\r\n%QUOTES");
     MessageId last = Receive(HtmlLetter());

@@ -139,13 +139,13 @@ std::shared_ptr<TEditDriver> TFr_Template::BindDriver(std::shared_ptr<TEditDrive
     control.show(); // The layout would do so later. Until then, the text cannot take the focus.
     setFocusProxy(&control);
     if (driver) setTabOrder(&driver->GetControl(), &control);
-    if (driver.use_count() > 1) driver->GetControl().setParent(nullptr); // One of its commands still runs.
     driver_->SetProfile(ViewerProfile());
     // Wrapping would put line breaks and spaces into the parameters of macros, so the user must ask for it.
     for (const EditState state : {EditState::AutoWrap, EditState::AutoFormat})
         driver_->SetState(state, false);
     control.setProperty(editctl::kKeepsWrapping, true);
-    spelling_->SetTarget(driver_->Spelling());
+    spelling_->SetTarget(driver_->Spelling(), driver_);
+    if (driver.use_count() > 1) driver->GetControl().setParent(nullptr); // One of its commands still runs.
     driver_->getHistory = [this] {
         return services_.store.History(account_ ? *account_ : services_.store.Root());
     };

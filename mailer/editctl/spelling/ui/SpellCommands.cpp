@@ -59,8 +59,9 @@ SpellCommands::~SpellCommands() {
     for (const NameId query : kQueries) commands_.RemoveDynamicProvider(query);
 }
 
-void SpellCommands::SetTarget(SpellTarget& target) {
+void SpellCommands::SetTarget(SpellTarget& target, std::shared_ptr<void> text) {
     target_ = &target;
+    text_ = std::move(text);
     SetLanguages(languages_);
     target.SetAutoSpell(commands_.GetBool("AutoSpell"_id));
 }
@@ -121,6 +122,7 @@ void SpellCommands::OpenDialog(TProperty& command) {
 // ---- Checking the whole text
 
 void SpellCommands::Check(TProperty& command) {
+    const std::shared_ptr<void> kept = text_; // until the dialogs have closed
     const ManualCheck check = RunManualCheck(&owner_, services_, *centre_, Indexes(), *target_,
                                              command.Id() == "SpellFromCursor"_id);
     if (check.end == ManualCheck::End::Finished)
@@ -131,6 +133,7 @@ void SpellCommands::Check(TProperty& command) {
 }
 
 bool SpellCommands::CheckBeforeSending() {
+    const std::shared_ptr<void> kept = text_; // until the dialogs have closed
     const ManualCheck::End end = RunManualCheck(&owner_, services_, *centre_, Indexes(), *target_, false).end;
     if (end == ManualCheck::End::NoLanguage)
         ShowMessage(&owner_, Lng(Text::PleaseSelectLanguagesUsedIn), PromptIcon::Warning);

@@ -24,8 +24,9 @@ public:
     SpellCommands(Services& services, TPropertyCollection& commands, QWidget& owner);
     ~SpellCommands() override;
 
-    // Call it before any command can run, and again whenever the editor is replaced.
-    void SetTarget(SpellTarget& target);
+    // Call it before any command can run, and again whenever the editor is replaced. That may happen while a
+    // check has a dialog open, so the check shares the ownership of the text, which `text` is for.
+    void SetTarget(SpellTarget& target, std::shared_ptr<void> text = {});
 
     // A list of language codes. Codes that no engine has are kept until the user chooses languages.
     const std::string& GetLanguages() const { return languages_; }
@@ -65,6 +66,7 @@ private:
     QWidget& owner_;
     const std::shared_ptr<TWMESpellCentre> centre_;
     SpellTarget* target_ = nullptr;
+    std::shared_ptr<void> text_; // may be null
     std::string languages_;
     std::vector<std::string> suggestions_;
     CommandRunner<SpellCommands> runner_;
