@@ -47,6 +47,19 @@ TEST(LockedDispatch, NeedsThePassword) {
                   hand.Click("bOK");
               }),
               Pop3Job::Dispatch::AsSet);
+
+    // The window in front, which owns the question, closes while the password is being typed.
+    ann->Unlock("");
+    auto* owner = new QWidget;
+    WhenOpen([owner](QWidget& query) {
+        WhenOpen([owner](QWidget& password) {
+            delete owner;
+            static_cast<QInputDialog&>(password).setTextValue("sesame");
+            static_cast<QDialog&>(password).accept();
+        });
+        WindowHand(query).Click("bOK");
+    });
+    EXPECT_EQ(ChooseLockedDispatch(*ann, owner), Pop3Job::Dispatch::AsSet);
 }
 
 }

@@ -24,7 +24,6 @@
 #include "core/StoredFiles.h"
 #include "support/TestData.h"
 #include "support/WaitUntil.h"
-#include "ui/dialogs/Confirm.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -61,20 +60,6 @@ TEST(OkCancelDialog, OwnerMayGoWhileItIsOpen) {
     auto* owner = new QWidget;
     WhenOpen([owner](QWidget&) { delete owner; });
     OkCancelDialog dialog(owner, "dialog", "");
-    EXPECT_FALSE(dialog.Run());
-}
-
-TEST(OkCancelDialog, IsCancelledIfItsOwnerGoesWhileItAsks) {
-    auto* owner = new QWidget;
-    OkCancelDialog dialog(owner, "dialog", "");
-    dialog.canAccept = [&] { return AskToConfirm(&dialog, "?", Buttons::YesNo, Answer::Yes); };
-    WhenOpen([owner](QWidget& open) {
-        WhenOpen([owner](QWidget& question) {
-            delete owner;
-            question.findChild<QPushButton*>("b1")->click();
-        });
-        static_cast<OkCancelDialog&>(open).OkButton().click();
-    });
     EXPECT_FALSE(dialog.Run());
 }
 

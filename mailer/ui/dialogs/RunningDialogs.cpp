@@ -24,11 +24,9 @@ void WhenNoDialogRuns(QObject& object, std::function<void()> act) {
 }
 
 bool RunLocalDialog(QDialog& dialog) {
-    const QWidget* const owner = dialog.parentWidget();
-    if (owner)
+    if (const QWidget* owner = dialog.parentWidget())
         QObject::connect(owner, &QObject::destroyed, &dialog, [&dialog] { dialog.setParent(nullptr); });
-    // A question that the dialog had open may still have accepted it after its owner was gone.
-    return dialog.exec() == QDialog::Accepted && dialog.parentWidget() == owner;
+    return dialog.exec() == QDialog::Accepted;
 }
 
 }
