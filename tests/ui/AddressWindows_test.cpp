@@ -30,6 +30,7 @@
 #include "support/Program.h"
 #include "support/WaitUntil.h"
 #include "templates/ui/TemplateFrame.h"
+#include "ui/dialogs/ProgressForm.h"
 #include "ui/shell/FeatureList.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/tree/XTreeView.h"
@@ -192,6 +193,25 @@ TEST_F(AddressWindows, ThePickerAddsAGroupByKeyboardAndCancelChangesNothing) {
             services_.interfaces.Find<AddressPicker>()->SelectAddresses(nullptr, nullptr, lists);
         EXPECT_EQ(lists[0], isPicked ? "dora@x.org, Friends <list>" : "dora@x.org");
         EXPECT_EQ(isPicked, last == Qt::Key_Return);
+    }
+}
+
+// Another program or a planned event may open them while a progress window is in front, which closes by
+// itself.
+TEST_F(AddressWindows, DialogsCloseWithTheProgressWindowInFront) {
+    auto& contacts = services_.interfaces.Get<ContactWindows>();
+    std::string lists[] = {"dora@x.org"};
+    const std::function<void(QWidget*)> open[] = {
+        [&](QWidget* owner) {
+            EXPECT_FALSE(services_.interfaces.Get<AddressPicker>().SelectAddresses(owner, nullptr, lists));
+        },
+        [&](QWidget* owner) {
+            contacts.ShowVCards(owner, "a.vcf", "BEGIN:VCARD\r\nVERSION:3.0\r\nFN:Ann\r\nEND:VCARD\r\n");
+        }};
+    for (const auto& each : open) {
+        TProgressForm* work = CreateProgressForm(nullptr, "work", {}, 0);
+        WhenOpen([work](QWidget&) { work->Finish(); });
+        each(work);
     }
 }
 

@@ -181,7 +181,7 @@ void ContactsFeature::FollowMessage(MessageId message) {
 bool ContactsFeature::SelectAddresses(QWidget* owner, const TUser* account, std::span<std::string> lists,
                                       std::size_t current) {
     TAddressSelector selector(context_, owner, account, lists, current);
-    if (selector.exec() != QDialog::Accepted) return false;
+    if (!selector.Run()) return false;
     for (std::size_t i = 0; i < lists.size(); ++i) lists[i] = selector.ListText(i);
     return true;
 }
@@ -262,7 +262,7 @@ void ContactsFeature::ShowVCards(QWidget* owner, const std::string& fileName, st
     TAddressEditor editor(context_, owner);
     editor.SetBaseCaption(Lng(Text::VcardFile, fileName));
     editor.FillAddList(std::move(contacts), context_.CurrentBook());
-    editor.exec();
+    editor.Run();
 }
 
 std::string ContactsFeature::EditLinkedContact(QWidget* owner, const std::string& link) {
