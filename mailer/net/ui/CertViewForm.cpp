@@ -15,6 +15,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/RunningDialogs.h"
 
 namespace mailer {
 
@@ -206,7 +207,10 @@ private:
 bool ViewCertificate(const std::vector<std::string>& certificates, TrustedRoots& roots, QWidget* owner) {
     for (bool changed = false;; changed = true) {
         std::vector<CertificateInfo> chain = DescribeChain(certificates, roots.TrustedAuthorities());
-        if (chain.empty() || TCertViewForm(std::move(chain), roots, owner).exec() != kChanged) return changed;
+        if (chain.empty()) return changed;
+        TCertViewForm form(std::move(chain), roots, owner);
+        RunLocalDialog(form);
+        if (form.result() != kChanged) return changed;
     }
 }
 

@@ -14,6 +14,7 @@
 #include "support/TestContext.h"
 #include "support/TestOffice.h"
 #include "support/net/ScriptedServer.h"
+#include "ui/shell/AccountWindows.h"
 
 namespace mailer {
 namespace {
@@ -140,6 +141,20 @@ TEST_F(TrustQuestions, ATrustedCertificateWithAnotherNameIsNotCalledUntrusted) {
 TEST_F(TrustQuestions, AnUnansweredQuestionRefuses) {
     EXPECT_EQ(ShowTlsTrust({.host = "a.example", .certificates = {unknown.Der()}}, *trust,
                            std::chrono::milliseconds(1)),
+              TrustChoice::Refuse);
+}
+
+// The window in front owns the question, and may close by itself while the user reads the certificate.
+TEST_F(TrustQuestions, TheCertificateClosesWithTheWindowInFront) {
+    auto* inFront = new QDialog;
+    inFront->setProperty(kWaitsForServer, true);
+    inFront->setModal(true);
+    inFront->show();
+    WhenOpen("TTlsTrustForm", [inFront](QWidget& question) {
+        WhenOpen([inFront](QWidget&) { delete inFront; });
+        WindowHand(question).Click("bViewCert");
+    });
+    EXPECT_EQ(ShowTlsTrust({.host = "a.example", .certificates = {unknown.Der()}}, *trust),
               TrustChoice::Refuse);
 }
 
