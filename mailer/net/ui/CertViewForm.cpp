@@ -5,6 +5,7 @@
 #include <QFormLayout>
 #include <QLabel>
 #include <QPlainTextEdit>
+#include <QPointer>
 #include <QPushButton>
 #include <QTabWidget>
 #include <QTreeWidget>
@@ -205,11 +206,13 @@ private:
 }
 
 bool ViewCertificate(const std::vector<std::string>& certificates, TrustedRoots& roots, QWidget* owner) {
+    const QPointer keptOwner(owner);
     for (bool changed = false;; changed = true) {
         std::vector<CertificateInfo> chain = DescribeChain(certificates, roots.TrustedAuthorities());
         if (chain.empty()) return changed;
         TCertViewForm form(std::move(chain), roots, owner);
         RunLocalDialog(form);
+        if (owner && !keptOwner) return false;
         if (form.result() != kChanged) return changed;
     }
 }

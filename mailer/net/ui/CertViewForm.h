@@ -27,7 +27,7 @@ protected:
 };
 
 // Shows the first certificate with its fields and its certification path; the others are candidates for its
-// issuers. Returns true if the user added a root to `roots`.
+// issuers. Returns true if the user added a root to `roots` and `owner` still exists.
 bool ViewCertificate(const std::vector<std::string>& certificates, TrustedRoots& roots, QWidget* owner);
 
 }

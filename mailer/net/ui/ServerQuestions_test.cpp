@@ -146,16 +146,25 @@ TEST_F(TrustQuestions, AnUnansweredQuestionRefuses) {
 
 // The window in front owns the question, and may close by itself while the user reads the certificate.
 TEST_F(TrustQuestions, TheCertificateClosesWithTheWindowInFront) {
-    auto* inFront = new QDialog;
-    inFront->setProperty(kWaitsForServer, true);
-    inFront->setModal(true);
-    inFront->show();
-    WhenOpen("TTlsTrustForm", [inFront](QWidget& question) {
-        WhenOpen([inFront](QWidget&) { delete inFront; });
-        WindowHand(question).Click("bViewCert");
-    });
-    EXPECT_EQ(ShowTlsTrust({.host = "a.example", .certificates = {unknown.Der()}}, *trust),
-              TrustChoice::Refuse);
+    for (const bool addsRoot : {false, true}) {
+        auto* inFront = new QDialog;
+        inFront->setProperty(kWaitsForServer, true);
+        inFront->setModal(true);
+        inFront->show();
+        WhenOpen("TTlsTrustForm", [=](QWidget& question) {
+            WhenOpen([=](QWidget& viewer) {
+                if (!addsRoot) return delete inFront;
+                WhenOpen([=](QWidget& confirmation) {
+                    delete inFront;
+                    WindowHand(confirmation).Click("b1");
+                });
+                viewer.findChild<QAbstractButton*>("bAddTrustedRoot")->click();
+            });
+            WindowHand(question).Click("bViewCert");
+        });
+        EXPECT_EQ(ShowTlsTrust({.host = "a.example", .certificates = {unknown.Der()}}, *trust),
+                  TrustChoice::Refuse);
+    }
 }
 
 TEST_F(TrustQuestions, ARootAddedInTheViewerVouchesForItsCertificates) {
