@@ -50,4 +50,9 @@ const TFormatLine* TFormatBox::FindFirstLine() const {
     return own;
 }
 
+Rect TFormatPrefixedBox::MarkedLine() const {
+    const TFormatLine* first = FindFirstLine();
+    return first ? first->Bounds() : Rect{origin.x, origin.y, rect.width, font->height};
+}
+
 }

@@ -194,6 +194,10 @@ struct TFormatList : TFormatBox {
 struct TFormatPrefixedBox : TFormatBox {
     using TFormatBox::TFormatBox;
 
+    // Returns the bounds of the first line, beside which the marker stands. An empty item has only their
+    // height.
+    Rect MarkedLine() const;
+
     const TDtdFont* font = nullptr;
     std::u16string prefix;
     int prefixWidth = 0;

@@ -353,15 +353,17 @@ TEST(Pagination, PrintsEveryLineWholeAndOnce) {
         ASSERT_GE(bounds.y, std::ranges::find_if(pages, shows)->top);
     }
     // Whatever ends a text must not make an empty page.
-    for (const char* end : {"", "<br>", "<br><br>&nbsp;<br>", "<p>&nbsp;</p>", "<div> </div><pre>\n\n</pre>",
-                            "<br><br><br><div><hr></div>"}) {
+    for (const char* end :
+         {"", "<br>", "<br><br>&nbsp;<br>", "<p>&nbsp;</p>", "<div> </div><pre>\n\n</pre>",
+          "<br><br><br><div><hr></div>", "<ul style='list-style:none'><li>&nbsp;<li></ul>"}) {
         const Shown full(Repeat("a<br>", 4) + "a" + end);
         EXPECT_EQ(Paginate(full.document, 0, full.document.size.height, 100).size(), 1u) << end;
     }
     // A form to fill in has pages without any text.
-    for (const std::string& rows : {"<table border=1>" + Repeat("<tr><td height=20>&nbsp;", 20) + "</table>",
-                                    Repeat("<p style='border-top:1px solid'>&nbsp;", 20),
-                                    Repeat("<br><hr>", 20), "<ol>" + Repeat("<li>&nbsp;", 20) + "</ol>"}) {
+    for (const std::string& rows :
+         {"<table border=1>" + Repeat("<tr><td height=20>&nbsp;", 20) + "</table>",
+          Repeat("<p style='border-top:1px solid'>&nbsp;", 20), Repeat("<br><hr>", 20),
+          "<ol>" + Repeat("<li>&nbsp;", 20) + "</ol>", "<ol>" + Repeat("<li>", 20) + "</ol>"}) {
         const Shown form(rows);
         EXPECT_GE(Paginate(form.document, 0, form.document.size.height, 100).size(), 4u) << rows;
     }

@@ -30,8 +30,10 @@ void CollectLines(const FormatDocument& document, const TFormatBox& box, Collect
         if (border.bottom > 0) all.Show(bounds.Bottom());
     }
     // So do the numbers of an empty list.
-    if (box.kind == FormatKind::ListItem && box.As<TFormatPrefixedBox>().prefixWidth > 0)
-        if (const TFormatLine* first = box.FindFirstLine()) all.Show(first->Bounds().Bottom());
+    if (box.kind == FormatKind::ListItem && box.As<TFormatPrefixedBox>().prefixWidth > 0) {
+        all.lines.push_back(box.As<TFormatPrefixedBox>().MarkedLine());
+        all.Show(all.lines.back().Bottom());
+    }
     for (const TFormatLine& line : box.lines) {
         all.lines.push_back(line.Bounds());
         if (all.lines.back().height > 0 && !IsBlank(document.TextOf(line.range)))

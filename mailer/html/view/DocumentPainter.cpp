@@ -36,9 +36,7 @@ private:
     bool IsInBand(const Rect& rect) const {
         return rect.y < job_.area.Bottom() && rect.Bottom() > job_.area.y;
     }
-    bool Shows(const TFormatLine& line) const {
-        return IsInBand(line.Bounds()) && (!job_.page || job_.page->Shows(line.Bounds()));
-    }
+    bool Shows(const Rect& line) const { return IsInBand(line) && (!job_.page || job_.page->Shows(line)); }
     QColor TextColor(const TFormatObj& object) const {
         if (!job_.print.printsTextColors) return Qt::black;
         if (!job_.print.printsBackgrounds) {
@@ -134,8 +132,8 @@ private:
     }
 
     void PaintMarker(const TFormatPrefixedBox& item) {
+        if (!Shows(item.MarkedLine())) return;
         const TFormatLine* first = item.FindFirstLine();
-        if (first && !Shows(*first)) return;
         const QRect box = Local(item.Bounds());
         const int x = item.style->isRightToLeft
                           ? box.right() + 1 + item.style->margin.right + kMarkerGap
@@ -158,7 +156,7 @@ private:
     }
 
     void PaintLine(const TFormatLine& line) {
-        if (line.rect.height == 0 || !Shows(line)) return;
+        if (line.rect.height == 0 || !Shows(line.Bounds())) return;
         const QRect rect = Local(line.Bounds());
         if (line.box->kind == FormatKind::Quote) {
             const auto& quote = line.box->As<TFormatPrefixedBox>();
