@@ -114,6 +114,8 @@ TEST_F(TemplateWindows, TheTextKeepsTheFocusInAnotherFormat) {
         Command(frame, "TplMessageFormat"_id).SetInt(format);
         EXPECT_TRUE(Soon([&] { return frame.hasFocus(); })) << format;
     }
+    frame.SetText("<html>x"); // A button's key loads the standard text.
+    EXPECT_TRUE(Soon([&] { return frame.hasFocus(); }));
 }
 
 // Another template is chosen right after the key that closes the dialog.

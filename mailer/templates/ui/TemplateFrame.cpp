@@ -131,6 +131,7 @@ std::uint32_t TFr_Template::ViewerProfile() const {
 }
 
 std::shared_ptr<TEditDriver> TFr_Template::BindDriver(std::shared_ptr<TEditDriver> driver) {
+    const bool hadFocus = driver_ && driver_->GetControl().hasFocus();
     if (driver_) driver_->disconnect(this);
     std::swap(driver_, driver);
     QWidget& control = driver_->GetControl();
@@ -138,6 +139,7 @@ std::shared_ptr<TEditDriver> TFr_Template::BindDriver(std::shared_ptr<TEditDrive
     editorPanel_->layout()->addWidget(&control);
     control.show(); // The layout would do so later. Until then, the text cannot take the focus.
     setFocusProxy(&control);
+    if (hadFocus) setFocus();
     if (driver) setTabOrder(&driver->GetControl(), &control);
     driver_->SetProfile(ViewerProfile());
     // Wrapping would put line breaks and spaces into the parameters of macros, so the user must ask for it.
