@@ -176,6 +176,16 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     EXPECT_EQ(purge(false, &trash), 0u);
     test.clock.Advance(std::chrono::days(4));
     EXPECT_EQ(purge(false, &trash), 15u);
+
+    // An import that is held back does not go because its folder has just been deleted.
+    TMailFolder* projects = *Folders().Add(Folders().Root(), "Projects");
+    projects->Set(FolderProperty::KeepMessages, true);
+    projects->Set(FolderProperty::MaxMessages, 5);
+    EXPECT_EQ(purge(false, projects), 0u);
+    receive(20, std::chrono::days(300), projects);
+    test.clock.Advance(std::chrono::days(4));
+    EXPECT_EQ(purge(false, projects), 0u);
+    EXPECT_EQ(purge(false, *Folders().Move(*projects, trash)), 0u);
 }
 
 TEST_F(FolderMaintenance, MailThatArrivesDuringTheQuestionIsLeftAlone) {

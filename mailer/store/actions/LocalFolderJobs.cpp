@@ -9,6 +9,7 @@
 #include "store/actions/MeantMessages.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/PurgeGuard.h"
+#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
@@ -120,9 +121,11 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
         return limits.keepDays > 0 && TimeOf(start) + std::chrono::days(*limits.keepDays) < now;
     };
     // The user has deleted what is in the Trash. Some days later, it is no surprise if too much of it goes.
+    // What is in a folder that was deleted came there earlier.
+    const bool isDeletedFolder = IsInTrash(folder.FolderNumber()) && !IsTrash(folder.FolderNumber());
     const auto isExpectedInTrash = [&](std::uint32_t deleted) {
         constexpr std::chrono::days kTimeToNotice(3);
-        return isTrash && (isOver(deleted) || TimeOf(deleted) + kTimeToNotice < now);
+        return isTrash && (isOver(deleted) || (!isDeletedFolder && TimeOf(deleted) + kTimeToNotice < now));
     };
     std::size_t surprising = 0, later = 0;
     const Status walked = base->ForEach({}, [&](const MessageRow& row) {
