@@ -47,8 +47,8 @@ std::set<std::string, LessAddress> ReturnersOf(const TMsgContent& original) {
     return wasPassedOn ? SendersOf(original.message.Headers()) : std::set<std::string, LessAddress>();
 }
 
-// Returns whether the message may be a bounce that does not enclose the original, in which the marks of the
-// rules would show a loop. All that shows one then is that the bounce names the recipient.
+// Returns whether the message may be a bounce without the original, whose X-Loop field would show a loop. The
+// only other sign of one is that the bounce names the recipient.
 bool MayHideLoop(const TRFCMessage& message) {
     if (!IsReport(message)) return false;
     for (std::size_t i = 1; i < message.GetPartCount(); ++i)

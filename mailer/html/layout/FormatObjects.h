@@ -194,8 +194,8 @@ struct TFormatList : TFormatBox {
 struct TFormatPrefixedBox : TFormatBox {
     using TFormatBox::TFormatBox;
 
-    // Returns the bounds of the first line, beside which the marker stands. An empty item has only their
-    // height.
+    // Returns the bounds of the first line, which has the marker beside it. For an item without lines, it
+    // returns where that line would be.
     Rect MarkedLine() const;
 
     const TDtdFont* font = nullptr;

@@ -351,10 +351,10 @@ Status Copying::Copy(TImapThread& connection) {
 
 // Another computer with the same rules may have filed a message first. Its copy is then enough.
 //
-// But the message that was in the target first may also be one that another program is moving here. Such a
-// program copies it to this folder, and deletes it there later. So the later copy is only dropped if the
-// message cannot get lost: if the earlier copy is newer than the original, or if the other computer has
-// marked the original as deleted. It does that only after it has decided to keep its copy.
+// But another program may be moving the earlier message from the target to the source: it has copied it, and
+// deletes it in the target later. So the later copy is only dropped if the message cannot get lost: if the
+// earlier copy is newer than the original, or if the other computer has marked the original as deleted. It
+// does that only after it has decided to keep its copy.
 Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*>& sent, bool wereMoved) {
     using Twin = TransferTarget::Twin;
     using Since = TransferTarget::Since;

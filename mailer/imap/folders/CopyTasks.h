@@ -48,7 +48,7 @@ public:
     // the older messages that the server has named.
     Status FindCopies(TImapThread& connection, std::span<Transfer* const> transfers,
                       std::span<const Uid> named = {});
-    // Says that rules move the messages, which another computer of the user may apply as well.
+    // Call it if rules move the messages. Another computer of the user may apply the same rules.
     void ExpectTwins() { expectsTwins_ = true; }
     struct Twin {
         Uid earlier = 0;
