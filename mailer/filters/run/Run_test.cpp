@@ -1141,6 +1141,7 @@ TEST_F(Rules, LetNewMailWaitForAMissingAddressBook) {
     Use(Rule("known", "0`28`0`0`Club", "IsContinue|Flag") +
         Rule("family", "0`28`0`0`Club\r\n0`2`0`family", R"(MoveMessage folder <<\\Ann\Family>>)") +
         Rule("rest", "", R"(MoveMessage folder <<\\Ann\Rest>>)"));
+    ASSERT_TRUE(office.store.AddAccount("Ivy")); // Its first rule asks all books, but is inactive.
     EXPECT_THAT(rules.offices.FindRulesFor(**club), ElementsAre("known", "family"));
     const fs::path file = (*club)->FileName();
     ASSERT_TRUE(rules.books.CloseBook(*club));

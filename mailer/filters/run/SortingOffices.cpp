@@ -304,6 +304,7 @@ std::vector<std::string> SortingOffices::FindRulesFor(const TMailFolder& folder)
 std::vector<std::string> SortingOffices::FindRulesFor(const addrbook::TAddressBook& book) {
     const auto contents = book.Contents();
     return FindNames([&](TMessageFilter& rule, const TUser&) {
+        if (!rule.isActive) return false; // as the one that every account starts with
         bool isAsked = false;
         (void)rule.GetCondition().Transform([&](const TBasicMsgFilter& condition) {
             const ConditionType type = condition.Kind().type;
