@@ -258,6 +258,22 @@ TEST_F(NetworkWindows, TheDispatcherOutlivesItsDialogsWhenTheServerHangsUp) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window; }, kPatience));
 }
 
+// A window manager that leaves the focus to the old window when a new one appears.
+class KeepingFocus final : public QObject {
+public:
+    explicit KeepingFocus(QWidget& window) : window_(window) { qApp->installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject* shown, QEvent* event) override {
+        const auto* widget = qobject_cast<QWidget*>(shown);
+        if (event->type() == QEvent::ShowToParent && widget && widget->isWindow()) window_.activateWindow();
+        return false;
+    }
+
+private:
+    QWidget& window_;
+};
+
 TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
     net::testing::ScriptedServer server(
         "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 1 9\nC: LIST\nS: "
@@ -265,7 +281,10 @@ TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
         "C: QUIT\nS: +OK\n");
     account->Set(Pop3Port, server.Port());
     account->SetUserName("ann");
+    const KeepingFocus manager(program.Window());
     OpenLink(program.Run().GetServices(), "pop://ann@localhost", nullptr);
+    const auto isActive = [] { return FindWindow("TFetchMgr") && FindWindow("TFetchMgr")->isActiveWindow(); };
+    EXPECT_TRUE(QTest::qWaitFor(isActive, kPatience)) << "Del would delete the message behind it.";
     QWidget& window = AwaitWindow("TFetchMgr");
     EXPECT_EQ(window.findChild<TXTreeView*>("xtList")->Nodes().RowCount(), 1);
     window.close();

@@ -86,6 +86,7 @@ void DispatcherFeature::StartDispatch(const std::shared_ptr<DispatchRound>& roun
     auto* window = new TFetchMgr(services_, round, std::bind_front(&DispatcherFeature::UseMessage, this));
     windows_.emplace_back(window);
     window->show();
+    window->activateWindow(); // Some window managers, such as Metacity, may open it without the focus.
 }
 
 void DispatcherFeature::UseMessage(TUser& account, std::shared_ptr<ByteFile> raw, NameId action) {
