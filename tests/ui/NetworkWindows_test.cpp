@@ -16,6 +16,7 @@
 #include "net/ui/MailService.h"
 #include "settings/account/UserDialog.h"
 #include "store/accounts/SmtpServer.h"
+#include "support/KeepingFocus.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/UseServers.h"
@@ -258,27 +259,12 @@ TEST_F(NetworkWindows, TheDispatcherOutlivesItsDialogsWhenTheServerHangsUp) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return !window; }, kPatience));
 }
 
-// A window manager that leaves the focus to the old window when a new one appears.
-class KeepingFocus final : public QObject {
-public:
-    explicit KeepingFocus(QWidget& window) : window_(window) { qApp->installEventFilter(this); }
-
-protected:
-    bool eventFilter(QObject* shown, QEvent* event) override {
-        const auto* widget = qobject_cast<QWidget*>(shown);
-        if (event->type() == QEvent::ShowToParent && widget && widget->isWindow()) window_.activateWindow();
-        return false;
-    }
-
-private:
-    QWidget& window_;
-};
-
 TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
-    net::testing::ScriptedServer server(
+    constexpr const char* kSession =
         "S: +OK\nC: CAPA\nS: -ERR\nC: USER *\nS: +OK\nC: PASS *\nS: +OK\nC: STAT\nS: +OK 1 9\nC: LIST\nS: "
         "+OK\nS: 1 9\nS: .\nC: UIDL\nS: +OK\nS: 1 a\nS: .\nC: TOP 1 *\nS: +OK\nS: Subject: one\nS: .\n"
-        "C: QUIT\nS: +OK\n");
+        "C: QUIT\nS: +OK\n";
+    net::testing::ScriptedServer server(kSession);
     account->Set(Pop3Port, server.Port());
     account->SetUserName("ann");
     const KeepingFocus manager(program.Window());
@@ -290,6 +276,18 @@ TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
     window.close();
     AwaitIdle();
     EXPECT_EQ(InboxCount(), 0);
+
+    net::testing::ScriptedServer later(kSession);
+    account->Set(Pop3Port, later.Port());
+    account->Set(AutoDispatch, true);
+    ASSERT_TRUE(Soon([] { return !FindWindow("TFetchMgr"); }));
+    program.Run().GetServices().interfaces.Find<MailService>()->Checkers().CheckMail(*account, false);
+    ASSERT_TRUE(Soon([] { return FindWindow("TFetchMgr"); }));
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(program.Window().isActiveWindow())
+        << "The user may be writing while a check starts by itself.";
+    AwaitWindow("TFetchMgr").close();
+    AwaitIdle();
 }
 
 TEST_F(NetworkWindows, AMessageLeavesThroughTheServerWhoseFilterItMeets) {

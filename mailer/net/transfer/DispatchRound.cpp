@@ -59,8 +59,8 @@ void DispatchRound::Entry::Choose(std::uint16_t flag, bool isSet) {
     message.flags = static_cast<std::uint16_t>(isSet ? message.flags | changed : message.flags & ~changed);
 }
 
-DispatchRound::DispatchRound(Ref<TUser> user, const net::TPopMsgList& list)
-    : account(std::move(user)), serverCount(list.records.size()) {
+DispatchRound::DispatchRound(Ref<TUser> user, const net::TPopMsgList& list, bool isAskedFor)
+    : account(std::move(user)), serverCount(list.records.size()), isAskedFor(isAskedFor) {
     for (std::size_t i = 0; i < list.records.size(); ++i)
         if (const net::TPopMsgRecord& record = list.records[i]; record.Has(net::TPopMsgRecord::HeaderPresent))
             entries.push_back(

@@ -47,10 +47,11 @@ public:
     };
 
     // Lists the messages whose header is present.
-    DispatchRound(Ref<TUser> user, const net::TPopMsgList& list);
+    DispatchRound(Ref<TUser> user, const net::TPopMsgList& list, bool isAskedFor);
 
     const Ref<TUser> account;
     const std::size_t serverCount;
+    const bool isAskedFor; // The user has started the check, so the window may take the focus.
     // From the start of the round until StartTransfer, only the main thread may use these.
     std::vector<Entry> entries;
 

@@ -392,7 +392,7 @@ Result<bool> Pop3Job::AskDispatcher(net::TPopSession& session, net::TPopMsgList&
     if (read) read = session.ReadHeaders(list, shown, account_->Get(AccountProperty::PreviewLines));
     if (!read) return read.error();
 
-    const auto round = std::make_shared<DispatchRound>(account_, list);
+    const auto round = std::make_shared<DispatchRound>(account_, list, task_.interactive || task_.urlUidl);
     if (round->entries.empty()) return true;
     OnStatus(GetLng(Text::WaitingForDispatcher));
     std::vector<std::size_t> toDelete;

@@ -86,7 +86,8 @@ void DispatcherFeature::StartDispatch(const std::shared_ptr<DispatchRound>& roun
     auto* window = new TFetchMgr(services_, round, std::bind_front(&DispatcherFeature::UseMessage, this));
     windows_.emplace_back(window);
     window->show();
-    window->activateWindow(); // Some window managers, such as Metacity, may open it without the focus.
+    // Some window managers, such as Metacity, may open it without the focus.
+    if (round->isAskedFor) window->activateWindow();
 }
 
 void DispatcherFeature::UseMessage(TUser& account, std::shared_ptr<ByteFile> raw, NameId action) {
