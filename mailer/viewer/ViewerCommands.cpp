@@ -13,6 +13,7 @@
 #include "store/config/ConfigDB.h"
 #include "store/folders/MailStore.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/headergrid/HeaderViewerItems.h"
 #include "ui/headergrid/RichTextEditor.h"
@@ -468,7 +469,7 @@ void ViewerCommands::ShowSource(TProperty&) {
                               .preset = Answer::Yes};
         if (!content->folder || content->record.Complete() ||
             ShowConfirmation(&frame_, question) != Answer::Yes)
-            return (new TMsgSrcView(services_, *content, frame_.Origin()))->show();
+            return ShowFrom(&frame_, *new TMsgSrcView(services_, *content, frame_.Origin()));
         const auto load = [folder = content->folder, number = content->record.number] {
             return TMsgContentLoader().LoadFromFolder(*folder, number); // This fetches the whole message.
         };
@@ -476,7 +477,7 @@ void ViewerCommands::ShowSource(TProperty&) {
             if (!whole) return ShowError(&frame_, whole.error());
             if (!(*whole)->record.Complete())
                 return ShowError(&frame_, Error(GetLng(NamedText::SourceNotDownloaded)));
-            (new TMsgSrcView(services_, **whole))->show();
+            ShowFrom(&frame_, *new TMsgSrcView(services_, **whole));
         });
     });
 }

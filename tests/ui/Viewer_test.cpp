@@ -18,6 +18,7 @@
 #include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "support/CheckCommands.h"
+#include "support/KeepingFocus.h"
 #include "support/Modal.h"
 #include "support/Picture.h"
 #include "support/Program.h"
@@ -409,6 +410,27 @@ TEST_F(Viewer, OpensPicturesAndDeletesAnAttachment) {
     EXPECT_EQ(replacement->Memo(), "keep");
     EXPECT_EQ(replacement->Get(MessageField::Extra), "options");
     EXPECT_TRUE(replacement->record.Is(MessageFlag::Flagged) && replacement->record.HasAttachments());
+}
+
+TEST_F(Viewer, ItsWindowsOpenWithTheFocusUnlessTheUserHasLeft) {
+    Show(Mixed({"\r\ntext", File("image/png", "harbour.png", Png(10, 5))}));
+    QWidget other;
+    other.show();
+    for (QWidget* active : std::initializer_list<QWidget*>{&program_.Window(), &other}) {
+        const KeepingFocus manager(*active);
+        for (const auto& [name, open] : std::initializer_list<std::pair<const char*, std::function<void()>>>{
+                 {"MsgSrcView", [&] { frame_->ListCommands().FindProperty("MessageSourceView"_id)->Fire(); }},
+                 {"frmPicView4",
+                  [&] { frame_->RunAttachAction(AttachAction::Open, frame_->Attachments()); }}}) {
+            active->activateWindow();
+            ASSERT_TRUE(Eventually([&] { return active->isActiveWindow(); }));
+            open();
+            ASSERT_TRUE(Eventually([&] { return mailer::FindWindow(name); })) << name;
+            QCoreApplication::processEvents();
+            EXPECT_EQ(mailer::FindWindow(name)->isActiveWindow(), active != &other) << name;
+            delete mailer::FindWindow(name);
+        }
+    }
 }
 
 TEST_F(Viewer, AScanWithoutANameGetsItsMarkBack) {

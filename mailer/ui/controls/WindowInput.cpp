@@ -513,6 +513,12 @@ void DropRepeatedKey(const QWidget& closing) {
 
 void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }
 
+void ShowFrom(const QWidget* owner, QWidget& window) {
+    const bool isThere = owner && owner->isActiveWindow();
+    window.show();
+    if (isThere) window.activateWindow();
+}
+
 void PassKeysTo(QWidget& window) {
     const QWindow* opened = window.windowHandle();
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;

@@ -110,6 +110,11 @@ bool AreDeletingKeysHeld();
 // main window a moment later. Keys that another window gets meanwhile go to this one.
 void TakeFocusBack(QWidget& window);
 
+// Shows a window that the user has asked for in `owner`. Some window managers, such as Metacity, may leave
+// the focus there, where Del would delete something, so the new window takes it. It does not if the user has
+// turned to another window meanwhile.
+void ShowFrom(const QWidget* owner, QWidget& window);
+
 // Call this after a window has opened for the user to write in. Keys that still arrive in another one before
 // it has the focus go to this one, unless the user is in the middle of a text there.
 void PassKeysTo(QWidget& window);

@@ -22,6 +22,7 @@
 #include "store/msgbase/StoppableReads.h"
 #include "ui/base/HeldKeys.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/ProgressForm.h"
@@ -376,8 +377,9 @@ void AttachmentActions::OpenMessages(AttachmentRequest request, const Ref<TAttac
 
 void AttachmentActions::OpenPictures(AttachmentRequest request, const Ref<TAttach>& chosen) {
     const int index = Gather(request, chosen, IsPictureFile);
-    (new TfrmPicView4(services_, std::make_unique<TVFPictureContent>(*this, std::move(request)), index))
-        ->show();
+    const QPointer<QWidget> owner = request.owner;
+    ShowFrom(owner, *new TfrmPicView4(services_,
+                                      std::make_unique<TVFPictureContent>(*this, std::move(request)), index));
 }
 
 void AttachmentActions::StoreAsMessages(const AttachmentRequest& request,
