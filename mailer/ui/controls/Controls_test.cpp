@@ -26,6 +26,7 @@
 
 #include "resources/definitions/Definitions.h"
 #include "support/BuiltInLayouts.h"
+#include "support/KeepingFocus.h"
 #include "support/Picture.h"
 #include "ui/base/Glyphs.h"
 #include "ui/base/Pictures.h"
@@ -347,6 +348,21 @@ TEST_F(Controls, KeysLeaveAMenuBarWithoutAChosenEntry) {
         QTest::keyClick(window.windowHandle(), Qt::Key_A);
         EXPECT_EQ(text->text(), chosen ? "" : "a");
     }
+}
+
+TEST_F(Controls, AWindowOpensWithTheFocusAfterAQuestion) {
+    WindowInput::Install();
+    QWidget owner, opened;
+    ASSERT_TRUE(Activate(owner));
+    {
+        QDialog question;
+        question.setModal(true);
+        ASSERT_TRUE(Activate(question));
+    }
+    ASSERT_FALSE(QApplication::activeWindow());
+    const KeepingFocus manager(owner);
+    ShowFrom(&owner, opened);
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&opened)) << "Del would delete something in the owner.";
 }
 
 TEST_F(Controls, TabReachesAllButtonsOfADialog) {

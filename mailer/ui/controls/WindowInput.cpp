@@ -145,6 +145,7 @@ public:
         return target && target->isVisible() && !target->property(kIsBlocked).toBool() &&
                (!window || newest_->others_.contains(window));
     }
+    static bool LeadsTo(const QWidget& window) { return newest_ && &newest_->window_ == &window; }
     // The user has chosen a window.
     static void Cancel() { delete newest_; }
 
@@ -514,7 +515,9 @@ void DropRepeatedKey(const QWidget& closing) {
 void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }
 
 void ShowFrom(const QWidget* owner, QWidget& window) {
-    const bool isThere = owner && owner->isActiveWindow();
+    // After a question, the focus may still be on its way back to the owner.
+    const bool isThere = owner && (owner->isActiveWindow() ||
+                                   (!QApplication::activeWindow() && WayBack::LeadsTo(*owner->window())));
     window.show();
     if (isThere) window.activateWindow();
 }
