@@ -277,17 +277,23 @@ TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
     AwaitIdle();
     EXPECT_EQ(InboxCount(), 0);
 
-    net::testing::ScriptedServer later(kSession);
-    account->Set(Pop3Port, later.Port());
     account->Set(AutoDispatch, true);
-    ASSERT_TRUE(Soon([] { return !FindWindow("TFetchMgr"); }));
-    program.Run().GetServices().interfaces.Find<MailService>()->Checkers().CheckMail(*account, false);
-    ASSERT_TRUE(Soon([] { return FindWindow("TFetchMgr"); }));
-    QCoreApplication::processEvents();
-    EXPECT_TRUE(program.Window().isActiveWindow())
-        << "The user may be writing while a check starts by itself.";
-    AwaitWindow("TFetchMgr").close();
-    AwaitIdle();
+    for (const bool isAskedFor : {true, false}) {
+        net::testing::ScriptedServer later(kSession);
+        account->Set(Pop3Port, later.Port());
+        ASSERT_TRUE(Soon([] { return !FindWindow("TFetchMgr"); }));
+        program.Window().findChild<QWidget*>("eSearch")->setFocus();
+        program.Run().GetServices().interfaces.Find<MailService>()->Checkers().CheckMail(*account,
+                                                                                         isAskedFor);
+        ASSERT_TRUE(Soon([&] {
+            if (isAskedFor) QTest::keyClick(program.Window().windowHandle(), Qt::Key_Left);
+            return FindWindow("TFetchMgr");
+        }));
+        QCoreApplication::processEvents();
+        EXPECT_TRUE(program.Window().isActiveWindow()) << "The user may be writing when the list arrives.";
+        AwaitWindow("TFetchMgr").close();
+        AwaitIdle();
+    }
 }
 
 TEST_F(NetworkWindows, AMessageLeavesThroughTheServerWhoseFilterItMeets) {

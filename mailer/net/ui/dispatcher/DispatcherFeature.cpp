@@ -7,6 +7,7 @@
 #include "net/ui/dispatcher/FetchMgr.h"
 #include "store/folders/TemporaryFolder.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
@@ -87,7 +88,8 @@ void DispatcherFeature::StartDispatch(const std::shared_ptr<DispatchRound>& roun
     windows_.emplace_back(window);
     window->show();
     // Some window managers, such as Metacity, may open it without the focus.
-    if (round->isAskedFor) window->activateWindow();
+    if (round->isAskedFor && !TypingGuard::IsTypingElsewhere(window->windowHandle()))
+        window->activateWindow();
 }
 
 void DispatcherFeature::UseMessage(TUser& account, std::shared_ptr<ByteFile> raw, NameId action) {
