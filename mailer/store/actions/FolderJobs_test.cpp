@@ -177,13 +177,16 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     test.clock.Advance(std::chrono::days(4));
     EXPECT_EQ(purge(false, &trash), 15u);
 
-    // An import that is held back does not go because its folder has just been deleted.
+    // An import that is held back does not go because its folder has just been deleted, or was for a while.
     for (const bool byAge : {false, true}) {
         TMailFolder* projects = *Folders().Add(Folders().Root(), byAge ? "Old projects" : "Projects");
         projects->Set(byAge ? FolderProperty::KeepDays : FolderProperty::KeepMessages, true);
         projects->Set(byAge ? FolderProperty::MaxDays : FolderProperty::MaxMessages, 5);
         EXPECT_EQ(purge(false, projects), 0u);
         receive(20, std::chrono::days(300), projects);
+        projects = *Folders().Move(*projects, trash);
+        EXPECT_EQ(purge(false, projects), 0u) << byAge;
+        projects = *Folders().Move(*projects, Folders().Root());
         test.clock.Advance(std::chrono::days(6));
         EXPECT_EQ(purge(false, projects), 0u) << byAge;
         EXPECT_EQ(purge(false, *Folders().Move(*projects, trash)), 0u) << byAge;

@@ -116,16 +116,16 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
     if (!chosen) return chosen.error();
     PurgePlan plan{.chosen = std::move(*chosen)};
     const bool isKnown = last.limits == LimitsForNote(limits);
-    const bool isTrash = limits.order == PurgeOrder::ByArrival;
+    // The messages of a deleted folder came into it earlier, so their times do not tell when it was deleted.
+    const bool isDeletedFolder = IsInTrash(folder.FolderNumber()) && !IsTrash(folder.FolderNumber());
+    const bool isTrash = limits.order == PurgeOrder::ByArrival && !isDeletedFolder;
     const auto isOver = [&](std::uint32_t start) {
         return limits.keepDays > 0 && TimeOf(start) + std::chrono::days(*limits.keepDays) < now;
     };
     // The user has deleted what is in the Trash. Some days later, it is no surprise if too much of it goes.
-    // The messages of a deleted folder came into it earlier, so their times do not tell when it was deleted.
-    const bool isDeletedFolder = IsInTrash(folder.FolderNumber()) && !IsTrash(folder.FolderNumber());
     const auto isExpectedInTrash = [&](std::uint32_t deleted) {
         constexpr std::chrono::days kTimeToNotice(3);
-        return isTrash && !isDeletedFolder && (isOver(deleted) || TimeOf(deleted) + kTimeToNotice < now);
+        return isTrash && (isOver(deleted) || TimeOf(deleted) + kTimeToNotice < now);
     };
     std::size_t surprising = 0, later = 0;
     const Status walked = base->ForEach({}, [&](const MessageRow& row) {
