@@ -67,6 +67,7 @@ TEST_F(RuleWindows, ClosingAnAddressBookNamesTheRulesThatAskIt) {
     auto rule = std::make_shared<TMessageFilter>();
     rule->name = "family";
     rule->SetFilterText("0`28`0`0`Club");
+    rule->isActive = true;
     TMsgFilterList list;
     list.Add(rule);
     ASSERT_TRUE(Offices().SetFilterList(*account, RuleSetKind::Incoming, list));
