@@ -520,6 +520,7 @@ Status AccountRestorer::MergeFolder(const TMailFolder& archived, TMailFolder& li
     if (origin != Origin::Own) KeepHarmlessProperties(values);
     FollowPathsIn(values, {FolderProperty::DeleteFolderPath, FolderProperty::AltDeleteFolderPath});
     for (const std::uint32_t id : kLocalProperties) CopyProperty(live, values, id);
+    if (!isNew) CopyProperty(live, values, FolderProperty::WhenDeleted.number);
     if (store_.FindFolderByIds(archived.GetFolderId(), archived.GetUniqueId()))
         for (const std::uint32_t id : {FolderProperty::FolderId.number, FolderProperty::UniqueId.number})
             CopyProperty(live, values, id);

@@ -177,6 +177,22 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     test.clock.Advance(std::chrono::days(4));
     EXPECT_EQ(purge(false, &trash), 15u);
 
+    // Below the Trash, the days count from the deletion as well.
+    TMailFolder& below = **Folders().Add(trash, "Old");
+    below.Set(FolderProperty::KeepDays, true);
+    below.Set(FolderProperty::MaxDays, 30);
+    EXPECT_EQ(purge(false, &below), 0u);
+    receive(20, std::chrono::days(300), &below);
+    EXPECT_EQ(purge(false, &below), 0u);
+    test.clock.Advance(std::chrono::days(31));
+    EXPECT_EQ(purge(false, &below), 20u);
+    receive(20, std::chrono::days(300), &below);
+    test.clock.Advance(std::chrono::days(31));
+    below.Set(FolderProperty::WhenDeleted, std::int64_t{0}); // Older versions did not note it.
+    EXPECT_EQ(purge(false, &below), 0u);
+    test.clock.Advance(std::chrono::days(31));
+    EXPECT_EQ(purge(false, &below), 20u);
+
     // An import that is held back does not go because its folder has just been deleted, or was for a while.
     for (const bool byAge : {false, true}) {
         TMailFolder* projects = *Folders().Add(Folders().Root(), byAge ? "Old projects" : "Projects");
@@ -189,7 +205,11 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
         projects = *Folders().Move(*projects, Folders().Root());
         test.clock.Advance(std::chrono::days(6));
         EXPECT_EQ(purge(false, projects), 0u) << byAge;
-        EXPECT_EQ(purge(false, *Folders().Move(*projects, trash)), 0u) << byAge;
+        projects = *Folders().Move(*projects, trash);
+        test.clock.Advance(std::chrono::days(2));
+        EXPECT_EQ(purge(false, projects), 0u) << byAge;
+        test.clock.Advance(std::chrono::days(4));
+        EXPECT_EQ(purge(false, projects), byAge ? 20u : 15u) << byAge;
     }
 }
 

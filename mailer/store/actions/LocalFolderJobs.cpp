@@ -9,7 +9,6 @@
 #include "store/actions/MeantMessages.h"
 #include "store/actions/TextNames.h"
 #include "store/folders/PurgeGuard.h"
-#include "store/folders/ServerIds.h"
 
 namespace mailer {
 
@@ -116,16 +115,15 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
     if (!chosen) return chosen.error();
     PurgePlan plan{.chosen = std::move(*chosen)};
     const bool isKnown = last.limits == LimitsForNote(limits);
-    // The messages of a deleted folder came into it earlier, so their times do not tell when it was deleted.
-    const bool isDeletedFolder = IsInTrash(folder.FolderNumber()) && !IsTrash(folder.FolderNumber());
-    const bool isTrash = limits.order == PurgeOrder::ByArrival && !isDeletedFolder;
-    const auto isOver = [&](std::uint32_t start) {
-        return limits.keepDays > 0 && TimeOf(start) + std::chrono::days(*limits.keepDays) < now;
+    const bool isTrash = limits.order == PurgeOrder::ByArrival;
+    const auto isOver = [&](std::chrono::sys_seconds start) {
+        return limits.keepDays > 0 && start + std::chrono::days(*limits.keepDays) < now;
     };
     // The user has deleted what is in the Trash. Some days later, it is no surprise if too much of it goes.
-    const auto isExpectedInTrash = [&](std::uint32_t deleted) {
+    const auto isExpectedInTrash = [&](const MessageRecord& message) {
         constexpr std::chrono::days kTimeToNotice(3);
-        return isTrash && (isOver(deleted) || TimeOf(deleted) + kTimeToNotice < now);
+        const auto deleted = std::max(TimeOf(message.changed), limits.folderDeleted);
+        return isTrash && (isOver(deleted) || deleted + kTimeToNotice < now);
     };
     std::size_t surprising = 0, later = 0;
     const Status walked = base->ForEach({}, [&](const MessageRow& row) {
@@ -135,12 +133,12 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
         plan.newest = std::max(plan.newest, arrival);
         ++plan.all;
         const bool isExpected = isKnown && (arrival <= last.newest || TimeOf(message.received) >= last.time ||
-                                            isExpectedInTrash(message.changed));
+                                            isExpectedInTrash(message));
         if (isExpected) return true;
         if (std::ranges::binary_search(plan.chosen, message.number))
             ++surprising;
         else
-            later += !isTrash && isOver(message.received) && !message.Is(MessageFlag::Parked) &&
+            later += !isTrash && isOver(TimeOf(message.received)) && !message.Is(MessageFlag::Parked) &&
                      (!message.Unread() || limits.unreadToo);
         return true;
     });
@@ -167,7 +165,8 @@ Consent MayPurge(Job& job, const FolderHandle& folder, const PurgePlan& plan, bo
     return Consent::None;
 }
 
-Job::Step Purge(MailActions& actions, TMailFolder& folder) {
+Job::Step Purge(MailActions& actions, TMailFolder& folder, const FolderJobSettings& settings) {
+    if (!settings.confirmPurge) NoteIfDeleted(folder);
     const auto action = CreatePurgeAction(actions, folder);
     MailStore& store = folder.Store();
     const auto now = store.Context().clock.NowSeconds();
@@ -329,9 +328,11 @@ void FolderJobs::RegisterLocalJobs() {
     };
     for (const auto& job : kJobsThatChangeNoMessage)
         add(job.name, [run = job.run](TMailFolder&, Settings) { return Job::Step{run}; });
-    add(FolderJob::kPurge, [this](TMailFolder& folder, Settings) { return Purge(actions_, folder); });
-    add(FolderJob::kPurgeCompress,
-        [this](TMailFolder& folder, Settings) { return ThenCompress(Purge(actions_, folder)); });
+    add(FolderJob::kPurge,
+        [this](TMailFolder& folder, Settings settings) { return Purge(actions_, folder, settings); });
+    add(FolderJob::kPurgeCompress, [this](TMailFolder& folder, Settings settings) {
+        return ThenCompress(Purge(actions_, folder, settings));
+    });
     add(FolderJob::kEmpty, [this](TMailFolder& folder, Settings settings) {
         return Empty(actions_, folder, settings.deleteHow);
     });

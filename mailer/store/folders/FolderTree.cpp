@@ -16,6 +16,7 @@
 #include "store/accounts/MoveFolder.h"
 #include "store/folders/DeletedBases.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/PurgeGuard.h"
 #include "store/folders/ServerIds.h"
 #include "store/folders/SharedBases.h"
 #include "store/folders/TextNames.h"
@@ -334,6 +335,7 @@ Result<TMailFolder*> FolderTree::Move(TMailFolder& folder, TMailFolder& newParen
         return Error(ErrorKind::Refused, FormatText(NamedText::FolderNotMovedThere, folder.GetDisplayPath()));
     if (auto checked = CheckName(newParent, folder.GetName(), &folder); !checked) return checked.error();
     const std::string oldPath = folder.GetPath();
+    NoteMove(folder, newParent);
     TMailFolder* moved = &folder;
     if (newParent.tree_ != this) {
         auto there = newParent.tree_->MoveHere(folder, newParent, place);

@@ -10,6 +10,7 @@
 #include "store/folders/ExpectedPath.h"
 #include "store/folders/FolderTree.h"
 #include "store/folders/MailStore.h"
+#include "store/folders/PurgeGuard.h"
 #include "store/folders/ServerIds.h"
 
 namespace mailer {
@@ -139,11 +140,16 @@ DeleteTarget TMailFolder::GetDeleteTarget(bool alternative) const {
     return target;
 }
 
+bool TMailFolder::HoldsDeletedMail() const {
+    return IsInTrash(Number()) || GetSpecialUse() == SpecialUse::Trash;
+}
+
 PurgeLimits TMailFolder::GetPurgeLimits() const {
     PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread)};
-    if (IsInTrash(Number()) || GetSpecialUse() == SpecialUse::Trash)
+    if (HoldsDeletedMail()) {
         limits.order = PurgeOrder::ByArrival; // What was deleted last stays longest, however old it is.
-    else if (IsImap())
+        limits.folderDeleted = std::chrono::sys_seconds(std::chrono::seconds(Get(WhenDeleted)));
+    } else if (IsImap())
         limits.order = PurgeOrder::ByUid;
     // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);

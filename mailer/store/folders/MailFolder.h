@@ -115,6 +115,7 @@ public:
     // Settings of the folder, or of its account where it has none.
     DeleteTarget GetDeleteTarget(bool alternative = false) const;
     PurgeLimits GetPurgeLimits() const;
+    bool HoldsDeletedMail() const;    // A Trash or a folder below one, here or on the server.
     bool PurgesByAlternative() const; // by the settings of the alternative deletion
     bool GetCompressAfterEmpty() const;
     std::int32_t GetConfirmationAction() const;

@@ -71,6 +71,26 @@ void NoteLastPurge(TMailFolder& folder, const PurgeNote& note) {
                                               std::to_string(note.newest));
 }
 
+void NoteMove(TMailFolder& folder, const TMailFolder& newParent) {
+    const bool isDeleted = newParent.HoldsDeletedMail();
+    if (folder.Parent()->HoldsDeletedMail() == isDeleted) return;
+    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
+    const auto note = [&](TMailFolder& moved, const auto& self) -> void {
+        moved.Set(FolderProperty::WhenDeleted, std::int64_t{isDeleted ? now.time_since_epoch().count() : 0});
+        const PurgeNote last = GetLastPurge(moved);
+        if (!isDeleted && !last.limits.empty()) NoteLastPurge(moved, {last.limits, now, 0});
+        for (TMailFolder* below : moved.Subfolders()) self(*below, self);
+    };
+    note(folder, note);
+}
+
+void NoteIfDeleted(TMailFolder& folder) {
+    const TMailFolder* parent = folder.Parent();
+    if (folder.Get(FolderProperty::WhenDeleted) != 0 || !parent || !parent->HoldsDeletedMail()) return;
+    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
+    folder.Set(FolderProperty::WhenDeleted, std::int64_t{now.time_since_epoch().count()});
+}
+
 void NoteNotPurged(TUser& account, const std::string& line) {
     const std::string lines = account.Get(kNotPurged);
     account.Set(kNotPurged, lines.empty() ? line : lines + "\n" + line);

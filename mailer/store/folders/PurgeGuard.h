@@ -23,6 +23,8 @@ bool IsClockFarAheadOfLastCheck(TUser& account);
 
 namespace FolderProperty {
 inline constexpr Property<std::string> LastPurge{391, "LastPurge"}; // See PurgeNote.
+// When the folder was moved into the Trash, perhaps with one above it. In seconds since 1970.
+inline constexpr Property<std::int64_t> WhenDeleted{393, "WhenDeleted"};
 }
 
 // A folder's last purge. It tells whether the next one does what the user knows.
@@ -31,6 +33,12 @@ struct PurgeNote {
     std::chrono::sys_seconds time;
     std::uint32_t newest = 0; // The highest number of a message, or the highest UID in a server folder.
 };
+// Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
+// deleted now. When it comes back, its mail is no longer known to be old enough for a purge.
+void NoteMove(TMailFolder& folder, const TMailFolder& newParent);
+// Call this before an automatic purge. If it isn't known when a folder came into the Trash, it was now: older
+// versions did not store that, and the user may have chosen another Trash.
+void NoteIfDeleted(TMailFolder& folder);
 // Returns the limits in the form of PurgeNote::limits.
 std::string LimitsForNote(const PurgeLimits& limits);
 PurgeNote GetLastPurge(const TMailFolder& folder);

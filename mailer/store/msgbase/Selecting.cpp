@@ -147,6 +147,7 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
             if (received == 0) return false;
             auto start = TimeOf(received);
             if (isTrash || start + kept < TimeOf(m.changed)) start = std::max(start, TimeOf(m.changed));
+            if (isTrash) start = std::max(start, limits.folderDeleted);
             return start + kept < now && choose(m);
         });
     }
