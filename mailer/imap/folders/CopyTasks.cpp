@@ -353,8 +353,8 @@ Status Copying::Copy(TImapThread& connection) {
 //
 // But another program may be moving the earlier message from the target to the source: it has copied it, and
 // deletes it in the target later. So the later copy is only dropped if the message cannot get lost: if the
-// earlier copy is newer than the original, or if the other computer has marked the original as deleted. It
-// does that only after it has decided to keep its copy.
+// earlier copy is newer than the original, or if the other computer has marked the original as deleted or
+// expunged it. It does that only after it has decided to keep its copy.
 Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*>& sent, bool wereMoved) {
     using Twin = TransferTarget::Twin;
     using Since = TransferTarget::Since;
@@ -370,13 +370,14 @@ Status Copying::DropTwins(TImapThread& connection, const std::map<Uid, Transfer*
             if (std::ranges::count(*twins, transfer, &Twin::later) != 0) originals.push_back(uid);
         // Selecting the folder again shows the present flags, without changing the local copies.
         const Status selected = Select(connection);
-        const auto marked = selected ? connection.Search("DELETED UID " + UidSet(originals).Texts().front())
-                                     : selected.error();
-        const Status left = marked ? connection.Select(target_.GetMirror()) : marked.error();
+        const auto unmarked = selected
+                                  ? connection.Search("UNDELETED UID " + UidSet(originals).Texts().front())
+                                  : selected.error();
+        const Status left = unmarked ? connection.Select(target_.GetMirror()) : unmarked.error();
         if (!left) return outcome(left);
         const auto isUnmarked = [&](const Twin& twin) {
-            return std::ranges::none_of(
-                *marked, [&](Uid uid) { return sent.contains(uid) && sent.at(uid) == twin.later; });
+            return std::ranges::any_of(
+                *unmarked, [&](Uid uid) { return sent.contains(uid) && sent.at(uid) == twin.later; });
         };
         if (std::ranges::none_of(*twins, isUnmarked)) break;
         if (pause > kLongestPause || !target_.Pause(pause)) {
