@@ -56,6 +56,16 @@ bool MayHideLoop(const TRFCMessage& message) {
     return true;
 }
 
+// Returns whether the text has this address, and not only a longer one that ends with it.
+bool HasAddress(std::string_view text, std::string_view address) {
+    const auto isInAddress = [](char c) {
+        return IsAsciiLetter(c) || IsDigit(c) || std::string_view(".-_+").find(c) != std::string_view::npos;
+    };
+    std::size_t at = FindNoCase(text, address);
+    while (at != text.npos && at > 0 && isInAddress(text[at - 1])) at = FindNoCase(text, address, at + 1);
+    return at != text.npos;
+}
+
 }
 
 RuleMail::RuleMail(RunContext& context, TBaseMsgSource& message, const TMessageFilter& rule, RunCause cause)
@@ -117,7 +127,7 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     if (!isAnswer) returners = ReturnersOf(*message_.Content());
     if (!isAnswer && !isDraft && MayHideLoop(message_.Content()->message))
         std::ranges::copy_if(addresses, std::inserter(returners, returners.end()), [&](const auto& address) {
-            return FindNoCase(message_.GetText(TextKind::Entire), address) != std::string::npos;
+            return HasAddress(message_.GetText(TextKind::Entire), address);
         });
     const auto decisions = message_.SentMail(*outgoing, FindOtherNotes())
                                .Note(kind, addresses, isRequested || isDraft, mailId, returners);
@@ -138,8 +148,13 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
             }
             const std::string refusal =
                 FormatText(NamedText::RuleTooManyAnswers, addressOf(item), SentByRules::kMostAnswersADay);
-            // A message that was not passed on must not be deleted.
-            isAnswer ? Log(refusal) : message_.Fail(refusal);
+            // A message that was not passed on must not be deleted. An answer may also go to others than the
+            // sender.
+            const bool isBack = SendersOf(message_.Content()->message.Headers()).contains(addressOf(item));
+            if (isAnswer && isBack)
+                Log(refusal);
+            else
+                message_.Fail(refusal);
         }
         left += kept.size();
         list = std::move(kept);

@@ -297,7 +297,7 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Forward template %TEXT", "FW: Fwd: order", kFew},
         {"Redirect", "UPD: order", kAll},
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
-        {"Redirect", "bob@x.org is unknown\r\nReturn-Path: <>", kFew}, // a bounce
+        {"Redirect", "bob@x.org is unknown to mccarl@x.org\r\nReturn-Path: <>", kFew}, // a bounce
         {"Redirect", "What bob@x.org sent\r\nReturn-Path: <>\r\nContent-Type: message/rfc822", kAll},
     };
     for (const auto& [action, subject, returned] : kCases) {
@@ -317,6 +317,16 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         EXPECT_EQ(In("Inbox").size() - kept, kAll - returned) << "deleted, but not sent: " << subject;
         test.clock.Advance(std::chrono::days(1));
     }
+}
+
+// What also goes to the sender counts as an answer, and is limited.
+TEST_F(Rules, KeepANewMessageThatReachesNobodyElse) {
+    Use(Rule("r", "", "CreateMessage template %TEXT address <<bob@x.org, carl@x.org>>|Delete|IsSendQueue"));
+    constexpr std::size_t kSent = SentByRules::kMostAnswersADay;
+    for (std::size_t i = 0; i < kSent + 2; ++i)
+        rules.Receive({Mail("order", "\r\n" + std::to_string(i) + "\r\n")});
+    EXPECT_EQ(MessagesIn(tree.Outbox()).size(), kSent);
+    EXPECT_EQ(In("Inbox").size(), 2u) << Log();
 }
 
 TEST_F(Rules, MakeMessagesWithoutExpandingWhatTheSenderWrote) {
