@@ -211,6 +211,19 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
         test.clock.Advance(std::chrono::days(4));
         EXPECT_EQ(purge(false, projects), byAge ? 20u : 15u) << byAge;
     }
+
+    // Nor does it go because the user has chosen another Trash since.
+    TMailFolder* projects = *Folders().Add(Folders().Root(), "Import");
+    projects->Set(FolderProperty::KeepDays, true);
+    projects->Set(FolderProperty::MaxDays, 5);
+    EXPECT_EQ(purge(false, projects), 0u);
+    receive(20, std::chrono::days(300), projects);
+    test.clock.Advance(std::chrono::days(6));
+    projects = *Folders().Move(*projects, trash);
+    EXPECT_EQ(purge(false, projects), 0u);
+    trash.Set(FolderProperty::Name, "Old Trash");
+    ASSERT_TRUE(trash.Save());
+    EXPECT_EQ(purge(false, projects), 0u);
 }
 
 TEST_F(FolderMaintenance, MailThatArrivesDuringTheQuestionIsLeftAlone) {

@@ -166,7 +166,7 @@ Consent MayPurge(Job& job, const FolderHandle& folder, const PurgePlan& plan, bo
 }
 
 Job::Step Purge(MailActions& actions, TMailFolder& folder, const FolderJobSettings& settings) {
-    if (!settings.confirmPurge) NoteIfDeleted(folder);
+    if (!settings.confirmPurge) NotePlace(folder);
     const auto action = CreatePurgeAction(actions, folder);
     MailStore& store = folder.Store();
     const auto now = store.Context().clock.NowSeconds();

@@ -34,6 +34,12 @@ void NoteTime(TUser& user, std::chrono::sys_seconds time) {
     user.Set(kLastRunEnded, now);
 }
 
+void NoteWhetherDeleted(TMailFolder& folder, bool isDeleted) {
+    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
+    folder.Set(FolderProperty::WhenDeleted, std::int64_t{isDeleted ? now.time_since_epoch().count() : 0});
+    if (!isDeleted) NoteReturn(folder);
+}
+
 }
 
 bool IsClockFarAhead(const MailStore& store) {
@@ -71,24 +77,25 @@ void NoteLastPurge(TMailFolder& folder, const PurgeNote& note) {
                                               std::to_string(note.newest));
 }
 
+void NoteReturn(TMailFolder& folder) {
+    const PurgeNote last = GetLastPurge(folder);
+    if (!last.limits.empty())
+        NoteLastPurge(folder, {last.limits, folder.Store().Context().clock.NowSeconds(), 0});
+}
+
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent) {
     const bool isDeleted = newParent.HoldsDeletedMail();
     if (folder.Parent()->HoldsDeletedMail() == isDeleted) return;
-    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
     const auto note = [&](TMailFolder& moved, const auto& self) -> void {
-        moved.Set(FolderProperty::WhenDeleted, std::int64_t{isDeleted ? now.time_since_epoch().count() : 0});
-        const PurgeNote last = GetLastPurge(moved);
-        if (!isDeleted && !last.limits.empty()) NoteLastPurge(moved, {last.limits, now, 0});
+        NoteWhetherDeleted(moved, isDeleted);
         for (TMailFolder* below : moved.Subfolders()) self(*below, self);
     };
     note(folder, note);
 }
 
-void NoteIfDeleted(TMailFolder& folder) {
-    const TMailFolder* parent = folder.Parent();
-    if (folder.Get(FolderProperty::WhenDeleted) != 0 || !parent || !parent->HoldsDeletedMail()) return;
-    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
-    folder.Set(FolderProperty::WhenDeleted, std::int64_t{now.time_since_epoch().count()});
+void NotePlace(TMailFolder& folder) {
+    const bool isDeleted = folder.Parent() && folder.Parent()->HoldsDeletedMail();
+    if ((folder.Get(FolderProperty::WhenDeleted) != 0) != isDeleted) NoteWhetherDeleted(folder, isDeleted);
 }
 
 void NoteNotPurged(TUser& account, const std::string& line) {

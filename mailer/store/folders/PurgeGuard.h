@@ -33,12 +33,15 @@ struct PurgeNote {
     std::chrono::sys_seconds time;
     std::uint32_t newest = 0; // The highest number of a message, or the highest UID in a server folder.
 };
+// Call this when a deleted folder is back. Its mail is no longer known to be old enough for a purge.
+void NoteReturn(TMailFolder& folder);
 // Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
-// deleted now. When it comes back, its mail is no longer known to be old enough for a purge.
+// deleted now.
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent);
-// Call this before an automatic purge. If it isn't known when a folder came into the Trash, it was now: older
-// versions did not store that, and the user may have chosen another Trash.
-void NoteIfDeleted(TMailFolder& folder);
+// Call this before an automatic purge. It notes when a folder has come into the Trash, or out of it, without
+// being moved: the user may have chosen another Trash. Older versions did not store when a folder was
+// deleted.
+void NotePlace(TMailFolder& folder);
 // Returns the limits in the form of PurgeNote::limits.
 std::string LimitsForNote(const PurgeLimits& limits);
 PurgeNote GetLastPurge(const TMailFolder& folder);
