@@ -56,6 +56,43 @@ TEST_P(Imap, AFolderThatLeavesTheServerKeepsItsMessages) {
     EXPECT_THAT(FindObsoleteFolders(engine->Tree(), *listing->listing), ::testing::ElementsAre(&box));
 }
 
+// Somebody may delete a folder with this program or with a phone, and bring it back with either.
+TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
+    const auto goToDay = [this](int day) {
+        test.clock.Set(platform::SystemClock().Now() + std::chrono::days(day));
+    };
+    const auto purge = [this](const std::string& name) {
+        EXPECT_EQ(engine->Run(FolderJob::kPurge, *FindImapFolder(engine->Tree(), name)).problems, 0u);
+        return OnServer(name);
+    };
+    const auto move = [this](const std::string& from, const std::string& to, bool byPhone) {
+        if (byPhone) Other("ok(imap.rename('" + from + "', '" + to + "')); ok(imap.subscribe('" + to + "'))");
+        return engine->Run(byPhone ? MakeListFoldersTask("") : MakeRenameFolderTask("", from, to));
+    };
+    const std::string all = "a:S b:S c:S d:S e:S f:S g:S h:S i:S j:S k:S l:S";
+    Mailbox("Trash");
+    for (const std::string name : {"00", "01", "10", "11"}) {
+        SCOPED_TRACE(name);
+        goToDay(0);
+        TMailFolder& box = Mailbox(name);
+        box.Set(FolderProperty::KeepDays, true);
+        box.Set(FolderProperty::MaxDays, 30);
+        Other("add('" + name + "', *'abcdefghijkl', flags='(\\\\Seen)')");
+        EXPECT_EQ(purge(name), all);
+        goToDay(20);
+        const std::string deleted = "Trash" + server->Separator() + name;
+        ASSERT_TRUE(move(name, deleted, name[0] == '1'));
+        goToDay(40);
+        EXPECT_EQ(purge(deleted), all);
+        ASSERT_TRUE(move(deleted, name, name[1] == '1'));
+        EXPECT_EQ(purge(name), all);
+        EXPECT_EQ(
+            std::ranges::count(engine->Tree().All(), name,
+                               [](const TMailFolder* each) { return each->Get(FolderProperty::ImapName); }),
+            1);
+    }
+}
+
 TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {
     TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
     TMailFolder& trash = *engine->Tree().Trash();

@@ -3,6 +3,7 @@
 #include "core/Texts.h"
 #include "imap/folders/SpecialFolders.h"
 #include "imap/folders/TextNames.h"
+#include "store/folders/PurgeGuard.h"
 
 namespace mailer::imap {
 
@@ -60,6 +61,8 @@ Mailbox::Presence GetPresence(const TMailFolder& folder) {
 
 void SetPresence(TMailFolder& folder, Mailbox::Presence presence) {
     if (GetPresence(folder) == presence) return;
+    // Another program may have moved it into the Trash, and back.
+    if (GetPresence(folder) == Mailbox::Presence::Missing) NoteReturn(folder);
     folder.Set(ImapProperty::Missing, presence == Mailbox::Presence::Missing);
     folder.Set(ImapProperty::NotSelectable, presence == Mailbox::Presence::NotSelectable);
 }

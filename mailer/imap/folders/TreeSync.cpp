@@ -406,7 +406,12 @@ std::vector<TMailFolder*> FindObsoleteFolders(const FolderTree& tree, const Fold
 }
 
 Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
-    if (!task.renamedTo.empty())
+    // If another program had moved it into the Trash, it is also known by its old name, with its settings. It
+    // must not be there twice, because deleting one of them would delete both.
+    const TMailFolder* renamed = task.renamedTo.empty() ? nullptr : FindImapFolder(tree, task.renamedFrom);
+    const bool isBack =
+        renamed && renamed->Parent()->HoldsDeletedMail() && FindImapFolder(tree, task.renamedTo);
+    if (renamed && !isBack)
         if (auto followed = FollowRename(tree, {task.renamedFrom, task.renamedTo}); !followed)
             return followed;
     for (const FolderRename& rename : task.renamedElsewhere) {
