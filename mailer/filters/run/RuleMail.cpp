@@ -113,8 +113,12 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     if (cause_ == RunCause::Arrival &&
         IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId),
                        TimeOf(message_.Message().record.date))) {
-        for (const std::string& address : addresses)
-            Log(FormatText(NamedText::RuleSentBefore, address, rule_.name));
+        for (const std::string& address : addresses) {
+            const std::string refusal = FormatText(NamedText::RuleSentBefore, address, rule_.name);
+            Log(refusal);
+            // A rule that is newer than the message has never passed it on, and must not delete it.
+            if (!isAnswer) message_.Fail(refusal, false);
+        }
         return false;
     }
     Result<const SentByRules::MailIds*> outgoing = nullptr;

@@ -7,6 +7,7 @@
 #include "filters/run/WaitingJob.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "message/content/MsgContent.h"
+#include "store/accounts/ReceivedList.h"
 #include "store/accounts/SentByRules.h"
 #include "store/actions/StandardActions.h"
 #include "store/folders/FolderIdList.h"
@@ -327,6 +328,20 @@ TEST_F(Rules, KeepANewMessageThatReachesNobodyElse) {
         rules.Receive({Mail("order", "\r\n" + std::to_string(i) + "\r\n")});
     EXPECT_EQ(MessagesIn(tree.Outbox()).size(), kSent);
     EXPECT_EQ(In("Inbox").size(), 2u) << Log();
+}
+
+// The message was kept when it first arrived, so the rule must be newer.
+TEST_F(Rules, KeepMailThatARestoreHasFetchedAgain) {
+    const std::string id = "0123456789abcdef";
+    ASSERT_TRUE(ann.Retrieved().Add({NoteOfRepeatedMail(id, GetToday(test.clock))}));
+    Use(Rule("r", "", "Forward template %TEXT address carl@x.org|Delete|IsSendQueue"));
+    NewMessage again = NewMessage::FromBytes(Mail("a"));
+    again.serverId = id;
+    const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
+    ArrivedMessage message{inbox, *inbox->OpenBase()->AddMessage(again)};
+    rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+    EXPECT_TRUE(MessagesIn(tree.Outbox()).empty());
+    EXPECT_FALSE(message.deleted);
 }
 
 TEST_F(Rules, MakeMessagesWithoutExpandingWhatTheSenderWrote) {
