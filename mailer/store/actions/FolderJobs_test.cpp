@@ -212,7 +212,19 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
         EXPECT_EQ(purge(false, projects), byAge ? 20u : 15u) << byAge;
     }
 
-    // Nor does it go because the user has chosen another Trash since.
+    // A few messages never surprise, but the user has just brought them back with their folder.
+    TMailFolder* few = *Folders().Add(Folders().Root(), "Few");
+    few->Set(FolderProperty::KeepDays, true);
+    few->Set(FolderProperty::MaxDays, 5);
+    receive(5, std::chrono::days(300), few);
+    few = *Folders().Move(*few, trash);
+    test.clock.Advance(std::chrono::days(6));
+    few = *Folders().Move(*few, Folders().Root());
+    EXPECT_EQ(purge(false, few), 0u);
+    test.clock.Advance(std::chrono::days(6));
+    EXPECT_EQ(purge(false, few), 5u);
+
+    // An import does not go because the user has chosen another Trash since.
     TMailFolder* projects = *Folders().Add(Folders().Root(), "Import");
     projects->Set(FolderProperty::KeepDays, true);
     projects->Set(FolderProperty::MaxDays, 5);
@@ -223,6 +235,7 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     EXPECT_EQ(purge(false, projects), 0u);
     trash.Set(FolderProperty::Name, "Old Trash");
     ASSERT_TRUE(trash.Save());
+    test.clock.Advance(std::chrono::days(6));
     EXPECT_EQ(purge(false, projects), 0u);
 }
 

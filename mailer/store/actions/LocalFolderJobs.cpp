@@ -122,7 +122,7 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
     // The user has deleted what is in the Trash. Some days later, it is no surprise if too much of it goes.
     const auto isExpectedInTrash = [&](const MessageRecord& message) {
         constexpr std::chrono::days kTimeToNotice(3);
-        const auto deleted = std::max(TimeOf(message.changed), limits.folderDeleted);
+        const auto deleted = std::max(TimeOf(message.changed), limits.folderMoved);
         return isTrash && (isOver(deleted) || deleted + kTimeToNotice < now);
     };
     std::size_t surprising = 0, later = 0;

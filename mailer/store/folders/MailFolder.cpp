@@ -1,6 +1,7 @@
 #include "store/folders/MailFolder.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "core/Ascii.h"
 #include "core/OneLine.h"
@@ -146,10 +147,10 @@ bool TMailFolder::HoldsDeletedMail() const {
 
 PurgeLimits TMailFolder::GetPurgeLimits() const {
     PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread)};
-    if (HoldsDeletedMail()) {
+    limits.folderMoved = std::chrono::sys_seconds(std::chrono::seconds(std::abs(Get(WhenDeleted))));
+    if (HoldsDeletedMail())
         limits.order = PurgeOrder::ByArrival; // What was deleted last stays longest, however old it is.
-        limits.folderDeleted = std::chrono::sys_seconds(std::chrono::seconds(Get(WhenDeleted)));
-    } else if (IsImap())
+    else if (IsImap())
         limits.order = PurgeOrder::ByUid;
     // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);

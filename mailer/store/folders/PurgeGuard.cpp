@@ -35,9 +35,9 @@ void NoteTime(TUser& user, std::chrono::sys_seconds time) {
 }
 
 void NoteWhetherDeleted(TMailFolder& folder, bool isDeleted) {
+    if (!isDeleted) return NoteReturn(folder);
     const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
-    folder.Set(FolderProperty::WhenDeleted, std::int64_t{isDeleted ? now.time_since_epoch().count() : 0});
-    if (!isDeleted) NoteReturn(folder);
+    folder.Set(FolderProperty::WhenDeleted, std::int64_t{now.time_since_epoch().count()});
 }
 
 }
@@ -78,9 +78,10 @@ void NoteLastPurge(TMailFolder& folder, const PurgeNote& note) {
 }
 
 void NoteReturn(TMailFolder& folder) {
+    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
+    folder.Set(FolderProperty::WhenDeleted, std::int64_t{-now.time_since_epoch().count()});
     const PurgeNote last = GetLastPurge(folder);
-    if (!last.limits.empty())
-        NoteLastPurge(folder, {last.limits, folder.Store().Context().clock.NowSeconds(), 0});
+    if (!last.limits.empty()) NoteLastPurge(folder, {last.limits, now, 0});
 }
 
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent) {
@@ -95,7 +96,7 @@ void NoteMove(TMailFolder& folder, const TMailFolder& newParent) {
 
 void NotePlace(TMailFolder& folder) {
     const bool isDeleted = folder.Parent() && folder.Parent()->HoldsDeletedMail();
-    if ((folder.Get(FolderProperty::WhenDeleted) != 0) != isDeleted) NoteWhetherDeleted(folder, isDeleted);
+    if ((folder.Get(FolderProperty::WhenDeleted) > 0) != isDeleted) NoteWhetherDeleted(folder, isDeleted);
 }
 
 void NoteNotPurged(TUser& account, const std::string& line) {

@@ -23,7 +23,8 @@ bool IsClockFarAheadOfLastCheck(TUser& account);
 
 namespace FolderProperty {
 inline constexpr Property<std::string> LastPurge{391, "LastPurge"}; // See PurgeNote.
-// When the folder was moved into the Trash, perhaps with one above it. In seconds since 1970.
+// When the folder was moved into the Trash, perhaps with one above it. In seconds since 1970. Once it has
+// come back, this is the time of its return as a negative number.
 inline constexpr Property<std::int64_t> WhenDeleted{393, "WhenDeleted"};
 }
 
@@ -33,7 +34,8 @@ struct PurgeNote {
     std::chrono::sys_seconds time;
     std::uint32_t newest = 0; // The highest number of a message, or the highest UID in a server folder.
 };
-// Call this when a deleted folder is back. Its mail is no longer known to be old enough for a purge.
+// Call this when a deleted folder is back. Its mail counts as moved there now, and is no longer known to be
+// old enough for a purge.
 void NoteReturn(TMailFolder& folder);
 // Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
 // deleted now.

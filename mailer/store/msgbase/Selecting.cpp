@@ -146,8 +146,8 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
             const std::uint32_t received = ReceivedOf(m);
             if (received == 0) return false;
             auto start = TimeOf(received);
-            if (isTrash || start + kept < TimeOf(m.changed)) start = std::max(start, TimeOf(m.changed));
-            if (isTrash) start = std::max(start, limits.folderDeleted);
+            const auto arrived = std::max(TimeOf(m.changed), limits.folderMoved);
+            if (isTrash || start + kept < arrived) start = std::max(start, arrived);
             return start + kept < now && choose(m);
         });
     }

@@ -24,7 +24,7 @@ struct PurgeLimits {
     std::optional<int> keepMessages; // If more remain after that, the oldest are purged.
     bool unreadToo = false;
     PurgeOrder order = PurgeOrder::ByAge;
-    std::chrono::sys_seconds folderDeleted{}; // For ByArrival: what arrived earlier was deleted then.
+    std::chrono::sys_seconds folderMoved{}; // Into the Trash or back. What it held came here then.
 };
 
 // Returns the numbers in the order the messages were stored.
