@@ -683,23 +683,27 @@ TEST_P(Imap, TwoComputersWithTheSameRuleMoveEachMessageOnce) {
     TMailFolder& box = Mailbox("Box");
     Other("add('Box', 'old')");
     ASSERT_EQ(Synced(box), "old:");
-    // The other computer has just copied two messages, and marks the originals as deleted a moment later. One
-    // of them is expunged at once. Others that arrive there meanwhile are only alike: a second delivery, one
-    // of a program that sets no id, and reports that a program uploads with the same header each time.
+    // The other computer has just copied three messages, and marks the originals as deleted a moment later.
+    // Two of them are expunged at once, one together with its copy. Others that arrive there meanwhile are
+    // only alike: a second delivery, one of a program that sets no id, and reports that a program uploads
+    // with the same header each time.
     std::future<std::string> marked;
     MoveNewMessages(*engine, box, [&] {
         Other(R"(
 ok(imap.select('INBOX'))
-ok(imap.copy('2,7', 'Box'))
+ok(imap.copy('2,7:8', 'Box'))
 ok(imap.append('Box', None, date, text('c').replace(b'From: Bob', b'From: Rob')))
 ok(imap.append('Box', None, date, no_id('two')))
 ok(imap.append('Box', None, date, text('e', 'Tuesday')))
 ok(imap.append('Box', None, date.replace('12:', '13:'), text('f', 'Sunday'))))");
         marked = std::async(std::launch::async, [&] {
             return Other(R"(
-while int(imap.select('Box', readonly=True)[1][0]) < 8: pass
-mark('INBOX', 'g', '\\Deleted')
+while int(imap.select('Box')[1][0]) < 9: pass
+copy, _ = ok(imap.uid('SEARCH', 'SUBJECT', 'h'))[0].decode().split()
+ok(imap.uid('STORE', copy, '+FLAGS', '\\Deleted'))
 ok(imap.expunge())
+delete('INBOX', 'h')
+delete('INBOX', 'g')
 mark('INBOX', 'b', '\\Deleted'))");
         });
     });
@@ -712,13 +716,13 @@ ok(imap.append('INBOX', None, date, text('c')))
 ok(imap.append('INBOX', None, date, no_id('one')))
 ok(imap.append('INBOX', None, date, text('e', 'Monday')))
 ok(imap.append('INBOX', None, date, text('f', 'Monday')))
-add('INBOX', 'g'))");
+add('INBOX', 'g', 'h'))");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 7; }));
-    marked.get();
+    EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 8; }));
+    EXPECT_EQ(marked.get(), "");
     EXPECT_EQ(OnServer("INBOX"), "a:D b:D c:D d:D e:D f:D");
-    EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D old:");
-    EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D old:");
+    EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D h: old:");
+    EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D h: old:");
     engine.reset();
 }
 

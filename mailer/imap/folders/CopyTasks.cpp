@@ -247,10 +247,17 @@ Result<std::vector<TransferTarget::Twin>> TransferTarget::FindTwins(TImapThread&
 
 Status TransferTarget::DropTwins(TImapThread& connection, std::span<const Twin> twins) {
     if (twins.empty()) return {};
+    std::vector<Uid> earlier, later;
+    for (const Twin& twin : twins) earlier.push_back(twin.earlier);
+    // An earlier copy may have been deleted since it was found.
     const Status selected = connection.Select(mirror_);
-    if (!selected) return selected;
-    std::vector<Uid> later;
-    for (const Twin& twin : twins) later.push_back(std::exchange(twin.later->newUid, twin.earlier));
+    const auto present =
+        selected ? connection.Search("UNDELETED UID " + UidSet(earlier).Texts().front()) : selected.error();
+    if (!present) return present.error();
+    for (const Twin& twin : twins)
+        if (std::ranges::binary_search(*present, twin.earlier))
+            later.push_back(std::exchange(twin.later->newUid, twin.earlier));
+    if (later.empty()) return {};
     std::ranges::sort(later);
     // They are not expunged, so that the user can still get them back.
     return connection.Store(later, "+FLAGS.SILENT (\\Deleted)");
