@@ -445,11 +445,11 @@ Status ActionRun::RunProgram(const ProgramSettings& settings) {
     if (!command) return Error(command.error().kind, notStarted(command.error()));
     Log(LogLevel::Information, FormatText(NamedText::RuleProgramStarted, rule_.name));
     if (!(settings.options & ProgramSettings::Wait)) {
-        context_.programs.Start(std::move(*command),
-                                [account = Ref<TUser>(&message_.Account()), notStarted](const Error& error) {
-                                    LogForRules(*account, LogLevel::Error, notStarted(error));
-                                });
-        return {};
+        const Status started = context_.programs.Start(
+            std::move(*command), [account = Ref<TUser>(&message_.Account()), notStarted](const Error& error) {
+                LogForRules(*account, LogLevel::Error, notStarted(error));
+            });
+        return started ? Status() : Error(notStarted(started.error()));
     }
 
     std::stop_source stop;

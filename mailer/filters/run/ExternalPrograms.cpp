@@ -252,17 +252,25 @@ Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessa
     return std::shared_ptr<const std::filesystem::path>(file, &file->path);
 }
 
-void ExternalPrograms::Start(Command command, std::function<void(const Error&)> onError) {
+Status ExternalPrograms::Start(Command command, std::function<void(const Error&)> onError) {
     const std::filesystem::path program = command.program;
     {
         const std::lock_guard lock(mutex_);
         Queue& queue = queues_[program];
-        queue.waiting.push_back({std::move(command), std::move(onError)});
-        if (queue.running == kMaxInBackground) return;
+        if (queue.running == kMaxInBackground) {
+            queue.waiting.push_back({std::move(command), std::move(onError)});
+            return {};
+        }
         ++queue.running;
         lastStart_ = std::chrono::steady_clock::now();
     }
-    threads_.Start("rule program", [this, program](std::stop_token stop) { Serve(program, stop); });
+    const Result<int> process = platform::StartDetached(program, command.arguments, command.inputFile);
+    // The program may read its files until it ends.
+    threads_.Start("rule program", [this, process, command = std::move(command)](std::stop_token stop) {
+        if (process) platform::WaitForProcess(*process, stop);
+        Serve(command.program, stop);
+    });
+    return StatusOf(process);
 }
 
 void ExternalPrograms::Serve(const std::filesystem::path& program, std::stop_token stop) {

@@ -50,8 +50,9 @@ public:
     // after a crash at the next start.
     Result<std::shared_ptr<const std::filesystem::path>> MakeMessageFile();
 
-    // Returns at once. `onError` is called on any thread if the program is not started.
-    void Start(Command command, std::function<void(const Error&)> onError);
+    // Does not wait for the program. If too many of the same kind still run, it starts later, and `onError`
+    // is called on any thread if that fails.
+    Status Start(Command command, std::function<void(const Error&)> onError);
 
     // Waits for the program. `onLongWait` is called on this thread if it still runs after kLongWait.
     static Result<platform::ProcessResult> Run(const Command& command, bool keepOutput, std::stop_token stop,

@@ -239,6 +239,8 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
         {"RunExternal Wait CmdLine <<env /bin/sh -ec 'echo %OSUBJ'>>|Delete", 1, 0},
         {"RunExternal Wait CmdLine <<perl -e 'exit length q(%OSUBJ)'>>|Delete", 1, 0},
         {"RunExternal Wait CmdLine <<sh -c 'test -s %1' %OSUBJ>>|Delete", 0, 0},
+        {"RunExternal CmdLine <</missing/program %1>>|Delete", 1, 0},
+        {"RunExternal CmdLine <<true %1>>|Delete", 0, 0},
     };
     rules.actions.SetCopyToOutboxProhibited(true);
     Folder("Kept");
@@ -507,9 +509,9 @@ TEST(BackgroundPrograms, SurviveTheExitAndDoNotHoldUpOtherPrograms) {
     std::atomic<int> notStarted = 0;
     ExternalPrograms programs;
     for (std::size_t i = 0; i <= ExternalPrograms::kMaxInBackground; ++i)
-        programs.Start({.program = "sh", .arguments = {"-c", script, go, done}},
-                       [&](const Error&) { ++notStarted; });
-    programs.Start({.program = "touch", .arguments = {other}}, [](const Error&) {});
+        EXPECT_TRUE(programs.Start({.program = "sh", .arguments = {"-c", script, go, done}},
+                                   [&](const Error&) { ++notStarted; }));
+    EXPECT_TRUE(programs.Start({.program = "touch", .arguments = {other}}, [](const Error&) {}));
     EXPECT_TRUE(WaitUntil([&] { return fs::exists(other); }));
     programs.Stop();
     EXPECT_GE(notStarted, 1);
