@@ -322,7 +322,7 @@ Status ActionRun::Store(ActionType type, const StoreSettings& store) {
                        (type == Type::CreateFormatted && (store.options & StoreSettings::DeleteSource));
     if (type == Type::CreateFormatted && !Trim(store.templateText).empty()) {
         if (Status stored = StoreFormatted(store, *target); !stored) return stored;
-        if (moves && !message_.TestState(MessageState::Parked)) message_.DeleteMessage();
+        if (moves && !message_.TestState(MessageState::Parked)) message_.DeleteMessage(true);
     } else if (moves) {
         message_.MoveTo(*target, MarksOf(store.options));
     } else {
@@ -565,7 +565,7 @@ Status ActionRun::StoreDecrypted(const DecryptSettings& settings, std::shared_pt
     if (!replaces) return {};
     if (stored->MustKeepOldVersion(old.record.number, *target == message_.Folder()))
         return Error(FormatText(Text::CouldNotStoreDecryptedMessage, (*target)->DisplayName()));
-    message_.DeleteMessage();
+    message_.DeleteMessage(true);
     message_.Commit();
     if (auto copy = (*target)->OpenBase()->GetMessage(stored->copies.front()); copy && message_.IsDeleted())
         message_.ContinueWith(*target, std::move(*copy));

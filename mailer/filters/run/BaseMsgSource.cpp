@@ -10,6 +10,7 @@
 #include "message/content/MsgContent.h"
 #include "message/maker/MakerSource.h"
 #include "store/actions/ActionRegistry.h"
+#include "store/folders/ServerIds.h"
 #include "store/msgbase/MessageTexts.h"
 #include "templates/makers/OwnMessageHelp.h"
 
@@ -368,6 +369,7 @@ void TBaseMsgSource::CopyTo(Ref<FolderHandle> target, std::uint32_t marks) {
     // A copy into the folder that the message is leaving can be made only after it has left.
     if (target == folder_) Commit();
     if (target == folder_) return;
+    hasCopy_ |= !IsTrash(target->FolderNumber());
     copies_.push_back({Step::Copy, std::move(target), values_});
     AddFlags(copies_.back().values, marks, 0);
 }
@@ -379,10 +381,11 @@ void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
     SetValues({.setFlags = marks});
 }
 
-void TBaseMsgSource::DeleteMessage() {
+void TBaseMsgSource::DeleteMessage(bool hasNewVersion) {
+    hasCopy_ |= hasNewVersion;
     if (Record().Is(MessageFlag::Parked))
         Fail(GetLng(Text::CannotDeleteTheMessage));
-    else if (!failures_.empty())
+    else if (MustBeKept())
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     else
         deletion_ = Deletion::Noted;
@@ -401,7 +404,7 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
         copies_.erase(copies_.begin());
         return copy;
     }
-    if (deletion_ == Deletion::Noted && !failures_.empty()) {
+    if (deletion_ == Deletion::Noted && MustBeKept()) {
         deletion_ = Deletion::None;
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     }

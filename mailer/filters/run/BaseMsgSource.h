@@ -53,7 +53,10 @@ public:
     // A parked message is copied instead.
     void MoveTo(Ref<FolderHandle> target, std::uint32_t marks);
     void DeleteFromServer() { deletesOnServer_ = true; }
-    void DeleteMessage();
+    // `hasNewVersion`: another form of the message has been stored in its place.
+    void DeleteMessage(bool hasNewVersion = false);
+    // From now on, the message is deleted only if the rules have copied it.
+    void KeepUnlessCopied() { needsCopy_ = true; }
     // Notes what must happen only once. A run that starts again from the beginning drops it.
     void DoWithCommit(std::function<void()> effect) { effects_.push_back(std::move(effect)); }
     // The message goes on awaiting the rules for new mail after this run.
@@ -122,6 +125,7 @@ private:
     class Batch;
 
     bool HasNotedValues() const;
+    bool MustBeKept() const { return !failures_.empty() || (needsCopy_ && !hasCopy_); }
     std::optional<Step> TakeNextStep();
     // `copy` is the number of the message that a copy or move has made. `mayPass`: another run may do what
     // has failed.
@@ -141,7 +145,7 @@ private:
     std::vector<std::function<void()>> effects_;
     std::optional<SentByRules> sentMail_; // set once a rule sends mail
     Ref<FolderHandle> moveTo_;
-    bool deletesOnServer_ = false;
+    bool deletesOnServer_ = false, needsCopy_ = false, hasCopy_ = false;
     Deletion deletion_ = Deletion::None;
     int begunActions_ = 0;
     bool sendsAgain_ = false;

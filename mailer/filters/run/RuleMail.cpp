@@ -19,18 +19,13 @@ using Type = ActionType;
 constexpr std::chrono::days kOldestAnswered(7);
 
 // A new message that goes to the sender of the original counts as an answer.
-SentByRules::Kind KindOfMail(ActionType type, const std::vector<std::string>& recipients,
-                             const TMsgContent& original) {
+SentByRules::Kind KindOfMail(ActionType type, bool goesBack) {
     using Kind = SentByRules::Kind;
-    const auto goesBack = [&] {
-        const auto senders = SendersOf(original.message.Headers());
-        return std::ranges::any_of(recipients, [&](const auto& each) { return senders.contains(each); });
-    };
-    return type == Type::ConfirmRead           ? Kind::Confirmation
-           : type == Type::Forward             ? Kind::Forward
-           : type == Type::Redirect            ? Kind::Redirection
-           : type == Type::Reply || goesBack() ? Kind::Answer
-                                               : Kind::New;
+    return type == Type::ConfirmRead         ? Kind::Confirmation
+           : type == Type::Forward           ? Kind::Forward
+           : type == Type::Redirect          ? Kind::Redirection
+           : type == Type::Reply || goesBack ? Kind::Answer
+                                             : Kind::New;
 }
 
 // Some programs pass mail on as a new message that nothing marks as automatic. If a rule passes it on, too,
@@ -56,14 +51,19 @@ bool MayHideLoop(const TRFCMessage& message) {
     return true;
 }
 
-// Returns whether the text has this address, and not only a longer one that ends with it.
+// Returns whether the text has this address, and not only a longer one that it is a part of.
 bool HasAddress(std::string_view text, std::string_view address) {
-    const auto isInAddress = [](char c) {
-        return IsAsciiLetter(c) || IsDigit(c) || std::string_view(".-_+").find(c) != std::string_view::npos;
+    const auto isWord = [](char c) { return IsAsciiLetter(c) || IsDigit(c); };
+    const auto isInAddress = [&](char c) {
+        return isWord(c) || c == '.' || c == '-' || c == '_' || c == '+';
     };
-    std::size_t at = FindNoCase(text, address);
-    while (at != text.npos && at > 0 && isInAddress(text[at - 1])) at = FindNoCase(text, address, at + 1);
-    return at != text.npos;
+    for (std::size_t at = 0; (at = FindNoCase(text, address, at)) != text.npos; ++at) {
+        std::string_view rest = text.substr(at + address.size());
+        // A full stop may end the sentence.
+        if (rest.starts_with('.') || rest.starts_with('-')) rest.remove_prefix(1);
+        if ((at == 0 || !isInAddress(text[at - 1])) && (rest.empty() || !isWord(rest.front()))) return true;
+    }
+    return false;
 }
 
 }
@@ -105,7 +105,9 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
         for (const TRFCAddressItem& item : list) addresses.push_back(addressOf(item));
 
     using Kind = SentByRules::Kind;
-    const Kind kind = KindOfMail(type, addresses, *message_.Content());
+    const auto senders = SendersOf(message_.Content()->message.Headers());
+    const auto isSender = [&](const std::string& address) { return senders.contains(address); };
+    const Kind kind = KindOfMail(type, std::ranges::any_of(addresses, isSender));
     const bool isAnswer = kind == Kind::Answer || kind == Kind::Confirmation;
     // Stored mail may be filtered any number of times, but the user runs a manual rule on purpose.
     const bool isRequested =
@@ -113,12 +115,10 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
     if (cause_ == RunCause::Arrival &&
         IsRepeatedMail(message_.Account(), message_.Message().Get(MessageField::ServerId),
                        TimeOf(message_.Message().record.date))) {
-        for (const std::string& address : addresses) {
-            const std::string refusal = FormatText(NamedText::RuleSentBefore, address, rule_.name);
-            Log(refusal);
-            // A rule that is newer than the message has never passed it on, and must not delete it.
-            if (!isAnswer) message_.Fail(refusal, false);
-        }
+        Log(FormatText(NamedText::RuleMailRepeated, rule_.name));
+        // Only mail that was still here is fetched again. So a rule that now deletes it is newer and has
+        // never passed it on, unless it also copies what it deletes.
+        if (!isAnswer || !std::ranges::all_of(addresses, isSender)) message_.KeepUnlessCopied();
         return false;
     }
     Result<const SentByRules::MailIds*> outgoing = nullptr;
@@ -154,8 +154,7 @@ Result<bool> RuleMail::ChooseRecipients(ActionType type, std::span<TRFCAddressLi
                 FormatText(NamedText::RuleTooManyAnswers, addressOf(item), SentByRules::kMostAnswersADay);
             // A message that was not passed on must not be deleted. An answer may also go to others than the
             // sender.
-            const bool isBack = SendersOf(message_.Content()->message.Headers()).contains(addressOf(item));
-            if (isAnswer && isBack)
+            if (isAnswer && isSender(addressOf(item)))
                 Log(refusal);
             else
                 message_.Fail(refusal);

@@ -300,7 +300,8 @@ TEST_F(Rules, PassMailToEachOtherOnlyForAWhile) {
         {"Forward template %TEXT", "FW: Fwd: order", kFew},
         {"Redirect", "UPD: order", kAll},
         {"Redirect", "WG: order", kFew}, // What is redirected keeps its subject.
-        {"Redirect", "bob@x.org is unknown to mccarl@x.org\r\nReturn-Path: <>", kFew}, // a bounce
+        {"Redirect", "bob@x.org is unknown to mccarl@x.org and carl@x.org.uk\r\nReturn-Path: <>",
+         kFew}, // a bounce
         {"Redirect", "What bob@x.org sent\r\nReturn-Path: <>\r\nContent-Type: message/rfc822", kAll},
     };
     for (const auto& [action, subject, returned] : kCases) {
@@ -332,18 +333,34 @@ TEST_F(Rules, KeepANewMessageThatReachesNobodyElse) {
     EXPECT_EQ(In("Inbox").size(), 2u) << Log();
 }
 
-// The message was kept when it first arrived, so the rule must be newer.
 TEST_F(Rules, KeepMailThatARestoreHasFetchedAgain) {
+    const std::tuple<std::string, int, int> kCases[] = {
+        // The actions, and how many messages are in the Inbox and in "Kept" afterwards.
+        {"Forward template %TEXT address carl@x.org|Delete", 1, 0},
+        {"CreateMessage template %TEXT address <<bob@x.org, carl@x.org>>|Delete", 1, 0},
+        {"CreateMessage template %TEXT|Delete", 1, 0},
+        {"Reply template Thanks|Delete", 0, 0},
+        {"Forward template %TEXT address carl@x.org|CopyMessage folder Kept|Delete", 0, 1},
+        {"CopyMessage folder Kept|Forward template %TEXT address carl@x.org|Delete", 0, 1},
+        {"CopyMessage folder Missing|Forward template %TEXT address carl@x.org|Delete", 1, 0},
+        {"Forward template %TEXT address carl@x.org|CreateFormatted DelSource template text folder Kept", 0,
+         1},
+    };
     const std::string id = "0123456789abcdef";
     ASSERT_TRUE(ann.Retrieved().Add({NoteOfRepeatedMail(id, GetToday(test.clock))}));
-    Use(Rule("r", "", "Forward template %TEXT address carl@x.org|Delete|IsSendQueue"));
-    NewMessage again = NewMessage::FromBytes(Mail("a"));
-    again.serverId = id;
-    const Ref<FolderHandle> inbox = tree.Inbox()->Handle();
-    ArrivedMessage message{inbox, *inbox->OpenBase()->AddMessage(again)};
-    rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+    Folder("Kept");
+    for (const auto& [actions, inInbox, inKept] : kCases) {
+        const std::size_t inbox = In("Inbox").size(), kept = In("Kept").size();
+        Use(Rule("r", "", actions + "|IsSendQueue"));
+        NewMessage again = NewMessage::FromBytes(Mail("a"));
+        again.serverId = id;
+        const Ref<FolderHandle> folder = tree.Inbox()->Handle();
+        ArrivedMessage message{folder, *folder->OpenBase()->AddMessage(again)};
+        rules.runner.FilterMessages({&message, 1}, {{RuleSetKind::Incoming}}, {});
+        EXPECT_EQ(In("Inbox").size() - inbox, inInbox) << actions;
+        EXPECT_EQ(In("Kept").size() - kept, inKept) << actions;
+    }
     EXPECT_TRUE(MessagesIn(tree.Outbox()).empty());
-    EXPECT_FALSE(message.deleted);
 }
 
 TEST_F(Rules, MakeMessagesWithoutExpandingWhatTheSenderWrote) {
