@@ -377,6 +377,8 @@ void TBaseMsgSource::CopyTo(Ref<FolderHandle> target, std::uint32_t marks) {
 void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
     if (Record().Is(MessageFlag::Parked)) return CopyTo(std::move(target), marks);
     if (target == (moveTo_ ? moveTo_ : folder_)) return;
+    if (IsTrash(target->FolderNumber()) && MustBeKept())
+        return LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     moveTo_ = target == folder_ ? nullptr : std::move(target);
     SetValues({.setFlags = marks});
 }
@@ -404,11 +406,13 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
         copies_.erase(copies_.begin());
         return copy;
     }
-    if (deletion_ == Deletion::Noted && MustBeKept()) {
+    if (deletion_ == Deletion::Done) return std::nullopt;
+    const bool isForTrash = moveTo_ && IsTrash(moveTo_->FolderNumber());
+    if ((deletion_ == Deletion::Noted || isForTrash) && MustBeKept()) {
         deletion_ = Deletion::None;
+        if (isForTrash) moveTo_ = nullptr;
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     }
-    if (deletion_ == Deletion::Done) return std::nullopt;
     if (deletion_ == Deletion::Noted) {
         Step step{Step::Delete, nullptr, values_};
         const bool marksRead = !folder_->Account().Get(AccountProperty::KeepDeletedUnread);

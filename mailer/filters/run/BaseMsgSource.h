@@ -91,7 +91,7 @@ public:
     void ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> message);
 
     // Writes a failure to the account's log, unless it is there already. After any failure the message is not
-    // deleted any more.
+    // deleted or moved to the Trash any more.
     void Fail(const std::string& text, bool isNew = true);
     // Returns the texts of all failures.
     const std::vector<std::string>& Failures() const { return failures_; }

@@ -241,6 +241,9 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
         {"RunExternal Wait CmdLine <<sh -c 'test -s %1' %OSUBJ>>|Delete", 0, 0},
         {"RunExternal CmdLine <</missing/program %1>>|Delete", 1, 0},
         {"RunExternal CmdLine <<true %1>>|Delete", 0, 0},
+        {"MoveMessage folder Trash", 0, 0},
+        {"CopyMessage folder Missing|MoveMessage MarkRead folder Trash", 1, 0},
+        {"MoveMessage folder Trash|CopyMessage folder Missing", 1, 0},
     };
     rules.actions.SetCopyToOutboxProhibited(true);
     Folder("Kept");
@@ -340,6 +343,7 @@ TEST_F(Rules, KeepMailThatARestoreHasFetchedAgain) {
         {"CreateMessage template %TEXT address <<bob@x.org, carl@x.org>>|Delete", 1, 0},
         {"CreateMessage template %TEXT|Delete", 1, 0},
         {"Reply template Thanks|Delete", 0, 0},
+        {"Forward template %TEXT address carl@x.org|MoveMessage folder Trash", 1, 0},
         {"Forward template %TEXT address carl@x.org|CopyMessage folder Kept|Delete", 0, 1},
         {"CopyMessage folder Kept|Forward template %TEXT address carl@x.org|Delete", 0, 1},
         {"CopyMessage folder Missing|Forward template %TEXT address carl@x.org|Delete", 1, 0},
