@@ -110,6 +110,14 @@ struct SchedulerTest : MailFixture {
         return *FindWindow<TSmartJox>("SmartJox");
     }
 
+    Status RestorePad(const std::string& text) const {
+        constexpr char kEntry[] = "SmartJox.TXT.0.SMARTJOX";
+        for (const BackupSource& source : Get<BackupSources>().All())
+            if (source.accepts && source.accepts(kEntry))
+                return source.restore({.name = kEntry, .bytes = text});
+        return Error(ErrorKind::NotFound, {});
+    }
+
     ActionRun run_;
 };
 
@@ -804,6 +812,32 @@ TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
     EXPECT_THAT(*services_->files.Read(main), testing::ContainsRegex(R"(>======< .* >=+\([0-9]{8}\)========)"
                                                                      "\r\n\r\nmilk"));
     EXPECT_EQ(*PlainFiles().Read(broken), "noise");
+}
+
+// A script may restore a backup at any time. That closes the notepad.
+TEST_F(SchedulerTest, TheNotepadClosesWithItsOpenDialogs) {
+    const auto open = [this](NameId page, NameId command, PropertyValue value = {}) {
+        OpenNotepad(page).findChild<QWidget*>("lvTasks")->setFocus(); // That selects the event.
+        TPropertyCollection& commands = *services_->controller.Manager().InstancesOf("SmartPad"_id).front();
+        bool isOpen = false;
+        WhenOpen([&](QWidget&) {
+            isOpen = true;
+            EXPECT_TRUE(RestorePad("eggs"));
+        });
+        if (value)
+            commands.FindProperty(command)->SetInt(value);
+        else
+            commands.FindProperty(command)->Fire();
+        EXPECT_TRUE(isOpen);
+        EXPECT_TRUE(Soon([] { return !FindWindow("SmartJox"); }));
+    };
+    ASSERT_TRUE(services_->files.Replace(services_->dataFolder / "SmartJox.EXT", "helo"));
+    for (const NameId command : {"Print"_id, "MsgPrintPreview"_id, "SpellAll"_id, "SpellDict"_id})
+        open("SmartPad"_id, command);
+
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(1));
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    open("Scheduler"_id, "StartEventActions"_id, PropertyValue(ActionKind::Maintenance));
 }
 
 TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {

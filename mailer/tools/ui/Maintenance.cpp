@@ -30,6 +30,7 @@
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/Confirm.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/pages/Rows.h"
 #include "ui/pages/SettingsPage.h"
 #include "ui/shell/RunInBackground.h"
@@ -159,7 +160,7 @@ public:
         stop_->hide();
         start_->setText(Lng(Text::OkButton));
         close_->setText(Lng(Text::Cancel));
-        if (exec() != Accepted) return false;
+        if (!RunLocalDialog(*this)) return false;
         TFolderIDList folders;
         for (const TMailFolder* folder : tree_->CheckedFolders()) folders.Add(*folder);
         // The tree does not list the folders of locked accounts, so they are kept.

@@ -14,6 +14,7 @@
 #include "store/config/BackupSources.h"
 #include "store/config/Confirmations.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/MainWindow.h"
 #include "viewer/downloads/PictureResolver.h"
 #include "viewer/parts/PartViewers.h"
@@ -281,7 +282,8 @@ void TMsgPrinter::Run(std::vector<TPrintMsgData> jobs, Mode mode, QWidget* owner
         TakeSettings(job);
         return true;
     };
-    TfmPrnPreview(std::move(jobs.front()), context_, services_.mainQueue, printer_, handlers, owner).exec();
+    TfmPrnPreview preview(std::move(jobs.front()), context_, services_.mainQueue, printer_, handlers, owner);
+    RunLocalDialog(preview);
 }
 
 // The page range and the selection apply to the first job.
@@ -302,7 +304,7 @@ void TMsgPrinter::AskAndEnqueue(std::vector<TPrintMsgData> jobs, QWidget* owner)
         QObject::connect(typed, &QLineEdit::textChanged, &dialog, [printer](const QString& text) {
             printer->setPageRanges(QPageRanges::fromString(text));
         });
-    if (dialog.exec() != QDialog::Accepted) return;
+    if (!RunLocalDialog(dialog)) return;
     printer_.Remember(*printer);
     html::ClearServerPageRange(*printer);
 

@@ -3,6 +3,8 @@
 #include <QPageSetupDialog>
 #include <QPrinterInfo>
 
+#include "ui/dialogs/RunningDialogs.h"
+
 namespace mailer::viewer {
 
 std::shared_ptr<QPrinter> PrinterChoice::CreatePrinter() const {
@@ -40,7 +42,7 @@ bool PrinterChoice::RunPrinterSetup(QWidget* owner) {
     dialog.setObjectName("dPrinter");
     // The margins are those of the print settings.
     if (auto* margins = dialog.findChild<QWidget*>("leftMargin")) margins->parentWidget()->hide();
-    if (dialog.exec() != QDialog::Accepted) return false;
+    if (!RunLocalDialog(dialog)) return false;
     Remember(*printer);
     return true;
 }

@@ -188,7 +188,7 @@ bool ContactsFeature::SelectAddresses(QWidget* owner, const TUser* account, std:
 
 std::string ContactsFeature::SelectAddressLinks(QWidget* owner) {
     TAddressSelector selector(context_, owner, nullptr, {}, 0);
-    return selector.exec() == QDialog::Accepted ? Join(selector.SelectedLinks(), "\r\n") : "";
+    return selector.Run() ? Join(selector.SelectedLinks(), "\r\n") : "";
 }
 
 BookPtr ContactsFeature::BookOf(const std::vector<MessageId>& messages) {
@@ -298,7 +298,7 @@ bool ContactsFeature::EditVCardFile(QWidget* owner, const std::string& path, con
                             return dialog.Execute(&editor) ? file->SaveAs(dialog.fileName.toStdString())
                                                            : Error(ErrorKind::Cancelled, {});
                         });
-    return editor.exec() == QDialog::Accepted && file->IsComplete();
+    return editor.Run() && file->IsComplete();
 }
 
 void ContactsFeature::EditAccountCard(QWidget* owner, TUser& account, const std::string& name,
@@ -316,7 +316,7 @@ void ContactsFeature::EditAccountCard(QWidget* owner, TUser& account, const std:
                             return file->Save();
                         });
     editor.ShowOwnCertificates(account, startsWithCertificates);
-    editor.exec();
+    editor.Run();
 }
 
 }

@@ -555,7 +555,7 @@ Contact EditOrAddContact(BookContext& context, QWidget* owner, std::string_view 
                           address = item.domain.empty() ? "" : item.GetAddress();
         editor.LoadNew(name.empty() || name == address ? item.localPart : name, address, std::move(book));
     }
-    editor.exec();
+    editor.Run();
     return editor.Stored();
 }
 

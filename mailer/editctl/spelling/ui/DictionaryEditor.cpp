@@ -19,6 +19,7 @@
 #include "ui/base/OutsideText.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/RunningDialogs.h"
 
 namespace mailer::editctl {
 
@@ -183,9 +184,10 @@ private:
 bool ShowDictionaryEditor(QWidget* owner, TWMESpellCentre& centre, TConfigDB& config) {
     TWMEDictionaryEditor dialog(owner, centre,
                                 config.Single<TSpellerConfigBlock>().Get(TSpellerConfigBlock::kSettings));
-    dialog.exec();
+    RunLocalDialog(dialog);
     config.Single<TSpellerConfigBlock>().Set(TSpellerConfigBlock::kSettings, dialog.SelectedName());
-    if (const Status stored = config.WriteChanged(); !stored) ShowError(owner, stored.error());
+    if (const Status stored = config.WriteChanged(); !stored)
+        ShowError(dialog.parentWidget(), stored.error());
     return dialog.IsModified();
 }
 

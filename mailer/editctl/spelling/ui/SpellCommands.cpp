@@ -1,5 +1,6 @@
 #include "editctl/spelling/ui/SpellCommands.h"
 
+#include <QPointer>
 #include <algorithm>
 
 #include "core/Ascii.h"
@@ -116,7 +117,8 @@ void SpellCommands::ChooseLanguages(TProperty& choice) {
 
 void SpellCommands::OpenDialog(TProperty& command) {
     const auto show = command.Id() == "SpellDict"_id ? ShowDictionaryEditor : ShowSpellOptions;
-    if (show(&owner_, *centre_, services_.config)) target_->RecheckSpelling();
+    const QPointer alive(this); // The window may be closed before the dialog returns.
+    if (show(&owner_, *centre_, services_.config) && alive) target_->RecheckSpelling();
 }
 
 // ---- Checking the whole text

@@ -13,6 +13,7 @@
 #include "store/config/Settings.h"
 #include "ui/dialogs/FormPlacement.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/shell/Services.h"
 
 namespace mailer::editctl {
@@ -108,7 +109,12 @@ TWMESpellSuggester::Choice TWMESpellSuggester::Ask(const QString& word) {
     FillSuggestions(kFirstDepth);
     change_->setFocus();
     change_->selectAll();
-    const auto choice = static_cast<Choice>(exec());
+    RunLocalDialog(*this);
+    if (!parentWidget()) { // The window has gone, and the text with it.
+        hasChangedRules_ = false;
+        return Choice::Cancel;
+    }
+    const auto choice = static_cast<Choice>(result());
 
     Settings& settings = services_.settings;
     const QPoint place = PlaceOfForm(*this).topLeft();
