@@ -3,6 +3,7 @@
 #include <QApplication>
 #include <QBoxLayout>
 #include <QLabel>
+#include <QScopedValueRollback>
 #include <QTabBar>
 #include <algorithm>
 
@@ -148,6 +149,7 @@ Status PadPage::Write(bool mayAsk) {
 }
 
 bool PadPage::Save(bool mayAsk) {
+    const QScopedValueRollback asking(isAsking_, isAsking_ || mayAsk);
     const auto succeeded = [&](const Status& status) {
         if (!status && !mayAsk) LogError("SmartPad", status.error().text);
         return mayAsk ? Succeeded(this, status) : bool(status);
@@ -204,6 +206,7 @@ void PadPage::OpenPad(const fs::path& file, std::string charset) {
 }
 
 void PadPage::OfferLeftOverCopies() {
+    const QScopedValueRollback asking(isAsking_, true);
     for (const fs::path& copy : settings_.TakeLeftOverCopies())
         if (AskYesNo(this, FormatText(NamedText::PadLeftOver, copy.string())))
             Succeeded(this, settings_.AddCopy(copy));

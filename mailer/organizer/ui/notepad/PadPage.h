@@ -34,6 +34,8 @@ public:
     // Shows the pad of this file, which need not exist.
     void OpenPad(const std::filesystem::path& file, std::string charset);
     void OfferLeftOverCopies();
+    // Returns whether a question about the texts is open. The page must outlive it.
+    bool IsAsking() const { return isAsking_; }
 
     // Another pad is shown, or the current one was saved.
     Notifier<> changed;
@@ -69,6 +71,7 @@ private:
     QLabel* const problem_;
     QTabBar* const tabs_;
     QTimer saveTimer_;
+    bool isAsking_ = false;
     CommandRunner<PadPage> runner_;
 };
 

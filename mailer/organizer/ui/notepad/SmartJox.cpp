@@ -146,6 +146,8 @@ bool TSmartJox::PrepareToClose(bool mayAsk) {
                                    .preset = Answer::No}) == Answer::Yes;
 }
 
-void TSmartJox::closeEvent(QCloseEvent* event) { event->setAccepted(PrepareToClose(true)); }
+void TSmartJox::closeEvent(QCloseEvent* event) {
+    event->setAccepted(!pads_->IsAsking() && PrepareToClose(true));
+}
 
 }
