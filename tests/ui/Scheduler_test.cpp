@@ -27,6 +27,7 @@
 #include "organizer/actions/SendFileAction.h"
 #include "organizer/ui/Controls.h"
 #include "organizer/ui/events/EventEdit.h"
+#include "organizer/ui/events/EventReminder.h"
 #include "organizer/ui/feature/PostponedSending.h"
 #include "organizer/ui/notepad/MonthCalendar.h"
 #include "organizer/ui/notepad/PadPage.h"
@@ -855,6 +856,31 @@ TEST_F(SchedulerTest, TheNotepadStaysOpenWhileItAsksAboutItsText) {
     EXPECT_TRUE(RestorePad("eggs"));
     EXPECT_THAT(*services_->files.Read(main), testing::AllOf(HasSubstr("milk"), HasSubstr("eggs")));
     EXPECT_TRUE(Soon([] { return !FindWindow("SmartJox"); }));
+}
+
+// A task that deletes itself asks once it has run.
+TEST_F(SchedulerTest, AnEventMayBeDeletedWhileItsWindowsHaveADialogOpen) {
+    TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + hours(1));
+    ASSERT_TRUE(Context().events.StoreEvent(event));
+    const EventPtr stored = Context().events.FindEvent(event.StorageId());
+    const auto deleteEvent = [&](QWidget& dialog) {
+        Context().eventDeleted.Notify(stored);
+        QTimer::singleShot(0, &dialog, &QWidget::close);
+    };
+    OpenEventEditor(Context(), event);
+    QPointer<QWidget> window = FindWindow("EventEdit");
+    ASSERT_TRUE(window);
+    WhenOpen(deleteEvent);
+    window->findChild<QAction*>("mAddURL")->trigger();
+    EXPECT_TRUE(Soon([&] { return !window; }));
+
+    auto* reminder = new TEventReminder(Context(), {.event = stored, .occurrence = stored->GetStart()});
+    window = reminder;
+    reminder->Present();
+    reminder->findChild<QComboBox*>("cbTime")->setCurrentText("2 hours");
+    WhenOpen(deleteEvent);
+    reminder->findChild<QAbstractButton*>("bLater")->click();
+    EXPECT_TRUE(Soon([&] { return !window; }));
 }
 
 TEST_F(SchedulerTest, TheTaskListFollowsTheCalendarAndRunsAndDeletesTasks) {

@@ -25,6 +25,7 @@
 #include "ui/base/Lng.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/MessageBoxes.h"
+#include "ui/dialogs/RunningDialogs.h"
 #include "ui/pages/Rows.h"
 
 namespace mailer::organizer {
@@ -377,7 +378,9 @@ void OpenEventEditor(OrganizerContext& context, const TTimeTemplate& event) {
     if (!editor) {
         // A window without an owner takes no input while another one is modal.
         editor = new TEventEdit(context, event, QApplication::activeModalWidget());
-        editor->setAttribute(Qt::WA_DeleteOnClose);
+        // It closes at once if its event is deleted, but must outlive its own dialogs.
+        QObject::connect(editor, &QDialog::finished, editor,
+                         [editor] { WhenNoDialogRuns(*editor, [editor] { editor->deleteLater(); }); });
         KeepInFront(*editor);
         context.Adopt(editor);
         if (QWidget* opener = QApplication::activeWindow(); opener && opener->windowType() == Qt::Tool)

@@ -162,10 +162,12 @@ void TEventReminder::RemindLater() {
         return ShowMessage(this, Lng(Text::PleaseSpecifyTheTimeCorrectly), PromptIcon::Error);
     }
     if (const seconds left = reminder_.occurrence - context_.Now(); left > 0s && *delay > left) {
+        const QPointer alive(this); // It closes if its event is deleted.
         const Answer answer = ShowConfirmation(this, {.text = GetLng(Text::TheNotificationWillBeDisplayed),
                                                       .buttons = Buttons::YesNo,
                                                       .icon = PromptIcon::Warning,
                                                       .preset = Answer::No});
+        if (!alive) return;
         if (answer == Answer::Yes) delay_->setCurrentText(QString::fromStdString(FormatIntervalText(left)));
         if (answer != Answer::No) return delay_->setFocus();
     }
