@@ -7,6 +7,7 @@
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/MenuNavigator.h"
 #include "ui/controls/WindowLayouts.h"
+#include "ui/dialogs/MessageBoxes.h"
 
 namespace mailer {
 namespace {
@@ -21,9 +22,18 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> 
     saveTimer_.setInterval(kSaveDelay);
     rebuildTimer_.setInterval(0);
     connect(&saveTimer_, &QTimer::timeout, this, &TGUIController::Save);
+    // Building dozens of windows in one go would stall the program for a second. The one that the user sees
+    // comes first.
     connect(&rebuildTimer_, &QTimer::timeout, this, [this] {
-        for (const auto& layouts : std::vector(windows_))
-            if (layouts) layouts->Build();
+        std::vector<QPointer<WindowLayouts>> outdated = windows_;
+        std::erase_if(outdated, [](const auto& layouts) { return !layouts || !layouts->IsOutdated(); });
+        if (outdated.empty()) return;
+        const QWidget* next = ActiveOwner();
+        const auto isNext = [&next](const auto& layouts) { return layouts->Window()->window() == next; };
+        if (std::ranges::none_of(outdated, isNext)) next = outdated.front()->Window()->window();
+        for (const auto& layouts : outdated)
+            if (layouts && isNext(layouts)) layouts->Build();
+        rebuildTimer_.start();
     });
 }
 
@@ -76,7 +86,12 @@ void TGUIController::SetMenuNavigatorOffered(bool offered) {
                 collection->SetVisible({kMenuNavigatorCommand}, offered);
 }
 
-void TGUIController::RequestRebuild() { rebuildTimer_.start(); }
+void TGUIController::RequestRebuild() {
+    for (const auto& layouts : windows_)
+        if (layouts) layouts->SetOutdated();
+    rebuildTimer_.start();
+}
+
 void TGUIController::ScheduleSave() {
     isChanged_ = true;
     saveTimer_.start();
@@ -92,7 +107,7 @@ void TGUIController::SaveIfPending() {
 void TGUIController::Customize(QWidget* window, NameId layout) {
     if (!customizeEnabled_) return;
     for (const auto& layouts : windows_)
-        if (layouts) layouts->RecordPlaces();
+        if (layouts && !layouts->IsOutdated()) layouts->RecordPlaces();
     // The dialog is on the heap because the window may be destroyed while it is open.
     const QPointer<CustomizeWindow> dialog = new CustomizeWindow(*this, window, layout);
     dialog->exec();

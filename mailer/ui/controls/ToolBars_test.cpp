@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <QApplication>
+#include <QDeadlineTimer>
 #include <QLineEdit>
 #include <QMainWindow>
 #include <QMenu>
@@ -99,6 +100,27 @@ TEST(ToolBars, RebuildingKeepsACapturedControl) {
     ASSERT_TRUE(run.search);
     EXPECT_EQ(run.search->parentWidget(), run.window.centralWidget());
     EXPECT_TRUE(run.search->isHidden());
+}
+
+// Dozens of windows would otherwise stall the program.
+TEST(ToolBars, WindowsAreRebuiltOneByOneBeginningWithTheActive) {
+    Session run;
+    run.Show();
+    QMainWindow active;
+    active.setCentralWidget(new QWidget);
+    active.centralWidget()->setObjectName("MsgInDock");
+    run.controller.ApplyLayoutCollection("Window"_id, &active, {run.commands.get()});
+    active.show();
+    active.activateWindow();
+    ASSERT_TRUE(QTest::qWaitFor([&] { return active.isActiveWindow(); }, 60'000));
+    const auto bar = [](const QMainWindow& window) { return window.findChild<QToolBar*>("Main"); };
+    const QToolBar *const before = bar(run.window), *const activeBefore = bar(active);
+    run.controller.RequestRebuild();
+    for (const QDeadlineTimer limit(60'000); bar(active) == activeBefore && !limit.hasExpired();)
+        QApplication::processEvents();
+    EXPECT_NE(bar(active), activeBefore);
+    EXPECT_EQ(bar(run.window), before);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return bar(run.window) != before; }, 60'000));
 }
 
 TEST(ToolBars, TheFirstBarOfAWindowWithoutAMenuCannotBeHidden) {

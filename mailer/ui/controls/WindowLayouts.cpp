@@ -192,6 +192,7 @@ void WindowLayouts::Clear() {
 }
 
 void WindowLayouts::Build() {
+    isOutdated_ = false;
     Clear();
     const auto collection = controller_.Manager().FindLayoutCollection(id_);
     if (!collection) return;

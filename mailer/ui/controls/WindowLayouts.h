@@ -38,6 +38,9 @@ public:
 
     // Builds everything, replacing what was built before.
     void Build();
+    // The definitions have changed since the last Build().
+    void SetOutdated() { isOutdated_ = true; }
+    bool IsOutdated() const { return isOutdated_; }
     // Removes everything from a window that continues to exist. Captured controls return to their parents,
     // hidden.
     void Clear();
@@ -100,6 +103,7 @@ private:
     QMenu* toolBarsMenu_ = nullptr;
     NameId contextLayout_ = 0; // the bar whose context menu is open
     QPointer<QMenuBar> menuBar_;
+    bool isOutdated_ = false;
     QTimer tidyTimer_;
 };
 
