@@ -223,6 +223,13 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     EXPECT_EQ(purge(false, few), 0u);
     test.clock.Advance(std::chrono::days(6));
     EXPECT_EQ(purge(false, few), 5u);
+    // Server folders can be missing for a moment. That must not keep their mail for ever.
+    receive(5, {}, few);
+    for (int i = 0; i < 4; ++i) {
+        test.clock.Advance(std::chrono::days(2));
+        NoteReturn(*few);
+    }
+    EXPECT_EQ(purge(false, few), 5u);
 
     // An import does not go because the user has chosen another Trash since.
     TMailFolder* projects = *Folders().Add(Folders().Root(), "Import");

@@ -35,9 +35,9 @@ void NoteTime(TUser& user, std::chrono::sys_seconds time) {
 }
 
 void NoteWhetherDeleted(TMailFolder& folder, bool isDeleted) {
-    if (!isDeleted) return NoteReturn(folder);
-    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
-    folder.Set(FolderProperty::WhenDeleted, std::int64_t{now.time_since_epoch().count()});
+    const std::int64_t now = folder.Store().Context().clock.NowSeconds().time_since_epoch().count();
+    folder.Set(FolderProperty::WhenDeleted, isDeleted ? now : -now);
+    if (!isDeleted) NoteReturn(folder);
 }
 
 }
@@ -78,10 +78,9 @@ void NoteLastPurge(TMailFolder& folder, const PurgeNote& note) {
 }
 
 void NoteReturn(TMailFolder& folder) {
-    const std::chrono::sys_seconds now = folder.Store().Context().clock.NowSeconds();
-    folder.Set(FolderProperty::WhenDeleted, std::int64_t{-now.time_since_epoch().count()});
     const PurgeNote last = GetLastPurge(folder);
-    if (!last.limits.empty()) NoteLastPurge(folder, {last.limits, now, 0});
+    if (!last.limits.empty())
+        NoteLastPurge(folder, {last.limits, folder.Store().Context().clock.NowSeconds(), 0});
 }
 
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent) {

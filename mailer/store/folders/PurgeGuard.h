@@ -34,11 +34,10 @@ struct PurgeNote {
     std::chrono::sys_seconds time;
     std::uint32_t newest = 0; // The highest number of a message, or the highest UID in a server folder.
 };
-// Call this when a deleted folder is back. Its mail counts as moved there now, and is no longer known to be
-// old enough for a purge.
+// Call this when a deleted folder is back. Its mail is no longer known to be old enough for a purge.
 void NoteReturn(TMailFolder& folder);
 // Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
-// deleted now.
+// deleted now, and what comes back from there as moved now.
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent);
 // Call this before an automatic purge. It notes when a folder has come into the Trash, or out of it, without
 // being moved: the user may have chosen another Trash. Older versions did not store when a folder was
