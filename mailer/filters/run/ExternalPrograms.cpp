@@ -265,10 +265,10 @@ Status ExternalPrograms::Start(Command command, std::function<void(const Error&)
         lastStart_ = std::chrono::steady_clock::now();
     }
     const Result<int> process = platform::StartDetached(program, command.arguments, command.inputFile);
-    // The program may read its files until it ends.
-    threads_.Start("rule program", [this, process, command = std::move(command)](std::stop_token stop) {
+    threads_.Start("rule program", [=, this, file = std::move(command.messageFile)](auto stop) mutable {
         if (process) platform::WaitForProcess(*process, stop);
-        Serve(command.program, stop);
+        file.reset(); // The program may have read it until now.
+        Serve(program, stop);
     });
     return StatusOf(process);
 }
