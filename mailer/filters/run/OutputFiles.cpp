@@ -86,9 +86,11 @@ std::vector<std::pair<std::string, std::string>> ParseFormData(std::string_view 
 Status WriteCsvLine(const TMsgContent& message, const ByteFile& file, OutputStream& output) {
     const Result<std::string> text = message.GetText();
     if (!text) return text.error();
+    auto fields = ParseFormData(*text);
+    if (fields.empty()) return Error(GetLng(NamedText::RuleNoFormData));
     std::vector<std::string> columns = ReadCsvColumns(file), values(columns.size()), newColumns;
     const bool isNew = columns.empty();
-    for (auto& [name, value] : ParseFormData(*text)) {
+    for (auto& [name, value] : fields) {
         if (const auto column = std::ranges::find(columns, name); column != columns.end()) {
             values[static_cast<std::size_t>(column - columns.begin())] = std::move(value);
             *column = ","; // No name equals this, so a repeated name takes its next column.
@@ -97,7 +99,6 @@ Status WriteCsvLine(const TMsgContent& message, const ByteFile& file, OutputStre
             values.push_back(std::move(value));
         }
     }
-    if (isNew && values.empty()) return {};
     return output.Write((isNew ? Join(newColumns, ",") + "\r\n" : "") + Join(values, ",") + "\r\n");
 }
 

@@ -233,6 +233,7 @@ TEST_F(Rules, DeleteOnlyWhatIsSafe) {
         {"MoveMessage folder Inbox", 1, 0},
         {"Print|Delete", 1, 0},
         {"ExportMessage FmtRFC822 filename /dev/null/x|Delete", 1, 0},
+        {"ExportMessage FmtRFC1866 filename " + Path("t.csv") + "|Delete", 1, 0}, // has no fields
         {"CreateFormatted DelSource template text folder Kept", 0, 1},
         {"MoveMessage folder %OSUBJ", 1, 0},
         {"RunExternal Wait ImportResult CmdLine true folder Kept|Delete", 1, 0},
