@@ -503,15 +503,6 @@ TMsgEditor* EditorInUse() {
     return static_cast<TMsgEditor*>(window);
 }
 
-void ShowWithoutFocus(QWidget& window) {
-    // Qt reads the attribute WA_ShowWithoutActivating only when it creates the window.
-    constexpr char kProperty[] = "_q_showWithoutActivating";
-    window.winId();
-    window.windowHandle()->setProperty(kProperty, true);
-    window.show();
-    window.windowHandle()->setProperty(kProperty, false);
-}
-
 }
 
 void TMsgEditor::ComeBack() {

@@ -267,30 +267,47 @@ TEST_F(NetworkWindows, ALinkToTheServerOpensTheDispatcher) {
     net::testing::ScriptedServer server(kSession);
     account->Set(Pop3Port, server.Port());
     account->SetUserName("ann");
-    const KeepingFocus manager(program.Window());
+    std::optional<KeepingFocus> manager(program.Window());
     OpenLink(program.Run().GetServices(), "pop://ann@localhost", nullptr);
     const auto isActive = [] { return FindWindow("TFetchMgr") && FindWindow("TFetchMgr")->isActiveWindow(); };
     EXPECT_TRUE(QTest::qWaitFor(isActive, kPatience)) << "Del would delete the message behind it.";
     QWidget& window = AwaitWindow("TFetchMgr");
     EXPECT_EQ(window.findChild<TXTreeView*>("xtList")->Nodes().RowCount(), 1);
+    program.Window().activateWindow();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&program.Window(), kPatience));
+    Fire("AccountDispatchSrvAll"_id);
+    EXPECT_TRUE(QTest::qWaitFor(isActive, kPatience)) << "It may have been behind the main window.";
     window.close();
     AwaitIdle();
     EXPECT_EQ(InboxCount(), 0);
 
     account->Set(AutoDispatch, true);
-    for (const bool isAskedFor : {true, false}) {
+    enum class User { Types, IsInAnotherProgram, HasNotAsked };
+    for (const User user : {User::Types, User::IsInAnotherProgram, User::HasNotAsked}) {
         net::testing::ScriptedServer later(kSession);
         account->Set(Pop3Port, later.Port());
         ASSERT_TRUE(Soon([] { return !FindWindow("TFetchMgr"); }));
+        manager.emplace(program.Window(), user == User::HasNotAsked ? KeepingFocus::From::AllWindows
+                                                                    : KeepingFocus::From::ThoseThatWantNone);
+        program.Window().activateWindow();
+        ASSERT_TRUE(QTest::qWaitForWindowActive(&program.Window(), kPatience));
         program.Window().findChild<QWidget*>("eSearch")->setFocus();
-        program.Run().GetServices().interfaces.Find<MailService>()->Checkers().CheckMail(*account,
-                                                                                         isAskedFor);
+        program.Run().GetServices().interfaces.Find<MailService>()->Checkers().CheckMail(
+            *account, user != User::HasNotAsked);
+        if (user == User::IsInAnotherProgram) {
+            QWidget closing;
+            closing.show();
+            ASSERT_TRUE(Soon([&] {
+                closing.activateWindow();
+                return closing.isActiveWindow();
+            }));
+        }
         ASSERT_TRUE(Soon([&] {
-            if (isAskedFor) QTest::keyClick(program.Window().windowHandle(), Qt::Key_Left);
+            if (user == User::Types) QTest::keyClick(program.Window().windowHandle(), Qt::Key_Left);
             return FindWindow("TFetchMgr");
         }));
         QCoreApplication::processEvents();
-        EXPECT_TRUE(program.Window().isActiveWindow()) << "The user may be writing when the list arrives.";
+        EXPECT_FALSE(isActive()) << "The user may be writing when the list arrives: " << int(user);
         AwaitWindow("TFetchMgr").close();
         AwaitIdle();
     }

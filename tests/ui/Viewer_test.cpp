@@ -431,6 +431,16 @@ TEST_F(Viewer, ItsWindowsOpenWithTheFocusUnlessTheUserHasLeft) {
             delete mailer::FindWindow(name);
         }
     }
+    const KeepingFocus manager(program_.Window(), KeepingFocus::From::ThoseThatWantNone);
+    program_.Window().activateWindow();
+    ASSERT_TRUE(Eventually([&] { return program_.Window().isActiveWindow(); }));
+    program_.Window().findChild<QWidget*>("eSearch")->setFocus();
+    frame_->RunAttachAction(AttachAction::Open, frame_->Attachments());
+    QTest::keyClick(program_.Window().windowHandle(), Qt::Key_Left);
+    ASSERT_TRUE(Eventually([] { return mailer::FindWindow("frmPicView4"); }));
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(program_.Window().isActiveWindow()) << "The user is typing there.";
+    delete mailer::FindWindow("frmPicView4");
 }
 
 TEST_F(Viewer, AScanWithoutANameGetsItsMarkBack) {

@@ -514,7 +514,20 @@ void DropRepeatedKey(const QWidget& closing) {
 
 void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }
 
+void ShowWithoutFocus(QWidget& window) {
+    // Qt reads the attribute WA_ShowWithoutActivating only when it creates the window.
+    constexpr char kProperty[] = "_q_showWithoutActivating";
+    window.winId();
+    window.windowHandle()->setProperty(kProperty, true);
+    window.show();
+    window.windowHandle()->setProperty(kProperty, false);
+}
+
 void ShowFrom(const QWidget* owner, QWidget& window) {
+    if (TypingGuard::IsTypingElsewhere(nullptr)) {
+        ShowWithoutFocus(window);
+        return QApplication::alert(&window);
+    }
     // After a question, the focus may still be on its way back to the owner.
     const bool isThere = owner && (owner->isActiveWindow() ||
                                    (!QApplication::activeWindow() && WayBack::LeadsTo(*owner->window())));

@@ -110,9 +110,12 @@ bool AreDeletingKeysHeld();
 // main window a moment later. Keys that another window gets meanwhile go to this one.
 void TakeFocusBack(QWidget& window);
 
+// Shows a window behind the one in use, which keeps the focus. Wayland desktops put it in front all the same.
+void ShowWithoutFocus(QWidget& window);
+
 // Shows a window that the user has asked for in `owner`. Some window managers, such as Metacity, may leave
 // the focus there, where Del would delete something, so the new window takes it. It does not if the user has
-// turned to another window meanwhile.
+// turned to another window meanwhile, or is typing.
 void ShowFrom(const QWidget* owner, QWidget& window);
 
 // Call this after a window has opened for the user to write in. Keys that still arrive in another one before

@@ -1,5 +1,7 @@
 #include "net/ui/dispatcher/DispatcherFeature.h"
 
+#include <QApplication>
+
 #include "core/Ascii.h"
 #include "message/text/Url.h"
 #include "net/ui/MailService.h"
@@ -8,6 +10,7 @@
 #include "store/folders/TemporaryFolder.h"
 #include "ui/base/Lng.h"
 #include "ui/controls/TypingGuard.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/AccountWindows.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
@@ -56,9 +59,15 @@ void DispatcherFeature::Dispatch(TProperty& command) {
     QWidget* const owner = &services_.window.Widget();
     if (!account || !UnlockAccount(*account, owner)) return;
     if (!account->IsUnlocked()) return ShowMessage(owner, Lng(NamedText::AccountBusy, account->GetName()));
-    if (!services_.interfaces.Get<MailService>().Checkers().Dispatch(
-            *account, command.Id() == "AccountDispatchSrvAll"_id))
-        return;
+    const bool isForAll = command.Id() == "AccountDispatchSrvAll"_id;
+    for (const QPointer<TFetchMgr>& open : windows_) {
+        if (!open || !open->isVisible() || &open->Account() != account.get()) continue;
+        open->setWindowState(open->windowState() & ~Qt::WindowMinimized);
+        open->raise();
+        open->activateWindow();
+        if (!isForAll || open->ListsAllMessages()) return;
+    }
+    if (!services_.interfaces.Get<MailService>().Checkers().Dispatch(*account, isForAll)) return;
     if (auto* monitor = services_.interfaces.Find<ConnectionMonitor>()) monitor->ShowForUser();
 }
 
@@ -82,14 +91,19 @@ bool DispatcherFeature::OpenServerLink(std::string_view url, QWidget* owner) {
 }
 
 void DispatcherFeature::StartDispatch(const std::shared_ptr<DispatchRound>& round) {
+    // The list may arrive long after the user has asked for it.
+    const bool isUserElsewhere = !QApplication::activeWindow() || TypingGuard::IsTypingElsewhere(nullptr);
     if (!UnlockAccount(*round->account, ActiveOwner()) || round->HasEnded()) return round->Cancel();
     std::erase(windows_, nullptr);
     auto* window = new TFetchMgr(services_, round, std::bind_front(&DispatcherFeature::UseMessage, this));
     windows_.emplace_back(window);
+    if (isUserElsewhere) {
+        ShowWithoutFocus(*window);
+        return QApplication::alert(window);
+    }
     window->show();
     // Some window managers, such as Metacity, may open it without the focus.
-    if (round->isAskedFor && !TypingGuard::IsTypingElsewhere(window->windowHandle()))
-        window->activateWindow();
+    if (round->isAskedFor) window->activateWindow();
 }
 
 void DispatcherFeature::UseMessage(TUser& account, std::shared_ptr<ByteFile> raw, NameId action) {

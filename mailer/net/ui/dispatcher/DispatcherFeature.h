@@ -15,6 +15,7 @@
 namespace mailer {
 
 class DispatchRound;
+class TFetchMgr;
 class TTmpMailFolder;
 
 // The commands that start the mail dispatcher, and its windows. It needs MailService.
@@ -34,7 +35,7 @@ private:
     static const Command<DispatcherFeature> kCommands[];
 
     Services& services_;
-    std::vector<QPointer<QWidget>> windows_;
+    std::vector<QPointer<TFetchMgr>> windows_;
     // These hold the messages that were fetched for viewing, by account number. Their windows may outlive the
     // dispatcher.
     std::map<std::uint32_t, std::shared_ptr<TTmpMailFolder>> viewed_;

@@ -31,6 +31,9 @@ public:
     TFetchMgr(Services& services, std::shared_ptr<DispatchRound> round, Fetched fetched);
     ~TFetchMgr() override;
 
+    const TUser& Account() const { return *round_->account; }
+    bool ListsAllMessages() const { return round_->entries.size() == round_->serverCount; }
+
 protected:
     void closeEvent(QCloseEvent* event) override;
 
