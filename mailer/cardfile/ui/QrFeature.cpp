@@ -7,6 +7,7 @@
 #include "cardfile/ui/QrDisplayForm.h"
 #include "core/Ascii.h"
 #include "ui/base/Clipboard.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/MainWindow.h"
 
 namespace mailer::qr {
@@ -91,6 +92,7 @@ void QrFeature::ShowQR(PayloadKind kind, const std::string& payload, const Paylo
     window_->show();
     window_->raise();
     window_->activateWindow();
+    PassKeysTo(*window_);
     window_->ShowPayload(kind, payload);
 }
 

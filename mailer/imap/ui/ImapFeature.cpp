@@ -18,6 +18,7 @@
 #include "net/ui/MailService.h"
 #include "net/ui/ServerQuestions.h"
 #include "ui/base/Lng.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
@@ -183,6 +184,7 @@ void ImapFeature::ShowManager(const Ref<TUser>& account) {
     manager->show();
     manager->raise();
     manager->activateWindow();
+    PassKeysTo(*manager);
     manager->Refresh();
 }
 

@@ -1,6 +1,7 @@
 #include "settings/log/LogFeature.h"
 
 #include "settings/log/LogForm.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/OpenLink.h"
 #include "ui/shell/Selection.h"
@@ -42,6 +43,7 @@ void LogFeature::ShowLogViewer(TUser& account, QWidget* owner) {
     window_->show();
     window_->raise();
     window_->activateWindow();
+    PassKeysTo(*window_);
     if (window_->Account() != &account) window_->LoadAccountLog(kept);
 }
 

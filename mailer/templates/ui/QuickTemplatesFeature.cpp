@@ -3,6 +3,7 @@
 #include "templates/ui/QuickTemplateSelector.h"
 #include "templates/ui/QuickTemplatesEditor.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 
@@ -42,6 +43,7 @@ TQTemplatesEditor& QuickTemplatesFeature::ShowEditor() {
     editor_->show();
     editor_->raise();
     editor_->activateWindow();
+    PassKeysTo(*editor_);
     return *editor_;
 }
 

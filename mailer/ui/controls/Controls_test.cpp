@@ -626,6 +626,21 @@ TEST_F(Controls, WhatIsTypedAtOnceGoesToTheNewWindow) {
     EXPECT_EQ(search.text(), u"b");
 }
 
+TEST_F(Controls, AWindowGetsTheFocusThatAMenuGivesBack) {
+    WindowInput::Install();
+    QWidget owner, opened;
+    opened.show();
+    ASSERT_TRUE(Activate(owner));
+    {
+        QWidget menu;
+        ASSERT_TRUE(Activate(menu));
+        PassKeysTo(opened);
+    }
+    ASSERT_FALSE(QApplication::activeWindow());
+    owner.activateWindow();
+    EXPECT_TRUE(QTest::qWaitForWindowActive(&opened)) << "It would stay behind under Wayland.";
+}
+
 TEST_F(Controls, TheLetterOfAButtonStoresTheEditedCell) {
     struct Cells final : TXTVColumns {
         explicit Cells(QString& text) : text_(text) {}

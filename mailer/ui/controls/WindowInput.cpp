@@ -118,11 +118,16 @@ public:
     // Does nothing if another window is to get the focus since.
     void TakeFocus() {
         if (newest_ != this) return;
+        Insist();
+        window_.activateWindow();
+    }
+
+    // Asks for the focus once more if another window gets it.
+    void Insist() {
         connect(qApp, &QGuiApplication::focusWindowChanged, this, [this](QWindow* chosen) {
             if (newest_ == this && chosen && IsMistaken(chosen) && !std::exchange(hasInsisted_, true))
                 window_.activateWindow();
         });
-        window_.activateWindow();
     }
 
     // Returns whether the key was not for this window, but for the one that is about to get the focus.
@@ -539,6 +544,7 @@ void PassKeysTo(QWidget& window) {
     const QWindow* opened = window.windowHandle();
     if (QGuiApplication::focusWindow() == opened || TypingGuard::IsTypingElsewhere(opened)) return;
     auto* way = new WayBack(window, VisibleWindows());
+    way->Insist();
     QObject::connect(qApp, &QGuiApplication::focusWindowChanged, way, [way, opened](const QWindow* focused) {
         if (focused == opened) delete way;
     });

@@ -118,8 +118,10 @@ void ShowWithoutFocus(QWidget& window);
 // turned to another window meanwhile, or is typing.
 void ShowFrom(const QWidget* owner, QWidget& window);
 
-// Call this after a window has opened for the user to write in. Keys that still arrive in another one before
-// it has the focus go to this one, unless the user is in the middle of a text there.
+// Call this after the user has asked for a window to write in, or for one that may have been open already.
+// Keys that still arrive in another one before it has the focus go to this one, unless the user is in the
+// middle of a text there. Under Wayland, a window that was behind stays there if a menu that is closing gives
+// the focus back to another one, so this one asks for it again.
 void PassKeysTo(QWidget& window);
 
 }

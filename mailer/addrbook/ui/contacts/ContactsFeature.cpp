@@ -25,6 +25,7 @@
 #include "store/config/BackupSources.h"
 #include "store/folders/MailStore.h"
 #include "ui/controls/GuiController.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FileDialogs.h"
 #include "ui/dialogs/FormSections.h"
 #include "ui/dialogs/MessageBoxes.h"
@@ -155,6 +156,7 @@ void ContactsFeature::ShowWindow() {
     window_->show();
     window_->raise();
     window_->activateWindow();
+    PassKeysTo(*window_);
     RefreshBooks();
 }
 

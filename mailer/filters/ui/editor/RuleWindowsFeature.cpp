@@ -2,6 +2,7 @@
 
 #include "filters/ui/editor/ActionEditor.h"
 #include "filters/ui/editor/RuleCreator.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -95,6 +96,7 @@ TActionEditor& RuleWindowsFeature::ShowEditor(TUser& account) {
     editor_->show();
     editor_->raise();
     editor_->activateWindow();
+    PassKeysTo(*editor_);
     return *editor_;
 }
 

@@ -65,6 +65,7 @@ void DispatcherFeature::Dispatch(TProperty& command) {
         open->setWindowState(open->windowState() & ~Qt::WindowMinimized);
         open->raise();
         open->activateWindow();
+        PassKeysTo(*open);
         if (!isForAll || open->ListsAllMessages()) return;
     }
     if (!services_.interfaces.Get<MailService>().Checkers().Dispatch(*account, isForAll)) return;
