@@ -79,7 +79,8 @@ Status ActionRun::Execute(const TFilterActionList& list) {
         if (done.error().kind == ErrorKind::Cancelled) return done;
         const std::string text = GetLng(KindOf(action.type).caption) + " - " + done.error().text;
         if (endsRun_) return Error(text);
-        message_.Fail(text);
+        // The rule may send what cannot be decrypted to the Trash.
+        message_.Fail(text, true, skipsRest_);
     }
     return {};
 }

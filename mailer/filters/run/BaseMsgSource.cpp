@@ -377,7 +377,7 @@ void TBaseMsgSource::CopyTo(Ref<FolderHandle> target, std::uint32_t marks) {
 void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
     if (Record().Is(MessageFlag::Parked)) return CopyTo(std::move(target), marks);
     if (target == (moveTo_ ? moveTo_ : folder_)) return;
-    if (IsTrash(target->FolderNumber()) && MustBeKept())
+    if (MustNotGoTo(*target))
         return LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     moveTo_ = target == folder_ ? nullptr : std::move(target);
     SetValues({.setFlags = marks});
@@ -393,8 +393,13 @@ void TBaseMsgSource::DeleteMessage(bool hasNewVersion) {
         deletion_ = Deletion::Noted;
 }
 
-void TBaseMsgSource::Fail(const std::string& text, bool isNew) {
+bool TBaseMsgSource::MustNotGoTo(const FolderHandle& folder) const {
+    return (avoidsTrash_ || LacksCopy()) && IsTrash(folder.FolderNumber());
+}
+
+void TBaseMsgSource::Fail(const std::string& text, bool isNew, bool mayGoToTrash) {
     failures_.push_back(text);
+    avoidsTrash_ |= !mayGoToTrash;
     if (isNew) LogForRules(Account(), LogLevel::Error, text);
 }
 
@@ -407,10 +412,10 @@ std::optional<TBaseMsgSource::Step> TBaseMsgSource::TakeNextStep() {
         return copy;
     }
     if (deletion_ == Deletion::Done) return std::nullopt;
-    const bool isForTrash = moveTo_ && IsTrash(moveTo_->FolderNumber());
-    if ((deletion_ == Deletion::Noted || isForTrash) && MustBeKept()) {
+    const bool staysHere = moveTo_ && MustNotGoTo(*moveTo_);
+    if (staysHere || (deletion_ == Deletion::Noted && MustBeKept())) {
         deletion_ = Deletion::None;
-        if (isForTrash) moveTo_ = nullptr;
+        if (staysHere) moveTo_ = nullptr;
         LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     }
     if (deletion_ == Deletion::Noted) {

@@ -91,8 +91,8 @@ public:
     void ContinueWith(Ref<FolderHandle> folder, Ref<TMailMessage> message);
 
     // Writes a failure to the account's log, unless it is there already. After any failure the message is not
-    // deleted or moved to the Trash any more.
-    void Fail(const std::string& text, bool isNew = true);
+    // deleted any more. It is not moved to the Trash either, unless `mayGoToTrash`.
+    void Fail(const std::string& text, bool isNew = true, bool mayGoToTrash = false);
     // Returns the texts of all failures.
     const std::vector<std::string>& Failures() const { return failures_; }
     bool IsDeleted() const { return deletion_ != Deletion::None; }
@@ -125,7 +125,9 @@ private:
     class Batch;
 
     bool HasNotedValues() const;
-    bool MustBeKept() const { return !failures_.empty() || (needsCopy_ && !hasCopy_); }
+    bool LacksCopy() const { return needsCopy_ && !hasCopy_; }
+    bool MustBeKept() const { return !failures_.empty() || LacksCopy(); }
+    bool MustNotGoTo(const FolderHandle& folder) const;
     std::optional<Step> TakeNextStep();
     // `copy` is the number of the message that a copy or move has made. `mayPass`: another run may do what
     // has failed.
@@ -145,7 +147,7 @@ private:
     std::vector<std::function<void()>> effects_;
     std::optional<SentByRules> sentMail_; // set once a rule sends mail
     Ref<FolderHandle> moveTo_;
-    bool deletesOnServer_ = false, needsCopy_ = false, hasCopy_ = false;
+    bool deletesOnServer_ = false, needsCopy_ = false, hasCopy_ = false, avoidsTrash_ = false;
     Deletion deletion_ = Deletion::None;
     int begunActions_ = 0;
     bool sendsAgain_ = false;

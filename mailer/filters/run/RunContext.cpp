@@ -229,7 +229,7 @@ void RuleRun::OnUnanswered(const TMessageFilter& rule, const Error& why) {
                                         rule.name, why.text);
     if (mode_ == 0) context_.onUntested(rule, text);
     // A message that awaits its rules is offered again and again.
-    message_.Fail(text, !message_.IsRetry());
+    message_.Fail(text, !message_.IsRetry(), true);
 }
 
 bool RuleRun::RunFilterRule(const TMsgFilterList& set, std::size_t index, unsigned mode, int depth) {

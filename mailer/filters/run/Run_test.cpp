@@ -615,6 +615,10 @@ TEST_F(Rules, ReplaceAMessageOnlyByItsCompleteDecryption) {
     EXPECT_EQ(In("Bad"), (Subjects{"broken", "forged"}));
     EXPECT_TRUE(MessagesIn(&Folder("Clear")).at(0)->record.Is(MessageFlag::Flagged));
     EXPECT_FALSE(MessagesIn(&Folder("Bad")).at(0)->record.Is(MessageFlag::Flagged));
+
+    Use(Rule("r", "", "decrypt AllNonDecrypted MoveNonDecrypted NDStoreFolder Trash"));
+    rules.Receive({Mail("plain"), Mail("broken")});
+    EXPECT_EQ(In("Trash"), (Subjects{"plain", "broken"}));
 }
 
 // Answers from there need it.
@@ -1218,6 +1222,13 @@ TEST_F(Rules, LetNewMailWaitForAMissingAddressBook) {
     Use(Rule("colour", "", "IsContinue|Flag") + Rule("lost", "0`28`0`0`Klub", "Delete"));
     EXPECT_FALSE(rules.Receive({Mail("flagged")}).at(0).postponed);
     EXPECT_TRUE(MessagesIn(tree.Inbox()).at(0)->record.Is(MessageFlag::Flagged));
+
+    // The Trash loses nothing, so junk still goes there if an earlier rule was only passed over.
+    for (const auto& [action, leaves] : {std::pair("MoveMessage folder Trash", true), {"Delete", false}}) {
+        Use(Rule("known", "0`28`0`0`Klub", "IsContinue|Flag") + Rule("junk", "", action));
+        const ArrivedMessage outcome = rules.Receive({Mail("junk")}).at(0);
+        EXPECT_EQ(outcome.movedTo || outcome.deleted, leaves) << action;
+    }
     TakeNotices();
 }
 
