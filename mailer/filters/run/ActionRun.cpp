@@ -447,9 +447,11 @@ Status ActionRun::RunProgram(const ProgramSettings& settings) {
     Log(LogLevel::Information, FormatText(NamedText::RuleProgramStarted, rule_.name));
     if (!(settings.options & ProgramSettings::Wait)) {
         const Status started = context_.programs.Start(
-            std::move(*command), [account = Ref<TUser>(&message_.Account()), notStarted](const Error& error) {
+            std::move(*command),
+            [account = Ref<TUser>(&message_.Account()), notStarted](const Error& error) {
                 LogForRules(*account, LogLevel::Error, notStarted(error));
-            });
+            },
+            context_.onLongWait);
         return started ? Status() : Error(notStarted(started.error()));
     }
 

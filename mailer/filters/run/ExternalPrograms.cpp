@@ -233,6 +233,18 @@ bool IsScript(const std::vector<std::string>& words, std::size_t index) {
     return isNext && !isVariable(word);
 }
 
+namespace {
+
+// Calls `onLongWait` on this thread if the work takes longer than kLongWait.
+template <class Work>
+auto WaitFor(Work work, const std::function<void()>& onLongWait) {
+    auto result = std::async(std::launch::async, std::move(work));
+    if (result.wait_for(ExternalPrograms::kLongWait) == std::future_status::timeout) onLongWait();
+    return result.get();
+}
+
+}
+
 Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessageFile() {
     const std::lock_guard lock(mutex_);
     if (!copies_) {
@@ -252,7 +264,8 @@ Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessa
     return std::shared_ptr<const std::filesystem::path>(file, &file->path);
 }
 
-Status ExternalPrograms::Start(Command command, std::function<void(const Error&)> onError) {
+Status ExternalPrograms::Start(Command command, std::function<void(const Error&)> onError,
+                               const std::function<void()>& onLongWait) {
     const std::filesystem::path program = command.program;
     {
         const std::lock_guard lock(mutex_);
@@ -264,7 +277,8 @@ Status ExternalPrograms::Start(Command command, std::function<void(const Error&)
         ++queue.running;
         lastStart_ = std::chrono::steady_clock::now();
     }
-    const Result<int> process = platform::StartDetached(program, command.arguments, command.inputFile);
+    const Result<int> process = WaitFor(
+        [&] { return platform::StartDetached(program, command.arguments, command.inputFile); }, onLongWait);
     threads_.Start("rule program", [=, this, file = std::move(command.messageFile)](auto stop) mutable {
         if (process) platform::WaitForProcess(*process, stop);
         file.reset(); // The program may have read it until now.
@@ -311,11 +325,8 @@ Result<platform::ProcessResult> ExternalPrograms::Run(const Command& command, bo
                                            .stop = stop,
                                            .maxOutput = keepOutput ? kMaxOutput : 0,
                                            .inputFile = command.inputFile};
-    auto result = std::async(std::launch::async, [&] {
-        return platform::RunProcess(command.program, command.arguments, options);
-    });
-    if (result.wait_for(kLongWait) == std::future_status::timeout) onLongWait();
-    return result.get();
+    return WaitFor([&] { return platform::RunProcess(command.program, command.arguments, options); },
+                   onLongWait);
 }
 
 }

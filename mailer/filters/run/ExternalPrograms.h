@@ -50,11 +50,14 @@ public:
     // after a crash at the next start.
     Result<std::shared_ptr<const std::filesystem::path>> MakeMessageFile();
 
-    // Does not wait for the program. If too many of the same kind still run, it starts later, and `onError`
-    // is called on any thread if that fails.
-    Status Start(Command command, std::function<void(const Error&)> onError);
+    // Waits only until the program has started, which can take long if it is on a share whose server is away;
+    // see Run for `onLongWait`. If too many of the same kind still run, it starts later, and `onError` is
+    // called on any thread if that fails.
+    Status Start(
+        Command command, std::function<void(const Error&)> onError,
+        const std::function<void()>& onLongWait = [] {});
 
-    // Waits for the program. `onLongWait` is called on this thread if it still runs after kLongWait.
+    // Waits for the program. `onLongWait` is called on this thread if that takes longer than kLongWait.
     static Result<platform::ProcessResult> Run(const Command& command, bool keepOutput, std::stop_token stop,
                                                const std::function<void()>& onLongWait);
 

@@ -1,4 +1,5 @@
 #include <gmock/gmock.h>
+#include <sys/stat.h>
 
 #include <fstream>
 
@@ -540,6 +541,16 @@ TEST(BackgroundPrograms, SurviveTheExitAndDoNotHoldUpOtherPrograms) {
     std::ofstream(go).close();
     const std::string lines(ExternalPrograms::kMaxInBackground + 1 - notStarted, '\n');
     EXPECT_TRUE(WaitUntil([&] { return ReadFile(done) == lines; }));
+}
+
+// As on a share whose server is away.
+TEST(BackgroundPrograms, DoNotHoldUpMailWhileTheyCannotStart) {
+    TestContext test;
+    const std::string pipe = test.folder / "pipe";
+    ASSERT_EQ(::mkfifo(pipe.c_str(), 0600), 0);
+    ExternalPrograms programs;
+    // Opening the pipe waits for its other end.
+    EXPECT_TRUE(programs.Start({.program = "true", .inputFile = pipe}, {}, [&] { std::ofstream out(pipe); }));
 }
 
 TEST_F(Rules, StopChainsOfPrograms) {
