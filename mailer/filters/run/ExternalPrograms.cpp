@@ -270,7 +270,7 @@ Status ExternalPrograms::Start(Command command, std::function<void(const Error&)
     {
         const std::lock_guard lock(mutex_);
         Queue& queue = queues_[program];
-        if (queue.running == kMaxInBackground) {
+        if (queue.running >= kMaxInBackground && !isStopping_) {
             queue.waiting.push_back({std::move(command), std::move(onError)});
             return {};
         }
@@ -293,12 +293,10 @@ void ExternalPrograms::Serve(const std::filesystem::path& program, std::stop_tok
     while (!queue.waiting.empty()) {
         const Call call = std::move(queue.waiting.front());
         queue.waiting.pop_front();
-        if (!stop.stop_requested()) lastStart_ = std::chrono::steady_clock::now();
+        lastStart_ = std::chrono::steady_clock::now();
         lock.unlock();
         const Status run =
-            stop.stop_requested()
-                ? Error(ErrorKind::Cancelled, GetLng(NamedText::RuleProgramTooLate))
-                : platform::RunDetached(program, call.command.arguments, call.command.inputFile, stop);
+            platform::RunDetached(program, call.command.arguments, call.command.inputFile, stop);
         if (!run) call.onError(run.error());
         lock.lock();
     }
@@ -308,11 +306,24 @@ void ExternalPrograms::Serve(const std::filesystem::path& program, std::stop_tok
 
 void ExternalPrograms::Stop() {
     constexpr std::chrono::seconds kGrace{2}, kMaxDelay{10};
-    const auto latest = std::chrono::steady_clock::now() + kMaxDelay;
+    // The rules may have deleted the messages of these, so they all start now.
+    std::vector<Call> waiting;
+    {
+        const std::lock_guard lock(mutex_);
+        isStopping_ = true;
+        for (auto& [program, queue] : queues_)
+            for (Call& call : std::exchange(queue.waiting, {})) waiting.push_back(std::move(call));
+    }
+    for (const auto& [command, onError] : waiting)
+        if (const auto run = platform::StartDetached(command.program, command.arguments, command.inputFile);
+            !run)
+            onError(run.error());
+    const auto now = std::chrono::steady_clock::now(), latest = now + kMaxDelay;
     {
         std::unique_lock lock(mutex_);
+        if (!waiting.empty()) lastStart_ = now;
         const auto deadline = [&] { return std::min(lastStart_ + kGrace, latest); };
-        while (!queues_.empty() && std::chrono::steady_clock::now() < deadline())
+        while ((!queues_.empty() || !waiting.empty()) && std::chrono::steady_clock::now() < deadline())
             ended_.wait_until(lock, deadline());
     }
     threads_.Stop();

@@ -61,8 +61,8 @@ public:
     static Result<platform::ProcessResult> Run(const Command& command, bool keepOutput, std::stop_token stop,
                                                const std::function<void()>& onLongWait);
 
-    // Gives the programs in the background a few seconds to start and to read their message. Those that still
-    // run afterwards are left running.
+    // Starts the programs that still wait, and gives all in the background a few seconds to read their
+    // message. Those that still run afterwards are left running.
     void Stop();
 
 private:
@@ -76,11 +76,12 @@ private:
     };
     void Serve(const std::filesystem::path& program, std::stop_token stop);
 
-    std::mutex mutex_; // Guards the next five members.
+    std::mutex mutex_; // Guards the next six members.
     std::unique_ptr<TemporaryCopies> copies_;
     std::uint64_t fileCount_ = 0;
     std::map<std::filesystem::path, Queue> queues_; // only of the programs that run
     std::chrono::steady_clock::time_point lastStart_;
+    bool isStopping_ = false;
     std::condition_variable ended_;
     platform::ThreadGroup threads_; // Last, because its threads use the other members.
 };

@@ -529,17 +529,15 @@ TEST(BackgroundPrograms, SurviveTheExitAndDoNotHoldUpOtherPrograms) {
     const std::string go = test.folder / "go", done = test.folder / "done", other = test.folder / "other";
     const std::string script =
         R"(while [ -d "${0%/*}" ] && [ ! -e "$0" ]; do sleep 0.2; done; echo; echo >>"$1")";
-    std::atomic<int> notStarted = 0;
     ExternalPrograms programs;
     for (std::size_t i = 0; i <= ExternalPrograms::kMaxInBackground; ++i)
-        EXPECT_TRUE(programs.Start({.program = "sh", .arguments = {"-c", script, go, done}},
-                                   [&](const Error&) { ++notStarted; }));
+        EXPECT_TRUE(
+            programs.Start({.program = "sh", .arguments = {"-c", script, go, done}}, [](const Error&) {}));
     EXPECT_TRUE(programs.Start({.program = "touch", .arguments = {other}}, [](const Error&) {}));
     EXPECT_TRUE(WaitUntil([&] { return fs::exists(other); }));
     programs.Stop();
-    EXPECT_GE(notStarted, 1);
     std::ofstream(go).close();
-    const std::string lines(ExternalPrograms::kMaxInBackground + 1 - notStarted, '\n');
+    const std::string lines(ExternalPrograms::kMaxInBackground + 1, '\n');
     EXPECT_TRUE(WaitUntil([&] { return ReadFile(done) == lines; }));
 }
 
