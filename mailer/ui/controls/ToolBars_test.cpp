@@ -88,12 +88,15 @@ TEST(ToolBars, RebuildingKeepsACapturedControl) {
     Session run;
     run.Show();
     run.search->setText("typed");
+    run.search->setFocus();
     const QPointer<QToolBar> old = &run.Bar("Main");
     run.controller.RequestRebuild();
     ASSERT_TRUE(QTest::qWaitFor([&] { return !old; }, 60'000));
     ASSERT_TRUE(run.search);
     EXPECT_TRUE(run.Bar("Main").isAncestorOf(run.search));
     EXPECT_TRUE(QTest::qWaitFor([&] { return run.search->isVisible(); }, 60'000));
+    // Otherwise what is typed next, such as Del, would go to another control.
+    EXPECT_EQ(run.window.focusWidget(), run.search);
 
     run.controller.ReleaseLayoutCollection("Window"_id, &run.window);
     QApplication::sendPostedEvents(nullptr, QEvent::DeferredDelete);

@@ -193,6 +193,8 @@ void WindowLayouts::Clear() {
 
 void WindowLayouts::Build() {
     isOutdated_ = false;
+    // A captured control loses the focus on its way from the old bar to the new one.
+    const QPointer<QWidget> focused = window_->window()->focusWidget();
     Clear();
     const auto collection = controller_.Manager().FindLayoutCollection(id_);
     if (!collection) return;
@@ -229,6 +231,7 @@ void WindowLayouts::Build() {
     }
     docks_.Arrange();
     Tidy();
+    if (focused && focused->isVisible() && focused != window_->window()->focusWidget()) focused->setFocus();
     toolBarsMenu_->addSeparator();
     QAction* customise =
         toolBarsMenu_->addAction(Glyph("configure_toolbars"), Lng(NamedText::MCustomiseToolbar), this,
