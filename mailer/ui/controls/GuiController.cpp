@@ -1,5 +1,6 @@
 #include "ui/controls/GuiController.h"
 
+#include <QApplication>
 #include <QMenu>
 #include <QWidget>
 #include <algorithm>
@@ -13,6 +14,7 @@ namespace mailer {
 namespace {
 
 constexpr int kSaveDelay = 2000; // ms after the last change
+constexpr int kRebuildRetry = 100;
 
 }
 
@@ -20,11 +22,13 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> 
     : manager_(manager), store_(std::move(store)) {
     for (QTimer* timer : {&saveTimer_, &rebuildTimer_}) timer->setSingleShot(true);
     saveTimer_.setInterval(kSaveDelay);
-    rebuildTimer_.setInterval(0);
     connect(&saveTimer_, &QTimer::timeout, this, &TGUIController::Save);
     // Building dozens of windows in one go would stall the program for a second. The one that the user sees
     // comes first.
     connect(&rebuildTimer_, &QTimer::timeout, this, [this] {
+        // A menu would close, and a button that is being clicked would do nothing.
+        if (QApplication::mouseButtons() || QApplication::activePopupWidget())
+            return rebuildTimer_.start(kRebuildRetry);
         std::vector<QPointer<WindowLayouts>> outdated = windows_;
         std::erase_if(outdated, [](const auto& layouts) { return !layouts || !layouts->IsOutdated(); });
         if (outdated.empty()) return;
@@ -33,7 +37,7 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> 
         if (std::ranges::none_of(outdated, isNext)) next = outdated.front()->Window()->window();
         for (const auto& layouts : outdated)
             if (layouts && isNext(layouts)) layouts->Build();
-        rebuildTimer_.start();
+        rebuildTimer_.start(0);
     });
 }
 
@@ -89,7 +93,7 @@ void TGUIController::SetMenuNavigatorOffered(bool offered) {
 void TGUIController::RequestRebuild() {
     for (const auto& layouts : windows_)
         if (layouts) layouts->SetOutdated();
-    rebuildTimer_.start();
+    rebuildTimer_.start(0);
 }
 
 void TGUIController::ScheduleSave() {

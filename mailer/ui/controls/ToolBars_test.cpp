@@ -126,6 +126,28 @@ TEST(ToolBars, WindowsAreRebuiltOneByOneBeginningWithTheActive) {
     EXPECT_TRUE(QTest::qWaitFor([&] { return bar(run.window) != before; }, 60'000));
 }
 
+TEST(ToolBars, RebuildingWaitsForAClickAndForAnOpenMenu) {
+    Session run;
+    run.Show();
+    const auto rebuild = [&] {
+        run.controller.RequestRebuild();
+        for (int i = 0; i < 5; ++i) QApplication::processEvents();
+    };
+    const QPointer<QToolBar> old = &run.Bar("Inner");
+    QWidget* button = old->widgetForAction(old->actions().front());
+    QTest::mousePress(button, Qt::LeftButton);
+    rebuild();
+    QTest::mouseRelease(button, Qt::LeftButton);
+    EXPECT_EQ(run.changes, 1);
+
+    auto* menu = run.window.findChild<QMenu*>("TOOLBAR_MENU");
+    menu->popup(run.window.pos());
+    rebuild();
+    EXPECT_TRUE(menu->isVisible());
+    menu->close();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !old; }, 60'000));
+}
+
 TEST(ToolBars, TheFirstBarOfAWindowWithoutAMenuCannotBeHidden) {
     Session run("layout collection [Window] { crc32(\"toolbar\") [Main] linked to \"TopDock;0;0;;1\" }");
     run.Show();
