@@ -93,6 +93,50 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
     }
 }
 
+// Another program has deleted a folder, and another mailbox gets its name. They must never be mixed up.
+TEST_P(Imap, AMissingFolderLeavesItsNameToAnother) {
+    const std::string separator = server->Separator();
+    FolderTree& tree = engine->Tree();
+    const auto make = [&](const std::string& name, const std::string& mail) -> TMailFolder& {
+        for (const std::string& each : {name, name + separator + "Below"}) {
+            TMailFolder& folder = Mailbox(each);
+            Other("add('" + each + "', '" + mail + "')");
+            EXPECT_EQ(Synced(folder), mail + ":");
+        }
+        return *FindImapFolder(tree, name);
+    };
+    Mailbox("Trash");
+    for (const std::string how : {"Rename", "TakeFromTrash", "PhoneRenames", "Create"}) {
+        SCOPED_TRACE(how);
+        const std::string otherName = (how == "TakeFromTrash" ? "Trash" + separator : "") + how + "Other";
+        TMailFolder &lost = make(how, how), &other = make(otherName, how + "Other");
+        Inbox().Set(FolderProperty::DeleteFolderPath, lost.GetPath());
+        GoOffline();
+        Other("ok(imap.delete('" + how + separator + "Below')); ok(imap.delete('" + how + "'))");
+        ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        ASSERT_EQ(GetPresence(lost), imap::Mailbox::Presence::Missing);
+        const bool isNew = how == "Create";
+        if (how == "PhoneRenames") {
+            GoOffline();
+            Other("ok(imap.rename('" + otherName + "', '" + how + "')); ok(imap.subscribe('" + how + "'))");
+            ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        } else {
+            ASSERT_TRUE(engine->Run(isNew ? MakeCreateFolderTask("", {how})
+                                          : MakeRenameFolderTask("", otherName, how)));
+        }
+        const TMailFolder* holder = FindImapFolder(tree, how);
+        ASSERT_TRUE(isNew ? holder && holder != &lost : holder == &other);
+        EXPECT_EQ(holder->GetName(), how);
+        EXPECT_EQ(GetPresence(lost), imap::Mailbox::Presence::Missing);
+        EXPECT_EQ(Local(lost), how + ":");
+        EXPECT_EQ(Local(*lost.Subfolders().front()), how + ":");
+        // The user may have made the folder again because a setting or a rule names it.
+        EXPECT_EQ(tree.FindFolder(Inbox().Get(FolderProperty::DeleteFolderPath)), isNew ? holder : &lost);
+        EXPECT_TRUE(engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(lost, done); }));
+        EXPECT_EQ(Synced(*holder), isNew ? "" : how + "Other:");
+    }
+}
+
 TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {
     TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
     TMailFolder& trash = *engine->Tree().Trash();

@@ -146,9 +146,14 @@ private:
         if (!name) return name.error();
         const std::string shown = ImapUTF7Decode(*name);
         Step(FormatText(Text::CreatingFolder, shown));
+        const bool isMissing = std::ranges::any_of(known, [&](const Mirror& mirror) {
+            return IsSameMailbox(mirror->RawName(), *name) &&
+                   mirror->GetState().presence == Mailbox::Presence::Missing;
+        });
         const auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(*name),
                                     [&] { return Exists(connection, *name); });
         if (!reply) return reply.error();
+        replacesMissing = isMissing && reply->Ok();
         if (!reply->Ok() && !folder_.mayExist)
             return Refused(Text::CouldNotCreateTheFolderServer, reply->text, *name);
         Step(FormatText(Text::GettingDataOfTheCreated, shown));

@@ -83,6 +83,11 @@ public:
     // Updates the counters of all folders and lists those that have changed. Looks for missing ones too.
     void CheckFolders(bool isBackground);
 
+    // Keep the result while a list of the server's folders is being read, and until the tree follows it.
+    // Meanwhile, no check takes a missing folder for one that is back: another may have got its name.
+    std::shared_ptr<const void> HoldMissingFolders() const { return missingFolders_; }
+    bool HoldsMissingFolders() const { return missingFolders_.use_count() > 1; }
+
     // Runs work that waits for actions or tasks, such as rules.
     void StartThread(std::function<void(std::stop_token)> work) {
         threads_.Start("imap rules", std::move(work));
@@ -125,6 +130,7 @@ private:
     const std::function<void(const FolderTreeTask&)> onListing_;
     std::stop_source stop_;
     std::atomic<bool> hasListedFolders_ = false;
+    const std::shared_ptr<const void> missingFolders_ = std::make_shared<int>(); // See HoldMissingFolders.
     KnownMessages known_;
     MovedMessages moved_{*this};
     Arrivals arrived_;

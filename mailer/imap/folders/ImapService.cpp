@@ -309,7 +309,9 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
     auto account = FindAccount(*user);
     if (!account) {
         account = std::make_shared<ImapAccount>(context_, user, [this, user](const FolderTreeTask& task) {
-            Post([this, user, listing = *task.listing, renames = task.renamedElsewhere] {
+            const auto reader = FindAccount(*user);
+            Post([this, user, listing = *task.listing, renames = task.renamedElsewhere,
+                  held = reader ? reader->HoldMissingFolders() : nullptr] {
                 const TreeTask listed = MakeUpdateSubscriptionTask();
                 listed->listing = listing;
                 listed->renamedElsewhere = renames;
@@ -450,14 +452,15 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
 }
 
 void ImapService::Run(const TUser& user, const TreeTask& task, std::function<void(const Status&)> done) {
+    const auto account = FindAccount(user);
     // The task lets go of this function when it ends.
-    task->onDone = [this, user = Ref(&user), task, done = std::move(done)](const Status& outcome) {
-        Post([=, this] {
+    task->onDone = [this, user = Ref(&user), task, done = std::move(done),
+                    held = account ? account->HoldMissingFolders() : nullptr](const Status& outcome) {
+        Post([=, this, held = held] {
             const Status applied = Apply(*user, *task);
             if (done) done(outcome ? applied : outcome);
         });
     };
-    const auto account = FindAccount(user);
     if (account) task->known = account->Mirrors();
     if (account)
         account->Add(task, Trigger::Asked);

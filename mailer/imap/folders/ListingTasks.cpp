@@ -447,12 +447,13 @@ Status Counting::Run(TImapThread& connection) {
     // The counters do not show that another program has answered or flagged a message.
     const bool isShown = account_.Context().shown->Contains(mirror_->Folder()->FolderNumber());
     const bool asksForFlags = isShown && connection.GetClient().Has("CONDSTORE");
+    const bool isHeld = account_.HoldsMissingFolders();
     const auto status = AskStatus(
         connection, mirror_->RawName(),
         std::string("MESSAGES UNSEEN RECENT UIDNEXT UIDVALIDITY") + (asksForFlags ? " HIGHESTMODSEQ" : ""));
     const bool wasMissing = mirror_->GetState().presence == Mailbox::Presence::Missing;
     if (!status && status.error().kind == ErrorKind::Busy) return status.error();
-    if (!status && !connection.IsBroken() && wasMissing) return {};
+    if (wasMissing && !connection.IsBroken() && (!status || isHeld)) return {};
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
     if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);

@@ -116,7 +116,10 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
     std::set<std::string> listedNames, knownNames;
     for (const ServerFolder& folder : listing.folders)
         if (folder.isListed) listedNames.insert(MailboxKey(folder.rawName));
-    for (const Mirror& mirror : known) knownNames.insert(MailboxKey(mirror->RawName()));
+    // Another mailbox may have got the name of a missing one.
+    for (const Mirror& mirror : known)
+        if (mirror->GetState().presence != Mailbox::Presence::Missing)
+            knownNames.insert(MailboxKey(mirror->RawName()));
     std::vector<Mirror> lost;
     for (const Mirror& mirror : known)
         if (mirror->UidValidity() != 0 && mirror->RawName().starts_with(listing.rawRoot) &&
@@ -159,6 +162,14 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
             const auto isSame = IsSameFolder(connection, *mirror, folder.rawName, isUnique);
             if (!isSame && connection.IsBroken()) return isSame.error();
             if (!isSame || !*isSame) continue;
+            // After its return from the Trash, a folder is still known by both names.
+            const auto holder = std::ranges::find_if(
+                known, [&](const Mirror& each) { return IsSameMailbox(each->RawName(), folder.rawName); });
+            if (holder != known.end() && (*holder)->UidValidity() == state.uidValidity) {
+                const auto isBack = IsSameFolder(connection, **holder, folder.rawName, false);
+                if (!isBack && connection.IsBroken()) return isBack.error();
+                if (!isBack || *isBack) continue;
+            }
             renames.push_back({oldName, folder.rawName});
             break;
         }

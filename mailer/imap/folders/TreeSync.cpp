@@ -241,20 +241,56 @@ bool IsInTrash(const FolderTree& tree, std::string rawName, const std::string& d
     return false;
 }
 
-Status FollowRename(FolderTree& tree, const FolderRename& rename) {
+// Changes the names of a folder and of those below it on the server, but not in the tree.
+Status SetServerName(TMailFolder& folder, const std::string& newName) {
+    const std::string oldName = RawNameOf(folder), delimiter = folder.Get(ImapProperty::Delimiter);
+    for (TMailFolder* each : folder.Tree().All())
+        if (const std::string name = RawNameOf(*each);
+            each == &folder || (!delimiter.empty() && name.starts_with(oldName + delimiter)))
+            each->Set(FolderProperty::ImapName, newName + name.substr(oldName.size()));
+    return folder.Save();
+}
+
+// Call this if the server has given the name of a missing folder to another mailbox. The folder keeps its
+// local copy, under a name that the server does not have. Otherwise, both would show the new mailbox, and
+// deleting one of them would delete both.
+Status GiveUpServerName(TMailFolder& folder, const std::optional<FolderListing>& listing) {
+    const auto isTaken = [&](const std::string& name) {
+        const auto hasName = [&](const ServerFolder& each) { return IsSameMailbox(each.rawName, name); };
+        return FindImapFolder(folder.Tree(), name) ||
+               (listing && std::ranges::any_of(listing->folders, hasName));
+    };
+    std::string name;
+    for (int number = 1; name.empty() || isTaken(name); ++number)
+        name = RawNameOf(folder) + "_" + std::to_string(number);
+    return SetServerName(folder, name);
+}
+
+// Returns a free name in the tree that is like the one on the server.
+std::string FreeNameOf(const TMailFolder& folder) {
+    const std::string delimiter = folder.Get(ImapProperty::Delimiter);
+    return FreeName(*folder.Parent(), SplitMailboxName(RawNameOf(folder), delimiter).second, &folder);
+}
+
+Status FollowRename(FolderTree& tree, const FolderRename& rename,
+                    const std::optional<FolderListing>& listing) {
     TMailFolder* folder = FindImapFolder(tree, rename.from);
     if (!folder) return {};
-    const std::string delimiter = folder->Get(ImapProperty::Delimiter);
-    for (TMailFolder* each : tree.All()) {
-        const std::string name = RawNameOf(*each);
-        if (each != folder && (delimiter.empty() || !name.starts_with(rename.from + delimiter))) continue;
-        const std::string newName = rename.to + name.substr(rename.from.size());
-        each->Set(FolderProperty::ImapName, newName);
-        for (const auto* path : {&AccountProperty::ImapOutboxPath, &AccountProperty::ImapSentPath,
-                                 &AccountProperty::ImapTrashPath})
-            if (tree.Account().Get(*path) == name) tree.Account().Set(*path, newName);
+    if (TMailFolder* lost = FindImapFolder(tree, rename.to);
+        lost && lost != folder &&
+        (GetPresence(*lost) == Presence::Missing || lost->Get(ImapProperty::UidValidity) != 0)) {
+        Status given = GiveUpServerName(*lost, listing);
+        if (given && FolderTree::CanBeDeleted(*lost)) given = tree.Rename(*lost, FreeNameOf(*lost));
+        if (!given) return given;
     }
-    if (auto saved = folder->Save(); !saved || !FolderTree::CanBeDeleted(*folder)) return saved;
+    const std::string delimiter = folder->Get(ImapProperty::Delimiter);
+    for (const auto* path :
+         {&AccountProperty::ImapOutboxPath, &AccountProperty::ImapSentPath, &AccountProperty::ImapTrashPath})
+        if (const std::string name = tree.Account().Get(*path);
+            name == rename.from || (!delimiter.empty() && name.starts_with(rename.from + delimiter)))
+            tree.Account().Set(*path, rename.to + name.substr(rename.from.size()));
+    if (auto saved = SetServerName(*folder, rename.to); !saved || !FolderTree::CanBeDeleted(*folder))
+        return saved;
     const auto [parentName, name] = SplitMailboxName(rename.to, delimiter);
     const auto parent = Builder(tree).FindOrCreateImapFolder(parentName, delimiter);
     if (!parent) return parent.error();
@@ -267,6 +303,16 @@ Status FollowRename(FolderTree& tree, const FolderRename& rename) {
         if (const auto moved = tree.Move(*folder, **parent); !moved) return moved.error();
     }
     return tree.Rename(*folder, FreeName(**parent, name, folder));
+}
+
+// Returns whether the new name is that of a missing folder which another program had moved into the Trash.
+// The folder is still known by that name, with its settings, and shows its mailbox again. It must not be
+// there twice, because deleting one of them would delete both.
+bool IsBackFromTrash(const FolderTree& tree, const FolderRename& rename) {
+    const TMailFolder* folder = FindImapFolder(tree, rename.from);
+    if (!folder || !folder->Parent()->HoldsDeletedMail() || !FindImapFolder(tree, rename.to)) return false;
+    const std::string delimiter = folder->Get(ImapProperty::Delimiter);
+    return SplitMailboxName(rename.from, delimiter).second == SplitMailboxName(rename.to, delimiter).second;
 }
 
 // Removes folders that only grouped others, and are no longer on the server.
@@ -406,14 +452,9 @@ std::vector<TMailFolder*> FindObsoleteFolders(const FolderTree& tree, const Fold
 }
 
 Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
-    // If another program had moved it into the Trash, it is also known by its old name, with its settings. It
-    // must not be there twice, because deleting one of them would delete both.
-    const TMailFolder* renamed = task.renamedTo.empty() ? nullptr : FindImapFolder(tree, task.renamedFrom);
-    const bool isBack =
-        renamed && renamed->Parent()->HoldsDeletedMail() && FindImapFolder(tree, task.renamedTo);
-    if (renamed && !isBack)
-        if (auto followed = FollowRename(tree, {task.renamedFrom, task.renamedTo}); !followed)
-            return followed;
+    if (!task.renamedTo.empty())
+        if (const FolderRename rename{task.renamedFrom, task.renamedTo}; !IsBackFromTrash(tree, rename))
+            if (auto followed = FollowRename(tree, rename, task.listing); !followed) return followed;
     for (const FolderRename& rename : task.renamedElsewhere) {
         const TMailFolder* folder = FindImapFolder(tree, rename.from);
         // Many programs delete a folder in this way. Rules and sent mail must not follow it.
@@ -421,8 +462,15 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
             IsInTrash(tree, rename.to, folder->Get(ImapProperty::Delimiter)))
             continue;
         TMailFolder* parent = folder ? folder->Parent() : nullptr;
-        if (auto followed = FollowRename(tree, rename); !followed) return followed;
+        if (auto followed = FollowRename(tree, rename, task.listing); !followed) return followed;
         if (auto removed = RemoveEmptyParents(parent, *task.listing); !removed) return removed;
+    }
+    // The mail of a deleted folder may be only here. What is set for its name holds for the new folder.
+    if (TMailFolder* lost = task.replacesMissing ? FindImapFolder(tree, task.created) : nullptr;
+        lost && lost->GetCounts().total > 0) {
+        Status given = GiveUpServerName(*lost, task.listing);
+        if (given && FolderTree::CanBeDeleted(*lost)) given = SetName(*lost, FreeNameOf(*lost));
+        if (!given) return given;
     }
     if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
         folder && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder))
