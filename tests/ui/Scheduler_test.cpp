@@ -843,19 +843,24 @@ TEST_F(SchedulerTest, TheNotepadClosesWithItsOpenDialogs) {
 
 TEST_F(SchedulerTest, TheNotepadStaysOpenWhileItAsksAboutItsText) {
     const fs::path main = services_->dataFolder / "SmartJox.EXT";
-    TSmartJox& window = OpenNotepad("SmartPad"_id);
-    QTest::keyClicks(&window.Pads().Editor(), "milk");
-    ASSERT_TRUE(services_->files.Replace(main, "written by another program"));
-    WhenOpen([this](QWidget& question) {
-        WhenOpen([](QWidget& another) { WindowHand(another).Click("b1"); });
-        EXPECT_FALSE(RestorePad("eggs"));
-        WindowHand(question).Click("b1");
-    });
-    window.findChild<QTabWidget*>("Book")->setCurrentIndex(int(TSmartJox::Page::Scheduler));
-    EXPECT_THAT(*services_->files.Read(main), HasSubstr("milk"));
-    EXPECT_TRUE(RestorePad("eggs"));
-    EXPECT_THAT(*services_->files.Read(main), testing::AllOf(HasSubstr("milk"), HasSubstr("eggs")));
-    EXPECT_TRUE(Soon([] { return !FindWindow("SmartJox"); }));
+    for (const bool isClosing : {true, false}) {
+        TSmartJox& window = OpenNotepad("SmartPad"_id);
+        QTest::keyClicks(&window.Pads().Editor(), "milk");
+        ASSERT_TRUE(services_->files.Replace(main, "written by another program"));
+        WhenOpen([this, isClosing](QWidget& question) {
+            if (!isClosing) WhenOpen([](QWidget& another) { WindowHand(another).Click("b1"); });
+            EXPECT_FALSE(RestorePad("eggs"));
+            WindowHand(question).Click("b1");
+        });
+        if (isClosing)
+            window.close();
+        else
+            window.findChild<QTabWidget*>("Book")->setCurrentIndex(int(TSmartJox::Page::Scheduler));
+        EXPECT_THAT(*services_->files.Read(main), HasSubstr("milk"));
+        EXPECT_TRUE(RestorePad("eggs"));
+        EXPECT_THAT(*services_->files.Read(main), testing::AllOf(HasSubstr("milk"), HasSubstr("eggs")));
+        EXPECT_TRUE(Soon([] { return !FindWindow("SmartJox"); }));
+    }
 }
 
 // A task that deletes itself asks once it has run.

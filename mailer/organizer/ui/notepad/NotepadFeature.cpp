@@ -7,6 +7,7 @@
 #include "core/Log.h"
 #include "organizer/TaskLists.h"
 #include "organizer/pads/PadBackup.h"
+#include "organizer/ui/notepad/PadPage.h"
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/base/Desktop.h"
@@ -76,7 +77,8 @@ NotepadFeature::NotepadFeature(Services& services)
         return SavePads(settings);
     };
     const auto restore = [this](const BackupEntry& entry) -> Status {
-        if (window_ && window_->isVisible() && !window_->close())
+        // QWidget::close() returns true if the window is already closing, even if that asks the user first.
+        if (window_ && window_->isVisible() && (window_->Pads().IsAsking() || !window_->close()))
             return Error(ErrorKind::Busy, GetLng(NamedText::PadStillOpen));
         PadSettings settings(services_.files, services_.dataFolder);
         return RestorePad(settings, services_.files, entry);
