@@ -243,6 +243,15 @@ auto WaitFor(Work work, const std::function<void()>& onLongWait) {
     return result.get();
 }
 
+// For a program that goes on after this one has ended, and may not have read its message yet. The file stays
+// until the next start removes its folder.
+void Leave(std::shared_ptr<const std::filesystem::path> messageFile) {
+    static std::mutex mutex;
+    static auto& left = *new std::vector<std::shared_ptr<const std::filesystem::path>>; // never destroyed
+    const std::lock_guard lock(mutex);
+    left.push_back(std::move(messageFile));
+}
+
 }
 
 Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessageFile() {
@@ -253,6 +262,7 @@ Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessa
         copies_ = std::move(*made);
     }
     struct OwnedFile {
+        std::shared_ptr<TemporaryCopies> folder;
         std::filesystem::path path;
         ~OwnedFile() {
             std::error_code ignored;
@@ -260,6 +270,7 @@ Result<std::shared_ptr<const std::filesystem::path>> ExternalPrograms::MakeMessa
         }
     };
     const auto file = std::make_shared<OwnedFile>();
+    file->folder = copies_;
     file->path = copies_->Folder() / ("message" + std::to_string(++fileCount_) + ".eml");
     return std::shared_ptr<const std::filesystem::path>(file, &file->path);
 }
@@ -270,7 +281,7 @@ Status ExternalPrograms::Start(Command command, std::function<void(const Error&)
     {
         const std::lock_guard lock(mutex_);
         Queue& queue = queues_[program];
-        if (queue.running >= kMaxInBackground && !isStopping_) {
+        if (queue.running == kMaxInBackground) {
             queue.waiting.push_back({std::move(command), std::move(onError)});
             return {};
         }
@@ -280,7 +291,7 @@ Status ExternalPrograms::Start(Command command, std::function<void(const Error&)
     const Result<int> process = WaitFor(
         [&] { return platform::StartDetached(program, command.arguments, command.inputFile); }, onLongWait);
     threads_.Start("rule program", [=, this, file = std::move(command.messageFile)](auto stop) mutable {
-        if (process) platform::WaitForProcess(*process, stop);
+        if (process && !platform::WaitForProcess(*process, stop)) Leave(std::move(file));
         file.reset(); // The program may have read it until now.
         Serve(program, stop);
     });
@@ -298,6 +309,7 @@ void ExternalPrograms::Serve(const std::filesystem::path& program, std::stop_tok
         const Status run =
             platform::RunDetached(program, call.command.arguments, call.command.inputFile, stop);
         if (!run) call.onError(run.error());
+        if (stop.stop_requested()) Leave(call.command.messageFile);
         lock.lock();
     }
     if (--queue.running == 0) queues_.erase(program);
@@ -305,27 +317,16 @@ void ExternalPrograms::Serve(const std::filesystem::path& program, std::stop_tok
 }
 
 void ExternalPrograms::Stop() {
-    constexpr std::chrono::seconds kGrace{2}, kMaxDelay{10};
-    // The rules may have deleted the messages of these, so they all start now.
-    std::vector<Call> waiting;
-    {
-        const std::lock_guard lock(mutex_);
-        isStopping_ = true;
-        for (auto& [program, queue] : queues_)
-            for (Call& call : std::exchange(queue.waiting, {})) waiting.push_back(std::move(call));
-    }
-    for (const auto& [command, onError] : waiting)
-        if (const auto run = platform::StartDetached(command.program, command.arguments, command.inputFile);
-            !run)
-            onError(run.error());
-    const auto now = std::chrono::steady_clock::now(), latest = now + kMaxDelay;
+    constexpr std::chrono::seconds kGrace{2}, kMaxDelay{4}; // The session may be ending.
+    const auto latest = std::chrono::steady_clock::now() + kMaxDelay;
     {
         std::unique_lock lock(mutex_);
-        if (!waiting.empty()) lastStart_ = now;
         const auto deadline = [&] { return std::min(lastStart_ + kGrace, latest); };
-        while ((!queues_.empty() || !waiting.empty()) && std::chrono::steady_clock::now() < deadline())
+        while (!queues_.empty() && std::chrono::steady_clock::now() < deadline())
             ended_.wait_until(lock, deadline());
     }
+    // The threads no longer wait for any program, so those that were to start later all start now. The rules
+    // may have deleted their messages.
     threads_.Stop();
 }
 

@@ -61,8 +61,8 @@ public:
     static Result<platform::ProcessResult> Run(const Command& command, bool keepOutput, std::stop_token stop,
                                                const std::function<void()>& onLongWait);
 
-    // Starts the programs that still wait, and gives all in the background a few seconds to read their
-    // message. Those that still run afterwards are left running.
+    // Gives the programs in the background a few seconds to end, and then starts all that still wait. Those
+    // that still run afterwards are left running and keep their message files until the next start.
     void Stop();
 
 private:
@@ -76,12 +76,11 @@ private:
     };
     void Serve(const std::filesystem::path& program, std::stop_token stop);
 
-    std::mutex mutex_; // Guards the next six members.
-    std::unique_ptr<TemporaryCopies> copies_;
+    std::mutex mutex_; // Guards the next five members.
+    std::shared_ptr<TemporaryCopies> copies_;
     std::uint64_t fileCount_ = 0;
     std::map<std::filesystem::path, Queue> queues_; // only of the programs that run
     std::chrono::steady_clock::time_point lastStart_;
-    bool isStopping_ = false;
     std::condition_variable ended_;
     platform::ThreadGroup threads_; // Last, because its threads use the other members.
 };

@@ -528,14 +528,21 @@ TEST(BackgroundPrograms, SurviveTheExitAndDoNotHoldUpOtherPrograms) {
     TestContext test;
     const std::string go = test.folder / "go", done = test.folder / "done", other = test.folder / "other";
     const std::string script =
-        R"(while [ -d "${0%/*}" ] && [ ! -e "$0" ]; do sleep 0.2; done; echo; echo >>"$1")";
-    ExternalPrograms programs;
-    for (std::size_t i = 0; i <= ExternalPrograms::kMaxInBackground; ++i)
-        EXPECT_TRUE(
-            programs.Start({.program = "sh", .arguments = {"-c", script, go, done}}, [](const Error&) {}));
-    EXPECT_TRUE(programs.Start({.program = "touch", .arguments = {other}}, [](const Error&) {}));
+        R"(while [ -d "${0%/*}" ] && [ ! -e "$0" ]; do sleep 0.2; done; echo; cat "$2" >>"$1")";
+    auto programs = std::make_unique<ExternalPrograms>();
+    for (std::size_t i = 0; i <= ExternalPrograms::kMaxInBackground; ++i) {
+        const auto message = programs->MakeMessageFile();
+        ASSERT_TRUE(message);
+        std::ofstream(**message) << '\n';
+        EXPECT_TRUE(programs->Start({.program = "sh",
+                                     .arguments = {"-c", script, go, done, (*message)->string()},
+                                     .messageFile = *message},
+                                    [](const Error&) {}));
+    }
+    EXPECT_TRUE(programs->Start({.program = "touch", .arguments = {other}}, [](const Error&) {}));
     EXPECT_TRUE(WaitUntil([&] { return fs::exists(other); }));
-    programs.Stop();
+    programs->Stop();
+    programs = nullptr;
     std::ofstream(go).close();
     const std::string lines(ExternalPrograms::kMaxInBackground + 1, '\n');
     EXPECT_TRUE(WaitUntil([&] { return ReadFile(done) == lines; }));
