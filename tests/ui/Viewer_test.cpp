@@ -431,7 +431,7 @@ TEST_F(Viewer, ItsWindowsOpenWithTheFocusUnlessTheUserHasLeft) {
             delete mailer::FindWindow(name);
         }
     }
-    const KeepingFocus manager(program_.Window(), KeepingFocus::From::ThoseThatWantNone);
+    // Here, each new window gets the focus, as with IceWM.
     program_.Window().activateWindow();
     ASSERT_TRUE(Eventually([&] { return program_.Window().isActiveWindow(); }));
     program_.Window().findChild<QWidget*>("eSearch")->setFocus();

@@ -528,11 +528,18 @@ void ShowWithoutFocus(QWidget& window) {
     window.windowHandle()->setProperty(kProperty, false);
 }
 
+void ShowBehind(QWidget& window) {
+    QWidget* used = QApplication::activeWindow();
+    ShowWithoutFocus(window);
+    QApplication::alert(&window);
+    if (!used || !WindowsMayChoosePlace()) return;
+    used->raise();
+    // Some window managers, such as IceWM, give the focus to each new window, even if it is behind.
+    TakeFocusBack(*used);
+}
+
 void ShowFrom(const QWidget* owner, QWidget& window) {
-    if (TypingGuard::IsTypingElsewhere(nullptr)) {
-        ShowWithoutFocus(window);
-        return QApplication::alert(&window);
-    }
+    if (TypingGuard::IsTypingElsewhere(nullptr)) return ShowBehind(window);
     // After a question, the focus may still be on its way back to the owner.
     const bool isThere = owner && (owner->isActiveWindow() ||
                                    (!QApplication::activeWindow() && WayBack::LeadsTo(*owner->window())));

@@ -110,8 +110,11 @@ bool AreDeletingKeysHeld();
 // main window a moment later. Keys that another window gets meanwhile go to this one.
 void TakeFocusBack(QWidget& window);
 
-// Shows a window behind the one in use, which keeps the focus. Wayland desktops put it in front all the same.
+// Shows a window that leaves the focus to the one in use, but may cover it.
 void ShowWithoutFocus(QWidget& window);
+
+// Shows a window behind the one in use, which keeps the focus. Wayland desktops put it in front all the same.
+void ShowBehind(QWidget& window);
 
 // Shows a window that the user has asked for in `owner`. Some window managers, such as Metacity, may leave
 // the focus there, where Del would delete something, so the new window takes it. It does not if the user has

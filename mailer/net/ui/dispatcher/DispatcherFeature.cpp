@@ -98,10 +98,7 @@ void DispatcherFeature::StartDispatch(const std::shared_ptr<DispatchRound>& roun
     std::erase(windows_, nullptr);
     auto* window = new TFetchMgr(services_, round, std::bind_front(&DispatcherFeature::UseMessage, this));
     windows_.emplace_back(window);
-    if (isUserElsewhere) {
-        ShowWithoutFocus(*window);
-        return QApplication::alert(window);
-    }
+    if (isUserElsewhere) return ShowBehind(*window);
     window->show();
     // Some window managers, such as Metacity, may open it without the focus.
     if (round->isAskedFor) window->activateWindow();
