@@ -817,13 +817,22 @@ TEST_F(SchedulerTest, TheNotepadWritesOnlyWhatWasTypedAndNeverAnUnreadablePad) {
 
 // A script may restore a backup at any time. That closes the notepad.
 TEST_F(SchedulerTest, TheNotepadClosesWithItsOpenDialogs) {
-    const auto open = [this](NameId page, NameId command, PropertyValue value = {}) {
+    const auto open = [this](NameId page, NameId command, PropertyValue value = {},
+                             const char* buttonOfNext = nullptr) {
         OpenNotepad(page).findChild<QWidget*>("lvTasks")->setFocus(); // That selects the event.
         TPropertyCollection& commands = *services_->controller.Manager().InstancesOf("SmartPad"_id).front();
         bool isOpen = false;
-        WhenOpen([&](QWidget&) {
+        const auto restore = [&](QWidget& dialog) {
             isOpen = true;
             EXPECT_TRUE(RestorePad("eggs"));
+            if (!buttonOfNext) return;
+            EXPECT_TRUE(Soon([] { return !FindWindow("SmartJox"); }));
+            dialog.close();
+        };
+        WhenOpen([&](QWidget& dialog) {
+            if (!buttonOfNext) return restore(dialog);
+            WhenOpen(restore);
+            WindowHand(dialog).Click(buttonOfNext);
         });
         if (value)
             commands.FindProperty(command)->SetInt(value);
@@ -835,6 +844,7 @@ TEST_F(SchedulerTest, TheNotepadClosesWithItsOpenDialogs) {
     ASSERT_TRUE(services_->files.Replace(services_->dataFolder / "SmartJox.EXT", "helo"));
     for (const NameId command : {"Print"_id, "MsgPrintPreview"_id, "SpellAll"_id, "SpellDict"_id})
         open("SmartPad"_id, command);
+    open("SmartPad"_id, "SpellAll"_id, {}, "bOptions");
 
     TTimeTemplate event = MakeNewEvent(Context().events, Context().Now() + days(1));
     ASSERT_TRUE(Context().events.StoreEvent(event));

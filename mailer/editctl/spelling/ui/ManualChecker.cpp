@@ -21,7 +21,7 @@ public:
           dialog_(owner, services, centre, languages, false) {}
 
     ManualCheck Run(TextPos start) {
-        for (int line = start.line; line < text_.GetLineCount() && result_.end == ManualCheck::End::Finished;
+        for (int line = start.line; result_.end == ManualCheck::End::Finished && line < text_.GetLineCount();
              ++line)
             CheckLine(line, line == start.line ? start.column : 0);
         if (dialog_.HasChangedRules()) text_.RecheckSpelling();
