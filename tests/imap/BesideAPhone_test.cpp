@@ -254,8 +254,7 @@ TEST_P(BesideAPhone, NotesAndFlagsFollowAMessageThatHasBeenRead) {
     Other("add('INBOX', 'a')");
     ASSERT_EQ(Synced(Inbox()), "a:");
     ASSERT_EQ(Synced(Work()), "");
-    const auto parts = engine->service->GetRemoteParts();
-    ASSERT_TRUE(engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox()).front()); }));
+    ASSERT_TRUE(FetchText(Inbox(), Find(Inbox()).front()));
     ASSERT_TRUE(Set(Inbox(), "a", {.tags = "Work", .memo = "Call Bob"}).AllDone());
     GoOffline();
     Other("move('INBOX', 'a', '" + Name("Work") + "')");

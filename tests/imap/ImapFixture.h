@@ -109,6 +109,11 @@ protected:
         return engine->Run(
             engine->actions.CreateMsgCopyAction(from, to, Find(from, subject), {.move = true}));
     }
+    // As opening the message does. The caller looks up the folder, because only this thread may do that.
+    Status FetchText(const TMailFolder& folder, MessageNumber number) {
+        return engine->OnWorker(
+            [&] { return engine->service->GetRemoteParts()->FetchText(*folder.Handle(), number); });
+    }
     ::testing::AssertionResult Eventually(const std::function<bool()>& condition) {
         return WaitUntil([&] {
             queue->Drain();

@@ -79,7 +79,7 @@ TEST_P(Imap, CatchesUpAfterARestartAndKeepsFetchedTexts) {
     Other("add('INBOX', 'a', 'b', 'c')");
     ASSERT_TRUE(engine->Sync(Inbox()));
     const auto kept = Find(Inbox(), "c");
-    ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies(kept); }));
+    ASSERT_TRUE(engine->OnWorker([&, &inbox = Inbox()] { return inbox.Handle()->FetchBodies(kept); }));
     engine.reset();
     Other(R"(
 store('INBOX', 'a', '+FLAGS', '(\\Deleted)')
@@ -449,7 +449,8 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     const MessageNumber number = Find(Inbox()).front();
     EXPECT_TRUE(Inbox().Handle()->OpenBase()->GetRecord(number)->HasAttachments());
     const TMsgContentLoader loader({}, {.remote = engine->service->GetRemoteParts()});
-    const auto content = engine->OnWorker([&] { return loader.LoadFromFolder(*Inbox().Handle(), number); });
+    const auto content =
+        engine->OnWorker([&, &inbox = Inbox()] { return loader.LoadFromFolder(*inbox.Handle(), number); });
     ASSERT_TRUE(content) << content.error().text;
     EXPECT_THAT(*(*content)->Parts().front()->ReadText(), HasSubstr("The text"));
     EXPECT_FALSE(Inbox().Handle()->OpenBase()->GetRecord(number)->Complete());
@@ -471,7 +472,8 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     const MessageNumber number = Find(Inbox()).front();
     const TMsgContentLoader loader({}, {.remote = engine->service->GetRemoteParts()});
-    const auto content = engine->OnWorker([&] { return loader.LoadFromFolder(*Inbox().Handle(), number); });
+    const auto content =
+        engine->OnWorker([&, &inbox = Inbox()] { return loader.LoadFromFolder(*inbox.Handle(), number); });
     ASSERT_TRUE(content) << content.error().text;
     const MessageRecord record = *Inbox().Handle()->OpenBase()->GetRecord(number);
     EXPECT_TRUE(record.Is(MessageFlag::SomeParts) && record.HasAttachments());
@@ -484,7 +486,7 @@ ok(imap.append('INBOX', None, None, bytes(mail))))");
     ASSERT_TRUE(file) << file.error().text;
     EXPECT_EQ(file->size(), 500'000u);
     // What needs the whole message still gets it.
-    ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies({{number}}); }));
+    ASSERT_TRUE(engine->OnWorker([&, &inbox = Inbox()] { return inbox.Handle()->FetchBodies({{number}}); }));
     EXPECT_TRUE(Inbox().Handle()->OpenBase()->GetRecord(number)->Complete());
 }
 
@@ -501,8 +503,9 @@ add('INBOX', 'b'))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     const auto parts = engine->service->GetRemoteParts();
     const MessageNumber number = Find(Inbox(), "a").front();
-    const auto content = engine->OnWorker(
-        [&] { return TMsgContentLoader({}, {.remote = parts}).LoadFromFolder(*Inbox().Handle(), number); });
+    const auto content = engine->OnWorker([&, &inbox = Inbox()] {
+        return TMsgContentLoader({}, {.remote = parts}).LoadFromFolder(*inbox.Handle(), number);
+    });
     ASSERT_TRUE(content) << content.error().text;
     const auto read = [&] { return (*content)->Parts().back()->ReadText(); };
 
@@ -514,8 +517,9 @@ add('INBOX', 'b'))");
         return account->GetSession()->GetSnapshot().queued.size();
     };
     const std::size_t before = countQueued(); // An earlier task may still be waiting.
-    auto text = std::async(std::launch::async,
-                           [&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox(), "b").front()); });
+    auto text = std::async(std::launch::async, [&, &inbox = Inbox()] {
+        return parts->FetchText(*inbox.Handle(), Find(inbox, "b").front());
+    });
     ASSERT_TRUE(Eventually([&] { return countQueued() > before; }));
     // The line breaks in the second piece.
     link->CutWhenServerSends("[2]<32768>");
@@ -545,9 +549,7 @@ TEST_P(Imap, ALargeMessageArrivesOverALineThatBreaksAgainAndAgain) {
     Other("add('INBOX', 'a', body='0123456789\\r\\n' * 300_000)");
     ASSERT_EQ(Synced(Inbox()), "a:");
     link->CutAfter(200'000);
-    const auto parts = engine->service->GetRemoteParts();
-    const Status fetched =
-        engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), Find(Inbox()).front()); });
+    const Status fetched = FetchText(Inbox(), Find(Inbox()).front());
     EXPECT_TRUE(fetched) << fetched.error().text;
     EXPECT_GT(link->Cuts(), 10);
     link->CutAfter(0);
@@ -645,6 +647,7 @@ void MoveNewMessages(ImapEngine& engine, const TMailFolder& target, const std::f
     };
     const auto apply = [=, &engine, handle = target.Handle()](std::span<ArrivedMessage> messages) {
         before();
+        if (messages.empty()) return; // They were deleted meanwhile.
         std::vector<MessageNumber> numbers;
         for (const ArrivedMessage& message : messages) numbers.push_back(message.number);
         const Ref<FolderHandle>& folder = messages.front().folder;

@@ -593,7 +593,7 @@ TEST_P(Imap, APriorityOutlivesTheFirstFetchAndAnUpload) {
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(engine->Sync(Inbox()));
     ASSERT_TRUE(Set(Inbox(), "a", {.priority = 2}).AllDone());
-    ASSERT_TRUE(engine->OnWorker([&] { return Inbox().Handle()->FetchBodies(Find(Inbox())); }));
+    ASSERT_TRUE(engine->OnWorker([&inbox = Inbox()] { return inbox.Handle()->FetchBodies(Find(inbox)); }));
     EXPECT_EQ(priorityIn(Inbox()), 2);
     TMailFolder& local = *engine->Tree().Trash();
     ASSERT_TRUE(Move(Inbox(), local).AllDone());

@@ -821,9 +821,8 @@ TEST_P(OnTheRoad, NothingWaitsForAServerThatHasBeenAwayForLong) {
 
 TEST_P(OnTheRoad, ATextThatWasWantedOfflineArrivesLater) {
     const MessageNumber number = Find(Inbox()).front();
-    const auto parts = engine->service->GetRemoteParts();
     Other("leave()");
-    const Status fetched = engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), number); });
+    const Status fetched = FetchText(Inbox(), number);
     ASSERT_FALSE(fetched);
     EXPECT_THAT(fetched.error().text, HasSubstr("not on this computer"));
     Other("come_back()");
@@ -835,11 +834,10 @@ TEST_P(OnTheRoad, AFlagSetOfflineFollowsAMessageThatThePhoneHasMoved) {
     Other("add('INBOX', 'b')");
     ASSERT_EQ(Synced(Inbox()), "a: b:");
     ASSERT_EQ(Synced(work), "");
-    const auto parts = engine->service->GetRemoteParts();
     Other("leave()");
     // This text is fetched before the flag is sent.
     const MessageNumber number = Find(Inbox(), "b").front();
-    ASSERT_FALSE(engine->OnWorker([&] { return parts->FetchText(*Inbox().Handle(), number); }));
+    ASSERT_FALSE(FetchText(Inbox(), number));
     EXPECT_TRUE(Set(Inbox(), "a", {.setFlags = MessageFlag::Flagged}).AllDone());
     Other("move('INBOX', 'a', 'INBOX.Work'); come_back()");
     EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "b:"; })) << Local(Inbox());
