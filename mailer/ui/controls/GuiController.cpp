@@ -1,5 +1,6 @@
 #include "ui/controls/GuiController.h"
 
+#include <QAbstractButton>
 #include <QApplication>
 #include <QMenu>
 #include <QWidget>
@@ -16,6 +17,15 @@ namespace {
 constexpr int kSaveDelay = 2000; // ms after the last change
 constexpr int kRebuildRetry = 100;
 
+bool IsClicking() {
+    // Under Wayland, Qt reports a mouse button as pressed from a drag until the next click.
+    return QApplication::mouseButtons() &&
+           std::ranges::any_of(QApplication::allWidgets(), [](const QWidget* each) {
+               const auto* button = qobject_cast<const QAbstractButton*>(each);
+               return button && button->isDown();
+           });
+}
+
 }
 
 TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> store)
@@ -27,8 +37,7 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> 
     // comes first.
     connect(&rebuildTimer_, &QTimer::timeout, this, [this] {
         // A menu would close, and a button that is being clicked would do nothing.
-        if (QApplication::mouseButtons() || QApplication::activePopupWidget())
-            return rebuildTimer_.start(kRebuildRetry);
+        if (IsClicking() || QApplication::activePopupWidget()) return rebuildTimer_.start(kRebuildRetry);
         std::vector<QPointer<WindowLayouts>> outdated = windows_;
         std::erase_if(outdated, [](const auto& layouts) { return !layouts || !layouts->IsOutdated(); });
         if (outdated.empty()) return;

@@ -145,7 +145,12 @@ TEST(ToolBars, RebuildingWaitsForAClickAndForAnOpenMenu) {
     rebuild();
     EXPECT_TRUE(menu->isVisible());
     menu->close();
+
+    // Under Wayland, a drag leaves the mouse button pressed.
+    QTest::mousePress(run.dock, Qt::LeftButton);
+    EXPECT_NE(QApplication::mouseButtons(), Qt::NoButton);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !old; }, 60'000));
+    QTest::mouseRelease(run.dock, Qt::LeftButton);
 }
 
 TEST(ToolBars, TheFirstBarOfAWindowWithoutAMenuCannotBeHidden) {
