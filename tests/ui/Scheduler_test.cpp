@@ -857,6 +857,15 @@ TEST_F(SchedulerTest, TheNotepadStaysOpenWhileItAsksAboutItsText) {
         TSmartJox& window = OpenNotepad("SmartPad"_id);
         QTest::keyClicks(&window.Pads().Editor(), "milk");
         ASSERT_TRUE(services_->files.Replace(main, "written by another program"));
+        WhenOpen([this](QWidget& question) {
+            WindowHand(question).Click("b2");
+            WhenOpen([this](QWidget& another) { // whether to abandon the text
+                EXPECT_FALSE(RestorePad("eggs"));
+                WindowHand(another).Click("b2");
+            });
+        });
+        window.close();
+        EXPECT_TRUE(window.isVisible());
         WhenOpen([this, isClosing](QWidget& question) {
             if (!isClosing) WhenOpen([](QWidget& another) { WindowHand(another).Click("b1"); });
             EXPECT_FALSE(RestorePad("eggs"));

@@ -7,7 +7,6 @@
 #include "core/Log.h"
 #include "organizer/TaskLists.h"
 #include "organizer/pads/PadBackup.h"
-#include "organizer/ui/notepad/PadPage.h"
 #include "organizer/ui/notepad/TextNames.h"
 #include "store/config/Settings.h"
 #include "ui/base/Desktop.h"
@@ -77,9 +76,9 @@ NotepadFeature::NotepadFeature(Services& services)
         return SavePads(settings);
     };
     const auto restore = [this](const BackupEntry& entry) -> Status {
-        // QWidget::close() returns true if the window is already closing, even if that asks the user first.
-        if (window_ && window_->isVisible() && (window_->Pads().IsAsking() || !window_->close()))
-            return Error(ErrorKind::Busy, GetLng(NamedText::PadStillOpen));
+        // What close() returns says nothing if the window is already closing, but still asks the user.
+        if (window_ && window_->isVisible()) window_->close();
+        if (window_ && window_->isVisible()) return Error(ErrorKind::Busy, GetLng(NamedText::PadStillOpen));
         PadSettings settings(services_.files, services_.dataFolder);
         return RestorePad(settings, services_.files, entry);
     };
