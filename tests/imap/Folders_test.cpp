@@ -265,6 +265,22 @@ TEST_P(ImapOtherNames, NewFoldersGoWhereTheServerKeepsThem) {
     }
 }
 
+// Where mailboxes are directories of their own, one can be deleted without those below it.
+TEST_P(ImapOtherNames, ARenamedFolderLeavesTheSubfoldersOfADeletedOneAlone) {
+    if (GetParam() == std::string_view("cyrus")) return; // It refuses to delete such a folder.
+    TMailFolder* below = nullptr;
+    for (const std::string name : {"Other", "Box", "Box/Below"}) {
+        below = &Mailbox(name);
+        Other("add('" + name + "', 'a')");
+        ASSERT_EQ(Synced(*below), "a:");
+    }
+    GoOffline();
+    Other("ok(imap.delete('Box'))");
+    ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", "Other", "Box")));
+    EXPECT_EQ(FindImapFolder(engine->Tree(), "Box/Below"), below);
+    EXPECT_EQ(Synced(*below), "a:");
+}
+
 TEST_P(Imap, AFolderWithSubfoldersThatIsDeletedLeavesNoGhosts) {
     if (GetParam() == std::string_view("cyrus")) return; // It refuses to delete such a folder.
     const std::string separator = server->Separator();

@@ -276,9 +276,11 @@ Status FollowRename(FolderTree& tree, const FolderRename& rename,
                     const std::optional<FolderListing>& listing) {
     TMailFolder* folder = FindImapFolder(tree, rename.from);
     if (!folder) return {};
+    // The deletion may not have been noticed yet. Then those below it may still be on the server.
     if (TMailFolder* lost = FindImapFolder(tree, rename.to);
         lost && lost != folder &&
-        (GetPresence(*lost) == Presence::Missing || lost->Get(ImapProperty::UidValidity) != 0)) {
+        (GetPresence(*lost) == Presence::Missing ||
+         (lost->Get(ImapProperty::UidValidity) != 0 && lost->Subfolders().empty()))) {
         Status given = GiveUpServerName(*lost, listing);
         if (given && FolderTree::CanBeDeleted(*lost)) given = tree.Rename(*lost, FreeNameOf(*lost));
         if (!given) return given;
