@@ -321,5 +321,20 @@ TEST_P(Imap, AMailboxThatIsMadeAgainIsFoundByTheNextCheck) {
     EXPECT_TRUE(Eventually([&] { return GetPresence(box) == imap::Mailbox::Presence::Selectable; }));
 }
 
+TEST_P(Imap, AMailboxThatIsMadeAgainIsFoundWhileTheServerCannotListFolders) {
+    TMailFolder& box = Mailbox("Box");
+    Other("ok(imap.delete('Box'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);
+    link->Garble("LSUB");
+    link->Forge(" BAD ", " NO [UNAVAILABLE] ");
+    Other("create('Box'); add('Box', 'a')");
+    ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
+    EXPECT_TRUE(Eventually([&] {
+        engine->checkers.CheckMail(Account(), false);
+        return Local(box) == "a:";
+    })) << Local(box);
+}
+
 }
 }

@@ -56,7 +56,10 @@ public:
 
     Status Run(TImapThread& connection) final {
         const Status changed = Change(connection);
-        return changed ? List(connection, rawRoot_) : changed;
+        const Status listed = changed ? List(connection, rawRoot_) : changed;
+        // A server that lists no folders must not keep a missing one from coming back.
+        if (!listed && !connection.IsBroken()) held.reset();
+        return listed;
     }
 
 protected:

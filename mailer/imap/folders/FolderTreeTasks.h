@@ -35,6 +35,7 @@ public:
     // The account's folders. With them, the task finds out which ones other programs have renamed. Set it
     // before queuing.
     std::vector<Mirror> known;
+    std::shared_ptr<const void> held; // From ImapAccount::HoldMissingFolders. Set it before queuing.
 
     // What the server has confirmed, even if a later step failed.
     std::string created, deleted, renamedFrom, renamedTo;

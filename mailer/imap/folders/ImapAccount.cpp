@@ -170,7 +170,8 @@ void ImapAccount::OnLoggedIn() {
     if (user_->Get(AccountProperty::ImapUpdateSubscription) && !hasListedFolders_) {
         const auto task = MakeUpdateSubscriptionTask();
         task->known = Mirrors();
-        task->onDone = [this, &listed = *task, held = HoldMissingFolders()](const Status& outcome) {
+        task->held = HoldMissingFolders();
+        task->onDone = [this, &listed = *task](const Status& outcome) {
             if (outcome && !hasListedFolders_.exchange(true)) onListing_(listed);
         };
         Add(task);

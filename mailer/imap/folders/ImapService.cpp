@@ -309,9 +309,7 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
     auto account = FindAccount(*user);
     if (!account) {
         account = std::make_shared<ImapAccount>(context_, user, [this, user](const FolderTreeTask& task) {
-            const auto reader = FindAccount(*user);
-            Post([this, user, listing = *task.listing, renames = task.renamedElsewhere,
-                  held = reader ? reader->HoldMissingFolders() : nullptr] {
+            Post([this, user, listing = *task.listing, renames = task.renamedElsewhere, held = task.held] {
                 const TreeTask listed = MakeUpdateSubscriptionTask();
                 listed->listing = listing;
                 listed->renamedElsewhere = renames;
@@ -452,20 +450,19 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
 }
 
 void ImapService::Run(const TUser& user, const TreeTask& task, std::function<void(const Status&)> done) {
-    const auto account = FindAccount(user);
     // The task lets go of this function when it ends.
-    task->onDone = [this, user = Ref(&user), task, done = std::move(done),
-                    held = account ? account->HoldMissingFolders() : nullptr](const Status& outcome) {
-        Post([=, this, held = held] {
+    task->onDone = [this, user = Ref(&user), task, done = std::move(done)](const Status& outcome) {
+        Post([=, this] {
             const Status applied = Apply(*user, *task);
+            task->held.reset();
             if (done) done(outcome ? applied : outcome);
         });
     };
-    if (account) task->known = account->Mirrors();
-    if (account)
-        account->Add(task, Trigger::Asked);
-    else
-        ImapAccount::Session::Abandon(task, NotConnected(user));
+    const auto account = FindAccount(user);
+    if (!account) return ImapAccount::Session::Abandon(task, NotConnected(user));
+    task->known = account->Mirrors();
+    task->held = account->HoldMissingFolders();
+    account->Add(task, Trigger::Asked);
 }
 
 void ImapService::DeleteFolder(TMailFolder& folder, std::function<void(const Status&)> done) {
