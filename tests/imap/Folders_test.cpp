@@ -91,6 +91,20 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
                                [](const TMailFolder* each) { return each->Get(FolderProperty::ImapName); }),
             1);
     }
+
+    // What was not too old at the return goes as usual.
+    goToDay(0);
+    TMailFolder& box = Mailbox("Lists");
+    box.Set(FolderProperty::KeepDays, true);
+    box.Set(FolderProperty::MaxDays, 30);
+    Other("add('Lists', *'abcdefghijkl', flags='(\\\\Seen)')");
+    EXPECT_EQ(purge("Lists"), all);
+    const std::string deleted = "Trash" + server->Separator() + "Lists";
+    ASSERT_TRUE(move("Lists", deleted, true));
+    EXPECT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);
+    ASSERT_TRUE(move(deleted, "Lists", true));
+    goToDay(40);
+    EXPECT_EQ(purge("Lists"), ReplaceAll(all, ":", ":D"));
 }
 
 // Another program has deleted a folder, and another mailbox gets its name. They must never be mixed up.

@@ -231,6 +231,34 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
     }
     EXPECT_EQ(purge(false, few), 5u);
 
+    // Nor may it stay because the user has then been away. But what was too old when the folder came back
+    // stays: it may have been brought back for that. So does an import into an empty folder.
+    enum class Event { Missing, Deleted, Import };
+    const struct {
+        Event event;
+        int before, after; // in days
+        std::size_t purged;
+    } absences[] = {{Event::Missing, 1, 8, 20},
+                    {Event::Missing, 8, 0, 0},
+                    {Event::Deleted, 1, 8, 20},
+                    {Event::Import, 1, 8, 0}};
+    for (const auto& c : absences) {
+        TMailFolder* lists = *Folders().Add(Folders().Root(), "Lists " + std::to_string(&c - absences));
+        lists->Set(FolderProperty::KeepDays, true);
+        lists->Set(FolderProperty::MaxDays, 7);
+        EXPECT_EQ(purge(false, lists), 0u);
+        receive(20, std::chrono::days(c.event == Event::Import), lists);
+        if (c.event != Event::Import) {
+            EXPECT_EQ(purge(false, lists), 0u);
+        }
+        test.clock.Advance(std::chrono::days(c.before));
+        if (c.event == Event::Missing) NoteReturn(*lists);
+        if (c.event == Event::Deleted)
+            lists = *Folders().Move(**Folders().Move(*lists, trash), Folders().Root());
+        test.clock.Advance(std::chrono::days(c.after));
+        EXPECT_EQ(purge(false, lists), c.purged) << &c - absences;
+    }
+
     // An import does not go because the user has chosen another Trash since.
     TMailFolder* projects = *Folders().Add(Folders().Root(), "Import");
     projects->Set(FolderProperty::KeepDays, true);

@@ -97,7 +97,7 @@ struct PurgePlan {
     std::size_t all = 0;         // the messages in the folder
     bool isSurprise = false;     // The user may not expect that so much goes.
     bool willBeSurprise = false; // The same, once old mail that has just come here has been here long enough.
-    std::uint32_t newest = 0;
+    std::uint32_t newest = 1;    // See PurgeNote. An empty folder is known, too.
 };
 
 bool IsMost(std::size_t purged, std::size_t all) {
@@ -125,6 +125,12 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
         const auto deleted = std::max(TimeOf(message.changed), limits.folderMoved);
         return isTrash && (isOver(deleted) || deleted + kTimeToNotice < now);
     };
+    // Once a folder has come back, it is not known what was in it. But only mail that was already too old by
+    // then is a surprise.
+    const auto hasBecomeOld = [&](std::chrono::sys_seconds received) {
+        return last.newest == 0 && isOver(received) &&
+               received + std::chrono::days(*limits.keepDays) >= last.time;
+    };
     std::size_t surprising = 0, later = 0;
     const Status walked = base->ForEach({}, [&](const MessageRow& row) {
         const MessageRecord& message = row.Record();
@@ -132,8 +138,9 @@ Result<PurgePlan> PlanPurge(FolderHandle& folder, const PurgeLimits& limits, std
             folder.IsServerFolder() ? message.imapUid : static_cast<std::uint32_t>(message.number);
         plan.newest = std::max(plan.newest, arrival);
         ++plan.all;
-        const bool isExpected = isKnown && (arrival <= last.newest || TimeOf(message.received) >= last.time ||
-                                            isExpectedInTrash(message));
+        const bool isExpected =
+            isKnown && (arrival <= last.newest || TimeOf(message.received) >= last.time ||
+                        hasBecomeOld(TimeOf(message.received)) || isExpectedInTrash(message));
         if (isExpected) return true;
         if (std::ranges::binary_search(plan.chosen, message.number))
             ++surprising;

@@ -32,9 +32,11 @@ inline constexpr Property<std::int64_t> WhenDeleted{393, "WhenDeleted"};
 struct PurgeNote {
     std::string limits; // Empty if the folder was never purged.
     std::chrono::sys_seconds time;
-    std::uint32_t newest = 0; // The highest number of a message, or the highest UID in a server folder.
+    // The highest number of a message, or the highest UID in a server folder. 0 if the folder was deleted or
+    // missing since. Then `time` is that of its return.
+    std::uint32_t newest = 0;
 };
-// Call this when a deleted folder is back. Its mail is no longer known to be old enough for a purge.
+// Call this when a deleted or missing folder is back. What is too old by now must not be purged at once.
 void NoteReturn(TMailFolder& folder);
 // Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
 // deleted now, and what comes back from there as moved now.
