@@ -56,6 +56,55 @@ TEST_P(Imap, AFolderThatLeavesTheServerKeepsItsMessages) {
     EXPECT_THAT(FindObsoleteFolders(engine->Tree(), *listing->listing), ::testing::ElementsAre(&box));
 }
 
+// Another program may delete the folders in which this one keeps drafts and sent mail. It creates them again.
+TEST_P(Imap, MailOfAStandardFolderStaysWhenTheServerLosesTheFolder) {
+    using namespace AccountProperty;
+    const std::pair<const Property<bool>&, const Property<std::string>&> roles[] = {
+        {ImapServerOutbox, ImapOutboxPath}, {ImapServerSent, ImapSentPath}, {ImapServerTrash, ImapTrashPath}};
+    const std::string names[] = {"Queue", "Done", "Bin"};
+    for (std::size_t i = 0; i < 3; ++i) {
+        Account().Set(roles[i].first, true);
+        Account().Set(roles[i].second, names[i]);
+    }
+    engine->service->Update();
+    FolderTree& tree = engine->Tree();
+    const auto store = [&](const std::string& subject) {
+        for (const TMailFolder* folder : {tree.Outbox(), tree.Sent(), tree.Trash()}) {
+            const auto action = engine->actions.CreateStoreAction(folder->Handle());
+            action->messages = {NewMessage::FromBytes(
+                "From: ann@mail.test\r\nTo: sink@mail.test\r\nMessage-ID: <" + subject +
+                std::to_string(folder->Number()) + "@test>\r\nSubject: " + subject + "\r\n\r\n" + subject)};
+            action->mayQueue = true;
+            const ActionResult result = engine->Run(action);
+            EXPECT_TRUE(result.AllDone()) << result.FirstProblem();
+        }
+    };
+    store("old");
+    // Many servers keep the name of a folder that has others below it. Cyrus does not delete it.
+    if (std::string_view(GetParam()) != "cyrus") Mailbox("Done" + server->Separator() + "2025");
+    for (const std::string& name : names) {
+        ASSERT_EQ(OnServer(name), "old:");
+        Other("ok(imap.delete('" + name + "'))");
+    }
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    GoOffline(); // For some seconds, Dovecot refuses such a folder to connections that had it open.
+    TakeNotices();
+    store("new");
+    for (const std::string& name : names) EXPECT_EQ(Synced(*FindImapFolder(tree, name)), "new:");
+    EXPECT_THAT(TakeNotices(),
+                ::testing::UnorderedElementsAre(
+                    ::testing::AllOf(HasSubstr("Outbox\" had disappeared"), HasSubstr("Outbox.1")),
+                    ::testing::AllOf(HasSubstr("Outbox.1"), HasSubstr("1 message")),
+                    ::testing::AllOf(HasSubstr("Sent Mail\" had disappeared"), HasSubstr("Sent.1"))));
+    for (const std::string name : {"Outbox.1", "Sent.1"}) {
+        const TMailFolder* kept = tree.FindByPath(name);
+        ASSERT_TRUE(kept);
+        EXPECT_EQ(Local(*kept), "old:");
+        EXPECT_EQ(kept->GetCounts().total, 1);
+    }
+    EXPECT_FALSE(tree.FindByPath("Trash.1")) << "what was there had been deleted";
+}
+
 // Somebody may delete a folder with this program or with a phone, and bring it back with either.
 TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
     const auto goToDay = [this](int day) {

@@ -8,6 +8,7 @@
 #include "core/platform/TimeLimit.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/ListingTasks.h"
+#include "imap/folders/LostMail.h"
 #include "imap/folders/TextNames.h"
 #include "imap/folders/UploadForm.h"
 #include "imap/protocol/Flags.h"
@@ -95,12 +96,10 @@ void Fail(Transfer& transfer, std::string problem) {
 Status TransferTarget::Prepare(TImapThread& connection) {
     const std::string name = mirror_->RawName();
     auto status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
-    if (!status && !connection.IsBroken() && mirror_->GetSettings().isStandard &&
-        Accepted(connection.Execute(TImapRfcCommand("CREATE").String(name)))) {
-        (void)connection.Execute(TImapRfcCommand("SUBSCRIBE").String(name));
-        status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
-        // Many servers number its messages like those of the folder that was here before.
-        if (const Status forgotten = mirror_->Forget(); !forgotten) return forgotten;
+    if (!status && !connection.IsBroken() && mirror_->GetSettings().isStandard) {
+        const auto created = CreateLostMailbox(connection, account_, *mirror_);
+        if (!created) return created.error();
+        if (*created) status = AskStatus(connection, name, "UIDNEXT UIDVALIDITY");
     }
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.

@@ -32,9 +32,10 @@ std::vector<KnownMessages::Key> ReadFiltered(const std::vector<Mirror>& mirrors)
 
 }
 
-ImapAccount::ImapAccount(const ImapContext& context, Ref<TUser> user,
+ImapAccount::ImapAccount(const ImapContext& context, MailStore& store, Ref<TUser> user,
                          std::function<void(const FolderTreeTask&)> onListing)
     : context_(context),
+      store_(store),
       user_(std::move(user)),
       onListing_(std::move(onListing)),
       known_(

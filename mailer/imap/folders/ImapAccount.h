@@ -10,6 +10,10 @@
 #include "imap/session/Session.h"
 #include "store/folders/FetchRegistry.h"
 
+namespace mailer {
+class MailStore;
+}
+
 namespace mailer::imap {
 
 class FolderTreeTask;
@@ -41,7 +45,7 @@ public:
     using Session = TImapConnectionCentreMailTask;
 
     // `onListing` gets the folder list that the first session of a run reads.
-    ImapAccount(const ImapContext& context, Ref<TUser> user,
+    ImapAccount(const ImapContext& context, MailStore& store, Ref<TUser> user,
                 std::function<void(const FolderTreeTask&)> onListing);
 
     // The server accepts no dots in the names of folders. Learned from its refusals; for the main thread.
@@ -49,6 +53,7 @@ public:
 
     const ImapContext& Context() const { return context_; }
     TUser& User() const { return *user_; }
+    MailStore& Store() const { return store_; } // For the main thread.
     // Null if the folder is not one of its IMAP folders.
     Mirror FindMirror(std::uint32_t folder) const;
     std::vector<Mirror> Mirrors() const;
@@ -126,6 +131,7 @@ private:
     void WaitForInboxRules(std::stop_token stop);
 
     const ImapContext& context_;
+    MailStore& store_;
     const Ref<TUser> user_;
     const std::function<void(const FolderTreeTask&)> onListing_;
     std::stop_source stop_;

@@ -308,14 +308,16 @@ Mirror ImapService::MakeMirror(const TMailFolder& folder) {
 void ImapService::UpdateAccount(const Ref<TUser>& user) {
     auto account = FindAccount(*user);
     if (!account) {
-        account = std::make_shared<ImapAccount>(context_, user, [this, user](const FolderTreeTask& task) {
-            Post([this, user, listing = *task.listing, renames = task.renamedElsewhere, held = task.held] {
-                const TreeTask listed = MakeUpdateSubscriptionTask();
-                listed->listing = listing;
-                listed->renamedElsewhere = renames;
-                if (auto applied = Apply(*user, *listed); !applied) TellUser(applied.error().text);
+        account =
+            std::make_shared<ImapAccount>(context_, store_, user, [this, user](const FolderTreeTask& task) {
+                Post(
+                    [this, user, listing = *task.listing, renames = task.renamedElsewhere, held = task.held] {
+                        const TreeTask listed = MakeUpdateSubscriptionTask();
+                        listed->listing = listing;
+                        listed->renamedElsewhere = renames;
+                        if (auto applied = Apply(*user, *listed); !applied) TellUser(applied.error().text);
+                    });
             });
-        });
         const std::lock_guard lock(mutex_);
         accounts_.emplace(user->Number(), account);
     }

@@ -150,6 +150,8 @@ void Watcher::ReportUnsent() {
 }
 
 void Watcher::OnPresence(Presence presence) {
+    // A standard folder is created again when the account needs it.
+    if (presence == Presence::NotSelectable && GetSettings().isStandard) presence = Presence::Missing;
     const bool isLost = presence == Presence::Missing && GetState().presence == Presence::Selectable;
     SetPresence(presence);
     if (isLost) ReportUnsent();
@@ -301,13 +303,13 @@ Status Watcher::NoteValidity(std::uint32_t uidValidity) {
     return StartOver(uidValidity, server);
 }
 
-Status Watcher::Forget() {
+Status Watcher::Forget(bool hasCopies) {
     const std::lock_guard lock(baseMutex_);
     const State state = GetState();
-    return StartOver(state.uidValidity, state.server);
+    return StartOver(state.uidValidity, state.server, hasCopies);
 }
 
-Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server) {
+Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, bool hasCopies) {
     Numbers all;
     std::uint32_t newest = 0;
     std::size_t unsent = 0;
@@ -324,8 +326,8 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server) 
     index_.emplace();
     std::size_t lost = 0;
     for (const PendingChange& change : Pending().All()) lost += change.uids.size();
-    if (lost != 0) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
-    if (unsent != 0 && folder_->IsOutbox())
+    if (lost != 0 && !hasCopies) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
+    if (unsent != 0 && folder_->IsOutbox() && !hasCopies)
         TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), unsent));
     ChangeState([&](State& state) {
         // An empty mailbox has been listed too.

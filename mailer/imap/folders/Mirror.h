@@ -101,8 +101,10 @@ public:
     // Gives up the local copy and the pending changes if the mailbox has been replaced, or is on another
     // server.
     Status NoteValidity(std::uint32_t uidValidity);
-    // The same for a mailbox that was replaced although its UIDVALIDITY is the same.
-    Status Forget();
+    // The same for a mailbox that was replaced although its UIDVALIDITY is the same. If the messages have
+    // been copied elsewhere, with the changes that the server has not got, the user is not told that they are
+    // lost.
+    Status Forget(bool hasCopies = false);
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
     // wish to send them.
@@ -175,7 +177,7 @@ private:
     void ChangeState(const std::function<void(State&)>& change);
 
     // With `baseMutex_` held.
-    Status StartOver(std::uint32_t uidValidity, const std::string& server);
+    Status StartOver(std::uint32_t uidValidity, const std::string& server, bool hasCopies = false);
     Result<std::vector<MessageNumber>> AddListed(std::vector<NewMessage> messages);
     PendingChanges& Pending();
     MessageValues UnsentChanges(Uid uid);

@@ -401,7 +401,18 @@ Status AcceptServerFolders(FolderTree& tree, const std::vector<ServerFolderOffer
     return offers.empty() ? Status() : RebuildImapStandardFolders(tree);
 }
 
+Result<TMailFolder*> AddFolderForLostMail(const TMailFolder& lost) {
+    FolderTree& tree = lost.Tree();
+    return tree.Add(tree.Root(), FreeName(tree.Root(), lost.GetName()));
+}
+
 namespace {
+
+// A standard folder is created again when the account needs it, so until then, it counts as missing.
+Presence PresenceOf(const ServerFolder& listed, const TMailFolder& folder) {
+    if (listed.isSelectable) return Presence::Selectable;
+    return FolderTree::CanBeDeleted(folder) ? Presence::NotSelectable : Presence::Missing;
+}
 
 Status Merge(FolderTree& tree, const FolderListing& listing) {
     Builder builder(tree);
@@ -413,7 +424,7 @@ Status Merge(FolderTree& tree, const FolderListing& listing) {
     for (TMailFolder* folder : tree.All()) {
         if (!folder->IsImap()) continue;
         if (const auto found = index.find(MailboxKey(RawNameOf(*folder))); found != index.end()) {
-            SetPresence(*folder, found->second.isSelectable ? Presence::Selectable : Presence::NotSelectable);
+            SetPresence(*folder, PresenceOf(found->second, *folder));
             if (folder->Get(ImapProperty::Delimiter) != found->second.delimiter)
                 folder->Set(ImapProperty::Delimiter, found->second.delimiter);
             // For a part of the tree, the server is not asked for the uses that it does not report by itself.

@@ -33,6 +33,9 @@ std::vector<ServerFolderOffer> TakeServerFolderOffers(FolderTree& tree, const Fo
 // Has the account use these folders from now on. The local ones keep their mail under numbered names.
 Status AcceptServerFolders(FolderTree& tree, const std::vector<ServerFolderOffer>& offers);
 
+// Adds a local folder for the mail of a standard folder whose mailbox the server has lost.
+Result<TMailFolder*> AddFolderForLostMail(const TMailFolder& lost);
+
 // Adds the subscribed folders that the tree lacks, and marks those that the server no longer has.
 Status MergeImapHierarchy(FolderTree& tree, const FolderListing& listing);
 

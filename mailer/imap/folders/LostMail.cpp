@@ -1,0 +1,104 @@
+#include "imap/folders/LostMail.h"
+
+#include <algorithm>
+#include <span>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/TextNames.h"
+#include "imap/folders/TreeSync.h"
+#include "net/Wait.h"
+#include "store/folders/MailStore.h"
+#include "store/outbox/Outgoing.h"
+
+namespace mailer::imap {
+
+namespace {
+
+using Numbers = std::vector<MessageNumber>;
+
+// The texts of this many messages may be in memory at once.
+constexpr std::size_t kCopiedAtOnce = 200;
+
+Result<bool> IsLost(TImapThread& connection, const std::string& rawName) {
+    const auto listed = ListFolders(connection, "LIST", "", rawName);
+    if (!listed) return listed.error();
+    return std::ranges::none_of(*listed, [&](const ListedFolder& folder) {
+        return folder.isSelectable && IsSameMailbox(folder.rawName, rawName);
+    });
+}
+
+Status CopyTo(FolderHandle& target, FolderHandle& source, std::span<const MessageNumber> numbers,
+              const std::stop_token& stop) {
+    FolderBase from = source.OpenBase(), to = target.OpenBase();
+    while (!numbers.empty()) {
+        if (stop.stop_requested()) return net::AbortError();
+        const auto some = numbers.first(std::min(numbers.size(), kCopiedAtOnce));
+        const auto copies = to->CopyMessagesFrom(from.base, some, {.asNew = true, .incomplete = true});
+        if (!copies) return copies.error();
+        numbers = numbers.subspan(some.size());
+    }
+    return {};
+}
+
+}
+
+Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TImapFolderWatcher& lost) {
+    const std::string name = lost.RawName();
+    const auto isLost = IsLost(connection, name);
+    if (!isLost || !*isLost) return isLost;
+    Numbers numbers;
+    std::size_t unsent = 0;
+    const Status read = lost.Folder()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
+        numbers.push_back(row.Record().number);
+        const OutgoingState state = GetOutgoingState(row.Record());
+        unsent += state == OutgoingState::Queued || state == OutgoingState::Postponed;
+        return true;
+    });
+    if (!read) return read.error();
+    // What was in the Trash has been deleted twice.
+    if (lost.GetSettings().use == SpecialUse::Trash) numbers.clear();
+
+    MailStore& store = account.Store();
+    Ref<FolderHandle> kept;
+    const auto discard = [&] {
+        const auto remove = [&store, number = kept->FolderNumber()] {
+            TMailFolder* folder = store.FindFolderByNumber(number);
+            if (const Status removed = folder ? folder->Tree().Remove(*folder) : Status(); !removed)
+                LogError("IMAP", removed.error().text);
+        };
+        store.Context().mainQueue.Call(remove, account.StopToken());
+    };
+    if (!numbers.empty()) {
+        const auto make = [&store, number = lost.Folder()->FolderNumber()]() -> Result<Ref<FolderHandle>> {
+            const TMailFolder* folder = store.FindFolderByNumber(number);
+            if (!folder) return Error(ErrorKind::NotFound, GetLng(NamedText::ImapNotOnServer));
+            const auto made = AddFolderForLostMail(*folder);
+            return made ? Result((*made)->Handle()) : made.error();
+        };
+        const auto made = store.Context().mainQueue.Call(make, account.StopToken());
+        if (!made) return net::AbortError();
+        if (!*made) return made->error();
+        kept = **made;
+        if (const Status copied = CopyTo(*kept, *lost.Folder(), numbers, account.StopToken()); !copied) {
+            discard();
+            return copied.error();
+        }
+    }
+    const Status created = Accepted(connection.Execute(TImapRfcCommand("CREATE").String(name)));
+    // Without an answer, the mailbox may exist now.
+    if (!created && !connection.IsBroken()) {
+        if (kept) discard();
+        return false;
+    }
+    if (kept) TellUser(FormatText(NamedText::ImapLostMailKept, lost.DisplayName(), kept->DisplayName()));
+    if (kept && lost.Folder()->IsOutbox() && unsent != 0)
+        TellUser(FormatText(NamedText::ImapUnsentMailKept, unsent, kept->DisplayName()));
+    // Many servers number the messages of the new mailbox like those of the old one.
+    if (const Status forgotten = lost.Forget(kept != nullptr); !forgotten) return forgotten.error();
+    if (!created) return created.error();
+    (void)connection.Execute(TImapRfcCommand("SUBSCRIBE").String(name));
+    return true;
+}
+
+}
