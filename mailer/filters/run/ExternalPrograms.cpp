@@ -291,7 +291,8 @@ Status ExternalPrograms::Start(Command command, std::function<void(const Error&)
     const Result<int> process = WaitFor(
         [&] { return platform::StartDetached(program, command.arguments, command.inputFile); }, onLongWait);
     threads_.Start("rule program", [=, this, file = std::move(command.messageFile)](auto stop) mutable {
-        if (process && !platform::WaitForProcess(*process, stop)) Leave(std::move(file));
+        if (process && !platform::WaitForProcess(*process, stop) && stop.stop_requested())
+            Leave(std::move(file));
         file.reset(); // The program may have read it until now.
         Serve(program, stop);
     });

@@ -1,6 +1,7 @@
 #include <gmock/gmock.h>
 #include <sys/stat.h>
 
+#include <csignal>
 #include <fstream>
 
 #include "core/Log.h"
@@ -546,6 +547,21 @@ TEST(BackgroundPrograms, SurviveTheExitAndDoNotHoldUpOtherPrograms) {
     std::ofstream(go).close();
     const std::string lines(ExternalPrograms::kMaxInBackground + 1, '\n');
     EXPECT_TRUE(WaitUntil([&] { return ReadFile(done) == lines; }));
+}
+
+// Whatever started this program may have left it with SIGCHLD ignored. Then the system does not report how
+// the programs end.
+TEST(BackgroundPrograms, KeepNoMessageOnceTheyHaveEnded) {
+    TestContext test;
+    const auto before = std::signal(SIGCHLD, SIG_IGN);
+    ExternalPrograms programs;
+    auto message = programs.MakeMessageFile();
+    ASSERT_TRUE(message);
+    const fs::path file = **message;
+    std::ofstream(file) << "text";
+    EXPECT_TRUE(programs.Start({.program = "true", .messageFile = std::move(*message)}, {}));
+    EXPECT_TRUE(WaitUntil([&] { return !fs::exists(file); }));
+    std::signal(SIGCHLD, before);
 }
 
 // As on a share whose server is away.
