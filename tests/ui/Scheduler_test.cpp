@@ -3,6 +3,7 @@
 
 #include <QAccessible>
 #include <QCheckBox>
+#include <QCloseEvent>
 #include <QComboBox>
 #include <QLabel>
 #include <QLineEdit>
@@ -10,6 +11,7 @@
 #include <QPushButton>
 #include <QTabWidget>
 #include <QTreeWidget>
+#include <QWindow>
 #include <fstream>
 
 #include "backup/ui/AutoBackup.h"
@@ -853,6 +855,11 @@ TEST_F(SchedulerTest, TheNotepadClosesWithItsOpenDialogs) {
 
 TEST_F(SchedulerTest, TheNotepadStaysOpenWhileItAsksAboutItsText) {
     const fs::path main = services_->dataFolder / "SmartJox.EXT";
+    const auto closeByFrame = [](TSmartJox& window) {
+        QCloseEvent event;
+        QApplication::sendEvent(window.windowHandle(), &event);
+        EXPECT_TRUE(window.isVisible());
+    };
     for (const bool isClosing : {true, false}) {
         TSmartJox& window = OpenNotepad("SmartPad"_id);
         QTest::keyClicks(&window.Pads().Editor(), "milk");
@@ -864,15 +871,15 @@ TEST_F(SchedulerTest, TheNotepadStaysOpenWhileItAsksAboutItsText) {
                 WindowHand(another).Click("b2");
             });
         });
-        window.close();
-        EXPECT_TRUE(window.isVisible());
-        WhenOpen([this, isClosing](QWidget& question) {
+        closeByFrame(window);
+        WhenOpen([&](QWidget& question) {
             if (!isClosing) WhenOpen([](QWidget& another) { WindowHand(another).Click("b1"); });
+            closeByFrame(window);
             EXPECT_FALSE(RestorePad("eggs"));
             WindowHand(question).Click("b1");
         });
         if (isClosing)
-            window.close();
+            window.SaveAndClose();
         else
             window.findChild<QTabWidget*>("Book")->setCurrentIndex(int(TSmartJox::Page::Scheduler));
         EXPECT_THAT(*services_->files.Read(main), HasSubstr("milk"));

@@ -76,9 +76,8 @@ NotepadFeature::NotepadFeature(Services& services)
         return SavePads(settings);
     };
     const auto restore = [this](const BackupEntry& entry) -> Status {
-        // What close() returns says nothing if the window is already closing, but still asks the user.
-        if (window_ && window_->isVisible()) window_->close();
-        if (window_ && window_->isVisible()) return Error(ErrorKind::Busy, GetLng(NamedText::PadStillOpen));
+        if (window_ && window_->isVisible() && !window_->SaveAndClose())
+            return Error(ErrorKind::Busy, GetLng(NamedText::PadStillOpen));
         PadSettings settings(services_.files, services_.dataFolder);
         return RestorePad(settings, services_.files, entry);
     };
@@ -103,7 +102,7 @@ void NotepadFeature::Toggle(TProperty& command) {
 void NotepadFeature::ToggleSmartPad(TSmartJox::Page page) {
     // A tool window also counts as active while the main window is.
     if (window_ && window_ == QApplication::activeWindow()) {
-        window_->close();
+        window_->SaveAndClose();
         return;
     }
     // A window that has been closed is about to delete itself.

@@ -163,6 +163,14 @@ bool PadPage::Save(bool mayAsk) {
     return true;
 }
 
+bool PadPage::SaveOrAbandon() {
+    const QScopedValueRollback asking(isAsking_, true);
+    return Save() || ShowConfirmation(this, {.text = GetLng(NamedText::PadAbandon),
+                                             .buttons = Buttons::YesNoCancel,
+                                             .icon = PromptIcon::Warning,
+                                             .preset = Answer::No}) == Answer::Yes;
+}
+
 // The notepad may stay open for days. A problem is reported when the user leaves the pad.
 void PadPage::AutoSave() {
     saveTimer_.stop();

@@ -31,6 +31,8 @@ public:
     // Writes the current pad if it has changed, and the settings. Without `mayAsk`, a pad whose file another
     // program has changed is saved under a new name.
     bool Save(bool mayAsk = true);
+    // Returns false if the pad was not saved and the user does not want to abandon it.
+    bool SaveOrAbandon();
     // Shows the pad of this file, which need not exist.
     void OpenPad(const std::filesystem::path& file, std::string charset);
     void OfferLeftOverCopies();

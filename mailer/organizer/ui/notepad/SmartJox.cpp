@@ -18,7 +18,6 @@
 #include "ui/controls/GuiController.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/FormPlacement.h"
-#include "ui/dialogs/MessageBoxes.h"
 #include "ui/shell/Preferences.h"
 
 namespace mailer::organizer {
@@ -139,15 +138,18 @@ void TSmartJox::OpenPreferences(TProperty& command) {
 bool TSmartJox::PrepareToClose(bool mayAsk) {
     SaveFormSizes(*this, kPlacement);
     text_->StoreLanguages();
-    return pads_->Save(mayAsk) || !mayAsk ||
-           ShowConfirmation(this, {.text = GetLng(NamedText::PadAbandon),
-                                   .buttons = Buttons::YesNoCancel,
-                                   .icon = PromptIcon::Warning,
-                                   .preset = Answer::No}) == Answer::Yes;
+    if (mayAsk) return pads_->SaveOrAbandon();
+    pads_->Save(false);
+    return true;
+}
+
+bool TSmartJox::SaveAndClose() {
+    isSaved_ = !pads_->IsAsking() && PrepareToClose(true);
+    return isSaved_ && close();
 }
 
 void TSmartJox::closeEvent(QCloseEvent* event) {
-    event->setAccepted(!pads_->IsAsking() && PrepareToClose(true));
+    event->setAccepted(isSaved_ || (!pads_->IsAsking() && PrepareToClose(true)));
 }
 
 }

@@ -30,6 +30,9 @@ public:
     Status ApplySmartPadOptions(bool showsInTaskbar, bool staysOnTop);
     // Saves everything. Returns false if that has failed and the user wants to keep the text.
     bool PrepareToClose(bool mayAsk);
+    // Closes the window, unless the user wants to keep the text or is still being asked. Call this instead of
+    // close(): Qt closes a window without asking if it gets a second request during the first.
+    bool SaveAndClose();
 
 protected:
     void closeEvent(QCloseEvent* event) override;
@@ -39,7 +42,7 @@ private:
 
     void ShowOptions();
     void PageChanged();
-    void Close(TProperty&) { close(); }
+    void Close(TProperty&) { SaveAndClose(); }
     void SetOption(TProperty&);
     void OpenPreferences(TProperty& command);
     bool HasPreferences(NameId) const;
@@ -52,6 +55,7 @@ private:
     TaskPage* const tasks_;
     std::unique_ptr<PadCommands> text_;
     CommandRunner<TSmartJox> runner_;
+    bool isSaved_ = false; // The window is about to close.
 };
 
 }
