@@ -215,7 +215,8 @@ void TMailerForm::StorePlace() const {
 
 bool TMailerForm::Quit() {
     const QScopedValueRollback quitting(isQuitting_, true);
-    return close();
+    // During close(), a click on the frame's button closes the window even if a question is still open.
+    return application_.MayClose() && close();
 }
 
 void TMailerForm::closeEvent(QCloseEvent* event) {

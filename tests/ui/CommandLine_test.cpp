@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <sys/resource.h>
 
+#include <QCloseEvent>
 #include <QProcess>
 #include <fstream>
 
@@ -197,8 +198,13 @@ TEST(Closing, AsksAboutRunningTasksAndEmptiesTheTrash) {
         program.Run().Connections().Add(job);
         ASSERT_TRUE(Soon([&] { return job->IsBusy(); }));
 
-        WhenOpen("TaskFinisher", [](QWidget& dialog) { WindowHand(dialog).Click("bCancel"); });
-        EXPECT_FALSE(program.Window().close());
+        WhenOpen("TaskFinisher", [&](QWidget& dialog) {
+            QCloseEvent byFrame;
+            QApplication::sendEvent(program.Window().windowHandle(), &byFrame);
+            WindowHand(dialog).Click("bCancel");
+        });
+        EXPECT_FALSE(program.Window().Quit());
+        EXPECT_TRUE(program.Window().isVisible());
         EXPECT_TRUE(job->IsBusy());
         EXPECT_EQ(trash.GetCounts().total, 1);
 
