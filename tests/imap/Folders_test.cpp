@@ -141,19 +141,27 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
             1);
     }
 
-    // What was not too old at the return goes as usual.
-    goToDay(0);
-    TMailFolder& box = Mailbox("Lists");
-    box.Set(FolderProperty::KeepDays, true);
-    box.Set(FolderProperty::MaxDays, 30);
-    Other("add('Lists', *'abcdefghijkl', flags='(\\\\Seen)')");
-    EXPECT_EQ(purge("Lists"), all);
-    const std::string deleted = "Trash" + server->Separator() + "Lists";
-    ASSERT_TRUE(move("Lists", deleted, true));
-    EXPECT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);
-    ASSERT_TRUE(move(deleted, "Lists", true));
-    goToDay(40);
-    EXPECT_EQ(purge("Lists"), ReplaceAll(all, ":", ":D"));
+    // A folder that is missing only for a moment is purged as usual. But if nobody has looked for a while, it
+    // may have been deleted for that long.
+    for (const bool wasSeen : {true, false}) {
+        SCOPED_TRACE(wasSeen);
+        const std::string name = wasSeen ? "Seen" : "Unseen", deleted = "Trash" + server->Separator() + name;
+        goToDay(0);
+        TMailFolder& box = Mailbox(name);
+        box.Set(FolderProperty::KeepDays, true);
+        box.Set(FolderProperty::MaxDays, 30);
+        Other("add('" + name + "', *'abcdefghijkl', flags='(\\\\Seen)')");
+        EXPECT_EQ(purge(name), all);
+        GoOffline();
+        goToDay(40);
+        if (wasSeen) {
+            EXPECT_EQ(Synced(box), all);
+        }
+        ASSERT_TRUE(move(name, deleted, true));
+        EXPECT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);
+        ASSERT_TRUE(move(deleted, name, true));
+        EXPECT_EQ(purge(name), wasSeen ? ReplaceAll(all, ":", ":D") : all);
+    }
 }
 
 // Another program has deleted a folder, and another mailbox gets its name. They must never be mixed up.

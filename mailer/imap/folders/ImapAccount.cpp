@@ -76,6 +76,7 @@ std::shared_ptr<Mailbox> ImapAccount::Inbox() {
 }
 
 void ImapAccount::OnListed(const Mirror& mirror, Arrivals::Time begin, bool isComplete) {
+    mirror->NoteSeen(context_.transfer.clock.NowSeconds());
     if (isComplete) arrived_.OnListed(*mirror->Folder(), begin);
     if (mirror != Inbox()) return;
     if (isComplete) known_.Add(arrived_.TakeSettled(begin));

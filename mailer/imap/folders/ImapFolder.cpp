@@ -62,7 +62,9 @@ Mailbox::Presence GetPresence(const TMailFolder& folder) {
 void SetPresence(TMailFolder& folder, Mailbox::Presence presence) {
     if (GetPresence(folder) == presence) return;
     // Another program may have moved it into the Trash, and back.
-    if (GetPresence(folder) == Mailbox::Presence::Missing) NoteReturn(folder);
+    if (GetPresence(folder) == Mailbox::Presence::Missing)
+        NoteReturn(folder,
+                   std::chrono::sys_seconds(std::chrono::seconds(folder.Get(ImapProperty::LastSeen))));
     folder.Set(ImapProperty::Missing, presence == Mailbox::Presence::Missing);
     folder.Set(ImapProperty::NotSelectable, presence == Mailbox::Presence::NotSelectable);
 }

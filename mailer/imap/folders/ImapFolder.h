@@ -15,6 +15,8 @@ namespace ImapProperty {
 inline constexpr Property<bool> NotSelectable{247, "NotSelectable"};
 inline constexpr Property<std::string> Delimiter{255, "Delimiter"};
 inline constexpr Property<bool> Missing{353, "Missing"}; // The server no longer has the folder.
+// When the folder was last seen on the server before it was missing. In seconds since 1970; 0 if unknown.
+inline constexpr Property<std::int64_t> LastSeen{1459, "LastSeen"};
 // The server's UIDNEXT at the last complete listing; 0 before that.
 inline constexpr Property<std::int32_t> UidNext{336, "UidNext"};
 inline constexpr Property<std::int32_t> UidValidity{337, "UidValidity"};

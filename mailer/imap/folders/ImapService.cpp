@@ -248,6 +248,7 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
     SetIfChanged(*folder, ImapProperty::LastFilteredUid, state.lastFiltered);
     SetIfChanged(*folder, ImapProperty::LastFilteredValidity, state.uidValidity);
     SetIfChanged(*folder, ImapProperty::FilteredUntil, state.filteredUntil);
+    SetIfChanged(*folder, ImapProperty::LastSeen, state.lastSeen);
     if (const std::string drops = TextOfDrops(state.drops); folder->Get(ImapProperty::Drops) != drops)
         folder->Set(ImapProperty::Drops, drops);
     if (isUrgent)
@@ -295,7 +296,8 @@ Mirror ImapService::MakeMirror(const TMailFolder& folder) {
         isFilteredValid ? static_cast<Uid>(folder.Get(LastFilteredUid)) : 0,
         static_cast<std::uint32_t>(folder.Get(FilteredUntil)),
         std::move(server),
-        isFilteredValid ? ReadDrops(folder.Get(ImapProperty::Drops)) : DropList()};
+        isFilteredValid ? ReadDrops(folder.Get(ImapProperty::Drops)) : DropList(),
+        static_cast<std::uint32_t>(folder.Get(LastSeen))};
     FolderHandle* handle = folder.Handle().get();
     handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {
         const auto service = self.lock();

@@ -120,10 +120,17 @@ void Watcher::ChangeState(const std::function<void(State&)>& change) {
     stateChanged_();
 }
 
+void Watcher::NoteSeen(std::chrono::sys_seconds now) {
+    const std::lock_guard lock(mutex_);
+    seen_ = ToStoredSeconds(now);
+}
+
 void Watcher::SetPresence(Presence presence) {
     const bool isNewlyMissing = presence == Presence::Missing && GetState().presence != presence;
     ChangeState([&](State& state) {
-        if (state.presence != presence) inStep_ = {};
+        if (state.presence == presence) return;
+        inStep_ = {};
+        if (presence == Presence::Missing) state.lastSeen = seen_;
         state.presence = presence;
     });
     if (isNewlyMissing) HideUnread();

@@ -49,6 +49,7 @@ public:
         // When the local copies were dropped, with the highest UID at that time, in ascending order. A
         // purge needs to know since when the messages have been in the folder.
         std::vector<std::pair<Uid, std::uint32_t>> drops;
+        std::uint32_t lastSeen = 0; // See ImapProperty::LastSeen.
 
         bool operator==(const State&) const = default;
     };
@@ -89,6 +90,8 @@ public:
     void OnPresence(Presence presence) override;
     Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override;
 
+    // Call this when the server has just shown that it has the mailbox.
+    void NoteSeen(std::chrono::sys_seconds now);
     // Notes what a folder listing reports. Main thread.
     void SetPresence(Presence presence);
     // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
@@ -198,7 +201,7 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next eight. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next nine. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
@@ -207,6 +210,7 @@ private:
     std::uint64_t listedModSeq_ = 0;                // See NoteFlagsListed. 0 if unknown.
     std::chrono::sys_seconds flagsCompared_{};      // See TakeFlagCheck.
     std::uint32_t listedUntil_ = 0;
+    std::uint32_t seen_ = 0; // See NoteSeen. 0 if not in this run.
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;

@@ -233,13 +233,14 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
 
     // Nor may it stay because the user has then been away. But what was too old when the folder came back
     // stays: it may have been brought back for that. So does an import into an empty folder.
-    enum class Event { Missing, Deleted, Import };
+    enum class Event { Missing, MissingForAMoment, Deleted, Import };
     const struct {
         Event event;
         int before, after; // in days
         std::size_t purged;
     } absences[] = {{Event::Missing, 1, 8, 20},
                     {Event::Missing, 8, 0, 0},
+                    {Event::MissingForAMoment, 8, 0, 20},
                     {Event::Deleted, 1, 8, 20},
                     {Event::Import, 1, 8, 0}};
     for (const auto& c : absences) {
@@ -253,6 +254,8 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
         }
         test.clock.Advance(std::chrono::days(c.before));
         if (c.event == Event::Missing) NoteReturn(*lists);
+        if (c.event == Event::MissingForAMoment)
+            NoteReturn(*lists, test.clock.NowSeconds() - std::chrono::hours(1));
         if (c.event == Event::Deleted)
             lists = *Folders().Move(**Folders().Move(*lists, trash), Folders().Root());
         test.clock.Advance(std::chrono::days(c.after));

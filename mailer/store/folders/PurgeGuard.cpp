@@ -77,10 +77,12 @@ void NoteLastPurge(TMailFolder& folder, const PurgeNote& note) {
                                               std::to_string(note.newest));
 }
 
-void NoteReturn(TMailFolder& folder) {
+void NoteReturn(TMailFolder& folder, std::chrono::sys_seconds lastSeen) {
+    constexpr std::chrono::days kLongestFault(1);
     const PurgeNote last = GetLastPurge(folder);
-    if (!last.limits.empty())
-        NoteLastPurge(folder, {last.limits, folder.Store().Context().clock.NowSeconds(), 0});
+    const auto now = folder.Store().Context().clock.NowSeconds();
+    const bool wasFault = lastSeen <= now && now < lastSeen + kLongestFault;
+    if (!last.limits.empty()) NoteLastPurge(folder, {last.limits, wasFault ? last.time : now, 0});
 }
 
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent) {

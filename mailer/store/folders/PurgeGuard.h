@@ -33,11 +33,12 @@ struct PurgeNote {
     std::string limits; // Empty if the folder was never purged.
     std::chrono::sys_seconds time;
     // The highest number of a message, or the highest UID in a server folder. 0 if the folder was deleted or
-    // missing since. Then `time` is that of its return.
+    // missing since. Then `time` is that of its return, unless it was missing only for a moment.
     std::uint32_t newest = 0;
 };
-// Call this when a deleted or missing folder is back. What is too old by now must not be purged at once.
-void NoteReturn(TMailFolder& folder);
+// Call this when a deleted or missing folder is back. What is too old by now must not be purged at once,
+// unless the folder was seen on its server less than a day ago: then only the server was at fault.
+void NoteReturn(TMailFolder& folder, std::chrono::sys_seconds lastSeen = {});
 // Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
 // deleted now, and what comes back from there as moved now.
 void NoteMove(TMailFolder& folder, const TMailFolder& newParent);
