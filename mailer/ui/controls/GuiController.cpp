@@ -1,8 +1,8 @@
 #include "ui/controls/GuiController.h"
 
-#include <QAbstractButton>
 #include <QApplication>
 #include <QMenu>
+#include <QToolBar>
 #include <QWidget>
 #include <algorithm>
 
@@ -17,12 +17,13 @@ namespace {
 constexpr int kSaveDelay = 2000; // ms after the last change
 constexpr int kRebuildRetry = 100;
 
-bool IsClicking() {
-    // Under Wayland, Qt reports a mouse button as pressed from a drag until the next click.
+// Under Wayland, Qt reports a mouse button as pressed from a drag until the next click. That alone is
+// therefore no reason to wait.
+bool IsToolBarPressed() {
+    if (QWidget::mouseGrabber()) return true; // It is being dragged out of its dock.
     return QApplication::mouseButtons() &&
            std::ranges::any_of(QApplication::allWidgets(), [](const QWidget* each) {
-               const auto* button = qobject_cast<const QAbstractButton*>(each);
-               return button && button->isDown();
+               return qobject_cast<const QToolBar*>(each) && each->underMouse();
            });
 }
 
@@ -36,8 +37,10 @@ TGUIController::TGUIController(TPropertyManager& manager, std::function<bool()> 
     // Building dozens of windows in one go would stall the program for a second. The one that the user sees
     // comes first.
     connect(&rebuildTimer_, &QTimer::timeout, this, [this] {
-        // A menu would close, and a button that is being clicked would do nothing.
-        if (IsClicking() || QApplication::activePopupWidget()) return rebuildTimer_.start(kRebuildRetry);
+        // A menu would close, a button that is being clicked would do nothing, and a toolbar that is being
+        // dragged would leave its window in disorder.
+        if (IsToolBarPressed() || QApplication::activePopupWidget())
+            return rebuildTimer_.start(kRebuildRetry);
         std::vector<QPointer<WindowLayouts>> outdated = windows_;
         std::erase_if(outdated, [](const auto& layouts) { return !layouts || !layouts->IsOutdated(); });
         if (outdated.empty()) return;

@@ -135,8 +135,12 @@ TEST(ToolBars, RebuildingWaitsForAClickAndForAnOpenMenu) {
     };
     const QPointer<QToolBar> old = &run.Bar("Inner");
     QWidget* button = old->widgetForAction(old->actions().front());
+    QTest::mouseMove(button);
     QTest::mousePress(button, Qt::LeftButton);
+    QTest::mouseMove(button, {-30, 0}); // The user hesitates.
     rebuild();
+    ASSERT_TRUE(old);
+    QTest::mouseMove(button);
     QTest::mouseRelease(button, Qt::LeftButton);
     EXPECT_EQ(run.changes, 1);
 
@@ -147,10 +151,25 @@ TEST(ToolBars, RebuildingWaitsForAClickAndForAnOpenMenu) {
     menu->close();
 
     // Under Wayland, a drag leaves the mouse button pressed.
+    QTest::mouseMove(run.window.centralWidget(), {1, 1});
     QTest::mousePress(run.dock, Qt::LeftButton);
     EXPECT_NE(QApplication::mouseButtons(), Qt::NoButton);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !old; }, 60'000));
     QTest::mouseRelease(run.dock, Qt::LeftButton);
+}
+
+// Otherwise the new bar would lie across the window's other contents, as small as can be.
+TEST(ToolBars, RebuildingWaitsForABarThatIsBeingDragged) {
+    Session run;
+    run.Show();
+    const QPointer<QToolBar> old = &run.Bar("Main");
+    QTest::mousePress(old, Qt::LeftButton, {}, {6, old->height() / 2});
+    QTest::mouseMove(old, {60, 500});
+    run.controller.RequestRebuild();
+    for (int i = 0; i < 5; ++i) QApplication::processEvents();
+    ASSERT_TRUE(old);
+    QTest::mouseRelease(old, Qt::LeftButton, {}, {60, 500});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !old; }, 60'000));
 }
 
 TEST(ToolBars, TheFirstBarOfAWindowWithoutAMenuCannotBeHidden) {
