@@ -397,6 +397,51 @@ TEST_P(BesideAPhone, AFolderThatIsMadeAgainShowsItsOwnMail) {
     EXPECT_EQ(Synced(Work()), "f: g: h:");
 }
 
+// Another folder gets the name of a deleted one. What is below that is still on the server.
+TEST_P(BesideAPhone, AFolderBelowADeletedOneStaysInUse) {
+    FolderTree& tree = engine->Tree();
+    const std::string delimiter = Inbox().Get(ImapProperty::Delimiter);
+    Account().Set(AccountProperty::ImapUpdateSubscription, false); // Only this test lists the folders.
+    const auto make = [&](const std::string& name) -> TMailFolder& {
+        Other("create('" + Name(name) + "'); add('" + Name(name) + "', '" + name + "')");
+        EXPECT_TRUE(engine->Run(MakeListFoldersTask("")));
+        EXPECT_EQ(Synced(Box(name)), name + ":");
+        return Box(name);
+    };
+    for (const std::string how : {"Rename", "RenameToGroup", "PhoneRenames", "Create"}) {
+        SCOPED_TRACE(how);
+        const std::string name = Name(how), otherName = Name(how + "Other");
+        TMailFolder* const lost = how == "RenameToGroup" ? nullptr : &make(how);
+        TMailFolder &other = make(how + "Other"), &below = make(how + delimiter + "Below");
+        Inbox().Set(FolderProperty::DeleteFolderPath, below.GetPath());
+        if (lost) {
+            Other("leave(); mailboxes.remove(find_mailbox('" + name + "')); come_back()");
+            EXPECT_THAT(Synced(*lost), HasSubstr("not on the server"));
+        }
+        if (how == "PhoneRenames") Other("find_mailbox('" + otherName + "').name = '" + name + "'");
+        ASSERT_TRUE(engine->Run(how == "PhoneRenames" ? MakeListFoldersTask("")
+                                : how == "Create"     ? MakeCreateFolderTask("", {name})
+                                                      : MakeRenameFolderTask("", otherName, name)));
+        const auto all = tree.All();
+        ASSERT_EQ(std::ranges::count(
+                      all, name, [](const TMailFolder* each) { return each->Get(FolderProperty::ImapName); }),
+                  1);
+        const TMailFolder& holder = Box(how);
+        EXPECT_EQ(&holder == &other, how != "Create");
+        if (lost) {
+            EXPECT_EQ(Local(*lost), how + ":");
+            EXPECT_TRUE(
+                engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(*lost, done); }));
+        }
+        EXPECT_EQ(Synced(holder), how == "Create" ? "" : how + "Other:");
+        EXPECT_EQ(&Box(how + delimiter + "Below"), &below);
+        EXPECT_EQ(below.Parent(), &holder);
+        EXPECT_EQ(tree.FindFolder(Inbox().Get(FolderProperty::DeleteFolderPath)), &below);
+        Other("add('" + name + delimiter + "Below', 'new')");
+        EXPECT_EQ(Synced(below), how + delimiter + "Below: new:");
+    }
+}
+
 TEST_P(BesideAPhone, AMailboxWithANewUserNameKeepsItsCopiesAndChanges) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add('INBOX', 'a', 'b', 'c'); add(" + work + ", 'd')");

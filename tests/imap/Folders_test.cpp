@@ -339,17 +339,22 @@ TEST_P(ImapOtherNames, NewFoldersGoWhereTheServerKeepsThem) {
 // Where mailboxes are directories of their own, one can be deleted without those below it.
 TEST_P(ImapOtherNames, ARenamedFolderLeavesTheSubfoldersOfADeletedOneAlone) {
     if (GetParam() == std::string_view("cyrus")) return; // It refuses to delete such a folder.
-    TMailFolder* below = nullptr;
-    for (const std::string name : {"Other", "Box", "Box/Below"}) {
-        below = &Mailbox(name);
-        Other("add('" + name + "', 'a')");
-        ASSERT_EQ(Synced(*below), "a:");
-    }
+    const auto make = [this](const std::string& name) -> TMailFolder& {
+        TMailFolder& folder = Mailbox(name);
+        Other("add('" + name + "', '" + name + "')");
+        EXPECT_EQ(Synced(folder), name + ":");
+        return folder;
+    };
+    TMailFolder &other = make("Other"), &lost = make("Box"), &below = make("Box/Below");
     GoOffline();
     Other("ok(imap.delete('Box'))");
     ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", "Other", "Box")));
-    EXPECT_EQ(FindImapFolder(engine->Tree(), "Box/Below"), below);
-    EXPECT_EQ(Synced(*below), "a:");
+    EXPECT_EQ(Local(lost), "Box:");
+    EXPECT_TRUE(engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(lost, done); }));
+    EXPECT_EQ(FindImapFolder(engine->Tree(), "Box"), &other);
+    EXPECT_EQ(Synced(other), "Other:");
+    EXPECT_EQ(below.Parent(), &other);
+    EXPECT_EQ(Synced(below), "Box/Below:");
 }
 
 TEST_P(Imap, AFolderWithSubfoldersThatIsDeletedLeavesNoGhosts) {

@@ -198,6 +198,11 @@ private:
             if (!reply->Ok()) return Refused(Text::CouldNotRenameTheFolder, reply->text, from_, to_);
             renamedFrom = from_;
             renamedTo = to_;
+            // A folder that had this name has gone from the server. No check must fill it with the other's
+            // mail.
+            for (const Mirror& mirror : known)
+                if (IsSameMailbox(mirror->RawName(), to_) && mirror->UidValidity() != 0)
+                    mirror->OnPresence(Mailbox::Presence::Missing);
         }
         Step(GetLng(Text::ReSubscribingRenamedMovedFolders));
         for (const ListedFolder& folder : *subscribed_) {

@@ -8,6 +8,7 @@
 #include "imap/folders/SpecialFolders.h"
 #include "imap/folders/TextNames.h"
 #include "message/charsets/ImapNames.h"
+#include "store/folders/MailStore.h"
 
 namespace mailer::imap {
 
@@ -241,29 +242,49 @@ bool IsInTrash(const FolderTree& tree, std::string rawName, const std::string& d
     return false;
 }
 
-// Changes the names of a folder and of those below it on the server, but not in the tree.
-Status SetServerName(TMailFolder& folder, const std::string& newName) {
-    const std::string oldName = RawNameOf(folder), delimiter = folder.Get(ImapProperty::Delimiter);
-    for (TMailFolder* each : folder.Tree().All())
-        if (const std::string name = RawNameOf(*each);
-            each == &folder || (!delimiter.empty() && name.starts_with(oldName + delimiter)))
-            each->Set(FolderProperty::ImapName, newName + name.substr(oldName.size()));
+// Returns the folder and those that are below it on the server.
+std::vector<TMailFolder*> ServerBranch(TMailFolder& folder) {
+    const std::string delimiter = folder.Get(ImapProperty::Delimiter), below = RawNameOf(folder) + delimiter;
+    std::vector<TMailFolder*> branch = folder.Tree().All();
+    std::erase_if(branch, [&](const TMailFolder* each) {
+        return each != &folder && (delimiter.empty() || !RawNameOf(*each).starts_with(below));
+    });
+    return branch;
+}
+
+// Changes the name of a folder on the server, but not in the tree, and with it those of its branch.
+Status SetServerName(TMailFolder& folder, const std::string& newName,
+                     const std::vector<TMailFolder*>& branch) {
+    const std::size_t oldLength = RawNameOf(folder).size();
+    for (TMailFolder* each : branch)
+        each->Set(FolderProperty::ImapName, newName + RawNameOf(*each).substr(oldLength));
     return folder.Save();
 }
 
-// Call this if the server has given the name of a missing folder to another mailbox. The folder keeps its
-// local copy, under a name that the server does not have. Otherwise, both would show the new mailbox, and
-// deleting one of them would delete both.
-Status GiveUpServerName(TMailFolder& folder, const std::optional<FolderListing>& listing) {
+// Call this if the server has given the name of a folder to another mailbox. The folder keeps its local copy,
+// under a name that the server does not have. Otherwise, both would show the new mailbox, and deleting one of
+// them would delete both. Those below it that are still on the server keep their names. If the other mailbox
+// was renamed, its own subfolders have come along from `formerName`.
+Status GiveUpServerName(TMailFolder& folder, const std::optional<FolderListing>& listing,
+                        const std::string& formerName = {}) {
+    const FolderTree& tree = folder.Tree();
+    const std::string oldName = RawNameOf(folder);
     const auto isTaken = [&](const std::string& name) {
         const auto hasName = [&](const ServerFolder& each) { return IsSameMailbox(each.rawName, name); };
-        return FindImapFolder(folder.Tree(), name) ||
-               (listing && std::ranges::any_of(listing->folders, hasName));
+        return FindImapFolder(tree, name) || (listing && std::ranges::any_of(listing->folders, hasName));
     };
-    std::string name;
-    for (int number = 1; name.empty() || isTaken(name); ++number)
-        name = RawNameOf(folder) + "_" + std::to_string(number);
-    return SetServerName(folder, name);
+    std::string newName;
+    for (int number = 1; newName.empty() || isTaken(newName); ++number)
+        newName = oldName + "_" + std::to_string(number);
+    const auto index = listing ? IndexOf(*listing) : std::map<std::string, ServerFolder>();
+    std::vector<TMailFolder*> lost = ServerBranch(folder);
+    std::erase_if(lost, [&](const TMailFolder* each) {
+        const std::string name = RawNameOf(*each);
+        return each != &folder && GetPresence(*each) != Presence::Missing &&
+               (!listing || !IsCovered(*listing, *each) || index.contains(MailboxKey(name))) &&
+               !FindImapFolder(tree, formerName + name.substr(oldName.size()));
+    });
+    return SetServerName(folder, newName, lost);
 }
 
 // Returns a free name in the tree that is like the one on the server.
@@ -272,17 +293,58 @@ std::string FreeNameOf(const TMailFolder& folder) {
     return FreeName(*folder.Parent(), SplitMailboxName(RawNameOf(folder), delimiter).second, &folder);
 }
 
+// Moves a folder to where its name on the server belongs.
+Status PutInPlace(TMailFolder& folder) {
+    FolderTree& tree = folder.Tree();
+    const std::string delimiter = folder.Get(ImapProperty::Delimiter);
+    const auto [parentName, name] = SplitMailboxName(RawNameOf(folder), delimiter);
+    const auto parent = Builder(tree).FindOrCreateImapFolder(parentName, delimiter);
+    if (!parent) return parent.error();
+    if (*parent != folder.Parent()) {
+        // The name must be free at both places while the folder moves.
+        std::string passing = folder.GetName();
+        while (FreeName(**parent, passing) != passing || FindNamesake(*folder.Parent(), passing, &folder))
+            passing += '_';
+        if (auto renamed = tree.Rename(folder, passing); !renamed) return renamed;
+        if (const auto moved = tree.Move(folder, **parent); !moved) return moved.error();
+    }
+    return tree.Rename(folder, FreeName(**parent, name, &folder));
+}
+
+// Call this when another folder has got the former name of a lost one. Those that have kept their names below
+// it go there.
+Status LeaveSubfolders(TMailFolder& lost, const std::string& formerName) {
+    for (TMailFolder* each : lost.Tree().All())
+        if (each != &lost && each->IsSelfOrBelow(lost) &&
+            RawNameOf(*each).starts_with(formerName + lost.Get(ImapProperty::Delimiter)))
+            if (auto placed = PutInPlace(*each); !placed) return placed;
+    return {};
+}
+
+// Removes folders that only grouped others, and are no longer on the server.
+Status RemoveEmptyParents(TMailFolder* folder, const FolderListing& listing) {
+    while (folder && folder->IsImap() && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder) &&
+           GetPresence(*folder) == Presence::NotSelectable && folder->Get(ImapProperty::UidValidity) == 0 &&
+           IsCovered(listing, *folder) && !IndexOf(listing).contains(MailboxKey(RawNameOf(*folder)))) {
+        TMailFolder* parent = folder->Parent();
+        if (auto removed = folder->Tree().Remove(*folder); !removed) return removed;
+        folder = parent;
+    }
+    return {};
+}
+
 Status FollowRename(FolderTree& tree, const FolderRename& rename,
                     const std::optional<FolderListing>& listing) {
     TMailFolder* folder = FindImapFolder(tree, rename.from);
     if (!folder) return {};
-    // The deletion may not have been noticed yet. Then those below it may still be on the server.
-    if (TMailFolder* lost = FindImapFolder(tree, rename.to);
-        lost && lost != folder &&
-        (GetPresence(*lost) == Presence::Missing ||
-         (lost->Get(ImapProperty::UidValidity) != 0 && lost->Subfolders().empty()))) {
-        Status given = GiveUpServerName(*lost, listing);
-        if (given && FolderTree::CanBeDeleted(*lost)) given = tree.Rename(*lost, FreeNameOf(*lost));
+    TMailFolder* lost = FindImapFolder(tree, rename.to);
+    if (lost == folder) lost = nullptr;
+    if (lost) {
+        // What is set for a folder follows its mail. One that only groups others has none.
+        const bool hadMail = lost->Get(ImapProperty::UidValidity) != 0;
+        Status given = GiveUpServerName(*lost, listing, rename.from);
+        if (given && FolderTree::CanBeDeleted(*lost))
+            given = hadMail ? tree.Rename(*lost, FreeNameOf(*lost)) : SetName(*lost, FreeNameOf(*lost));
         if (!given) return given;
     }
     const std::string delimiter = folder->Get(ImapProperty::Delimiter);
@@ -291,20 +353,10 @@ Status FollowRename(FolderTree& tree, const FolderRename& rename,
         if (const std::string name = tree.Account().Get(*path);
             name == rename.from || (!delimiter.empty() && name.starts_with(rename.from + delimiter)))
             tree.Account().Set(*path, rename.to + name.substr(rename.from.size()));
-    if (auto saved = SetServerName(*folder, rename.to); !saved || !FolderTree::CanBeDeleted(*folder))
-        return saved;
-    const auto [parentName, name] = SplitMailboxName(rename.to, delimiter);
-    const auto parent = Builder(tree).FindOrCreateImapFolder(parentName, delimiter);
-    if (!parent) return parent.error();
-    if (*parent != folder->Parent()) {
-        // The name must be free at both places while the folder moves.
-        std::string passing = folder->GetName();
-        while (FreeName(**parent, passing) != passing || FindNamesake(*folder->Parent(), passing, folder))
-            passing += '_';
-        if (auto renamed = tree.Rename(*folder, passing); !renamed) return renamed;
-        if (const auto moved = tree.Move(*folder, **parent); !moved) return moved.error();
-    }
-    return tree.Rename(*folder, FreeName(**parent, name, folder));
+    Status followed = SetServerName(*folder, rename.to, ServerBranch(*folder));
+    if (followed && FolderTree::CanBeDeleted(*folder)) followed = PutInPlace(*folder);
+    if (followed && lost) followed = LeaveSubfolders(*lost, rename.to);
+    return followed && lost && listing ? RemoveEmptyParents(lost, *listing) : followed;
 }
 
 // Returns whether the new name is that of a missing folder which another program had moved into the Trash.
@@ -315,18 +367,6 @@ bool IsBackFromTrash(const FolderTree& tree, const FolderRename& rename) {
     if (!folder || !folder->Parent()->HoldsDeletedMail() || !FindImapFolder(tree, rename.to)) return false;
     const std::string delimiter = folder->Get(ImapProperty::Delimiter);
     return SplitMailboxName(rename.from, delimiter).second == SplitMailboxName(rename.to, delimiter).second;
-}
-
-// Removes folders that only grouped others, and are no longer on the server.
-Status RemoveEmptyParents(TMailFolder* folder, const FolderListing& listing) {
-    while (folder && folder->IsImap() && folder->Subfolders().empty() && FolderTree::CanBeDeleted(*folder) &&
-           GetPresence(*folder) == Presence::NotSelectable && IsCovered(listing, *folder) &&
-           !IndexOf(listing).contains(MailboxKey(RawNameOf(*folder)))) {
-        TMailFolder* parent = folder->Parent();
-        if (auto removed = folder->Tree().Remove(*folder); !removed) return removed;
-        folder = parent;
-    }
-    return {};
 }
 
 }
@@ -474,15 +514,18 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
         if (folder && folder->GetSpecialUse() != SpecialUse::Trash &&
             IsInTrash(tree, rename.to, folder->Get(ImapProperty::Delimiter)))
             continue;
-        TMailFolder* parent = folder ? folder->Parent() : nullptr;
+        const std::uint32_t parent = folder ? folder->Parent()->Number() : 0;
         if (auto followed = FollowRename(tree, rename, task.listing); !followed) return followed;
-        if (auto removed = RemoveEmptyParents(parent, *task.listing); !removed) return removed;
+        if (auto removed = RemoveEmptyParents(tree.Store().FindFolderByNumber(parent), *task.listing);
+            !removed)
+            return removed;
     }
     // The mail of a deleted folder may be only here. What is set for its name holds for the new folder.
     if (TMailFolder* lost = task.replacesMissing ? FindImapFolder(tree, task.created) : nullptr;
         lost && lost->GetCounts().total > 0) {
         Status given = GiveUpServerName(*lost, task.listing);
         if (given && FolderTree::CanBeDeleted(*lost)) given = SetName(*lost, FreeNameOf(*lost));
+        if (given) given = LeaveSubfolders(*lost, task.created);
         if (!given) return given;
     }
     if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
