@@ -442,6 +442,32 @@ TEST_P(BesideAPhone, AFolderBelowADeletedOneStaysInUse) {
     }
 }
 
+TEST_P(BesideAPhone, ABusyServerMixesUpNoFolders) {
+    using Counting = TImapFoldersCounterStatusTask;
+    const std::string work = "'" + Name("Work") + "'", other = "'" + Name("Other") + "'";
+    Other("create(" + other + "); add(" + other + ", 'a', 'b'); add(" + work + ", 'c')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    TMailFolder &lost = Work(), &renamed = Box("Other");
+    ASSERT_EQ(Synced(lost), "c:");
+    ASSERT_EQ(Synced(renamed), "a: b:");
+    Account().Set(AccountProperty::ImapUpdateSubscription, false); // Only this test lists the folders.
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const ImapService::Place place = engine->service->Locate(*lost.Handle());
+    ASSERT_TRUE(Eventually([&] { return place.account->GetSession()->GetSnapshot().queued.empty(); }));
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other("find_mailbox(" + other + ").name = " + work + "; refuse('LSUB', 'NO [LIMIT] Slow down')");
+    const TreeTask listing = MakeUpdateSubscriptionTask();
+    engine->service->Run(Account(), listing);
+    ASSERT_TRUE(listing->Wait());
+    // A check is faster than this thread.
+    EXPECT_TRUE(place.account->Run(
+        std::make_shared<Counting>(*place.account, place.mirror, Counting::Reason::Asked), {}));
+    EXPECT_TRUE(Eventually([&] { return &Work() == &renamed; }));
+    EXPECT_EQ(Synced(Work()), "a: b:");
+    EXPECT_EQ(Local(lost), "c:");
+}
+
 TEST_P(BesideAPhone, AMailboxWithANewUserNameKeepsItsCopiesAndChanges) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add('INBOX', 'a', 'b', 'c'); add(" + work + ", 'd')");

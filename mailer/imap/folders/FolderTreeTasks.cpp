@@ -55,10 +55,11 @@ public:
     ChangeTask(Traits traits, std::string rawRoot) : FolderTreeTask(traits), rawRoot_(std::move(rawRoot)) {}
 
     Status Run(TImapThread& connection) final {
+        if (!held) held = released_.lock();
         const Status changed = Change(connection);
         const Status listed = changed ? List(connection, rawRoot_) : changed;
-        // A server that lists no folders must not keep a missing one from coming back.
-        if (!listed && !connection.IsBroken()) held.reset();
+        // While a busy server puts off the list, missing folders may come back.
+        if (!listed && !connection.IsBroken()) released_ = std::exchange(held, nullptr);
         return listed;
     }
 
@@ -105,6 +106,7 @@ protected:
 private:
     const std::string rawRoot_;
     bool wasSent_ = false;
+    std::weak_ptr<const void> released_; // What `held` was.
 };
 
 class TImapSubscribeFoldersTask final : public ChangeTask {
