@@ -414,9 +414,11 @@ TEST_P(BesideAPhone, AFolderBelowADeletedOneStaysInUse) {
         TMailFolder* const lost = how == "RenameToGroup" ? nullptr : &make(how);
         TMailFolder &other = make(how + "Other"), &below = make(how + delimiter + "Below");
         Inbox().Set(FolderProperty::DeleteFolderPath, below.GetPath());
+        GoOffline();
         if (lost) {
-            Other("leave(); mailboxes.remove(find_mailbox('" + name + "')); come_back()");
+            Other("mailboxes.remove(find_mailbox('" + name + "'))");
             EXPECT_THAT(Synced(*lost), HasSubstr("not on the server"));
+            GoOffline();
         }
         if (how == "PhoneRenames") Other("find_mailbox('" + otherName + "').name = '" + name + "'");
         ASSERT_TRUE(engine->Run(how == "PhoneRenames" ? MakeListFoldersTask("")
@@ -427,7 +429,7 @@ TEST_P(BesideAPhone, AFolderBelowADeletedOneStaysInUse) {
                       all, name, [](const TMailFolder* each) { return each->Get(FolderProperty::ImapName); }),
                   1);
         const TMailFolder& holder = Box(how);
-        EXPECT_EQ(&holder == &other, how != "Create");
+        ASSERT_EQ(&holder == &other, how != "Create");
         if (lost) {
             EXPECT_EQ(Local(*lost), how + ":");
             EXPECT_TRUE(
