@@ -2,6 +2,7 @@
 
 #include <QCheckBox>
 #include <QClipboard>
+#include <QCloseEvent>
 #include <QComboBox>
 #include <QContextMenuEvent>
 #include <QGuiApplication>
@@ -11,6 +12,7 @@
 #include <QMessageBox>
 #include <QPlainTextEdit>
 #include <QTimer>
+#include <QWindow>
 
 #include "addrbook/ui/contacts/AddrWindow.h"
 #include "filters/run/RuleRunner.h"
@@ -192,8 +194,13 @@ TEST_F(RuleWindows, TheEditorUndoesAndAsksBeforeARuleDeletesEverything) {
     EXPECT_EQ(actions.count(), 1);
     EXPECT_TRUE(Rules().GetEntries().at(0).rule->actions.empty());
 
-    WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Escape); });
-    EXPECT_FALSE(editor->close());
+    WhenOpen([&](QWidget& question) {
+        QCloseEvent byFrame;
+        QApplication::sendEvent(editor->windowHandle(), &byFrame);
+        QTest::keyClick(&question, Qt::Key_Escape);
+    });
+    WindowHand(*editor).Click("btnOK");
+    EXPECT_TRUE(editor->isVisible());
     Answer("b2");
     run("CreateSubFilter"_id);
     const RuleRef saved = Rules().GetEntries().at(0).rule;

@@ -164,7 +164,8 @@ void TActionEditor::BuildControls() {
     column->addLayout(bottom);
     connect(ok, &QPushButton::clicked, this, [this] {
         const bool refilters = refilter_->isChecked();
-        if (!close() || !refilters) return;
+        // A click on the frame's button during close() would close the window in spite of a question.
+        if (!CommitRule() || !close() || !refilters) return;
         QTimer::singleShot(0, &services_.window.Widget(), [&commands = services_.window.Commands()] {
             commands.FindProperty("FolderAction"_id)->Fire("FolderRefilter"_id);
         });
@@ -379,7 +380,7 @@ void TActionEditor::changeEvent(QEvent* event) {
 }
 
 void TActionEditor::closeEvent(QCloseEvent* event) {
-    if (!discards_ && !CommitRule()) return event->ignore();
+    if (isBusy_ || (!discards_ && !CommitRule())) return event->ignore();
     uid_.clear();
     SaveFormSizes(*this, kSection, [this](FormIntegers& stored) {
         stored.Write(kTreeWidth, splitter_->sizes().front());
