@@ -105,6 +105,27 @@ TEST_P(Imap, MailOfAStandardFolderStaysWhenTheServerLosesTheFolder) {
     EXPECT_FALSE(tree.FindByPath("Trash.1")) << "what was there had been deleted";
 }
 
+// The window with the server's folders can list a part of the tree. This tells nothing about the folders
+// above.
+TEST_P(Imap, ListingAPartOfTheTreeLeavesTheFoldersAboveAlone) {
+    Account().Set(AccountProperty::ImapServerSent, true);
+    Account().Set(AccountProperty::ImapSentPath, "Done");
+    engine->service->Update();
+    const std::string separator = server->Separator();
+    for (const std::string name : {"INBOX", "Done"}) {
+        if (name == "Done") Mailbox(name);
+        Mailbox(name + separator + "2025");
+        TMailFolder& folder = *FindImapFolder(engine->Tree(), name);
+        Other("add('" + name + "', 'a')");
+        ASSERT_EQ(Synced(folder), "a:");
+        ASSERT_TRUE(engine->Run(MakeListFoldersTask(name + separator)));
+        EXPECT_EQ(GetPresence(folder), imap::Mailbox::Presence::Selectable) << name;
+        Other("add('" + name + "', 'b')");
+        EXPECT_EQ(Synced(folder), "a: b:");
+        EXPECT_EQ(folder.GetCounts(), (FolderCounts{2, 2})) << name;
+    }
+}
+
 // Somebody may delete a folder with this program or with a phone, and bring it back with either.
 TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
     const auto goToDay = [this](int day) {

@@ -464,7 +464,9 @@ Status Merge(FolderTree& tree, const FolderListing& listing) {
     for (TMailFolder* folder : tree.All()) {
         if (!folder->IsImap()) continue;
         if (const auto found = index.find(MailboxKey(RawNameOf(*folder))); found != index.end()) {
-            SetPresence(*folder, PresenceOf(found->second, *folder));
+            // A listing of a part of the tree does not tell whether the folders above can be selected.
+            if (found->second.isSelectable || IsCovered(listing, *folder))
+                SetPresence(*folder, PresenceOf(found->second, *folder));
             if (folder->Get(ImapProperty::Delimiter) != found->second.delimiter)
                 folder->Set(ImapProperty::Delimiter, found->second.delimiter);
             // For a part of the tree, the server is not asked for the uses that it does not report by itself.
