@@ -101,6 +101,7 @@ TEST_P(Imap, MailOfAStandardFolderStaysWhenTheServerLosesTheFolder) {
         ASSERT_TRUE(kept);
         EXPECT_EQ(Local(*kept), "old:");
         EXPECT_EQ(kept->GetCounts().total, 1);
+        EXPECT_THAT(FetchText(*kept, Find(*kept).front()).error().text, HasSubstr("not stored here"));
     }
     EXPECT_FALSE(tree.FindByPath("Trash.1")) << "what was there had been deleted";
 }

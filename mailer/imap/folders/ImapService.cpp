@@ -16,6 +16,7 @@
 #include "message/charsets/ImapNames.h"
 #include "net/Wait.h"
 #include "store/accounts/ServerLists.h"
+#include "store/msgbase/TextNames.h"
 #include "store/tracking/ServerMoves.h"
 
 namespace mailer::imap {
@@ -105,6 +106,12 @@ Error NotConnected(const TUser& account) {
     return {ErrorKind::Busy, FormatText(NamedText::ImapNotConnected, account.GetName())};
 }
 
+// A local folder holds incomplete messages if its mail comes from a folder that the server has lost.
+Error NotFetched(const FolderHandle& folder) {
+    return folder.IsServerFolder() ? NotConnected(folder.Account())
+                                   : Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotStored));
+}
+
 }
 
 class ImapService::Parts final : public RemoteParts {
@@ -123,7 +130,7 @@ public:
     Result<std::unique_ptr<InputStream>> Fetch(FolderHandle& folder, const MessageRecord& message,
                                                const std::string& partPath) const override {
         const Place place = service_.Locate(folder);
-        if (!place) return NotConnected(folder.Account());
+        if (!place) return NotFetched(folder);
         // The session may need the main thread to start or to ask for a password.
         if (std::this_thread::get_id() == service_.mainThread_)
             return service_.Fetch(folder, {&message.number, 1}, false).error();
@@ -556,7 +563,7 @@ Status ImapService::Fetch(const FolderHandle& folder, std::span<const MessageNum
                           bool onlyText) const {
     using Fetching = TImapGetMessageContentTask;
     const Place place = Locate(folder);
-    if (!place) return NotConnected(folder.Account());
+    if (!place) return NotFetched(folder);
     const auto task = std::make_shared<Fetching>(
         numbers.size() == 1 ? Fetching::ForViewer() : Fetching::ForExport(), *place.account, place.mirror,
         std::vector(numbers.begin(), numbers.end()), onlyText ? Content::Text : Content::Whole);
