@@ -184,6 +184,20 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
         ASSERT_TRUE(move(deleted, name, true));
         EXPECT_EQ(purge(name), wasSeen ? ReplaceAll(all, ":", ":D") : all);
     }
+
+    // Another program may also make the folder again, and fill it with old mail.
+    goToDay(0);
+    TMailFolder& box = Mailbox("Again");
+    box.Set(FolderProperty::KeepDays, true);
+    box.Set(FolderProperty::MaxDays, 30);
+    const std::string add = "add('Again', *'abcdefghijkl', flags='(\\Seen)')";
+    Other(add);
+    EXPECT_EQ(purge("Again"), all);
+    GoOffline();
+    goToDay(40);
+    Other("ok(imap.delete('Again')); create('Again'); " + add);
+    EXPECT_EQ(Synced(box), all);
+    EXPECT_EQ(purge("Again"), all);
 }
 
 // Another program has deleted a folder, and another mailbox gets its name. They must never be mixed up.

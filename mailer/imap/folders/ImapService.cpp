@@ -16,6 +16,7 @@
 #include "message/charsets/ImapNames.h"
 #include "net/Wait.h"
 #include "store/accounts/ServerLists.h"
+#include "store/folders/PurgeGuard.h"
 #include "store/msgbase/TextNames.h"
 #include "store/tracking/ServerMoves.h"
 
@@ -248,6 +249,10 @@ void ImapService::StoreState(const TImapFolderWatcher& mirror) {
         GetPresence(*folder) == Mailbox::Presence::Selectable && state.presence == Mailbox::Presence::Missing;
     const bool wasListed = folder->Get(ImapProperty::UidNext) != 0;
     SetPresence(*folder, state.presence);
+    // The UIDs do not tell which messages were there at the last purge.
+    if (const auto old = static_cast<std::uint32_t>(folder->Get(ImapProperty::UidValidity));
+        old != 0 && old != state.uidValidity)
+        NoteReturn(*folder);
     if (folder->Get(ImapProperty::ServerKey) != state.server)
         folder->Set(ImapProperty::ServerKey, state.server);
     SetIfChanged(*folder, ImapProperty::UidValidity, state.uidValidity);
