@@ -26,6 +26,7 @@
 #include "app/commandline/CommandLineQueue.h"
 #include "core/AccountEvents.h"
 #include "core/DataFiles.h"
+#include "core/Log.h"
 #include "core/StoredFiles.h"
 #include "core/platform/Process.h"
 #include "editctl/spelling/ui/SpellCommands.h"
@@ -2634,6 +2635,32 @@ TEST_F(MessageEditor, WhatAServerCannotKeepAtTheEndIsOpenAtTheNextStart) {
     Restart();
     program->Run().Begin();
     EXPECT_THAT(Open(), IsEmpty());
+}
+
+// The mail that waits in such an Outbox moves to a local folder. There, the user would send the old version
+// too.
+TEST_F(MessageEditor, ANewVersionReplacesTheOldOneThoughTheServerHasLostTheOutbox) {
+    MAILER_NEEDS_SERVER("dovecot");
+    const net::testing::ImapServer server("dovecot");
+    server.Python("create('Queue')");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.Port(), "Queue"));
+    Run(Compose(), "Store"_id);
+    WaitForClose();
+    const MessageId queued = OnlyOutgoing().id;
+    Run(Compose({.fields = {{"To", "bob@mail.test"}, {"Subject", "Other"}}}), "Store"_id);
+    WaitForClose();
+
+    TMsgEditor& editor = Respond(Response::Edit, {queued});
+    server.Python("ok(imap.delete('Queue'))");
+    Type(editor, "changed");
+    SetNoticeWakeUp({}); // No box opens for the notices.
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("changed"));
+    const std::vector<Stored> kept = MessagesIn(Folders().FindByPath("Outbox.1"));
+    ASSERT_THAT(kept, SizeIs(1));
+    EXPECT_THAT(kept[0].raw, HasSubstr("Subject: Other"));
 }
 
 // On Wayland, the end of the session breaks the connection, and nothing can be saved then.

@@ -34,6 +34,14 @@ bool IsGone(const DraftSession::Copy& copy) {
     return message && copy.folder->IsServerFolder() && !message->record.Live();
 }
 
+// Returns where the old version is after a new one was stored. If the server had lost the Outbox, the mail
+// that it held has just moved to a local folder.
+DraftSession::Copy FollowToLocalFolder(const DraftServices& services, const DraftSession::Copy& old) {
+    const auto place = services.actions.Tracker()->Follow({old.folder->FolderNumber(), old.number});
+    const Ref<FolderHandle> folder = place ? services.store.FindHandle(place->folder) : nullptr;
+    return folder && !folder->IsServerFolder() ? DraftSession::Copy{folder, place->number} : old;
+}
+
 // Returns the line "Tags" of a message's header.
 std::string TagsLineOf(const Result<TRFCMessage>& message) {
     return message ? message->Headers().Text("X-Message-Tags") : std::string();
@@ -138,11 +146,14 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     }
 
     // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
-    if (previous.folder && !wasSent && (!replaces || action.replaces))
+    if (previous.folder && !wasSent && (!replaces || action.replaces)) {
+        const bool mayHaveMoved = previous.folder->IsServerFolder() && old && old->record.Live();
+        const DraftSession::Copy last = mayHaveMoved ? FollowToLocalFolder(services, previous) : previous;
         if (const auto removal = services.actions.SetValues(
-                previous.folder, {&previous.number, 1},
+                last.folder, {&last.number, 1},
                 {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
             removal->ExecuteAndWait(stop);
+    }
     return StoreOutcome{result.copies.front(), assembled->messageId};
 }
 

@@ -29,13 +29,15 @@ Result<bool> IsLost(TImapThread& connection, const std::string& rawName) {
 }
 
 Status CopyTo(FolderHandle& target, FolderHandle& source, std::span<const MessageNumber> numbers,
-              const std::stop_token& stop) {
+              const ImapAccount& account) {
     FolderBase from = source.OpenBase(), to = target.OpenBase();
+    MessageTracker* const tracker = account.Context().transfer.actions.Tracker();
     while (!numbers.empty()) {
-        if (stop.stop_requested()) return net::AbortError();
+        if (account.StopToken().stop_requested()) return net::AbortError();
         const auto some = numbers.first(std::min(numbers.size(), kCopiedAtOnce));
         const auto copies = to->CopyMessagesFrom(from.base, some, {.asNew = true, .incomplete = true});
         if (!copies) return copies.error();
+        if (tracker) tracker->NoteMove(source, some, target, *copies);
         numbers = numbers.subspan(some.size());
     }
     return {};
@@ -80,7 +82,7 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
         if (!made) return net::AbortError();
         if (!*made) return made->error();
         kept = **made;
-        if (const Status copied = CopyTo(*kept, *lost.Folder(), numbers, account.StopToken()); !copied) {
+        if (const Status copied = CopyTo(*kept, *lost.Folder(), numbers, account); !copied) {
             discard();
             return copied.error();
         }
