@@ -5,6 +5,7 @@
 #include <QScopedValueRollback>
 #include <QScreen>
 #include <QVBoxLayout>
+#include <QWindow>
 
 #include "app/AboutWindow.h"
 #include "app/Application.h"
@@ -35,6 +36,20 @@ constexpr int kWideScreen = 1024; // has space for the folders beside list and m
 constexpr int kWideWay = 2;
 constexpr int kMargin = 20; // of a first window to the edges of the screen
 constexpr QSize kLargestFirst(1480, 940);
+
+// Qt closes a window without asking if it gets a second request during the first. Until the question appears,
+// the user may click on the frame's button again.
+class FurtherRequests final : public QObject {
+public:
+    explicit FurtherRequests(QWindow* window) {
+        if (window) window->installEventFilter(this);
+    }
+    bool eventFilter(QObject*, QEvent* event) override {
+        if (event->type() != QEvent::Close) return false;
+        event->ignore();
+        return true;
+    }
+};
 
 // Returns a pane that holds the message list below a dock for toolbars.
 QWidget* WithDockAbove(QWidget* list) {
@@ -215,7 +230,7 @@ void TMailerForm::StorePlace() const {
 
 bool TMailerForm::Quit() {
     const QScopedValueRollback quitting(isQuitting_, true);
-    // During close(), a click on the frame's button closes the window even if a question is still open.
+    // What close() returns says nothing if the window is already closing, but still asks the user.
     return application_.MayClose() && close();
 }
 
@@ -225,6 +240,7 @@ void TMailerForm::closeEvent(QCloseEvent* event) {
         auto* tray = application_.GetServices().interfaces.Find<TrayFeature>();
         return tray ? tray->PutAway() : showMinimized();
     }
+    const FurtherRequests ignored(windowHandle());
     if (!application_.MayClose()) return event->ignore();
     StorePlace();
     event->accept();

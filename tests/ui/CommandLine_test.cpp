@@ -4,10 +4,13 @@
 
 #include <QCloseEvent>
 #include <QProcess>
+#include <QTimer>
 #include <fstream>
 
+#include "core/tasks/TaskExecutor.h"
 #include "support/Modal.h"
 #include "support/Program.h"
+#include "ui/shell/UserTasks.h"
 
 namespace mailer {
 namespace {
@@ -216,6 +219,23 @@ TEST(Closing, AsksAboutRunningTasksAndEmptiesTheTrash) {
         EXPECT_TRUE(Soon([&] { return !program.Window().isVisible(); })) << button;
         EXPECT_EQ(trash.GetCounts().total, 0);
     }
+}
+
+// The question appears only after a moment, in which the user may click again.
+TEST(Closing, ASecondClickDoesNotCloseTheWindowBeforeTheAnswer) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Run().Store().AddAccount("Home"));
+    const auto endless = std::make_shared<TaskRun>();
+    program.Run().GetServices().interfaces.Get<UserTasks>().Add("Deleting 1 message", endless);
+    const auto clickOnFrame = [&] {
+        QCloseEvent byFrame;
+        QApplication::sendEvent(program.Window().windowHandle(), &byFrame);
+        EXPECT_TRUE(program.Window().isVisible());
+    };
+    WhenOpen("TaskFinisher", [](QWidget& dialog) { WindowHand(dialog).Click("bCancel"); });
+    QTimer::singleShot(0, clickOnFrame);
+    clickOnFrame();
 }
 
 }
