@@ -224,6 +224,24 @@ TEST_F(RuleWindows, TheEditorUndoesAndAsksBeforeARuleDeletesEverything) {
     delete editor;
 }
 
+TEST_F(RuleWindows, TheAnswerDecidesAboutARuleThoughTheSessionWasAboutToEnd) {
+    for (const auto& [button, isActive] : {std::pair("b1", true), {"b2", false}}) {
+        const auto editor = std::make_unique<TActionEditor>(GetServices());
+        editor->SelectAccount(*account);
+        editor->show();
+        editor->Commands().FindProperty("CreateFilter"_id)->Fire();
+        editor->Commands().FindProperty("AddFilterAction"_id)->Fire("FilterWipeAction"_id);
+        WhenOpen([&](QWidget& question) {
+            EXPECT_TRUE(editor->CommitRule(false)); // The user may still cancel the logout.
+            WindowHand(question).Click(button);
+        });
+        EXPECT_TRUE(editor->CommitRule());
+        const RuleRef saved = Rules().GetEntries().at(Rules().GetCount() - 1).rule;
+        EXPECT_EQ(saved->actions.size(), 1u);
+        EXPECT_EQ(saved->isActive, isActive);
+    }
+}
+
 // The tree reports the other rule a moment after the click.
 TEST_F(RuleWindows, TheEditorTurnsToAnotherRuleOnceADialogHasClosed) {
     TMsgFilterList list;

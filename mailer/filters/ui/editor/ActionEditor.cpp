@@ -319,7 +319,8 @@ bool TActionEditor::CommitRule(bool mayAsk) {
         !(stored && ActsOnEveryMessage(*stored, place_.set))) {
         const Answer answer = mayAsk ? AskAboutRuleWithoutCondition(this, edited_.name) : Answer::No;
         if (answer == Answer::Cancel) return false;
-        if (answer == Answer::No) pages_->Toggle("cbActive");
+        // The end of the session may have turned the rule off meanwhile, and then been cancelled.
+        if (pages_->Read().isActive != (answer == Answer::Yes)) pages_->Toggle("cbActive");
     }
     if (const Status saved = rules_->Store(uid_, std::make_shared<TMessageFilter>(pages_->Read())); !saved) {
         if (mayAsk) ShowError(this, saved.error());
