@@ -106,6 +106,31 @@ TEST_P(Imap, MailOfAStandardFolderStaysWhenTheServerLosesTheFolder) {
     EXPECT_FALSE(tree.FindByPath("Trash.1")) << "what was there had been deleted";
 }
 
+// A phone or another computer may make the folder again before this program needs it.
+TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath, "Queue");
+    engine->service->Update();
+    const FolderTree& tree = engine->Tree();
+    for (const std::string subject : {"draft", "queued", "restored"}) {
+        const auto action = engine->actions.CreateStoreAction(tree.Outbox()->Handle());
+        action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
+                                                  "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
+        action->mayQueue = subject != "draft";
+        ASSERT_TRUE(engine->Run(action).AllDone());
+    }
+    GoOffline();
+    TakeNotices();
+    Other("ok(imap.delete('Queue')); create('Queue'); add('Queue', 'restored')");
+    EXPECT_EQ(Synced(*tree.Outbox()), "restored:");
+    const TMailFolder* kept = tree.FindByPath("Outbox.1");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "draft: queued:");
+    EXPECT_THAT(TakeNotices(),
+                ::testing::ElementsAre(HasSubstr("2 messages waited"),
+                                       ::testing::AllOf(HasSubstr("2 messages"), HasSubstr("Outbox.1"))));
+}
+
 // The window with the server's folders can list a part of the tree. This tells nothing about the folders
 // above.
 TEST_P(Imap, ListingAPartOfTheTreeLeavesTheFoldersAboveAlone) {

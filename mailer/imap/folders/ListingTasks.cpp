@@ -5,6 +5,7 @@
 #include "core/Texts.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/FlagTasks.h"
+#include "imap/folders/LostMail.h"
 #include "imap/folders/NewMail.h"
 #include "imap/folders/NotesFinder.h"
 #include "imap/folders/RenamedFolders.h"
@@ -374,6 +375,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
+    KeepUnsentMail(account_, *mirror_);
     if (firstUnlisted_ == 0 && receivesMail)
         mirror_->SetListedUntil(std::max(serverTime, FindLatest(*entries, uidNext)));
     const Status started = StartFollowUps(uids->empty() ? 0 : std::min(uids->back(), listedBelow - 1),

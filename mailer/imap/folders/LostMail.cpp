@@ -1,6 +1,7 @@
 #include "imap/folders/LostMail.h"
 
 #include <algorithm>
+#include <set>
 #include <span>
 
 #include "core/Log.h"
@@ -29,18 +30,48 @@ Result<bool> IsLost(TImapThread& connection, const std::string& rawName) {
 }
 
 Status CopyTo(FolderHandle& target, FolderHandle& source, std::span<const MessageNumber> numbers,
-              const ImapAccount& account) {
+              const ImapAccount& account, const MessageValues& values) {
     FolderBase from = source.OpenBase(), to = target.OpenBase();
     MessageTracker* const tracker = account.Context().transfer.actions.Tracker();
     while (!numbers.empty()) {
         if (account.StopToken().stop_requested()) return net::AbortError();
         const auto some = numbers.first(std::min(numbers.size(), kCopiedAtOnce));
-        const auto copies = to->CopyMessagesFrom(from.base, some, {.asNew = true, .incomplete = true});
+        const auto copies =
+            to->CopyMessagesFrom(from.base, some, {.asNew = true, .incomplete = true, .values = values});
         if (!copies) return copies.error();
         if (tracker) tracker->NoteMove(source, some, target, *copies);
         numbers = numbers.subspan(some.size());
     }
     return {};
+}
+
+void Discard(MailStore& store, const ImapAccount& account, const FolderHandle& copies) {
+    const auto remove = [&store, number = copies.FolderNumber()] {
+        TMailFolder* folder = store.FindFolderByNumber(number);
+        if (const Status removed = folder ? folder->Tree().Remove(*folder) : Status(); !removed)
+            LogError("IMAP", removed.error().text);
+    };
+    store.Context().mainQueue.Call(remove, account.StopToken());
+}
+
+// Returns the new local folder that holds the copies.
+Result<Ref<FolderHandle>> CopyToLocalFolder(ImapAccount& account, const TImapFolderWatcher& lost,
+                                            const Numbers& numbers, const MessageValues& values = {}) {
+    MailStore& store = account.Store();
+    const auto make = [&store, number = lost.Folder()->FolderNumber()]() -> Result<Ref<FolderHandle>> {
+        const TMailFolder* folder = store.FindFolderByNumber(number);
+        if (!folder) return Error(ErrorKind::NotFound, GetLng(NamedText::ImapNotOnServer));
+        const auto made = AddFolderForLostMail(*folder);
+        return made ? Result((*made)->Handle()) : made.error();
+    };
+    const auto made = store.Context().mainQueue.Call(make, account.StopToken());
+    if (!made) return net::AbortError();
+    if (!*made) return *made;
+    if (const Status copied = CopyTo(***made, *lost.Folder(), numbers, account, values); !copied) {
+        Discard(store, account, ***made);
+        return copied.error();
+    }
+    return *made;
 }
 
 }
@@ -61,36 +92,16 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
     // What was in the Trash has been deleted twice.
     if (lost.GetSettings().use == SpecialUse::Trash) numbers.clear();
 
-    MailStore& store = account.Store();
     Ref<FolderHandle> kept;
-    const auto discard = [&] {
-        const auto remove = [&store, number = kept->FolderNumber()] {
-            TMailFolder* folder = store.FindFolderByNumber(number);
-            if (const Status removed = folder ? folder->Tree().Remove(*folder) : Status(); !removed)
-                LogError("IMAP", removed.error().text);
-        };
-        store.Context().mainQueue.Call(remove, account.StopToken());
-    };
     if (!numbers.empty()) {
-        const auto make = [&store, number = lost.Folder()->FolderNumber()]() -> Result<Ref<FolderHandle>> {
-            const TMailFolder* folder = store.FindFolderByNumber(number);
-            if (!folder) return Error(ErrorKind::NotFound, GetLng(NamedText::ImapNotOnServer));
-            const auto made = AddFolderForLostMail(*folder);
-            return made ? Result((*made)->Handle()) : made.error();
-        };
-        const auto made = store.Context().mainQueue.Call(make, account.StopToken());
-        if (!made) return net::AbortError();
-        if (!*made) return made->error();
-        kept = **made;
-        if (const Status copied = CopyTo(*kept, *lost.Folder(), numbers, account); !copied) {
-            discard();
-            return copied.error();
-        }
+        auto copied = CopyToLocalFolder(account, lost, numbers);
+        if (!copied) return copied.error();
+        kept = std::move(*copied);
     }
     const Status created = Accepted(connection.Execute(TImapRfcCommand("CREATE").String(name)));
     // Without an answer, the mailbox may exist now.
     if (!created && !connection.IsBroken()) {
-        if (kept) discard();
+        if (kept) Discard(account.Store(), account, *kept);
         return false;
     }
     if (kept) TellUser(FormatText(NamedText::ImapLostMailKept, lost.DisplayName(), kept->DisplayName()));
@@ -101,6 +112,35 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
     if (!created) return created.error();
     (void)connection.Execute(TImapRfcCommand("SUBSCRIBE").String(name));
     return true;
+}
+
+void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
+    Numbers dropped = outbox.TakeDroppedUnsent();
+    if (dropped.empty()) return;
+    std::set<std::string, std::less<>> present;
+    const auto note = [&](const MessageRow& row) {
+        present.emplace(row.Text(MessageField::MessageId));
+        return true;
+    };
+    Status done;
+    {
+        FolderBase base = outbox.Folder()->OpenBase();
+        done = base->ForEach({}, note);
+        std::erase_if(dropped, [&](MessageNumber number) {
+            const auto message = base->GetMessage(number);
+            // All that was written here has an id.
+            const std::string_view id = message ? (*message)->Get(MessageField::MessageId) : "";
+            return id.empty() || present.contains(id);
+        });
+    }
+    if (done && !dropped.empty()) {
+        const auto kept = CopyToLocalFolder(account, outbox, dropped, {.setFlags = MessageFlag::Parked});
+        if (kept)
+            TellUser(FormatText(NamedText::ImapUnsentMailKept, dropped.size(), (*kept)->DisplayName()));
+        else
+            done = kept.error();
+    }
+    if (!done && !account.StopToken().stop_requested()) TellUser(done.error().text);
 }
 
 }

@@ -9,4 +9,8 @@ namespace mailer::imap {
 // folder is unchanged. Not for the main thread.
 Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TImapFolderWatcher& lost);
 
+// Call this when the mailbox of an Outbox has been listed. If it had replaced another one, the messages that
+// it lacks move to a local folder, as drafts. Not for the main thread.
+void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox);
+
 }

@@ -317,14 +317,15 @@ Status Watcher::Forget(bool hasCopies) {
 }
 
 Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, bool hasCopies) {
-    Numbers all;
+    Numbers all, unsent;
     std::uint32_t newest = 0;
-    std::size_t unsent = 0;
+    std::size_t queued = 0;
     Status done =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
             all.push_back(row.Record().number);
             const OutgoingState state = GetOutgoingState(row.Record());
-            unsent += state == OutgoingState::Queued || state == OutgoingState::Postponed;
+            if (state != OutgoingState::Gone) unsent.push_back(row.Record().number);
+            queued += state == OutgoingState::Queued || state == OutgoingState::Postponed;
             if (!row.Record().Is(MessageFlag::AwaitsRules)) newest = std::max(newest, row.Record().received);
             return true;
         });
@@ -334,8 +335,10 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     std::size_t lost = 0;
     for (const PendingChange& change : Pending().All()) lost += change.uids.size();
     if (lost != 0 && !hasCopies) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
-    if (unsent != 0 && folder_->IsOutbox() && !hasCopies)
-        TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), unsent));
+    if (folder_->IsOutbox() && !hasCopies) {
+        if (queued != 0) TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
+        droppedUnsent_.insert(droppedUnsent_.end(), unsent.begin(), unsent.end());
+    }
     ChangeState([&](State& state) {
         // An empty mailbox has been listed too.
         const std::uint32_t seen = state.uidNext != 0 ? std::max(newest, 1u) : newest;
@@ -347,6 +350,11 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
         listedModSeq_ = 0;
     });
     return Pending().RemoveFirst(Pending().All().size());
+}
+
+Numbers Watcher::TakeDroppedUnsent() {
+    const std::lock_guard lock(baseMutex_);
+    return std::exchange(droppedUnsent_, {});
 }
 
 Status Watcher::DropCopies() {

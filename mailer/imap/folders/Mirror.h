@@ -108,6 +108,8 @@ public:
     // been copied elsewhere, with the changes that the server has not got, the user is not told that they are
     // lost.
     Status Forget(bool hasCopies = false);
+    // Returns what an Outbox held when its mailbox was replaced.
+    std::vector<MessageNumber> TakeDroppedUnsent();
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
     // wish to send them.
@@ -214,6 +216,7 @@ private:
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;
+    std::vector<MessageNumber> droppedUnsent_;                        // See TakeDroppedUnsent.
     std::optional<platform::SteadyTime> refusedSince_;                // The first pending change.
     int losses_ = 0;                                                  // See NoteLoss.
     std::optional<platform::SteadyTime> pausesUntil_;                 // See NoteLoss.
