@@ -166,15 +166,22 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
         return engine->Run(byPhone ? MakeListFoldersTask("") : MakeRenameFolderTask("", from, to));
     };
     const std::string all = "a:S b:S c:S d:S e:S f:S g:S h:S i:S j:S k:S l:S";
-    Mailbox("Trash");
-    for (const std::string name : {"00", "01", "10", "11"}) {
-        SCOPED_TRACE(name);
+    const auto fill = [](const std::string& name) {
+        return "add('" + name + "', *'abcdefghijkl', flags='(\\\\Seen)')";
+    };
+    const auto make = [&](const std::string& name) -> TMailFolder& {
         goToDay(0);
         TMailFolder& box = Mailbox(name);
         box.Set(FolderProperty::KeepDays, true);
         box.Set(FolderProperty::MaxDays, 30);
-        Other("add('" + name + "', *'abcdefghijkl', flags='(\\\\Seen)')");
+        Other(fill(name));
         EXPECT_EQ(purge(name), all);
+        return box;
+    };
+    Mailbox("Trash");
+    for (const std::string name : {"00", "01", "10", "11"}) {
+        SCOPED_TRACE(name);
+        make(name);
         goToDay(20);
         const std::string deleted = "Trash" + server->Separator() + name;
         ASSERT_TRUE(move(name, deleted, name[0] == '1'));
@@ -193,12 +200,7 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
     for (const bool wasSeen : {true, false}) {
         SCOPED_TRACE(wasSeen);
         const std::string name = wasSeen ? "Seen" : "Unseen", deleted = "Trash" + server->Separator() + name;
-        goToDay(0);
-        TMailFolder& box = Mailbox(name);
-        box.Set(FolderProperty::KeepDays, true);
-        box.Set(FolderProperty::MaxDays, 30);
-        Other("add('" + name + "', *'abcdefghijkl', flags='(\\\\Seen)')");
-        EXPECT_EQ(purge(name), all);
+        const TMailFolder& box = make(name);
         GoOffline();
         goToDay(40);
         if (wasSeen) {
@@ -211,16 +213,10 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
     }
 
     // Another program may also make the folder again, and fill it with old mail.
-    goToDay(0);
-    TMailFolder& box = Mailbox("Again");
-    box.Set(FolderProperty::KeepDays, true);
-    box.Set(FolderProperty::MaxDays, 30);
-    const std::string add = "add('Again', *'abcdefghijkl', flags='(\\Seen)')";
-    Other(add);
-    EXPECT_EQ(purge("Again"), all);
+    const TMailFolder& box = make("Again");
     GoOffline();
     goToDay(40);
-    Other("ok(imap.delete('Again')); create('Again'); " + add);
+    Other("ok(imap.delete('Again')); create('Again'); " + fill("Again"));
     EXPECT_EQ(Synced(box), all);
     EXPECT_EQ(purge("Again"), all);
 }
