@@ -29,20 +29,20 @@ Result<bool> IsLost(TImapThread& connection, const std::string& rawName) {
     });
 }
 
-Status CopyTo(FolderHandle& target, FolderHandle& source, std::span<const MessageNumber> numbers,
-              const ImapAccount& account, const MessageValues& values) {
+Result<Numbers> CopyTo(FolderHandle& target, FolderHandle& source, std::span<const MessageNumber> numbers,
+                       const std::stop_token& stop, const MessageValues& values) {
     FolderBase from = source.OpenBase(), to = target.OpenBase();
-    MessageTracker* const tracker = account.Context().transfer.actions.Tracker();
+    Numbers all;
     while (!numbers.empty()) {
-        if (account.StopToken().stop_requested()) return net::AbortError();
+        if (stop.stop_requested()) return net::AbortError();
         const auto some = numbers.first(std::min(numbers.size(), kCopiedAtOnce));
         const auto copies =
             to->CopyMessagesFrom(from.base, some, {.asNew = true, .incomplete = true, .values = values});
         if (!copies) return copies.error();
-        if (tracker) tracker->NoteMove(source, some, target, *copies);
+        all.insert(all.end(), copies->begin(), copies->end());
         numbers = numbers.subspan(some.size());
     }
-    return {};
+    return all;
 }
 
 void Discard(MailStore& store, const ImapAccount& account, const FolderHandle& copies) {
@@ -54,9 +54,14 @@ void Discard(MailStore& store, const ImapAccount& account, const FolderHandle& c
     store.Context().mainQueue.Call(remove, account.StopToken());
 }
 
-// Returns the new local folder that holds the copies.
-Result<Ref<FolderHandle>> CopyToLocalFolder(ImapAccount& account, const TImapFolderWatcher& lost,
-                                            const Numbers& numbers, const MessageValues& values = {}) {
+// Messages of a lost mailbox, and their copies in a new local folder.
+struct Kept {
+    Ref<FolderHandle> folder;
+    Numbers originals, copies;
+};
+
+Result<Kept> CopyToLocalFolder(ImapAccount& account, const TImapFolderWatcher& lost, Numbers numbers,
+                               const MessageValues& values = {}) {
     MailStore& store = account.Store();
     const auto make = [&store, number = lost.Folder()->FolderNumber()]() -> Result<Ref<FolderHandle>> {
         const TMailFolder* folder = store.FindFolderByNumber(number);
@@ -66,12 +71,19 @@ Result<Ref<FolderHandle>> CopyToLocalFolder(ImapAccount& account, const TImapFol
     };
     const auto made = store.Context().mainQueue.Call(make, account.StopToken());
     if (!made) return net::AbortError();
-    if (!*made) return *made;
-    if (const Status copied = CopyTo(***made, *lost.Folder(), numbers, account, values); !copied) {
+    if (!*made) return made->error();
+    auto copies = CopyTo(***made, *lost.Folder(), numbers, account.StopToken(), values);
+    if (!copies) {
         Discard(store, account, ***made);
-        return copied.error();
+        return copies.error();
     }
-    return *made;
+    return Kept{**made, std::move(numbers), std::move(*copies)};
+}
+
+// Call this once the copies are to stay. Reminders and editors follow them.
+void NoteMove(const ImapAccount& account, const TImapFolderWatcher& lost, const Kept& kept) {
+    if (MessageTracker* const tracker = account.Context().transfer.actions.Tracker())
+        tracker->NoteMove(*lost.Folder(), kept.originals, *kept.folder, kept.copies);
 }
 
 }
@@ -92,23 +104,27 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
     // What was in the Trash has been deleted twice.
     if (lost.GetSettings().use == SpecialUse::Trash) numbers.clear();
 
-    Ref<FolderHandle> kept;
+    std::optional<Kept> kept;
     if (!numbers.empty()) {
-        auto copied = CopyToLocalFolder(account, lost, numbers);
+        auto copied = CopyToLocalFolder(account, lost, std::move(numbers));
         if (!copied) return copied.error();
         kept = std::move(*copied);
     }
     const Status created = Accepted(connection.Execute(TImapRfcCommand("CREATE").String(name)));
     // Without an answer, the mailbox may exist now.
     if (!created && !connection.IsBroken()) {
-        if (kept) Discard(account.Store(), account, *kept);
+        if (kept) Discard(account.Store(), account, *kept->folder);
         return false;
     }
-    if (kept) TellUser(FormatText(NamedText::ImapLostMailKept, lost.DisplayName(), kept->DisplayName()));
-    if (kept && lost.Folder()->IsOutbox() && unsent != 0)
-        TellUser(FormatText(NamedText::ImapUnsentMailKept, unsent, kept->DisplayName()));
+    if (kept) {
+        NoteMove(account, lost, *kept);
+        const std::string folder = kept->folder->DisplayName();
+        TellUser(FormatText(NamedText::ImapLostMailKept, lost.DisplayName(), folder));
+        if (lost.Folder()->IsOutbox() && unsent != 0)
+            TellUser(FormatText(NamedText::ImapUnsentMailKept, unsent, folder));
+    }
     // Many servers number the messages of the new mailbox like those of the old one.
-    if (const Status forgotten = lost.Forget(kept != nullptr); !forgotten) return forgotten.error();
+    if (const Status forgotten = lost.Forget(kept.has_value()); !forgotten) return forgotten.error();
     if (!created) return created.error();
     (void)connection.Execute(TImapRfcCommand("SUBSCRIBE").String(name));
     return true;
@@ -134,11 +150,15 @@ void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
         });
     }
     if (done && !dropped.empty()) {
-        const auto kept = CopyToLocalFolder(account, outbox, dropped, {.setFlags = MessageFlag::Parked});
-        if (kept)
-            TellUser(FormatText(NamedText::ImapUnsentMailKept, dropped.size(), (*kept)->DisplayName()));
-        else
+        const auto kept =
+            CopyToLocalFolder(account, outbox, std::move(dropped), {.setFlags = MessageFlag::Parked});
+        if (kept) {
+            NoteMove(account, outbox, *kept);
+            TellUser(
+                FormatText(NamedText::ImapUnsentMailKept, kept->copies.size(), kept->folder->DisplayName()));
+        } else {
             done = kept.error();
+        }
     }
     if (!done && !account.StopToken().stop_requested()) TellUser(done.error().text);
 }
