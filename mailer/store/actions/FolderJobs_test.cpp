@@ -262,6 +262,16 @@ TEST_F(FolderMaintenance, OnlyTheUserPurgesMostOfAFolderWithNewLimits) {
         EXPECT_EQ(purge(false, lists), c.purged) << &c - absences;
     }
 
+    // New mail is no surprise either if the folder is missing at the first look in the morning.
+    TMailFolder* alerts = *Folders().Add(Folders().Root(), "Alerts");
+    alerts->Set(FolderProperty::KeepMessages, true);
+    alerts->Set(FolderProperty::MaxMessages, 5);
+    EXPECT_EQ(purge(false, alerts), 0u);
+    receive(25, {}, alerts);
+    test.clock.Advance(std::chrono::hours(12));
+    NoteReturn(*alerts);
+    EXPECT_EQ(purge(false, alerts), 20u);
+
     // An import does not go because the user has chosen another Trash since.
     TMailFolder* projects = *Folders().Add(Folders().Root(), "Import");
     projects->Set(FolderProperty::KeepDays, true);

@@ -81,7 +81,10 @@ void NoteReturn(TMailFolder& folder, std::chrono::sys_seconds lastSeen) {
     constexpr std::chrono::days kLongestFault(1);
     const PurgeNote last = GetLastPurge(folder);
     const auto now = folder.Store().Context().clock.NowSeconds();
-    const bool wasFault = lastSeen <= now && now < lastSeen + kLongestFault;
+    const auto isRecent = [&](std::chrono::sys_seconds time) {
+        return time <= now && now < time + kLongestFault;
+    };
+    const bool wasFault = isRecent(lastSeen) || isRecent(last.time);
     if (!last.limits.empty()) NoteLastPurge(folder, {last.limits, wasFault ? last.time : now, 0});
 }
 

@@ -37,7 +37,8 @@ struct PurgeNote {
     std::uint32_t newest = 0;
 };
 // Call this when a deleted or missing folder is back. What is too old by now must not be purged at once,
-// unless the folder was seen on its server less than a day ago: then only the server was at fault.
+// unless the folder was there less than a day ago, at its last purge or when its server last showed it. Then
+// probably only the server was at fault.
 void NoteReturn(TMailFolder& folder, std::chrono::sys_seconds lastSeen = {});
 // Call this before a folder is moved below another one. What is in a folder that goes to the Trash counts as
 // deleted now, and what comes back from there as moved now.
