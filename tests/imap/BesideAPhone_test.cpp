@@ -585,6 +585,27 @@ TEST_P(BesideAPhone, AWaitingTextHidesNoReplacedFolder) {
     EXPECT_EQ(AtWork(), "c: d: e:");
 }
 
+// The UIDVALIDITY is the same, and the UIDs are as low as those of the last purge.
+TEST_P(BesideAPhone, APurgeLeavesTheOldMailOfAReplacedFolder) {
+    const std::string work = "'" + Name("Work") + "'";
+    const auto purge = [&] {
+        EXPECT_EQ(engine->Run(FolderJob::kPurge, Work()).problems, 0u);
+        return AtWork();
+    };
+    Work().Set(FolderProperty::KeepDays, true);
+    Work().Set(FolderProperty::MaxDays, 30);
+    Other("add(" + work + ", *'abcdefghijklm', flags=['\\\\Seen'])");
+    EXPECT_THAT(purge(), HasSubstr("m:S"));
+    GoOffline();
+    test.clock.Set(platform::SystemClock().Now() + std::chrono::days(40));
+    Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + "); add(" + work +
+          ", *'nopqrstuvwxy', flags=['\\\\Seen'])\nfor entry in find_mailbox(" + work +
+          ").entries: entry.message.date -= 86400");
+    const std::string all = Synced(Work());
+    EXPECT_THAT(all, HasSubstr("y:S"));
+    EXPECT_EQ(purge(), all);
+}
+
 // Some servers ignore the time of an upload, and also change its Date or add a Message-ID.
 TEST_P(BesideAPhone, AFolderOfUploadsThatTheServerRewritesKeepsItsChanges) {
     Other(R"(

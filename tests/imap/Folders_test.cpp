@@ -212,13 +212,32 @@ TEST_P(Imap, OldMailOfADeletedFolderStaysWhenTheFolderComesBack) {
         EXPECT_EQ(purge(name), wasSeen ? ReplaceAll(all, ":", ":D") : all);
     }
 
-    // Another program may also make the folder again, and fill it with old mail.
-    const TMailFolder& box = make("Again");
-    GoOffline();
-    goToDay(40);
-    Other("ok(imap.delete('Again')); create('Again'); " + fill("Again"));
-    EXPECT_EQ(Synced(box), all);
-    EXPECT_EQ(purge("Again"), all);
+    // Another program may also make the folder again, and fill it with old mail. The purge may be the first
+    // to list it. If there are others below it, many servers keep the name of a deleted folder.
+    enum class Noticed { WhenDeleted, WhenFilled, ByPurge };
+    for (const Noticed noticed : {Noticed::WhenDeleted, Noticed::WhenFilled, Noticed::ByPurge}) {
+        const std::string name = "Again" + std::to_string(static_cast<int>(noticed));
+        SCOPED_TRACE(name);
+        const TMailFolder& box = make(name);
+        // Cyrus would refuse the deletion.
+        if (noticed == Noticed::WhenDeleted && std::string_view(GetParam()) != "cyrus")
+            Mailbox(name + server->Separator() + "Below");
+        GoOffline();
+        goToDay(20);
+        Other("ok(imap.delete('" + name + "'))");
+        if (noticed == Noticed::WhenDeleted) {
+            ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+            EXPECT_NE(Synced(box), all);
+            GoOffline();
+        }
+        goToDay(40);
+        Other("create('" + name + "'); " + fill(name));
+        if (noticed == Noticed::ByPurge)
+            Account().Set(AccountProperty::ImapConnectMode, 2);
+        else
+            EXPECT_EQ(Synced(box), all);
+        EXPECT_EQ(purge(name), all);
+    }
 }
 
 // Another program has deleted a folder, and another mailbox gets its name. They must never be mixed up.

@@ -237,22 +237,20 @@ ImapService::Place ImapService::Locate(const FolderHandle& folder) const {
     return {account, account ? account->FindMirror(folder.FolderNumber()) : nullptr};
 }
 
-void ImapService::StoreState(const TImapFolderWatcher& mirror) {
+void ImapService::StoreState(TImapFolderWatcher& mirror) {
     TMailFolder* folder = store_.FindFolderByNumber(mirror.Folder()->FolderNumber());
     if (!folder) return;
     const TImapFolderWatcher::State state = mirror.GetState();
+    const bool isReplaced = mirror.TakeReplaced();
     const bool isUrgent =
-        folder->Get(ImapProperty::ServerKey) != state.server ||
+        isReplaced || folder->Get(ImapProperty::ServerKey) != state.server ||
         static_cast<std::uint32_t>(folder->Get(ImapProperty::UidValidity)) != state.uidValidity ||
         GetPresence(*folder) != state.presence;
     const bool isLost =
         GetPresence(*folder) == Mailbox::Presence::Selectable && state.presence == Mailbox::Presence::Missing;
     const bool wasListed = folder->Get(ImapProperty::UidNext) != 0;
     SetPresence(*folder, state.presence);
-    // The UIDs do not tell which messages were there at the last purge.
-    if (const auto old = static_cast<std::uint32_t>(folder->Get(ImapProperty::UidValidity));
-        old != 0 && old != state.uidValidity)
-        NoteReturn(*folder);
+    if (isReplaced) NoteReturn(*folder);
     if (folder->Get(ImapProperty::ServerKey) != state.server)
         folder->Set(ImapProperty::ServerKey, state.server);
     SetIfChanged(*folder, ImapProperty::UidValidity, state.uidValidity);

@@ -86,7 +86,7 @@ private:
     void StopAccount(ImapAccount& account);
     std::vector<std::shared_ptr<ImapAccount::Session>> SessionsOf(const TUser& account) const;
     Mirror MakeMirror(const TMailFolder& folder);
-    void StoreState(const TImapFolderWatcher& mirror);
+    void StoreState(TImapFolderWatcher& mirror);
     void OnStateChanged(Ref<FolderHandle> folder); // Any thread.
     Status Apply(const TUser& account, const FolderTreeTask& task);
     Status Fetch(const FolderHandle& folder, std::span<const MessageNumber> numbers, bool onlyText) const;

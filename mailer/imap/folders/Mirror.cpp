@@ -125,6 +125,11 @@ void Watcher::NoteSeen(std::chrono::sys_seconds now) {
     seen_ = ToStoredSeconds(now);
 }
 
+bool Watcher::TakeReplaced() {
+    const std::lock_guard lock(mutex_);
+    return std::exchange(isReplaced_, false);
+}
+
 void Watcher::SetPresence(Presence presence) {
     const bool isNewlyMissing = presence == Presence::Missing && GetState().presence != presence;
     ChangeState([&](State& state) {
@@ -178,7 +183,8 @@ Status Watcher::GiveUp() {
     if (!done) return done;
     index_.emplace();
     folder_->SetCounts({});
-    ChangeState([](State& state) {
+    ChangeState([this](State& state) {
+        isReplaced_ = true;
         state = {.presence = state.presence, .filteredUntil = std::max(state.filteredUntil, 1u)};
     });
     return Pending().RemoveFirst(Pending().All().size());
@@ -346,6 +352,7 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
                  .uidValidity = uidValidity,
                  .filteredUntil = std::max(state.filteredUntil, seen),
                  .server = server};
+        isReplaced_ = true;
         hangUps_.clear();
         listedModSeq_ = 0;
     });

@@ -92,6 +92,9 @@ public:
 
     // Call this when the server has just shown that it has the mailbox.
     void NoteSeen(std::chrono::sys_seconds now);
+    // Returns whether the local copy has been given up since the last call. The UIDs then do not tell which
+    // messages were there before.
+    bool TakeReplaced();
     // Notes what a folder listing reports. Main thread.
     void SetPresence(Presence presence);
     // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
@@ -203,7 +206,7 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next nine. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards the next ten. Taken after `baseMutex_`.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
@@ -212,7 +215,8 @@ private:
     std::uint64_t listedModSeq_ = 0;                // See NoteFlagsListed. 0 if unknown.
     std::chrono::sys_seconds flagsCompared_{};      // See TakeFlagCheck.
     std::uint32_t listedUntil_ = 0;
-    std::uint32_t seen_ = 0; // See NoteSeen. 0 if not in this run.
+    std::uint32_t seen_ = 0;  // See NoteSeen. 0 if not in this run.
+    bool isReplaced_ = false; // See TakeReplaced.
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;

@@ -172,6 +172,14 @@ Consent MayPurge(Job& job, const FolderHandle& folder, const PurgePlan& plan, bo
     return Consent::None;
 }
 
+// The listing before a purge may find another mailbox in the place of a server folder, and note that.
+std::optional<PurgeNote> ReadLastPurge(MailStore& store, const FolderHandle& folder) {
+    return store.Context().mainQueue.Call([&store, number = folder.FolderNumber()] {
+        const TMailFolder* purged = store.FindFolderByNumber(number);
+        return purged ? GetLastPurge(*purged) : PurgeNote();
+    });
+}
+
 Job::Step Purge(MailActions& actions, TMailFolder& folder, const FolderJobSettings& settings) {
     if (!settings.confirmPurge) NotePlace(folder);
     const auto action = CreatePurgeAction(actions, folder);
@@ -179,10 +187,12 @@ Job::Step Purge(MailActions& actions, TMailFolder& folder, const FolderJobSettin
     const auto now = store.Context().clock.NowSeconds();
     return ChangingStep(
         action,
-        [action, now, &store, limits = folder.GetPurgeLimits(), last = GetLastPurge(folder),
+        [action, now, &store, limits = folder.GetPurgeLimits(), last = std::optional(GetLastPurge(folder)),
          isFarAhead = IsClockFarAhead(store)](Job& job, FolderHandle& handle) -> Status {
             job.Announce(Text::PurgingFolders, Text::PurgingTheFolder);
-            const auto plan = PlanPurge(handle, limits, now, last);
+            const auto latest = handle.IsServerFolder() ? ReadLastPurge(store, handle) : last;
+            if (!latest) return Error(ErrorKind::Cancelled, {});
+            const auto plan = PlanPurge(handle, limits, now, *latest);
             if (!plan) return plan.error();
             const Consent consent = MayPurge(job, handle, *plan, isFarAhead);
             if (consent == Consent::None) return {};
