@@ -1,5 +1,6 @@
 #include "ImapFixture.h"
 #include "message/charsets/ImapNames.h"
+#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::imap {
 namespace {
@@ -112,23 +113,39 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     Account().Set(AccountProperty::ImapOutboxPath, "Queue");
     engine->service->Update();
     const FolderTree& tree = engine->Tree();
-    for (const std::string subject : {"draft", "queued", "restored"}) {
+    const auto store = [&](const std::string& subject) {
         const auto action = engine->actions.CreateStoreAction(tree.Outbox()->Handle());
         action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
                                                   "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
         action->mayQueue = subject != "draft";
-        ASSERT_TRUE(engine->Run(action).AllDone());
-    }
+        EXPECT_TRUE(engine->Run(action).AllDone());
+    };
+    for (const char* subject : {"draft", "queued", "restored", "sent"}) store(subject);
     GoOffline();
     TakeNotices();
-    Other("ok(imap.delete('Queue')); create('Queue'); add('Queue', 'restored')");
-    EXPECT_EQ(Synced(*tree.Outbox()), "restored:");
+    // Another computer has sent one of them, and only marked it as deleted.
+    Other(
+        "ok(imap.delete('Queue')); create('Queue'); add('Queue', 'restored'); "
+        "add('Queue', 'sent', flags='(\\\\Deleted)')");
+    EXPECT_EQ(Synced(*tree.Outbox()), "restored: sent:D");
     const TMailFolder* kept = tree.FindByPath("Outbox.1");
     ASSERT_TRUE(kept);
     EXPECT_EQ(Local(*kept), "draft: queued:");
+    for (const MessageNumber number : Find(*kept))
+        EXPECT_TRUE(MayHaveArrived(*kept->Handle()->OpenBase()->GetRecord(number)))
+            << "another computer may have sent it";
     EXPECT_THAT(TakeNotices(),
-                ::testing::ElementsAre(HasSubstr("2 messages waited"),
-                                       ::testing::AllOf(HasSubstr("2 messages"), HasSubstr("Outbox.1"))));
+                ::testing::ElementsAre(HasSubstr("3 messages waited"),
+                                       ::testing::AllOf(HasSubstr("2 messages"), HasSubstr("Outbox.1"),
+                                                        Not(HasSubstr("Not sent yet")))));
+
+    // When the account gets another server, the user decides what happens to the old mail.
+    store("draft");
+    GoOffline();
+    Other("ok(imap.delete('Queue')); create('Queue')");
+    Account().Set(AccountProperty::MailServer, "localhost");
+    EXPECT_EQ(Synced(*tree.Outbox()), "");
+    EXPECT_FALSE(tree.FindByPath("Outbox.2"));
 }
 
 // The window with the server's folders can list a part of the tree. This tells nothing about the folders

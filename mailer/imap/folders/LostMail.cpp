@@ -141,7 +141,8 @@ void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
     Status done;
     {
         FolderBase base = outbox.Folder()->OpenBase();
-        done = base->ForEach({}, note);
+        // Another computer may only have marked as deleted what it has sent.
+        done = base->ForEach({.exclude = MessageFlag::GoneFromServer}, note);
         std::erase_if(dropped, [&](MessageNumber number) {
             const auto message = base->GetMessage(number);
             // All that was written here has an id.
@@ -150,12 +151,14 @@ void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
         });
     }
     if (done && !dropped.empty()) {
-        const auto kept =
-            CopyToLocalFolder(account, outbox, std::move(dropped), {.setFlags = MessageFlag::Parked});
+        // Another computer may have sent them before.
+        const auto kept = CopyToLocalFolder(
+            account, outbox, std::move(dropped),
+            {.setFlags = MessageFlag::Parked, .setExtendedFlags = ExtendedFlag::MayHaveArrived});
         if (kept) {
             NoteMove(account, outbox, *kept);
-            TellUser(
-                FormatText(NamedText::ImapUnsentMailKept, kept->copies.size(), kept->folder->DisplayName()));
+            TellUser(FormatText(NamedText::ImapOutboxMailKept, outbox.DisplayName(), kept->copies.size(),
+                                kept->folder->DisplayName()));
         } else {
             done = kept.error();
         }

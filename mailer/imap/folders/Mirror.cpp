@@ -343,7 +343,8 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     if (lost != 0 && !hasCopies) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
     if (folder_->IsOutbox() && !hasCopies) {
         if (queued != 0) TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
-        droppedUnsent_.insert(droppedUnsent_.end(), unsent.begin(), unsent.end());
+        // When the account gets another server, the user decides what happens to the old mail.
+        if (!HasOtherServer()) droppedUnsent_.insert(droppedUnsent_.end(), unsent.begin(), unsent.end());
     }
     ChangeState([&](State& state) {
         // An empty mailbox has been listed too.
