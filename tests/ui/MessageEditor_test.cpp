@@ -2663,6 +2663,30 @@ TEST_F(MessageEditor, ANewVersionReplacesTheOldOneThoughTheServerHasLostTheOutbo
     EXPECT_THAT(kept[0].raw, HasSubstr("Subject: Other"));
 }
 
+TEST_F(MessageEditor, ANewVersionReplacesTheOldOneThoughAnotherProgramHasReplacedTheOutbox) {
+    const net::testing::ProviderServer server("small");
+    server.Python("create('INBOX.Queue')");
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(server.ImapPort(), "INBOX.Queue"));
+    Run(Compose(), "Store"_id);
+    WaitForClose();
+
+    TMsgEditor& editor = Respond(Response::Edit, {OnlyOutgoing().id});
+    program->Window().Commands().FindProperty("ImapDisconnect"_id)->Fire();
+    ASSERT_TRUE(Soon([&] { return services->connections.Jobs().empty(); }));
+    server.Python(
+        "mailboxes.remove(find_mailbox('INBOX.Queue')); create('INBOX.Queue')\n"
+        "find_mailbox('INBOX.Queue').validity = 8");
+    Type(editor, "changed");
+    SetNoticeWakeUp({}); // No box opens for the notices.
+    Run(editor, "Draft"_id);
+    WaitForClose();
+    EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
+    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("changed"));
+    const TMailFolder* kept = Folders().FindByPath("Outbox.1");
+    ASSERT_TRUE(kept);
+    EXPECT_THAT(MessagesIn(kept), IsEmpty());
+}
+
 // On Wayland, the end of the session breaks the connection, and nothing can be saved then.
 TEST_F(MessageEditor, KeepsWhatWasTypedOnceTypingPauses) {
     services->settings.Set<"Editor/Autosave">(3600);

@@ -34,8 +34,8 @@ bool IsGone(const DraftSession::Copy& copy) {
     return message && copy.folder->IsServerFolder() && !message->record.Live();
 }
 
-// Returns where the old version is after a new one was stored. If the server had lost the Outbox, the mail
-// that it held has just moved to a local folder.
+// Returns where the old version is after a new one was stored. If the server had lost the Outbox, or another
+// program had replaced it, the mail that it held has just moved to a local folder.
 DraftSession::Copy FollowToLocalFolder(const DraftServices& services, const DraftSession::Copy& old) {
     const auto place = services.actions.Tracker()->Follow({old.folder->FolderNumber(), old.number});
     const Ref<FolderHandle> folder = place ? services.store.FindHandle(place->folder) : nullptr;
@@ -99,6 +99,8 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
     if (!request.isDraft && services.hooks.checkForViruses)
         if (Status clean = services.hooks.checkForViruses(assembled->file, *request.draft.account); !clean)
             return clean.error();
+    const Ref<TMailMessage> before = FindCopy(previous);
+    const bool mayMove = before && previous.folder->IsServerFolder() && before->record.Live();
     if (!request.isDraft) {
         if (Status there = CheckThatCopyIsThere(previous, *action.Folder(), stop); !there)
             return there.error();
@@ -147,8 +149,7 @@ Result<StoreOutcome> AssembleAndStore(const DraftServices& services, const Assem
 
     // Waiting for this deletion keeps the old version from being sent too, or from surviving an exit.
     if (previous.folder && !wasSent && (!replaces || action.replaces)) {
-        const bool mayHaveMoved = previous.folder->IsServerFolder() && old && old->record.Live();
-        const DraftSession::Copy last = mayHaveMoved ? FollowToLocalFolder(services, previous) : previous;
+        const DraftSession::Copy last = mayMove ? FollowToLocalFolder(services, previous) : previous;
         if (const auto removal = services.actions.SetValues(
                 last.folder, {&last.number, 1},
                 {.setFlags = MessageFlag::Deleted, .clearFlags = MessageFlag::Parked}))
