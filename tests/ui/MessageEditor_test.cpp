@@ -162,6 +162,15 @@ struct MessageEditor : testing::Test {
         editors = services->interfaces.Find<MessageEditors>();
     }
     FolderTree& Folders() const { return services->store.Folders(*account); }
+    // The server has lost or replaced the Outbox, and the program reports that.
+    void SaveChangedDraft(TMsgEditor& editor) {
+        Type(editor, "changed");
+        SetNoticeWakeUp({}); // No box opens for the notices.
+        Run(editor, "Draft"_id);
+        WaitForClose();
+        EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
+        EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("changed"));
+    }
     // Starts the program with an account of a ProviderServer.
     void UseServerOutbox(int port, const char* mailbox) {
         using namespace AccountProperty;
@@ -2652,12 +2661,7 @@ TEST_F(MessageEditor, ANewVersionReplacesTheOldOneThoughTheServerHasLostTheOutbo
 
     TMsgEditor& editor = Respond(Response::Edit, {queued});
     server.Python("ok(imap.delete('Queue'))");
-    Type(editor, "changed");
-    SetNoticeWakeUp({}); // No box opens for the notices.
-    Run(editor, "Draft"_id);
-    WaitForClose();
-    EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
-    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("changed"));
+    SaveChangedDraft(editor);
     const std::vector<Stored> kept = MessagesIn(Folders().FindByPath("Outbox.1"));
     ASSERT_THAT(kept, SizeIs(1));
     EXPECT_THAT(kept[0].raw, HasSubstr("Subject: Other"));
@@ -2676,12 +2680,7 @@ TEST_F(MessageEditor, ANewVersionReplacesTheOldOneThoughAnotherProgramHasReplace
     server.Python(
         "mailboxes.remove(find_mailbox('INBOX.Queue')); create('INBOX.Queue')\n"
         "find_mailbox('INBOX.Queue').validity = 8");
-    Type(editor, "changed");
-    SetNoticeWakeUp({}); // No box opens for the notices.
-    Run(editor, "Draft"_id);
-    WaitForClose();
-    EXPECT_THAT(TakeNotices(), Not(IsEmpty()));
-    EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("changed"));
+    SaveChangedDraft(editor);
     const TMailFolder* kept = Folders().FindByPath("Outbox.1");
     ASSERT_TRUE(kept);
     EXPECT_THAT(MessagesIn(kept), IsEmpty());
