@@ -139,13 +139,24 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
                                        ::testing::AllOf(HasSubstr("2 messages"), HasSubstr("Outbox.1"),
                                                         Not(HasSubstr("Not sent yet")))));
 
-    // When the account gets another server, the user decides what happens to the old mail.
-    store("draft");
-    GoOffline();
-    Other("ok(imap.delete('Queue')); create('Queue')");
+    // When the account gets another server, the user decides what happens to the old mail. Nobody asks about
+    // it when the user name only gets a domain.
+    const auto replace = [&] {
+        store("draft");
+        GoOffline();
+        Other("ok(imap.delete('Queue')); create('Queue')");
+    };
+    replace();
     Account().Set(AccountProperty::MailServer, "localhost");
     EXPECT_EQ(Synced(*tree.Outbox()), "");
     EXPECT_FALSE(tree.FindByPath("Outbox.2"));
+    if (GetParam() == std::string_view("cyrus")) return; // This one wants no domain.
+    replace();
+    Account().SetUserName(std::string(ImapServer::kUser) + "@mail.test");
+    EXPECT_EQ(Synced(*tree.Outbox()), "");
+    kept = tree.FindByPath("Outbox.2");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "draft:");
 }
 
 // The window with the server's folders can list a part of the tree. This tells nothing about the folders

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <set>
 
+#include "core/Ascii.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/RenamedFolders.h"
@@ -10,6 +11,7 @@
 #include "imap/protocol/Flags.h"
 #include "imap/session/ImapConnection.h"
 #include "message/rfc822/HeaderDate.h"
+#include "store/accounts/Account.h"
 #include "store/accounts/ServerLists.h"
 #include "store/msgbase/FilingTimes.h"
 #include "store/msgbase/MessageTexts.h"
@@ -58,6 +60,15 @@ void NoteDrop(std::vector<std::pair<Uid, std::uint32_t>>& drops, Uid highest) {
             drops.erase(drops.begin() + static_cast<std::ptrdiff_t>(i));
         else
             ++i;
+}
+
+// Returns whether the user name has got a domain since `earlier` was noted, and the server is the same. Some
+// providers begin to ask for that.
+bool HasOnlyGotDomain(const TUser& account, std::string_view earlier) {
+    const std::string user = account.GetUserName();
+    TDataContainer before = account.GetSettings();
+    before.Set(AccountProperty::UserName, account.Context().secrets.Seal(user.substr(0, user.find('@'))));
+    return CutToken(earlier, ' ') == GetServerKey(account, before);
 }
 
 }
@@ -344,7 +355,8 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     if (folder_->IsOutbox() && !hasCopies) {
         if (queued != 0) TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
         // When the account gets another server, the user decides what happens to the old mail.
-        if (!HasOtherServer()) droppedUnsent_.insert(droppedUnsent_.end(), unsent.begin(), unsent.end());
+        if (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server))
+            droppedUnsent_.insert(droppedUnsent_.end(), unsent.begin(), unsent.end());
     }
     ChangeState([&](State& state) {
         // An empty mailbox has been listed too.
