@@ -112,9 +112,8 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     Account().Set(AccountProperty::ImapServerOutbox, true);
     Account().Set(AccountProperty::ImapOutboxPath, "Queue");
     engine->service->Update();
-    const FolderTree& tree = engine->Tree();
     const auto store = [&](const std::string& subject) {
-        const auto action = engine->actions.CreateStoreAction(tree.Outbox()->Handle());
+        const auto action = engine->actions.CreateStoreAction(engine->Tree().Outbox()->Handle());
         action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
                                                   "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
         action->mayQueue = subject != "draft";
@@ -127,8 +126,11 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     Other(
         "ok(imap.delete('Queue')); create('Queue'); add('Queue', 'restored'); "
         "add('Queue', 'sent', flags='(\\\\Deleted)')");
-    EXPECT_EQ(Synced(*tree.Outbox()), "restored: sent:D");
-    const TMailFolder* kept = tree.FindByPath("Outbox.1");
+    // The program is killed before it has listed the new mailbox.
+    ASSERT_TRUE(engine->service->Locate(*engine->Tree().Outbox()->Handle()).mirror->NoteValidity(1));
+    Start();
+    EXPECT_EQ(Synced(*engine->Tree().Outbox()), "restored: sent:D");
+    const TMailFolder* kept = engine->Tree().FindByPath("Outbox.1");
     ASSERT_TRUE(kept);
     EXPECT_EQ(Local(*kept), "draft: queued:");
     for (const MessageNumber number : Find(*kept))
@@ -148,13 +150,13 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     };
     replace();
     Account().Set(AccountProperty::MailServer, "localhost");
-    EXPECT_EQ(Synced(*tree.Outbox()), "");
-    EXPECT_FALSE(tree.FindByPath("Outbox.2"));
+    EXPECT_EQ(Synced(*engine->Tree().Outbox()), "");
+    EXPECT_FALSE(engine->Tree().FindByPath("Outbox.2"));
     if (GetParam() == std::string_view("cyrus")) return; // This one wants no domain.
     replace();
     Account().SetUserName(std::string(ImapServer::kUser) + "@mail.test");
-    EXPECT_EQ(Synced(*tree.Outbox()), "");
-    kept = tree.FindByPath("Outbox.2");
+    EXPECT_EQ(Synced(*engine->Tree().Outbox()), "");
+    kept = engine->Tree().FindByPath("Outbox.2");
     ASSERT_TRUE(kept);
     EXPECT_EQ(Local(*kept), "draft:");
 }

@@ -131,25 +131,24 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
 }
 
 void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
-    Numbers dropped = outbox.TakeDroppedUnsent();
-    if (dropped.empty()) return;
+    const auto found = outbox.FindDroppedUnsent();
+    if (!found) return LogError("IMAP", found.error().text);
+    if (found->empty()) return;
+    Numbers dropped = *found;
     std::set<std::string, std::less<>> present;
     const auto note = [&](const MessageRow& row) {
         present.emplace(row.Text(MessageField::MessageId));
         return true;
     };
-    Status done;
-    {
-        FolderBase base = outbox.Folder()->OpenBase();
-        // Another computer may only have marked as deleted what it has sent.
-        done = base->ForEach({.exclude = MessageFlag::GoneFromServer}, note);
-        std::erase_if(dropped, [&](MessageNumber number) {
-            const auto message = base->GetMessage(number);
-            // All that was written here has an id.
-            const std::string_view id = message ? (*message)->Get(MessageField::MessageId) : "";
-            return id.empty() || present.contains(id);
-        });
-    }
+    FolderBase base = outbox.Folder()->OpenBase();
+    // Another computer may only have marked as deleted what it has sent.
+    Status done = base->ForEach({.exclude = MessageFlag::GoneFromServer}, note);
+    std::erase_if(dropped, [&](MessageNumber number) {
+        const auto message = base->GetMessage(number);
+        // All that was written here has an id.
+        const std::string_view id = message ? (*message)->Get(MessageField::MessageId) : "";
+        return id.empty() || present.contains(id);
+    });
     if (done && !dropped.empty()) {
         // Another computer may have sent them before.
         const auto kept = CopyToLocalFolder(
@@ -163,6 +162,9 @@ void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
             done = kept.error();
         }
     }
+    if (done)
+        if (const auto settled = base->Change(*found, {.clearFlags = MessageFlag::Parked}); !settled)
+            done = settled.error();
     if (!done && !account.StopToken().stop_requested()) TellUser(done.error().text);
 }
 

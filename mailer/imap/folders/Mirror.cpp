@@ -217,11 +217,11 @@ MessageValues Watcher::UnsentChanges(Uid uid) {
             .colour = unset.colour};
 }
 
-Status Watcher::MarkGone(std::span<const MessageNumber> numbers) {
+Status Watcher::MarkGone(std::span<const MessageNumber> numbers, std::uint32_t parked) {
     if (numbers.empty()) return {};
-    const auto changed =
-        folder_->OpenBase()->Change(numbers, {.setFlags = MessageFlag::Deleted | MessageFlag::GoneFromServer,
-                                              .clearFlags = MessageFlag::Parked | MessageFlag::AwaitsRules});
+    const auto changed = folder_->OpenBase()->Change(
+        numbers, {.setFlags = MessageFlag::Deleted | MessageFlag::GoneFromServer | parked,
+                  .clearFlags = (MessageFlag::Parked | MessageFlag::AwaitsRules) & ~parked});
     return changed ? Status() : changed.error();
 }
 
@@ -334,30 +334,29 @@ Status Watcher::Forget(bool hasCopies) {
 }
 
 Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, bool hasCopies) {
-    Numbers all, unsent;
+    Numbers gone, unsent;
+    // When the account gets another server, the user decides what happens to the old mail.
+    const bool keepsUnsent = folder_->IsOutbox() && !hasCopies &&
+                             (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server));
     std::uint32_t newest = 0;
     std::size_t queued = 0;
     Status done =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
-            all.push_back(row.Record().number);
             const OutgoingState state = GetOutgoingState(row.Record());
-            if (state != OutgoingState::Gone) unsent.push_back(row.Record().number);
+            (keepsUnsent && state != OutgoingState::Gone ? unsent : gone).push_back(row.Record().number);
             queued += state == OutgoingState::Queued || state == OutgoingState::Postponed;
             if (!row.Record().Is(MessageFlag::AwaitsRules)) newest = std::max(newest, row.Record().received);
             return true;
         });
-    if (done) done = MarkGone(all);
+    if (done) done = MarkGone(unsent, MessageFlag::Parked);
+    if (done) done = MarkGone(gone);
     if (!done) return done;
     index_.emplace();
     std::size_t lost = 0;
     for (const PendingChange& change : Pending().All()) lost += change.uids.size();
     if (lost != 0 && !hasCopies) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
-    if (folder_->IsOutbox() && !hasCopies) {
-        if (queued != 0) TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
-        // When the account gets another server, the user decides what happens to the old mail.
-        if (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server))
-            droppedUnsent_.insert(droppedUnsent_.end(), unsent.begin(), unsent.end());
-    }
+    if (queued != 0 && folder_->IsOutbox() && !hasCopies)
+        TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
     ChangeState([&](State& state) {
         // An empty mailbox has been listed too.
         const std::uint32_t seen = state.uidNext != 0 ? std::max(newest, 1u) : newest;
@@ -372,9 +371,16 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     return Pending().RemoveFirst(Pending().All().size());
 }
 
-Numbers Watcher::TakeDroppedUnsent() {
-    const std::lock_guard lock(baseMutex_);
-    return std::exchange(droppedUnsent_, {});
+Result<Numbers> Watcher::FindDroppedUnsent() const {
+    Numbers unsent;
+    if (!folder_->IsOutbox()) return unsent;
+    const Status walked = folder_->OpenBase()->ForEach(
+        {.require = MessageFlag::GoneFromServer | MessageFlag::Parked, .exclude = 0},
+        [&](const MessageRow& row) {
+            unsent.push_back(row.Record().number);
+            return true;
+        });
+    return walked ? Result(std::move(unsent)) : walked.error();
 }
 
 Status Watcher::DropCopies() {

@@ -111,8 +111,9 @@ public:
     // been copied elsewhere, with the changes that the server has not got, the user is not told that they are
     // lost.
     Status Forget(bool hasCopies = false);
-    // Returns what an Outbox held when its mailbox was replaced.
-    std::vector<MessageNumber> TakeDroppedUnsent();
+    // Returns what an Outbox held when its mailbox was replaced, even in an earlier run. These messages are
+    // gone but parked. Clear that flag once they need not be kept.
+    Result<std::vector<MessageNumber>> FindDroppedUnsent() const;
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
     // wish to send them.
@@ -193,7 +194,8 @@ private:
     Status EnsureIndex();
     MessageNumber Find(Uid uid) const;
     void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
-    Status MarkGone(std::span<const MessageNumber> numbers);
+    // `parked` is 0 or MessageFlag::Parked; see FindDroppedUnsent.
+    Status MarkGone(std::span<const MessageNumber> numbers, std::uint32_t parked = 0);
     Status Remove(std::vector<MessageNumber> gone);
     // Removes what a listing has made of these messages in an Outbox.
     Status RemoveListedDrafts(std::span<const NewMessage> messages);
@@ -220,7 +222,6 @@ private:
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;
-    std::vector<MessageNumber> droppedUnsent_;                        // See TakeDroppedUnsent.
     std::optional<platform::SteadyTime> refusedSince_;                // The first pending change.
     int losses_ = 0;                                                  // See NoteLoss.
     std::optional<platform::SteadyTime> pausesUntil_;                 // See NoteLoss.
