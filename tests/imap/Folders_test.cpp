@@ -119,9 +119,15 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
         action->mayQueue = subject != "draft";
         EXPECT_TRUE(engine->Run(action).AllDone());
     };
-    for (const char* subject : {"draft", "queued", "restored", "sent"}) store(subject);
+    for (const char* subject : {"removed", "draft", "queued", "restored", "sent"}) store(subject);
     GoOffline();
     TakeNotices();
+    // Older versions left a draft parked when it had gone from the server.
+    const Ref<FolderHandle>& queue = engine->Tree().Outbox()->Handle();
+    const MessageNumber removed = Find(*engine->Tree().Outbox()).front();
+    ASSERT_TRUE(queue->OpenBase()->Change(
+        {&removed, 1},
+        {.setFlags = MessageFlag::Deleted | MessageFlag::GoneFromServer | MessageFlag::Parked}));
     // Another computer has sent one of them, and only marked it as deleted.
     Other(
         "ok(imap.delete('Queue')); create('Queue'); add('Queue', 'restored'); "

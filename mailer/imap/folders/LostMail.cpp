@@ -163,7 +163,8 @@ void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
         }
     }
     if (done)
-        if (const auto settled = base->Change(*found, {.clearFlags = MessageFlag::Parked}); !settled)
+        if (const auto settled = base->Change(*found, {.clearFlags = TImapFolderWatcher::kDroppedUnsent});
+            !settled)
             done = settled.error();
     if (!done && !account.StopToken().stop_requested()) TellUser(done.error().text);
 }

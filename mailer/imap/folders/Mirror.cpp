@@ -217,11 +217,11 @@ MessageValues Watcher::UnsentChanges(Uid uid) {
             .colour = unset.colour};
 }
 
-Status Watcher::MarkGone(std::span<const MessageNumber> numbers, std::uint32_t parked) {
+Status Watcher::MarkGone(std::span<const MessageNumber> numbers, std::uint32_t mark) {
     if (numbers.empty()) return {};
     const auto changed = folder_->OpenBase()->Change(
-        numbers, {.setFlags = MessageFlag::Deleted | MessageFlag::GoneFromServer | parked,
-                  .clearFlags = (MessageFlag::Parked | MessageFlag::AwaitsRules) & ~parked});
+        numbers, {.setFlags = MessageFlag::Deleted | MessageFlag::GoneFromServer | mark,
+                  .clearFlags = (MessageFlag::Parked | MessageFlag::AwaitsRules) & ~mark});
     return changed ? Status() : changed.error();
 }
 
@@ -348,7 +348,7 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
             if (!row.Record().Is(MessageFlag::AwaitsRules)) newest = std::max(newest, row.Record().received);
             return true;
         });
-    if (done) done = MarkGone(unsent, MessageFlag::Parked);
+    if (done) done = MarkGone(unsent, kDroppedUnsent);
     if (done) done = MarkGone(gone);
     if (!done) return done;
     index_.emplace();
@@ -375,8 +375,7 @@ Result<Numbers> Watcher::FindDroppedUnsent() const {
     Numbers unsent;
     if (!folder_->IsOutbox()) return unsent;
     const Status walked = folder_->OpenBase()->ForEach(
-        {.require = MessageFlag::GoneFromServer | MessageFlag::Parked, .exclude = 0},
-        [&](const MessageRow& row) {
+        {.require = MessageFlag::GoneFromServer | kDroppedUnsent, .exclude = 0}, [&](const MessageRow& row) {
             unsent.push_back(row.Record().number);
             return true;
         });

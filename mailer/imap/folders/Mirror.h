@@ -111,8 +111,11 @@ public:
     // been copied elsewhere, with the changes that the server has not got, the user is not told that they are
     // lost.
     Status Forget(bool hasCopies = false);
-    // Returns what an Outbox held when its mailbox was replaced, even in an earlier run. These messages are
-    // gone but parked. Clear that flag once they need not be kept.
+    // Marks messages that are gone, for FindDroppedUnsent. Rules never wait for these, and older versions,
+    // which left drafts parked, did not store this flag.
+    static constexpr std::uint32_t kDroppedUnsent = MessageFlag::AwaitsRules;
+    // Returns what an Outbox held when its mailbox was replaced, even in an earlier run. Clear
+    // kDroppedUnsent once they need not be kept.
     Result<std::vector<MessageNumber>> FindDroppedUnsent() const;
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
@@ -194,8 +197,8 @@ private:
     Status EnsureIndex();
     MessageNumber Find(Uid uid) const;
     void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
-    // `parked` is 0 or MessageFlag::Parked; see FindDroppedUnsent.
-    Status MarkGone(std::span<const MessageNumber> numbers, std::uint32_t parked = 0);
+    // `mark` is 0 or kDroppedUnsent.
+    Status MarkGone(std::span<const MessageNumber> numbers, std::uint32_t mark = 0);
     Status Remove(std::vector<MessageNumber> gone);
     // Removes what a listing has made of these messages in an Outbox.
     Status RemoveListedDrafts(std::span<const NewMessage> messages);
