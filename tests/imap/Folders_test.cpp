@@ -135,6 +135,7 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     // The program is killed before it has listed the new mailbox.
     ASSERT_TRUE(engine->service->Locate(*engine->Tree().Outbox()->Handle()).mirror->NoteValidity(1));
     Start();
+    engine->Run(kClearCacheJob, *engine->Tree().Outbox());
     EXPECT_EQ(Synced(*engine->Tree().Outbox()), "restored: sent:D");
     const TMailFolder* kept = engine->Tree().FindByPath("Outbox.1");
     ASSERT_TRUE(kept);
@@ -154,15 +155,23 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
         GoOffline();
         Other("ok(imap.delete('Queue')); create('Queue')");
     };
+    // The cache may be cleared at each exit, even if nobody has noticed that the mailbox is another one.
+    replace();
+    engine->Run(kClearCacheJob, *engine->Tree().Outbox());
+    EXPECT_EQ(Synced(*engine->Tree().Outbox()), "");
+    kept = engine->Tree().FindByPath("Outbox.2");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "draft: restored:");
+
     replace();
     Account().Set(AccountProperty::MailServer, "localhost");
     EXPECT_EQ(Synced(*engine->Tree().Outbox()), "");
-    EXPECT_FALSE(engine->Tree().FindByPath("Outbox.2"));
+    EXPECT_FALSE(engine->Tree().FindByPath("Outbox.3"));
     if (GetParam() == std::string_view("cyrus")) return; // This one wants no domain.
     replace();
     Account().SetUserName(std::string(ImapServer::kUser) + "@mail.test");
     EXPECT_EQ(Synced(*engine->Tree().Outbox()), "");
-    kept = engine->Tree().FindByPath("Outbox.2");
+    kept = engine->Tree().FindByPath("Outbox.3");
     ASSERT_TRUE(kept);
     EXPECT_EQ(Local(*kept), "draft:");
 }

@@ -344,7 +344,10 @@ TEST_P(Imap, AnOutboxOnTheServerSendsOnlyWhatWasQueuedHere) {
     // Another client removes the marks of the drafts, and the local copies are made again.
     for (const std::string subject : {"draft", "later"})
         Other("store('Queue', '" + subject + "', '-FLAGS', '(\\\\Draft)')");
-    engine->Run(kClearCacheJob, outbox);
+    std::vector<Uid> uids;
+    for (const char* subject : {"draft", "planted"})
+        uids.push_back(outbox.Handle()->OpenBase()->GetRecord(Find(outbox, subject).front())->imapUid);
+    ASSERT_TRUE(engine->service->Locate(*outbox.Handle()).mirror->RemoveMoved(uids));
     for (const bool thoroughly : {false, true}) {
         ASSERT_EQ(Synced(outbox), "draft: later: planted: queued:");
         if (thoroughly) engine->service->RequestFolderContents(*outbox.Handle(), true);

@@ -388,11 +388,8 @@ Status Watcher::DropCopies() {
     Uid highest = 0;
     const Status walked =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
-            const OutgoingState state = GetOutgoingState(row.Record());
             if (row.Record().Is(MessageFlag::AwaitsRules) || !row.Text(MessageField::Memo).empty() ||
-                !row.Text(MessageField::Tags).empty() ||
-                (folder_->IsOutbox() &&
-                 (state == OutgoingState::Queued || state == OutgoingState::Postponed)))
+                !row.Text(MessageField::Tags).empty() || (folder_->IsOutbox() && row.Record().Live()))
                 return true;
             dropped.push_back(row.Record().number);
             highest = std::max(highest, row.Record().imapUid);

@@ -118,8 +118,8 @@ public:
     // kDroppedUnsent once they need not be kept.
     Result<std::vector<MessageNumber>> FindDroppedUnsent() const;
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
-    // and so are messages with something that the server does not have: a memo, tags, rules yet to run, or a
-    // wish to send them.
+    // and so are messages with something that the server does not have: a memo, tags, or rules yet to run. In
+    // an Outbox, all stay, because another program may have deleted its mailbox unnoticed.
     Status DropCopies();
     // Returns the messages that are on the server, by ascending UID. Fails with Cancelled after a stop.
     Result<std::vector<Entry>> ReadEntries(std::stop_token stop = {});

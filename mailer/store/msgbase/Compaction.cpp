@@ -22,6 +22,12 @@ Status ConfirmDeleted(const OpenFiles& files, const MessageRecord& record) {
     return *agrees ? Status() : DamageFound();
 }
 
+// A message that has gone from its server awaits no rules. With both flags, it was unsent in an Outbox whose
+// mailbox another program has replaced, and may exist only here until the new mailbox has been listed.
+bool IsNeeded(const MessageRecord& record) {
+    return record.Live() || (record.Is(MessageFlag::GoneFromServer) && record.Is(MessageFlag::AwaitsRules));
+}
+
 // Cleans up after a failed repair. A second name of the live data file is no backup, and would keep the next
 // compaction from freeing its space and erasing the deleted messages.
 void DropRepairFiles(const BasePaths& paths, const BaseReport& report) {
@@ -201,7 +207,7 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
         for (std::size_t i = 0; done && i < records->size(); ++i) {
             const MessageRecord& record = (*records)[i];
             if (!record.Is(MessageFlag::NoBody))
-                done = all || record.Live() ? copy(record) : ConfirmDeleted(*old, record);
+                done = all || IsNeeded(record) ? copy(record) : ConfirmDeleted(*old, record);
         }
         if (updater) updater->Notify(Progress::Position, first);
         if (updater && updater->CheckStop()) done = Stopped();
@@ -232,7 +238,7 @@ Status TUnixMsgBase::Rewrite(const std::shared_ptr<OpenFiles>& old, bool all, TT
                 while (next < early && copied[next].number < record.number) ++next;
                 const bool hasCopy = next < early && copied[next].number == record.number &&
                                      copied[next].oldOffset == record.dataOffset;
-                if (!all && !record.Live() && !hasCopy) {
+                if (!all && !IsNeeded(record) && !hasCopy) {
                     change.removed.push_back(record.number);
                     continue;
                 }
