@@ -107,6 +107,27 @@ TEST_P(Imap, MailOfAStandardFolderStaysWhenTheServerLosesTheFolder) {
     EXPECT_FALSE(tree.FindByPath("Trash.1")) << "what was there had been deleted";
 }
 
+TEST_P(Imap, OldMailStaysWhenTheUserCreatesALostSentFolderAgain) {
+    Account().Set(AccountProperty::ImapServerSent, true);
+    Account().Set(AccountProperty::ImapSentPath, "Done");
+    engine->service->Update();
+    const auto store = [&](const std::string& subject) {
+        const auto action = engine->actions.CreateStoreAction(engine->Tree().Sent()->Handle());
+        action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
+                                                  "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
+        EXPECT_TRUE(engine->Run(action).AllDone());
+    };
+    store("old"); // The folder has not been listed yet.
+    GoOffline();
+    Other("ok(imap.delete('Done'))");
+    ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {"Done"})));
+    store("new");
+    EXPECT_EQ(OnServer("Done"), "new:");
+    const TMailFolder* kept = engine->Tree().FindByPath("Done_1");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "old:");
+}
+
 // A phone or another computer may make the folder again before this program needs it.
 TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     Account().Set(AccountProperty::ImapServerOutbox, true);
@@ -298,20 +319,26 @@ TEST_P(Imap, AMissingFolderLeavesItsNameToAnother) {
         return *FindImapFolder(tree, name);
     };
     Mailbox("Trash");
-    for (const std::string how : {"Rename", "TakeFromTrash", "PhoneRenames", "Create"}) {
+    for (const std::string how :
+         {"Rename", "TakeFromTrash", "PhoneRenames", "Create", "CreateUnnoticed", "RuleCreatesUnnoticed"}) {
         SCOPED_TRACE(how);
         const std::string otherName = (how == "TakeFromTrash" ? "Trash" + separator : "") + how + "Other";
         TMailFolder &lost = make(how, how), &other = make(otherName, how + "Other");
         Inbox().Set(FolderProperty::DeleteFolderPath, lost.GetPath());
         GoOffline();
         Other("ok(imap.delete('" + how + separator + "Below')); ok(imap.delete('" + how + "'))");
-        ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
-        ASSERT_EQ(GetPresence(lost), imap::Mailbox::Presence::Missing);
-        const bool isNew = how == "Create";
+        if (!how.ends_with("Unnoticed")) {
+            ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+            ASSERT_EQ(GetPresence(lost), imap::Mailbox::Presence::Missing);
+        }
+        const bool isNew = how.find("Create") != how.npos;
         if (how == "PhoneRenames") {
             GoOffline();
             Other("ok(imap.rename('" + otherName + "', '" + how + "')); ok(imap.subscribe('" + how + "'))");
             ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        } else if (how.starts_with("Rule")) {
+            ASSERT_TRUE(engine->OnWorker(
+                [&] { return engine->service->EnsureFolderForPath(Account(), how + "\\New", {}); }));
         } else {
             ASSERT_TRUE(engine->Run(isNew ? MakeCreateFolderTask("", {how})
                                           : MakeRenameFolderTask("", otherName, how)));

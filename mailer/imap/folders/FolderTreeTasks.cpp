@@ -49,6 +49,13 @@ Result<std::string> NameInNamespace(TImapThread& connection, const std::string& 
     return isComplete ? rawName : prefix + rawName;
 }
 
+bool HasMail(TImapFolderWatcher& mirror) {
+    const auto entries = mirror.ReadEntries();
+    return !entries || std::ranges::any_of(*entries, [](const TImapFolderWatcher::Entry& entry) {
+        return !(entry.flags & MessageFlag::Deleted);
+    });
+}
+
 // A change followed by a listing.
 class ChangeTask : public FolderTreeTask {
 public:
@@ -97,6 +104,26 @@ protected:
         return connection.Execute(command);
     }
 
+    // The server may have lost a folder that is here, without anyone having noticed. Its mail must neither
+    // give way to the new mailbox nor be mixed with it.
+    Result<Reply> Create(TImapThread& connection, const std::string& rawName) {
+        const auto holder = std::ranges::find_if(known, [&](const Mirror& mirror) {
+            return IsSameMailbox(mirror->RawName(), rawName) && HasMail(*mirror);
+        });
+        if (holder != known.end() && lost_ != rawName) {
+            const auto exists = Exists(connection, rawName);
+            if (!exists) return exists.error();
+            if (!*exists) {
+                lost_ = rawName;
+                (*holder)->OnPresence(Mailbox::Presence::Missing);
+            }
+        }
+        auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(rawName),
+                              [&] { return Exists(connection, rawName); });
+        if (reply && reply->Ok() && lost_ == rawName) replaced = rawName;
+        return reply;
+    }
+
     static Result<bool> Exists(TImapThread& connection, const std::string& rawName, bool expected = true) {
         const auto found = Find(connection, rawName);
         if (!found) return found.error();
@@ -105,6 +132,7 @@ protected:
 
 private:
     const std::string rawRoot_;
+    std::string lost_; // See Create.
     bool wasSent_ = false;
     std::weak_ptr<const void> released_; // What `held` was.
 };
@@ -151,14 +179,8 @@ private:
         if (!name) return name.error();
         const std::string shown = ImapUTF7Decode(*name);
         Step(FormatText(Text::CreatingFolder, shown));
-        const bool isMissing = std::ranges::any_of(known, [&](const Mirror& mirror) {
-            return IsSameMailbox(mirror->RawName(), *name) &&
-                   mirror->GetState().presence == Mailbox::Presence::Missing;
-        });
-        const auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(*name),
-                                    [&] { return Exists(connection, *name); });
+        const auto reply = Create(connection, *name);
         if (!reply) return reply.error();
-        replacesMissing = isMissing && reply->Ok();
         if (!reply->Ok() && !folder_.mayExist)
             return Refused(Text::CouldNotCreateTheFolderServer, reply->text, *name);
         Step(FormatText(Text::GettingDataOfTheCreated, shown));
@@ -258,7 +280,7 @@ private:
     Result<ListedFolder> Ensure(TImapThread& connection, const std::string& parent, const std::string& name) {
         const std::string rawName = parent + name;
         Step(FormatText(Text::CreatingFolder, ImapUTF7Decode(rawName)));
-        const auto reply = connection.Execute(TImapRfcCommand("CREATE").String(rawName));
+        const auto reply = Create(connection, rawName);
         if (!reply) return reply.error();
         const auto found = Find(connection, rawName);
         if (!found) return found.error();

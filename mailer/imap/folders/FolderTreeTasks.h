@@ -39,8 +39,8 @@ public:
 
     // What the server has confirmed, even if a later step failed.
     std::string created, deleted, renamedFrom, renamedTo;
-    bool replacesMissing = false; // A missing folder has the name of the created one.
-    bool refusesDots = false;     // The server has only accepted a name whose dots were replaced.
+    std::string replaced;     // A created folder. One with mail that the server had lost has the same name.
+    bool refusesDots = false; // The server has only accepted a name whose dots were replaced.
     std::vector<std::string> refusedSubscriptions; // Sentences for the user.
     std::string refusal;                           // The server's reply to a change that it has refused.
     std::optional<FolderListing> listing;          // The state after the change.

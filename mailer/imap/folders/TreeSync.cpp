@@ -523,11 +523,10 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
             return removed;
     }
     // The mail of a deleted folder may be only here. What is set for its name holds for the new folder.
-    if (TMailFolder* lost = task.replacesMissing ? FindImapFolder(tree, task.created) : nullptr;
-        lost && lost->GetCounts().total > 0) {
+    if (TMailFolder* lost = task.replaced.empty() ? nullptr : FindImapFolder(tree, task.replaced)) {
         Status given = GiveUpServerName(*lost, task.listing);
         if (given && FolderTree::CanBeDeleted(*lost)) given = SetName(*lost, FreeNameOf(*lost));
-        if (given) given = LeaveSubfolders(*lost, task.created);
+        if (given) given = LeaveSubfolders(*lost, task.replaced);
         if (!given) return given;
     }
     if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
