@@ -319,10 +319,11 @@ TEST_P(Imap, AMissingFolderLeavesItsNameToAnother) {
         return *FindImapFolder(tree, name);
     };
     Mailbox("Trash");
-    for (const std::string how :
-         {"Rename", "TakeFromTrash", "PhoneRenames", "Create", "CreateUnnoticed", "RuleCreatesUnnoticed"}) {
+    for (const std::string how : {"Rename", "TakeFromTrash", "TakeNamesake", "PhoneRenames", "Create",
+                                  "CreateUnnoticed", "RuleCreatesUnnoticed"}) {
         SCOPED_TRACE(how);
-        const std::string otherName = (how == "TakeFromTrash" ? "Trash" + separator : "") + how + "Other";
+        const std::string otherName = (how.starts_with("Take") ? "Trash" + separator : "") + how +
+                                      (how == "TakeNamesake" ? "" : "Other");
         TMailFolder &lost = make(how, how), &other = make(otherName, how + "Other");
         Inbox().Set(FolderProperty::DeleteFolderPath, lost.GetPath());
         GoOffline();
@@ -354,6 +355,42 @@ TEST_P(Imap, AMissingFolderLeavesItsNameToAnother) {
         EXPECT_TRUE(engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(lost, done); }));
         EXPECT_EQ(Synced(*holder), isNew ? "" : how + "Other:");
     }
+}
+
+// Many folders only group others. Then the mail of those shows which folder the user takes out of the Trash.
+TEST_P(Imap, AFolderWithoutMailComesBackFromTheTrash) {
+    const std::string separator = server->Separator(), deleted = "Trash" + separator + "Group";
+    FolderTree& tree = engine->Tree();
+    Mailbox("Trash");
+    const TMailFolder &group = Mailbox("Group"), &gone = Mailbox("Group" + separator + "Gone"),
+                      &below = Mailbox("Group" + separator + "Below");
+    const auto fill = [&](const std::string& name, const std::string& mail) {
+        Other("add('" + name + "', '" + mail + "')");
+        EXPECT_EQ(Synced(*FindImapFolder(tree, name)), mail + ":");
+    };
+    fill("Group" + separator + "Gone", "a");
+    fill("Group" + separator + "Below", "b");
+    GoOffline();
+    Other("ok(imap.delete('Group" + separator + "Gone')); ok(imap.rename('Group', '" + deleted + "'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(group), imap::Mailbox::Presence::Missing);
+    link->CutWhenClientSends("UID SEARCH"); // The messages are compared again.
+    ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", deleted, "Group")));
+    EXPECT_EQ(link->Cuts(), 1);
+    EXPECT_EQ(FindImapFolder(tree, "Group"), &group);
+    EXPECT_EQ(GetPresence(group), imap::Mailbox::Presence::Selectable);
+    EXPECT_EQ(Synced(below), "b:");
+    EXPECT_EQ(Local(gone), "a:");
+
+    Mailbox(deleted);
+    Mailbox(deleted + separator + "Below");
+    fill(deleted + separator + "Below", "c");
+    GoOffline();
+    Other("ok(imap.delete('Group" + separator + "Below')); ok(imap.delete('Group'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", deleted, "Group")));
+    EXPECT_EQ(Synced(*FindImapFolder(tree, "Group" + separator + "Below")), "c:");
+    EXPECT_EQ(Local(below), "b:");
 }
 
 TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {

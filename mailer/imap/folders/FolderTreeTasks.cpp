@@ -228,6 +228,12 @@ private:
                 if (IsSameMailbox(mirror->RawName(), to_) && mirror->UidValidity() != 0)
                     mirror->OnPresence(Mailbox::Presence::Missing);
         }
+        const auto hasName = [&](const Mirror& mirror) { return IsSameMailbox(mirror->RawName(), to_); };
+        if (std::ranges::any_of(known, hasName)) {
+            const auto returned = HasMissingFolderReturned(connection, to_, known);
+            if (!returned && connection.IsBroken()) return returned.error();
+            restoresMissing = returned && *returned;
+        }
         Step(GetLng(Text::ReSubscribingRenamedMovedFolders));
         for (const ListedFolder& folder : *subscribed_) {
             const std::string& name = folder.rawName;

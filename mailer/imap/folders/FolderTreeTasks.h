@@ -39,7 +39,9 @@ public:
 
     // What the server has confirmed, even if a later step failed.
     std::string created, deleted, renamedFrom, renamedTo;
-    std::string replaced;     // A created folder. One with mail that the server had lost has the same name.
+    std::string replaced; // A created folder. One with mail that the server had lost has the same name.
+    // The renamed folder is the missing one that is known by its new name, as far as their messages show.
+    bool restoresMissing = false;
     bool refusesDots = false; // The server has only accepted a name whose dots were replaced.
     std::vector<std::string> refusedSubscriptions; // Sentences for the user.
     std::string refusal;                           // The server's reply to a change that it has refused.

@@ -186,6 +186,28 @@ Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror
     return found->equal > 0 && found->different == 0;
 }
 
+Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,
+                                      std::span<const Mirror> known) {
+    const auto listed = ListFolders(connection, "LIST", "", rawName);
+    if (!listed) return listed.error();
+    const std::string delimiter = listed->empty() ? "" : listed->front().delimiter;
+    for (const Mirror& mirror : known) {
+        const std::string name = mirror->RawName();
+        const bool isBelow = !delimiter.empty() && name.starts_with(rawName + delimiter);
+        if (!isBelow && !IsSameMailbox(name, rawName)) continue;
+        const auto entries = mirror->ReadEntries();
+        if (!entries) return entries.error();
+        if (entries->empty()) continue;
+        const Status selected = connection.Select(std::make_shared<NewMailbox>(name));
+        // A folder below it may have been deleted before.
+        if (!selected && selected.error().kind == ErrorKind::NotFound) continue;
+        const auto isSame = selected ? HasSameMessages(connection, *mirror) : selected.error();
+        const Status left = connection.Unselect();
+        return left ? isSame : left.error();
+    }
+    return true;
+}
+
 Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror) {
     const Uid next = connection.UidNext(), listed = mirror.GetState().uidNext;
     if (next == 0 || listed == 0 || next == listed) return {};

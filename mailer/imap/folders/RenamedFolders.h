@@ -14,6 +14,12 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
 // mirrors. Without a message that is in both, it is not.
 Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror);
 
+// Returns whether the mailbox that has just got this name is the missing one that is `known` by it, and not
+// another. If that one has no messages, those of the folders below it decide. Without any, it counts as the
+// same, because nothing can be lost.
+Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,
+                                      std::span<const Mirror> known);
+
 // Another program may have put a new mailbox in the place of the selected one. Many servers give it the same
 // UIDVALIDITY, and then its UIDs begin again and mean other messages. Gives up the local copy in this case.
 Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror);

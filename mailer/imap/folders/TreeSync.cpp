@@ -359,9 +359,9 @@ Status FollowRename(FolderTree& tree, const FolderRename& rename,
     return followed && lost && listing ? RemoveEmptyParents(lost, *listing) : followed;
 }
 
-// Returns whether the new name is that of a missing folder which another program had moved into the Trash.
-// The folder is still known by that name, with its settings, and shows its mailbox again. It must not be
-// there twice, because deleting one of them would delete both.
+// Returns whether the new name may be that of a missing folder which another program had moved into the
+// Trash. The folder is still known by that name, with its settings, and shows its mailbox again. It must not
+// be there twice, because deleting one of them would delete both.
 bool IsBackFromTrash(const FolderTree& tree, const FolderRename& rename) {
     const TMailFolder* folder = FindImapFolder(tree, rename.from);
     if (!folder || !folder->Parent()->HoldsDeletedMail() || !FindImapFolder(tree, rename.to)) return false;
@@ -508,7 +508,8 @@ std::vector<TMailFolder*> FindObsoleteFolders(const FolderTree& tree, const Fold
 
 Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
     if (!task.renamedTo.empty())
-        if (const FolderRename rename{task.renamedFrom, task.renamedTo}; !IsBackFromTrash(tree, rename))
+        if (const FolderRename rename{task.renamedFrom, task.renamedTo};
+            !task.restoresMissing || !IsBackFromTrash(tree, rename))
             if (auto followed = FollowRename(tree, rename, task.listing); !followed) return followed;
     for (const FolderRename& rename : task.renamedElsewhere) {
         const TMailFolder* folder = FindImapFolder(tree, rename.from);
