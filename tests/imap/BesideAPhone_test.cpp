@@ -585,6 +585,26 @@ TEST_P(BesideAPhone, AWaitingTextHidesNoReplacedFolder) {
     EXPECT_EQ(AtWork(), "c: d: e:");
 }
 
+// Clearing the cache leaves the messages of an Outbox. In a new mailbox, others have their UIDs.
+TEST_P(BesideAPhone, UnsentMailOfAReplacedOutboxStaysAfterItsCacheWasCleared) {
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath, Name("Work"));
+    engine->service->Update();
+    TMailFolder& outbox = *engine->Tree().Outbox();
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(outbox), "a: b:");
+    GoOffline();
+    engine->Run(kClearCacheJob, outbox);
+    Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + "); add(" + work +
+          ", 'c')\nfor entry in find_mailbox(" + work + ").entries: entry.message.date -= 86400");
+    EXPECT_EQ(Synced(outbox), "c:");
+    EXPECT_EQ(std::ranges::count_if(
+                  engine->Tree().All(),
+                  [](const TMailFolder* each) { return !each->IsImap() && Local(*each) == "a: b:"; }),
+              1);
+}
+
 // The UIDVALIDITY is the same, and the UIDs are as low as those of the last purge.
 TEST_P(BesideAPhone, APurgeLeavesTheOldMailOfAReplacedFolder) {
     const std::string work = "'" + Name("Work") + "'";

@@ -210,7 +210,7 @@ Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string
 
 Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror) {
     const Uid next = connection.UidNext(), listed = mirror.GetState().uidNext;
-    if (next == 0 || listed == 0 || next == listed) return {};
+    if (next == 0 || next == listed) return {};
     if (next > listed) {
         // Usually, this is new mail. The Inbox cannot be replaced, and servers that give each mailbox its own
         // UIDVALIDITY report a replacement by that.
