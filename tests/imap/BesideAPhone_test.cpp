@@ -470,6 +470,23 @@ TEST_P(BesideAPhone, ABusyServerMixesUpNoFolders) {
     EXPECT_EQ(Local(lost), "c:");
 }
 
+TEST_P(BesideAPhone, ARenamedFolderMayGetMailWhileABusyServerRefusesToShowIt) {
+    const std::string other = "'" + Name("Other") + "'";
+    Other("add('" + Name("Work") + "', 'a')");
+    ASSERT_EQ(Synced(Work()), "a:");
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other("find_mailbox('" + Name("Work") + "').name = " + other + R"(
+def refuse_and_add(self, words, by_uid, fetch=Session.do_fetch):
+    Session.do_fetch = fetch
+    add()" +
+          other + R"(, 'b')
+    return 'NO [LIMIT] Slow down'
+Session.do_fetch = refuse_and_add
+)");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(Synced(Box("Other")), "a: b:");
+}
+
 TEST_P(BesideAPhone, AMailboxWithANewUserNameKeepsItsCopiesAndChanges) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add('INBOX', 'a', 'b', 'c'); add(" + work + ", 'd')");

@@ -104,8 +104,9 @@ Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, c
     if (const Status selected = connection.Select(std::make_shared<NewMailbox>(rawName)); !selected)
         return selected.error();
     const auto found = Compare(connection, *ids);
-    if (!found) return found.error();
-    if (const Status left = connection.Unselect(); !left) return left.error();
+    // A session expects only folders of its account to be selected.
+    const Status left = connection.Unselect();
+    if (!found || !left) return found ? left.error() : found.error();
     return found->equal > 0 && found->different == 0;
 }
 
