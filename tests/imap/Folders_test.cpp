@@ -128,6 +128,57 @@ TEST_P(Imap, OldMailStaysWhenTheUserCreatesALostSentFolderAgain) {
     EXPECT_EQ(Local(*kept), "old:");
 }
 
+// Another program has just deleted or renamed a folder. Nobody has noticed, and a new one brings back its
+// name.
+TEST_P(Imap, ANewFolderLeavesTheMailOfALostOneAlone) {
+    const std::string below = server->Separator() + "New";
+    const FolderTree& tree = engine->Tree();
+    const struct {
+        std::string lost, how, created, kept;
+    } cases[] = {
+        {"Dropped", "imap.delete('Dropped')", "Dropped" + below, "Dropped_1"},
+        {"Renamed", "imap.rename('Renamed', 'Other')", "Renamed", "Other"},
+        {"Moved", "imap.rename('Moved', 'Elsewhere')", "Moved" + below, "Elsewhere"},
+    };
+    for (const auto& each : cases) {
+        SCOPED_TRACE(each.lost);
+        const std::string mail = each.lost + ":";
+        const TMailFolder& lost = Mailbox(each.lost);
+        Other("add('" + each.lost + "', '" + each.lost + "')");
+        ASSERT_EQ(Synced(lost), mail);
+        GoOffline();
+        Other("ok(" + each.how + ")");
+        ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {each.created})));
+        EXPECT_EQ(FindImapFolder(tree, each.kept), &lost);
+        EXPECT_EQ(lost.GetName(), each.kept);
+        const TMailFolder* made = FindImapFolder(tree, each.created);
+        ASSERT_TRUE(made);
+        EXPECT_EQ(Synced(*made), "");
+        ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+        EXPECT_EQ(Local(lost), mail);
+    }
+}
+
+TEST_P(Imap, MailOfALostFolderStaysIfTheProgramEndsWhileItIsCreatedAgain) {
+    Mailbox("Lost");
+    Other("add('Lost', 'old')");
+    ASSERT_EQ(Synced(*engine->Tree().FindByPath("Lost")), "old:");
+    GoOffline();
+    Other("ok(imap.delete('Lost'))");
+    link->HoldWhenServerSends("Children) \"" + server->Separator() + "\" Lost");
+    engine->service->Run(Account(), MakeCreateFolderTask("", {"Lost"}));
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    ASSERT_EQ(OnServer("Lost"), "") << "it exists by now";
+    engine.reset();
+    link->Release();
+    Start();
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    const TMailFolder *made = engine->Tree().FindByPath("Lost"), *kept = engine->Tree().FindByPath("Lost_1");
+    ASSERT_TRUE(made && kept);
+    EXPECT_EQ(Synced(*made), "");
+    EXPECT_EQ(Local(*kept), "old:");
+}
+
 // A phone or another computer may make the folder again before this program needs it.
 TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     Account().Set(AccountProperty::ImapServerOutbox, true);

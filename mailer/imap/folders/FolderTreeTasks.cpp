@@ -104,23 +104,17 @@ protected:
         return connection.Execute(command);
     }
 
-    // The server may have lost a folder that is here, without anyone having noticed. Its mail must neither
-    // give way to the new mailbox nor be mixed with it.
     Result<Reply> Create(TImapThread& connection, const std::string& rawName) {
-        const auto holder = std::ranges::find_if(known, [&](const Mirror& mirror) {
-            return IsSameMailbox(mirror->RawName(), rawName) && HasMail(*mirror);
-        });
-        if (holder != known.end() && lost_ != rawName) {
-            const auto exists = Exists(connection, rawName);
-            if (!exists) return exists.error();
-            if (!*exists) {
-                lost_ = rawName;
-                (*holder)->OnPresence(Mailbox::Presence::Missing);
-            }
-        }
+        const auto lost = FindLost(connection, rawName);
+        if (!lost) return lost.error();
+        if (auto given = lost->empty() ? Status() : GiveUpNames(connection, *lost, rawName); !given)
+            return given.error();
         auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(rawName),
                               [&] { return Exists(connection, rawName); });
-        if (reply && reply->Ok() && lost_ == rawName) replaced = rawName;
+        // What waits in an Outbox is kept when its new mailbox is listed.
+        for (const Mirror& mirror : *lost)
+            if (reply && reply->Ok() && mirror->Folder()->IsOutbox() && mirror->RawName() == rawName)
+                if (auto forgotten = mirror->Forget(); !forgotten) return forgotten.error();
         return reply;
     }
 
@@ -131,8 +125,39 @@ protected:
     }
 
 private:
+    // Returns the folders with mail that the server has lost and may make again with this one.
+    Result<std::vector<Mirror>> FindLost(TImapThread& connection, const std::string& rawName) const {
+        std::vector<Mirror> lost;
+        for (const Mirror& mirror : known) {
+            const std::string name = mirror->RawName();
+            if (!rawName.starts_with(name) || IsSameMailbox(name, "INBOX")) continue;
+            const auto found = Find(connection, name);
+            if (!found) return found.error();
+            const bool isThere = *found && ((*found)->isSelectable || name != rawName);
+            if (!isThere && HasMail(*mirror)) lost.push_back(mirror);
+        }
+        return lost;
+    }
+
+    // Renames lost folders in the tree before the server gives their names to new mailboxes. Their mail must
+    // neither give way to the new mailboxes nor be mixed with theirs, even if the program is killed now.
+    Status GiveUpNames(TImapThread& connection, const std::vector<Mirror>& lost, const std::string& rawName) {
+        // Another program may have renamed them, which cannot be seen once others have their names.
+        const TreeTask present = MakeListFoldersTask({});
+        present->known = known;
+        if (auto listed = present->Run(connection); !listed) return listed;
+        for (const Mirror& mirror : lost) {
+            const std::string name = mirror->RawName();
+            const auto isAbove = [&](const ServerFolder& each) {
+                return !each.delimiter.empty() && rawName.starts_with(name + each.delimiter);
+            };
+            if (name == rawName || std::ranges::any_of(present->listing->folders, isAbove))
+                present->replaced.push_back(name);
+        }
+        return applyNow(present);
+    }
+
     const std::string rawRoot_;
-    std::string lost_; // See Create.
     bool wasSent_ = false;
     std::weak_ptr<const void> released_; // What `held` was.
 };

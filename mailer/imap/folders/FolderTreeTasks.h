@@ -36,10 +36,12 @@ public:
     // before queuing.
     std::vector<Mirror> known;
     std::shared_ptr<const void> held; // From ImapAccount::HoldMissingFolders. Set it before queuing.
+    // Lets the tree follow another task that has ended, and waits for that. Needed with `known`.
+    std::function<Status(const std::shared_ptr<FolderTreeTask>&)> applyNow;
 
     // What the server has confirmed, even if a later step failed.
     std::string created, deleted, renamedFrom, renamedTo;
-    std::string replaced; // A created folder. One with mail that the server had lost has the same name.
+    std::vector<std::string> replaced; // The server has lost these folders, and is about to get new ones.
     // The renamed folder is the missing one that is known by its new name, as far as their messages show.
     bool restoresMissing = false;
     bool refusesDots = false; // The server has only accepted a name whose dots were replaced.

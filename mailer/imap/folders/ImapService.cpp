@@ -476,6 +476,10 @@ void ImapService::Run(const TUser& user, const TreeTask& task, std::function<voi
     if (!account) return ImapAccount::Session::Abandon(task, NotConnected(user));
     task->known = account->Mirrors();
     task->held = account->HoldMissingFolders();
+    task->applyNow = [this, user = Ref(&user), stop = account->StopToken()](const TreeTask& other) {
+        const auto apply = [=, this] { return Apply(*user, *other); };
+        return store_.Context().mainQueue.Call(apply, stop).value_or(net::AbortError());
+    };
     account->Add(task, Trigger::Asked);
 }
 

@@ -524,10 +524,13 @@ Status ApplyFolderTreeTask(FolderTree& tree, const FolderTreeTask& task) {
             return removed;
     }
     // The mail of a deleted folder may be only here. What is set for its name holds for the new folder.
-    if (TMailFolder* lost = task.replaced.empty() ? nullptr : FindImapFolder(tree, task.replaced)) {
+    for (const std::string& name : task.replaced) {
+        TMailFolder* lost = FindImapFolder(tree, name);
+        // It may have been renamed, or follow the one above it. An Outbox stays one.
+        if (!lost || lost->Handle()->IsOutbox()) continue;
         Status given = GiveUpServerName(*lost, task.listing);
         if (given && FolderTree::CanBeDeleted(*lost)) given = SetName(*lost, FreeNameOf(*lost));
-        if (given) given = LeaveSubfolders(*lost, task.replaced);
+        if (given) given = LeaveSubfolders(*lost, name);
         if (!given) return given;
     }
     if (TMailFolder* folder = task.deleted.empty() ? nullptr : FindImapFolder(tree, task.deleted);
