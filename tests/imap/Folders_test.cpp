@@ -442,6 +442,16 @@ TEST_P(Imap, AFolderWithoutMailComesBackFromTheTrash) {
     ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", deleted, "Group")));
     EXPECT_EQ(Synced(*FindImapFolder(tree, "Group" + separator + "Below")), "c:");
     EXPECT_EQ(Local(below), "b:");
+
+    const TMailFolder& lost = Mailbox("Box");
+    fill("Box", "d");
+    Mailbox("Trash" + separator + "Box" + separator + "Below");
+    GoOffline();
+    Other("ok(imap.delete('Box'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", "Trash" + separator + "Box", "Box")));
+    (void)Synced(lost);
+    EXPECT_EQ(Local(lost), "d:");
 }
 
 TEST_P(Imap, ServerFoldersNeverDisplaceLocalOnes) {
@@ -581,16 +591,23 @@ TEST_P(ImapOtherNames, ARenamedFolderLeavesTheSubfoldersOfADeletedOneAlone) {
         EXPECT_EQ(Synced(folder), name + ":");
         return folder;
     };
-    TMailFolder &other = make("Other"), &lost = make("Box"), &below = make("Box/Below");
-    GoOffline();
-    Other("ok(imap.delete('Box'))");
-    ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", "Other", "Box")));
-    EXPECT_EQ(Local(lost), "Box:");
-    EXPECT_TRUE(engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(lost, done); }));
-    EXPECT_EQ(FindImapFolder(engine->Tree(), "Box"), &other);
-    EXPECT_EQ(Synced(other), "Other:");
-    EXPECT_EQ(below.Parent(), &other);
-    EXPECT_EQ(Synced(below), "Box/Below:");
+    Mailbox("Trash");
+    for (const std::string otherName : {"Other", "Trash/Twin"}) {
+        SCOPED_TRACE(otherName);
+        const std::string name = otherName == "Other" ? "Box" : "Twin", belowName = name + "/Below";
+        TMailFolder &other = make(otherName), &below = make("Older"), &lost = make(name);
+        ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", "Older", belowName)));
+        GoOffline();
+        Other("ok(imap.delete('" + name + "'))");
+        ASSERT_TRUE(engine->Run(MakeRenameFolderTask("", otherName, name)));
+        EXPECT_EQ(Synced(*FindImapFolder(engine->Tree(), name)), otherName + ":");
+        EXPECT_EQ(Local(lost), name + ":");
+        EXPECT_TRUE(engine->Await<Status>([&](auto done) { engine->service->DeleteFolder(lost, done); }));
+        EXPECT_EQ(FindImapFolder(engine->Tree(), name), &other);
+        EXPECT_EQ(Synced(other), otherName + ":");
+        EXPECT_EQ(below.Parent(), &other);
+        EXPECT_EQ(Synced(below), "Older:");
+    }
 }
 
 TEST_P(Imap, AFolderWithSubfoldersThatIsDeletedLeavesNoGhosts) {

@@ -27,11 +27,13 @@ public:
         return true;
     }
     bool HasFlagsOf(std::uint64_t) const override { return true; }
-    void OnPresence(Presence) override {}
+    void OnPresence(Presence presence) override { presence_ = presence; }
     Status OnChanged(std::span<const FlagReply>, std::span<const Uid>) override { return {}; }
+    Presence GetPresence() const { return presence_; }
 
 private:
     const std::string rawName_;
+    Presence presence_ = Presence::Selectable;
     std::uint32_t uidValidity_ = 0;
 };
 
@@ -192,16 +194,22 @@ Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string
     const auto listed = ListFolders(connection, "LIST", "", rawName);
     if (!listed) return listed.error();
     const std::string delimiter = listed->empty() ? "" : listed->front().delimiter;
-    for (const Mirror& mirror : known) {
+    const auto hasName = [&](const Mirror& mirror) { return IsSameMailbox(mirror->RawName(), rawName); };
+    std::vector<Mirror> ordered(known.begin(), known.end());
+    std::ranges::stable_partition(ordered, hasName);
+    for (const Mirror& mirror : ordered) {
         const std::string name = mirror->RawName();
         const bool isBelow = !delimiter.empty() && name.starts_with(rawName + delimiter);
-        if (!isBelow && !IsSameMailbox(name, rawName)) continue;
+        if (!isBelow && !hasName(mirror)) continue;
         const auto entries = mirror->ReadEntries();
         if (!entries) return entries.error();
         if (entries->empty()) continue;
-        const Status selected = connection.Select(std::make_shared<NewMailbox>(name));
+        const auto mailbox = std::make_shared<NewMailbox>(name);
+        const Status selected = connection.Select(mailbox);
         // A folder below it may have been deleted before.
-        if (!selected && selected.error().kind == ErrorKind::NotFound) continue;
+        if (mailbox->GetPresence() == Mailbox::Presence::Missing) continue;
+        // Another, which only groups folders.
+        if (mailbox->GetPresence() == Mailbox::Presence::NotSelectable) return false;
         const auto isSame = selected ? HasSameMessages(connection, *mirror) : selected.error();
         const Status left = connection.Unselect();
         return left ? isSame : left.error();
