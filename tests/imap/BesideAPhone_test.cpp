@@ -470,6 +470,33 @@ TEST_P(BesideAPhone, ABusyServerMixesUpNoFolders) {
     EXPECT_EQ(Local(lost), "c:");
 }
 
+// Another program renames a folder to the name of one that it has deleted before.
+TEST_P(BesideAPhone, AMissingFolderKeepsItsMailWhenAnotherGetsItsName) {
+    const std::string work = "'" + Name("Work") + "'", other = "'" + Name("Other") + "'";
+    Other("create(" + other + "); add(" + other + ", 'a', 'b'); add(" + work +
+          ", 'c'); add('INBOX', 'd'); find(" + work + ", 'c').message.date -= 60");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    TMailFolder &lost = Work(), &renamed = Box("Other");
+    ASSERT_EQ(Synced(lost), "c:");
+    ASSERT_EQ(Synced(renamed), "a: b:");
+    ASSERT_EQ(Synced(Inbox()), "d:");
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Other("find_mailbox(" + other + ").name = " + work + "; refuse('LSUB', 'NO [LIMIT] Slow down', 1000)");
+    const ImapService::Place place = engine->service->Locate(*lost.Handle());
+    EXPECT_TRUE(
+        place.account->Run(std::make_shared<TImapFoldersCounterStatusTask>(
+                               *place.account, place.mirror, TImapFoldersCounterStatusTask::Reason::Asked),
+                           {}));
+    EXPECT_THAT(Synced(lost), HasSubstr("not on the server"));
+    EXPECT_EQ(Move(Inbox(), lost, "d").failed.size(), 1u);
+    EXPECT_EQ(Local(lost), "c:");
+    Other("interruptions.clear()");
+    EXPECT_TRUE(Eventually([&] { return &Work() == &renamed; }));
+    EXPECT_EQ(Synced(renamed), "a: b:");
+    EXPECT_EQ(Local(lost), "c:");
+}
+
 TEST_P(BesideAPhone, ARenamedFolderMayGetMailWhileABusyServerRefusesToShowIt) {
     const std::string other = "'" + Name("Other") + "'";
     Other("add('" + Name("Work") + "', 'a')");

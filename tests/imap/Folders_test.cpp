@@ -652,6 +652,9 @@ TEST_P(Imap, AMailboxThatIsMadeAgainIsFoundByTheNextCheck) {
 
 TEST_P(Imap, AMailboxThatIsMadeAgainIsFoundWhileTheServerCannotListFolders) {
     TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'old')");
+    ASSERT_EQ(Synced(box), "old:");
+    GoOffline();
     Other("ok(imap.delete('Box'))");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     ASSERT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);

@@ -104,12 +104,16 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.
     if (!status) return connection.IsBroken() ? status.error() : Status();
-    mirror_->OnPresence(Mailbox::Presence::Selectable);
-    if (mirror_->HasOtherServer()) {
+    // What a standard folder has to take cannot wait until the server has listed its folders.
+    const bool isReturning =
+        mirror_->GetState().presence == Mailbox::Presence::Missing && !mirror_->GetSettings().isStandard;
+    if (!isReturning) mirror_->OnPresence(Mailbox::Presence::Selectable);
+    if (isReturning || mirror_->HasOtherServer()) {
         const std::shared_ptr<Mailbox> selected = connection.Selected();
         const Status settled = connection.Select(mirror_);
         const Status back = selected ? connection.Select(selected) : Status();
-        if (!settled && (connection.IsBroken() || settled.error().kind == ErrorKind::Busy)) return settled;
+        if (!settled && (isReturning || connection.IsBroken() || settled.error().kind == ErrorKind::Busy))
+            return settled;
         if (!back) return back;
     }
     const Status noted = before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);

@@ -10,6 +10,7 @@
 #include "imap/folders/FolderMaintenance.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/MessageActions.h"
+#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/SentCopies.h"
 #include "imap/folders/TextNames.h"
 #include "imap/folders/TreeSync.h"
@@ -347,6 +348,11 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
             mirror->onGone = [weak = std::weak_ptr(account),
                               handle = folder->Handle()](const auto& messages) {
                 if (const auto owner = weak.lock()) owner->Moved().OnGone(*handle, messages);
+            };
+            mirror->onReturning = [weak = std::weak_ptr(account)](auto& connection, auto& returning,
+                                                                  std::uint32_t uidValidity) {
+                const auto owner = weak.lock();
+                return owner ? CheckReturn(connection, *owner, returning, uidValidity) : Status();
             };
         }
         mirror->SetSettings({rawName, GetImapFldDwnOptions(*folder), !FolderTree::CanBeDeleted(*folder),

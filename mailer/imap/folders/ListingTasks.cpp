@@ -458,9 +458,8 @@ Status Counting::Run(TImapThread& connection) {
     if (wasMissing && !connection.IsBroken() && (!status || isHeld)) return {};
     // Selecting finds out whether the folder is missing.
     if (!status) return connection.IsBroken() ? status.error() : connection.Select(mirror_);
-    if (wasMissing) mirror_->OnPresence(Mailbox::Presence::Selectable);
     // Another mailbox may have the same counters.
-    if (mirror_->HasOtherServer()) {
+    if (wasMissing || mirror_->HasOtherServer()) {
         account_.OnOutOfStep(mirror_);
         return {};
     }

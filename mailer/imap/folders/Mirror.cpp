@@ -297,6 +297,8 @@ bool Watcher::HasOtherServer() const {
 }
 
 Status Watcher::OnSelecting(TImapThread& connection, std::uint32_t uidValidity) {
+    if (GetState().presence == Presence::Missing && onReturning)
+        if (auto returned = onReturning(connection, *this, uidValidity); !returned) return returned;
     std::unique_lock lock(mutex_);
     const std::string server = server_;
     const State before = state_;

@@ -71,8 +71,11 @@ public:
     TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
                        std::function<void()> stateChanged);
 
-    // Set it before the first use. Called on the connection's thread.
+    // Set these before the first use. Called on the connection's thread.
     std::function<void(const std::vector<GoneMessage>&)> onGone;
+    // Called when the server has a missing folder's name again, with that mailbox selected. If it fails, the
+    // folder stays missing.
+    std::function<Status(TImapThread&, TImapFolderWatcher&, std::uint32_t uidValidity)> onReturning;
 
     const Ref<FolderHandle>& Folder() const { return folder_; }
     Settings GetSettings() const;

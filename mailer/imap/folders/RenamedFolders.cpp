@@ -1,7 +1,9 @@
 #include "imap/folders/RenamedFolders.h"
 
+#include "core/Texts.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/TreeSync.h"
+#include "imap/session/TextNames.h"
 #include "message/rfc822/AngleBrackets.h"
 #include "message/rfc822/HeaderFields.h"
 
@@ -187,6 +189,41 @@ Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror
     const auto found = ids ? Compare(connection, *ids) : ids.error();
     if (!found) return found.error();
     return found->equal > 0 && found->different == 0;
+}
+
+Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
+                   std::uint32_t uidValidity) {
+    // Without this setting, nothing would follow the rename until the user checks for mail.
+    if (!account.User().Get(AccountProperty::ImapUpdateSubscription)) return {};
+    const auto entries = missing.ReadEntries();
+    if (!entries) return entries.error();
+    if (entries->empty()) return {};
+    // What the server refuses to show for good proves nothing.
+    const auto hasMailOf = [&](TImapFolderWatcher& mirror) {
+        auto isSame = HasSameMessages(connection, mirror);
+        const bool isPutOff = !isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy);
+        return isSame || isPutOff ? isSame : false;
+    };
+    const auto isBack = hasMailOf(missing);
+    if (!isBack) return isBack.error();
+    if (*isBack) return {};
+    const std::vector<Mirror> all = account.Mirrors();
+    for (const Mirror& each : all) {
+        const TImapFolderWatcher::State state = each->GetState();
+        if (each.get() == &missing || state.uidValidity != uidValidity ||
+            state.uidNext > connection.UidNext())
+            continue;
+        const auto isSame = hasMailOf(*each);
+        if (!isSame) return isSame.error();
+        if (!*isSame) continue;
+        const auto status = AskStatus(connection, each->RawName(), "UIDNEXT");
+        if (status) continue; // The messages have only been copied.
+        if (connection.IsBroken() || status.error().kind == ErrorKind::Busy) return status.error();
+        each->OnPresence(Mailbox::Presence::Missing); // This has the folders listed.
+        return Error(ErrorKind::NotFound,
+                     FormatText(NamedText::ImapFolderNotOnServer, missing.DisplayName()));
+    }
+    return {};
 }
 
 Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,

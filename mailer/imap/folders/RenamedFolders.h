@@ -14,6 +14,12 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
 // mirrors. Without a message that is in both, it is not.
 Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror);
 
+// Call this when the server has the name of a missing folder again, and that mailbox is selected. Fails with
+// NotFound if it is another of the account's folders that another program has renamed. The tree follows that
+// after the next list of the server's folders, and the missing folder's mail, which is only here, stays.
+Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
+                   std::uint32_t uidValidity);
+
 // Returns whether the mailbox that has just got this name is the missing one that is `known` by it, and not
 // another. If that one has no messages, those of the folders below it decide. Without any, it counts as the
 // same, because nothing can be lost.

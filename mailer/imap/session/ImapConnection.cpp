@@ -228,8 +228,8 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
         return Error(Refusal(*reply).kind, FormatText(Text::ErrorSelectingFolderServerResponse,
                                                       mailbox->DisplayName(), TextOfBytes(reply->text)));
     if (state_.uidValidity == 0) state_.uidValidity = 1; // Locally, 0 means that there was no contact yet.
-    mailbox->OnPresence(Mailbox::Presence::Selectable);
     if (auto recognised = mailbox->OnSelecting(*this, state_.uidValidity); !recognised) return recognised;
+    mailbox->OnPresence(Mailbox::Presence::Selectable);
     if (auto compared = CompareWith(*mailbox); !compared) return compared;
     mayHaveOtherFlags_ = !mailbox->HasFlagsOf(state_.modSeq);
     selected_ = mailbox;
