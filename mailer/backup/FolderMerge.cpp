@@ -11,7 +11,6 @@
 #include "store/msgbase/AddressLists.h"
 #include "store/msgbase/FilingTimes.h"
 #include "store/outbox/Outgoing.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::backup {
 namespace {

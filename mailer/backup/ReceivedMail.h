@@ -31,13 +31,11 @@ struct ArchivedLists {
 
 enum class Settling {
     // The folders are still to be restored. One of an earlier archive may hold a message that this one
-    // removes
-    // again, so what is in the folders changes no line.
+    // removes again, so what is in the folders changes no line.
     BeforeFolders,
     AfterFolders,
     // The same, but a message that is in no folder of the account is fetched again, unless the user has
-    // deleted
-    // its last copy.
+    // deleted its last copy.
     LookForLosses,
 };
 

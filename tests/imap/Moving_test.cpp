@@ -6,7 +6,6 @@
 #include "backup/import/UnixMailbox.h"
 #include "imap/folders/ImapFolder.h"
 #include "net/transfer/MailTransfer.h"
-#include "store/outbox/SecondDelivery.h"
 #include "store/tracking/ServerMoves.h"
 #include "support/net/MailServers.h"
 

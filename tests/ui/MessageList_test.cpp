@@ -30,7 +30,6 @@
 #include "net/transfer/OutgoingMessage.h"
 #include "store/actions/MailActions.h"
 #include "store/outbox/Outgoing.h"
-#include "store/outbox/SecondDelivery.h"
 #include "support/Modal.h"
 #include "support/Program.h"
 #include "support/WaitUntil.h"

@@ -13,7 +13,6 @@
 #include "net/transfer/OutboxFiler.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "net/transfer/TextNames.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer::exchange {
 

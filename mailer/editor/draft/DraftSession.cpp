@@ -5,7 +5,6 @@
 #include "core/tasks/RunInBackground.h"
 #include "editor/draft/Delay.h"
 #include "editor/draft/TextNames.h"
-#include "message/content/SplitMessage.h"
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/ServerOutbox.h"
 #include "store/actions/MailActions.h"

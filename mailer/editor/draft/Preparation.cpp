@@ -6,7 +6,6 @@
 #include "core/Ascii.h"
 #include "core/MailAddress.h"
 #include "message/charsets/Charset.h"
-#include "message/content/SplitMessage.h"
 #include "message/maker/MessageMaker.h"
 #include "message/rfc822/AddressList.h"
 #include "message/text/Url.h"

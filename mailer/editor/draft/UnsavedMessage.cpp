@@ -7,7 +7,6 @@
 #include "crypto/Hash.h"
 #include "editor/draft/Preparation.h"
 #include "message/content/ContentLoader.h"
-#include "message/content/SplitMessage.h"
 #include "message/text/Url.h"
 #include "store/accounts/AccountFiles.h"
 #include "templates/makers/UnsavedFile.h"

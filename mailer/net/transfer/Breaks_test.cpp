@@ -8,7 +8,6 @@
 #include <atomic>
 #include <map>
 
-#include "message/content/SplitMessage.h"
 #include "support/TestOffice.h"
 #include "support/net/MailServers.h"
 

@@ -12,7 +12,6 @@
 #include "net/transfer/TextNames.h"
 #include "net/transfer/TokenLogin.h"
 #include "net/transfer/TransferRules.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 

@@ -22,7 +22,6 @@
 #include "settings/account/OldMailCopies.h"
 #include "settings/account/TextNames.h"
 #include "settings/preferences/PageSection.h"
-#include "store/actions/MailActions.h"
 #include "store/config/Settings.h"
 #include "ui/base/Counts.h"
 #include "ui/base/Glyphs.h"

@@ -8,7 +8,6 @@
 #include "store/actions/StandardActions.h"
 #include "store/actions/TextNames.h"
 #include "store/msgbase/MessageTexts.h"
-#include "store/outbox/SecondDelivery.h"
 
 namespace mailer {
 

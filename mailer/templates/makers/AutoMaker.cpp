@@ -10,7 +10,6 @@
 #include "crypto/TemporaryFile.h"
 #include "message/content/ContentServices.h"
 #include "message/content/Secrecy.h"
-#include "message/content/SplitMessage.h"
 #include "message/maker/AutomaticMail.h"
 #include "message/maker/MessageCopy.h"
 #include "message/maker/Redirector.h"
