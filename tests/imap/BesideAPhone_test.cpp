@@ -654,16 +654,21 @@ TEST_P(BesideAPhone, UnsentMailStaysWhenTheUserCreatesALostOutboxAgain) {
     Account().Set(AccountProperty::ImapOutboxPath, Name("Work"));
     engine->service->Update();
     const TMailFolder& outbox = *engine->Tree().Outbox();
-    Other("add('" + Name("Work") + "', 'a')");
-    ASSERT_EQ(Synced(outbox), "a:");
-    GoOffline();
-    Other("mailboxes.remove(find_mailbox('" + Name("Work") + "'))");
-    ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {Name("Work")})));
-    EXPECT_EQ(engine->Tree().Outbox(), &Work());
-    EXPECT_EQ(Synced(outbox), "");
-    EXPECT_TRUE(std::ranges::any_of(engine->Tree().All(), [](const TMailFolder* each) {
-        return !each->IsImap() && Local(*each) == "a:";
-    }));
+    for (const std::string subject : {"a", "b"}) {
+        SCOPED_TRACE(subject);
+        const std::string mail = subject + ":";
+        Other("add('" + Name("Work") + "', '" + subject + "')");
+        ASSERT_EQ(Synced(outbox), mail);
+        GoOffline();
+        Other("mailboxes.remove(find_mailbox('" + Name("Work") + "'))");
+        if (subject == "b") Other("cut('CREATE')");
+        ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {Name("Work")})));
+        EXPECT_EQ(engine->Tree().Outbox(), &Work());
+        EXPECT_EQ(Synced(outbox), "");
+        EXPECT_TRUE(std::ranges::any_of(engine->Tree().All(), [&](const TMailFolder* each) {
+            return !each->IsImap() && Local(*each) == mail;
+        }));
+    }
 }
 
 // The UIDVALIDITY is the same, and the UIDs are as low as those of the last purge.

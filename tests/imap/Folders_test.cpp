@@ -159,6 +159,22 @@ TEST_P(Imap, ANewFolderLeavesTheMailOfALostOneAlone) {
     }
 }
 
+TEST_P(Imap, MailOfALostFolderStaysHoweverTheUserSpellsTheInboxAboveIt) {
+    const std::string below = server->Separator() + "Lost";
+    const TMailFolder& lost = Mailbox("INBOX" + below);
+    Other("add('INBOX" + below + "', 'old')");
+    ASSERT_EQ(Synced(lost), "old:");
+    GoOffline();
+    Other("ok(imap.delete('INBOX" + below + "'))");
+    // Cyrus creates the folder, but lists it only with capitals.
+    (void)engine->Run(MakeCreateFolderTask("", {"Inbox" + below}));
+    ASSERT_EQ(OnServer("INBOX" + below), "");
+    if (const TMailFolder* made = FindImapFolder(engine->Tree(), "INBOX" + below)) {
+        EXPECT_EQ(Synced(*made), "");
+    }
+    EXPECT_EQ(Local(lost), "old:");
+}
+
 TEST_P(Imap, MailOfALostFolderStaysIfTheProgramEndsWhileItIsCreatedAgain) {
     Mailbox("Lost");
     Other("add('Lost', 'old')");

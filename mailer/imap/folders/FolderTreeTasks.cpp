@@ -7,6 +7,7 @@
 #include "core/Unicode.h"
 #include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
+#include "imap/folders/TreeSync.h"
 #include "message/charsets/ImapNames.h"
 
 namespace mailer::imap {
@@ -109,12 +110,15 @@ protected:
         if (!lost) return lost.error();
         if (auto given = lost->empty() ? Status() : GiveUpNames(connection, *lost, rawName); !given)
             return given.error();
+        for (const Mirror& mirror : *lost)
+            if (mirror->Folder()->IsOutbox() && IsSameMailbox(mirror->RawName(), rawName))
+                lostOutbox_ = mirror;
         auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(rawName),
                               [&] { return Exists(connection, rawName); });
         // What waits in an Outbox is kept when its new mailbox is listed.
-        for (const Mirror& mirror : *lost)
-            if (reply && reply->Ok() && mirror->Folder()->IsOutbox() && mirror->RawName() == rawName)
-                if (auto forgotten = mirror->Forget(); !forgotten) return forgotten.error();
+        if (reply && reply->Ok() && lostOutbox_ && IsSameMailbox(lostOutbox_->RawName(), rawName))
+            if (auto forgotten = std::exchange(lostOutbox_, nullptr)->Forget(); !forgotten)
+                return forgotten.error();
         return reply;
     }
 
@@ -130,10 +134,10 @@ private:
         std::vector<Mirror> lost;
         for (const Mirror& mirror : known) {
             const std::string name = mirror->RawName();
-            if (!rawName.starts_with(name) || IsSameMailbox(name, "INBOX")) continue;
+            if (!MailboxKey(rawName).starts_with(MailboxKey(name)) || IsSameMailbox(name, "INBOX")) continue;
             const auto found = Find(connection, name);
             if (!found) return found.error();
-            const bool isThere = *found && ((*found)->isSelectable || name != rawName);
+            const bool isThere = *found && ((*found)->isSelectable || !IsSameMailbox(name, rawName));
             if (!isThere && HasMail(*mirror)) lost.push_back(mirror);
         }
         return lost;
@@ -149,15 +153,17 @@ private:
         for (const Mirror& mirror : lost) {
             const std::string name = mirror->RawName();
             const auto isAbove = [&](const ServerFolder& each) {
-                return !each.delimiter.empty() && rawName.starts_with(name + each.delimiter);
+                return !each.delimiter.empty() &&
+                       MailboxKey(rawName).starts_with(MailboxKey(name) + each.delimiter);
             };
-            if (name == rawName || std::ranges::any_of(present->listing->folders, isAbove))
+            if (IsSameMailbox(name, rawName) || std::ranges::any_of(present->listing->folders, isAbove))
                 present->replaced.push_back(name);
         }
         return applyNow(present);
     }
 
     const std::string rawRoot_;
+    Mirror lostOutbox_; // Its mailbox is being created, perhaps by an interrupted run.
     bool wasSent_ = false;
     std::weak_ptr<const void> released_; // What `held` was.
 };
