@@ -671,6 +671,26 @@ TEST_P(BesideAPhone, UnsentMailStaysWhenTheUserCreatesALostOutboxAgain) {
     }
 }
 
+// The one above it has mail, too, so it gets another name.
+TEST_P(BesideAPhone, ALostOutboxStaysWhereItIsWhenTheFolderAboveItReturns) {
+    const std::string work = Name("Work"), delimiter = Inbox().Get(ImapProperty::Delimiter),
+                      queue = work + delimiter + "Queue";
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath, queue);
+    engine->service->Update();
+    const TMailFolder& outbox = *engine->Tree().Outbox();
+    Other("create('" + queue + "'); add('" + queue + "', 'a'); add('" + work + "', 'w')");
+    ASSERT_EQ(Synced(outbox), "a:");
+    ASSERT_EQ(Synced(Work()), "w:");
+    GoOffline();
+    Other("for name in '" + queue + "', '" + work + "': mailboxes.remove(find_mailbox(name))");
+    ASSERT_TRUE(engine->Run(MakeCreateFolderTask("", {work + delimiter + "New"})));
+    EXPECT_EQ(Account().Get(AccountProperty::ImapOutboxPath), queue);
+    EXPECT_EQ(engine->Tree().Outbox(), &outbox);
+    EXPECT_EQ(Local(outbox), "a:");
+    EXPECT_EQ(Local(Box("Work_1")), "w:");
+}
+
 // The UIDVALIDITY is the same, and the UIDs are as low as those of the last purge.
 TEST_P(BesideAPhone, APurgeLeavesTheOldMailOfAReplacedFolder) {
     const std::string work = "'" + Name("Work") + "'";

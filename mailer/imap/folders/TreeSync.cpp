@@ -264,7 +264,8 @@ Status SetServerName(TMailFolder& folder, const std::string& newName,
 // Call this if the server has given the name of a folder to another mailbox. The folder keeps its local copy,
 // under a name that the server does not have. Otherwise, both would show the new mailbox, and deleting one of
 // them would delete both. Those below it that are still on the server keep their names. If the other mailbox
-// was renamed, its own subfolders have come along from `formerName`.
+// was renamed, its own subfolders have come along from `formerName`. If it is new, a lost Outbox below it
+// keeps its name, too, because the account creates it again there.
 Status GiveUpServerName(TMailFolder& folder, const std::optional<FolderListing>& listing,
                         const std::string& formerName = {}) {
     const FolderTree& tree = folder.Tree();
@@ -280,6 +281,7 @@ Status GiveUpServerName(TMailFolder& folder, const std::optional<FolderListing>&
     std::vector<TMailFolder*> lost = ServerBranch(folder);
     std::erase_if(lost, [&](const TMailFolder* each) {
         const std::string name = RawNameOf(*each);
+        if (each != &folder && formerName.empty() && each->Handle()->IsOutbox()) return true;
         return each != &folder && GetPresence(*each) != Presence::Missing &&
                (!listing || !IsCovered(*listing, *each) || index.contains(MailboxKey(name))) &&
                !FindImapFolder(tree, formerName + name.substr(oldName.size()));
