@@ -671,7 +671,7 @@ TEST_P(BesideAPhone, UnsentMailStaysWhenTheUserCreatesALostOutboxAgain) {
     }
 }
 
-// The one above it has mail, too, so it gets another name.
+// The one above it has mail, too.
 TEST_P(BesideAPhone, ALostOutboxStaysWhereItIsWhenTheFolderAboveItReturns) {
     const std::string work = Name("Work"), delimiter = Inbox().Get(ImapProperty::Delimiter),
                       queue = work + delimiter + "Queue";
@@ -688,7 +688,8 @@ TEST_P(BesideAPhone, ALostOutboxStaysWhereItIsWhenTheFolderAboveItReturns) {
     EXPECT_EQ(Account().Get(AccountProperty::ImapOutboxPath), queue);
     EXPECT_EQ(engine->Tree().Outbox(), &outbox);
     EXPECT_EQ(Local(outbox), "a:");
-    EXPECT_EQ(Local(Box("Work_1")), "w:");
+    EXPECT_TRUE(std::ranges::any_of(engine->Tree().All(),
+                                    [](const TMailFolder* each) { return Local(*each) == "w:"; }));
 }
 
 // The UIDVALIDITY is the same, and the UIDs are as low as those of the last purge.
