@@ -175,6 +175,37 @@ TEST_P(Imap, MailOfALostFolderStaysHoweverTheUserSpellsTheInboxAboveIt) {
     EXPECT_EQ(Local(lost), "old:");
 }
 
+// Its mail may be only here. Another program makes a mailbox of its name, or one below it.
+TEST_P(Imap, MailOfAMissingFolderStaysWhenTheServerGetsAnotherOfItsName) {
+    const FolderTree& tree = engine->Tree();
+    const auto lose = [&](const std::string& name) -> const TMailFolder& {
+        const TMailFolder& lost = Mailbox(name);
+        Other("add('" + name + "', 'old'); add('" + name + "', 'read', flags='(\\\\Seen)')");
+        EXPECT_EQ(Synced(lost), "old: read:S");
+        GoOffline();
+        Other("ok(imap.delete('" + name + "'))");
+        EXPECT_TRUE(engine->Run(MakeListFoldersTask("")));
+        EXPECT_EQ(GetPresence(lost), imap::Mailbox::Presence::Missing);
+        TakeNotices();
+        return lost;
+    };
+    const TMailFolder& same = lose("Same");
+    Other("create('Same'); add('Same', 'new'); add('Same', 'old')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(Synced(same), "new: old:");
+    EXPECT_EQ(same.GetCounts(), (FolderCounts{2, 2}));
+    const TMailFolder* kept = tree.FindByPath("Same.1");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "read:S") << "the server has the other one again";
+    EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("Same.1")));
+
+    const TMailFolder& above = lose("Above");
+    Mailbox("Above" + server->Separator() + "New");
+    (void)Synced(above);
+    kept = tree.FindByPath("Above.1"); // Some servers make the one above, too.
+    EXPECT_EQ(Local(kept ? *kept : above), "old: read:S");
+}
+
 TEST_P(Imap, MailOfALostFolderStaysIfTheProgramEndsWhileItIsCreatedAgain) {
     Mailbox("Lost");
     Other("add('Lost', 'old')");

@@ -104,18 +104,18 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.
     if (!status) return connection.IsBroken() ? status.error() : Status();
-    // What a standard folder has to take cannot wait until the server has listed its folders.
-    const bool isReturning =
-        mirror_->GetState().presence == Mailbox::Presence::Missing && !mirror_->GetSettings().isStandard;
-    if (!isReturning) mirror_->OnPresence(Mailbox::Presence::Selectable);
-    if (isReturning || mirror_->HasOtherServer()) {
+    if (mirror_->GetState().presence == Mailbox::Presence::Missing || mirror_->HasOtherServer()) {
         const std::shared_ptr<Mailbox> selected = connection.Selected();
         const Status settled = connection.Select(mirror_);
         const Status back = selected ? connection.Select(selected) : Status();
-        if (!settled && (isReturning || connection.IsBroken() || settled.error().kind == ErrorKind::Busy))
+        // What a standard folder has to take cannot wait until the server has listed its folders.
+        const bool isOther =
+            !settled && settled.error().kind == ErrorKind::NotFound && !mirror_->GetSettings().isStandard;
+        if (!settled && (isOther || connection.IsBroken() || settled.error().kind == ErrorKind::Busy))
             return settled;
         if (!back) return back;
     }
+    mirror_->OnPresence(Mailbox::Presence::Selectable);
     const Status noted = before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);
     listedBelow_ = mirror_->GetState().uidNext;
     return noted;

@@ -175,7 +175,9 @@ bool EmptiesTrash(const Recipe& recipe, const TMailFolder& folder) {
 }
 
 Status Follow(const Recipe& recipe, const Job::Step& local, Job& job, const Place& place) {
-    if (!place || place.mirror->GetState().presence != Mailbox::Presence::Selectable) return {};
+    if (!place || (place.mirror->GetState().presence != Mailbox::Presence::Selectable &&
+                   !place.mirror->IsListedAgain()))
+        return {};
     AnnounceQueue(job);
     if (local.run) {
         const std::size_t problems = job.result.problems;

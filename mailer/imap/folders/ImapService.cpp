@@ -114,6 +114,12 @@ Error NotFetched(const FolderHandle& folder) {
                                    : Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotStored));
 }
 
+bool IsSelectable(const FolderTreeTask& task, const std::string& rawName) {
+    return task.listing && std::ranges::any_of(task.listing->folders, [&](const ServerFolder& folder) {
+               return folder.isListed && folder.isSelectable && IsSameMailbox(folder.rawName, rawName);
+           });
+}
+
 }
 
 class ImapService::Parts final : public RemoteParts {
@@ -439,6 +445,7 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const bool isFirst = task.listing && inbox && inbox->Get(ImapProperty::Delimiter).empty();
     const Status applied = ApplyFolderTreeTask(store_.Folders(user), task);
     using Counting = TImapFoldersCounterStatusTask;
+    std::vector<Mirror> returning;
     for (const Mirror& mirror : account->Mirrors()) {
         const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber());
         if (!folder) continue;
@@ -448,6 +455,9 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
             account->SendChanges(mirror);
             account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
         }
+        if (GetPresence(*folder) == Mailbox::Presence::Missing &&
+            IsSelectable(task, folder->Get(FolderProperty::ImapName)))
+            returning.push_back(mirror);
         if (GetPresence(*folder) != Mailbox::Presence::NotSelectable || mirror->UidValidity() == 0) continue;
         // A folder that has others below it keeps its name on the server when it is deleted.
         if (IsSameMailbox(mirror->RawName(), task.deleted))
@@ -458,6 +468,10 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
             account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
     }
     UpdateAccount(Ref(&account->User()));
+    for (const Mirror& mirror : returning) {
+        mirror->NoteListedAgain();
+        account->OnOutOfStep(mirror);
+    }
     if (applied && task.listing && context_.offerServerFolders)
         if (auto offers = TakeServerFolderOffers(store_.Folders(user), *task.listing); !offers.empty())
             Post([this, number = user.Number(), offers = std::move(offers)] {

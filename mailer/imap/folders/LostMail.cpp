@@ -130,40 +130,44 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
     return true;
 }
 
-void KeepUnsentMail(ImapAccount& account, TImapFolderWatcher& outbox) {
-    const auto found = outbox.FindDroppedUnsent();
+void KeepLostMail(ImapAccount& account, TImapFolderWatcher& mirror) {
+    const auto found = mirror.FindOnlyHere();
     if (!found) return LogError("IMAP", found.error().text);
     if (found->empty()) return;
+    const bool isOutbox = mirror.Folder()->IsOutbox();
     Numbers dropped = *found;
     std::set<std::string, std::less<>> present;
     const auto note = [&](const MessageRow& row) {
         present.emplace(row.Text(MessageField::MessageId));
         return true;
     };
-    FolderBase base = outbox.Folder()->OpenBase();
+    FolderBase base = mirror.Folder()->OpenBase();
     // Another computer may only have marked as deleted what it has sent.
     Status done = base->ForEach({.exclude = MessageFlag::GoneFromServer}, note);
     std::erase_if(dropped, [&](MessageNumber number) {
         const auto message = base->GetMessage(number);
-        // All that was written here has an id.
         const std::string_view id = message ? (*message)->Get(MessageField::MessageId) : "";
-        return id.empty() || present.contains(id);
+        // All that was written here has an id.
+        return id.empty() ? isOutbox : present.contains(id);
     });
     if (done && !dropped.empty()) {
-        // Another computer may have sent them before.
-        const auto kept = CopyToLocalFolder(
-            account, outbox, std::move(dropped),
-            {.setFlags = MessageFlag::Parked, .setExtendedFlags = ExtendedFlag::MayHaveArrived});
+        // Another computer may have sent what was in an Outbox.
+        const MessageValues unsent{.setFlags = MessageFlag::Parked,
+                                   .setExtendedFlags = ExtendedFlag::MayHaveArrived};
+        const auto kept =
+            CopyToLocalFolder(account, mirror, std::move(dropped), isOutbox ? unsent : MessageValues());
         if (kept) {
-            NoteMove(account, outbox, *kept);
-            TellUser(FormatText(NamedText::ImapOutboxMailKept, outbox.DisplayName(), kept->copies.size(),
-                                kept->folder->DisplayName()));
+            NoteMove(account, mirror, *kept);
+            const std::string folder = kept->folder->DisplayName();
+            TellUser(isOutbox ? FormatText(NamedText::ImapOutboxMailKept, mirror.DisplayName(),
+                                           kept->copies.size(), folder)
+                              : FormatText(NamedText::ImapLostMailKept, mirror.DisplayName(), folder));
         } else {
             done = kept.error();
         }
     }
     if (done)
-        if (const auto settled = base->Change(*found, {.clearFlags = TImapFolderWatcher::kDroppedUnsent});
+        if (const auto settled = base->Change(*found, {.clearFlags = TImapFolderWatcher::kOnlyHere});
             !settled)
             done = settled.error();
     if (!done && !account.StopToken().stop_requested()) TellUser(done.error().text);

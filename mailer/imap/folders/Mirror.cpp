@@ -146,10 +146,21 @@ void Watcher::SetPresence(Presence presence) {
     ChangeState([&](State& state) {
         if (state.presence == presence) return;
         inStep_ = {};
+        isListedAgain_ = false;
         if (presence == Presence::Missing) state.lastSeen = seen_;
         state.presence = presence;
     });
     if (isNewlyMissing) HideUnread();
+}
+
+void Watcher::NoteListedAgain() {
+    const std::lock_guard lock(mutex_);
+    isListedAgain_ = true;
+}
+
+bool Watcher::IsListedAgain() const {
+    const std::lock_guard lock(mutex_);
+    return isListedAgain_;
 }
 
 void Watcher::HideUnread() { folder_->SetCounts({folder_->GetCounts().total, 0}); }
@@ -173,8 +184,11 @@ void Watcher::ReportUnsent() {
 }
 
 void Watcher::OnPresence(Presence presence) {
-    // A standard folder is created again when the account needs it.
-    if (presence == Presence::NotSelectable && GetSettings().isStandard) presence = Presence::Missing;
+    // A standard folder is created again when the account needs it. The mail of a missing one may be only
+    // here.
+    const bool keepsMail = GetState().presence == Presence::Missing && folder_->GetCounts().total > 0;
+    if (presence == Presence::NotSelectable && (GetSettings().isStandard || keepsMail))
+        presence = Presence::Missing;
     const bool isLost = presence == Presence::Missing && GetState().presence == Presence::Selectable;
     SetPresence(presence);
     if (isLost) ReportUnsent();
@@ -336,27 +350,30 @@ Status Watcher::Forget(bool hasCopies) {
 }
 
 Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, bool hasCopies) {
-    Numbers gone, unsent;
+    Numbers gone, kept;
+    // What was in the Trash has been deleted twice.
+    const bool isMissing = GetState().presence == Presence::Missing && GetSettings().use != SpecialUse::Trash;
     // When the account gets another server, the user decides what happens to the old mail.
-    const bool keepsUnsent = folder_->IsOutbox() && !hasCopies &&
-                             (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server));
+    const bool keepsMail = (folder_->IsOutbox() || isMissing) && !hasCopies &&
+                           (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server));
     std::uint32_t newest = 0;
     std::size_t queued = 0;
     Status done =
         folder_->OpenBase()->ForEach({.exclude = MessageFlag::GoneFromServer}, [&](const MessageRow& row) {
             const OutgoingState state = GetOutgoingState(row.Record());
-            (keepsUnsent && state != OutgoingState::Gone ? unsent : gone).push_back(row.Record().number);
+            (keepsMail && state != OutgoingState::Gone ? kept : gone).push_back(row.Record().number);
             queued += state == OutgoingState::Queued || state == OutgoingState::Postponed;
             if (!row.Record().Is(MessageFlag::AwaitsRules)) newest = std::max(newest, row.Record().received);
             return true;
         });
-    if (done) done = MarkGone(unsent, kDroppedUnsent);
+    if (done) done = MarkGone(kept, kOnlyHere);
     if (done) done = MarkGone(gone);
     if (!done) return done;
     index_.emplace();
     std::size_t lost = 0;
     for (const PendingChange& change : Pending().All()) lost += change.uids.size();
-    if (lost != 0 && !hasCopies) TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
+    if (lost != 0 && !hasCopies && !isMissing)
+        TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
     if (queued != 0 && folder_->IsOutbox() && !hasCopies)
         TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
     ChangeState([&](State& state) {
@@ -373,15 +390,14 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     return Pending().RemoveFirst(Pending().All().size());
 }
 
-Result<Numbers> Watcher::FindDroppedUnsent() const {
-    Numbers unsent;
-    if (!folder_->IsOutbox()) return unsent;
+Result<Numbers> Watcher::FindOnlyHere() const {
+    Numbers found;
     const Status walked = folder_->OpenBase()->ForEach(
-        {.require = MessageFlag::GoneFromServer | kDroppedUnsent, .exclude = 0}, [&](const MessageRow& row) {
-            unsent.push_back(row.Record().number);
+        {.require = MessageFlag::GoneFromServer | kOnlyHere, .exclude = 0}, [&](const MessageRow& row) {
+            found.push_back(row.Record().number);
             return true;
         });
-    return walked ? Result(std::move(unsent)) : walked.error();
+    return walked ? Result(std::move(found)) : walked.error();
 }
 
 Status Watcher::DropCopies() {

@@ -100,6 +100,10 @@ public:
     bool TakeReplaced();
     // Notes what a folder listing reports. Main thread.
     void SetPresence(Presence presence);
+    // Call this if the server lists a missing folder again. Until it is selected, it counts as missing,
+    // because its mail may be only here.
+    void NoteListedAgain();
+    bool IsListedAgain() const;
     // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
     Status GiveUp();
     // Tells which server the session is connected to, and as which user.
@@ -114,12 +118,12 @@ public:
     // been copied elsewhere, with the changes that the server has not got, the user is not told that they are
     // lost.
     Status Forget(bool hasCopies = false);
-    // Marks messages that are gone, for FindDroppedUnsent. Rules never wait for these, and older versions,
+    // Marks messages that are gone, for FindOnlyHere. Rules never wait for these, and older versions,
     // which left drafts parked, did not store this flag.
-    static constexpr std::uint32_t kDroppedUnsent = MessageFlag::AwaitsRules;
-    // Returns what an Outbox held when its mailbox was replaced, even in an earlier run. Clear
-    // kDroppedUnsent once they need not be kept.
-    Result<std::vector<MessageNumber>> FindDroppedUnsent() const;
+    static constexpr std::uint32_t kOnlyHere = MessageFlag::AwaitsRules;
+    // Returns what an Outbox or a missing folder held when it got another mailbox, even in an earlier run.
+    // Clear kOnlyHere once they need not be kept.
+    Result<std::vector<MessageNumber>> FindOnlyHere() const;
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, or rules yet to run. In
     // an Outbox, all stay, because another program may have deleted its mailbox unnoticed.
@@ -200,7 +204,7 @@ private:
     Status EnsureIndex();
     MessageNumber Find(Uid uid) const;
     void AddToIndex(std::span<const Uid> uids, std::span<const MessageNumber> numbers);
-    // `mark` is 0 or kDroppedUnsent.
+    // `mark` is 0 or kOnlyHere.
     Status MarkGone(std::span<const MessageNumber> numbers, std::uint32_t mark = 0);
     Status Remove(std::vector<MessageNumber> gone);
     // Removes what a listing has made of these messages in an Outbox.
@@ -225,6 +229,7 @@ private:
     std::uint32_t listedUntil_ = 0;
     std::uint32_t seen_ = 0;  // See NoteSeen. 0 if not in this run.
     bool isReplaced_ = false; // See TakeReplaced.
+    bool isListedAgain_ = false;
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;

@@ -193,8 +193,6 @@ Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror
 
 Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
                    std::uint32_t uidValidity) {
-    // Without this setting, nothing would follow the rename until the user checks for mail.
-    if (!account.User().Get(AccountProperty::ImapUpdateSubscription)) return {};
     const auto entries = missing.ReadEntries();
     if (!entries) return entries.error();
     if (entries->empty()) return {};
@@ -204,10 +202,14 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
         const bool isPutOff = !isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy);
         return isSame || isPutOff ? isSame : false;
     };
-    const auto isBack = hasMailOf(missing);
+    const auto isBack = uidValidity == missing.UidValidity() ? hasMailOf(missing) : false;
     if (!isBack) return isBack.error();
     if (*isBack) return {};
-    const std::vector<Mirror> all = account.Mirrors();
+    // A list of the server's folders has found the renamed ones. Without this setting, nothing would follow
+    // the rename until the user checks for mail.
+    const bool awaitsList =
+        !missing.IsListedAgain() && account.User().Get(AccountProperty::ImapUpdateSubscription);
+    const std::vector<Mirror> all = awaitsList ? account.Mirrors() : std::vector<Mirror>();
     for (const Mirror& each : all) {
         const TImapFolderWatcher::State state = each->GetState();
         if (each.get() == &missing || state.uidValidity != uidValidity ||
@@ -223,7 +225,7 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
         return Error(ErrorKind::NotFound,
                      FormatText(NamedText::ImapFolderNotOnServer, missing.DisplayName()));
     }
-    return {};
+    return missing.Forget();
 }
 
 Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,

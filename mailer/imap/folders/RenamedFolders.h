@@ -16,7 +16,8 @@ Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror
 
 // Call this when the server has the name of a missing folder again, and that mailbox is selected. Fails with
 // NotFound if it is another of the account's folders that another program has renamed. The tree follows that
-// after the next list of the server's folders, and the missing folder's mail, which is only here, stays.
+// after the next list of the server's folders, and the missing folder's mail, which is only here, stays. If
+// it is a new mailbox, KeepLostMail moves that mail to a local folder.
 Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
                    std::uint32_t uidValidity);
 

@@ -450,8 +450,11 @@ Result<TMailFolder*> AddFolderForLostMail(const TMailFolder& lost) {
 
 namespace {
 
-// A standard folder is created again when the account needs it, so until then, it counts as missing.
+// A standard folder is created again when the account needs it, so until then, it counts as missing. The mail
+// of a missing folder may be only here, so it stays missing until the messages of its new mailbox have been
+// compared (CheckReturn).
 Presence PresenceOf(const ServerFolder& listed, const TMailFolder& folder) {
+    if (GetPresence(folder) == Presence::Missing && folder.GetCounts().total > 0) return Presence::Missing;
     if (listed.isSelectable) return Presence::Selectable;
     return FolderTree::CanBeDeleted(folder) ? Presence::NotSelectable : Presence::Missing;
 }

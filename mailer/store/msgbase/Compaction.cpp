@@ -22,8 +22,8 @@ Status ConfirmDeleted(const OpenFiles& files, const MessageRecord& record) {
     return *agrees ? Status() : DamageFound();
 }
 
-// A message that has gone from its server awaits no rules. With both flags, it was unsent in an Outbox whose
-// mailbox another program has replaced, and may exist only here until the new mailbox has been listed.
+// A message that has gone from its server awaits no rules. With both flags, it may exist only here, because
+// another program has replaced its mailbox, and the new one has not been listed yet.
 bool IsNeeded(const MessageRecord& record) {
     return record.Live() || (record.Is(MessageFlag::GoneFromServer) && record.Is(MessageFlag::AwaitsRules));
 }

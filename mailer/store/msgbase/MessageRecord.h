@@ -42,7 +42,7 @@ inline constexpr std::uint32_t UtcTimes = 1u << 27; // only in stored index reco
 inline constexpr std::uint32_t TagsChanged = 1u << 28;
 inline constexpr std::uint32_t Damaged = 1u << 29; // The text is not what was stored; the user has been told.
 inline constexpr std::uint32_t AwaitsRules =
-    1u << 30; // The arrival hooks have not finished. If GoneFromServer: unsent, from a replaced Outbox.
+    1u << 30; // The arrival hooks have not finished. If GoneFromServer: it may exist only here.
 
 inline constexpr std::uint32_t Incomplete = NoBody | HeaderOnly | SomeParts;
 }
