@@ -110,16 +110,8 @@ protected:
         if (!lost) return lost.error();
         if (auto given = lost->empty() ? Status() : GiveUpNames(connection, *lost, rawName); !given)
             return given.error();
-        for (const Mirror& mirror : *lost)
-            if (mirror->Folder()->IsOutbox() && IsSameMailbox(mirror->RawName(), rawName))
-                lostOutbox_ = mirror;
-        auto reply = SendOnce(connection, TImapRfcCommand("CREATE").String(rawName),
-                              [&] { return Exists(connection, rawName); });
-        // What waits in an Outbox is kept when its new mailbox is listed.
-        if (reply && reply->Ok() && lostOutbox_ && IsSameMailbox(lostOutbox_->RawName(), rawName))
-            if (auto forgotten = std::exchange(lostOutbox_, nullptr)->Forget(); !forgotten)
-                return forgotten.error();
-        return reply;
+        return SendOnce(connection, TImapRfcCommand("CREATE").String(rawName),
+                        [&] { return Exists(connection, rawName); });
     }
 
     static Result<bool> Exists(TImapThread& connection, const std::string& rawName, bool expected = true) {
@@ -163,7 +155,6 @@ private:
     }
 
     const std::string rawRoot_;
-    Mirror lostOutbox_; // Its mailbox is being created, perhaps by an interrupted run.
     bool wasSent_ = false;
     std::weak_ptr<const void> released_; // What `held` was.
 };
