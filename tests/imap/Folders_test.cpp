@@ -107,6 +107,28 @@ TEST_P(Imap, MailOfAStandardFolderStaysWhenTheServerLosesTheFolder) {
     EXPECT_FALSE(tree.FindByPath("Trash.1")) << "what was there had been deleted";
 }
 
+// Another program has deleted both, and nobody has noticed.
+TEST_P(Imap, MailOfAFolderStaysWhenTheOutboxBelowItIsMadeAgain) {
+    const std::string queue = "Mine" + server->Separator() + "Queue";
+    const TMailFolder& mine = Mailbox("Mine");
+    Other("add('Mine', 'old')");
+    ASSERT_EQ(Synced(mine), "old:");
+    Mailbox(queue);
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath, queue);
+    engine->service->Update();
+    GoOffline();
+    Other("ok(imap.delete('" + queue + "')); ok(imap.delete('Mine'))");
+    const auto store = engine->actions.CreateStoreAction(engine->Tree().Outbox()->Handle());
+    store->messages = {NewMessage::FromBytes("Message-ID: <a@mail.test>\r\nSubject: a\r\n\r\nText")};
+    EXPECT_TRUE(engine->Run(store).AllDone());
+    EXPECT_EQ(OnServer(queue), "a:D");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    (void)Synced(mine);
+    EXPECT_TRUE(std::ranges::any_of(engine->Tree().All(),
+                                    [](const TMailFolder* each) { return Local(*each) == "old:"; }));
+}
+
 TEST_P(Imap, OldMailStaysWhenTheUserCreatesALostSentFolderAgain) {
     Account().Set(AccountProperty::ImapServerSent, true);
     Account().Set(AccountProperty::ImapSentPath, "Done");

@@ -29,6 +29,22 @@ Result<bool> IsLost(TImapThread& connection, const std::string& rawName) {
     });
 }
 
+// With a mailbox, some servers make those above it again. What was there may be only here, so they must count
+// as missing before.
+Status NoteLostAbove(TImapThread& connection, const ImapAccount& account, const std::string& rawName) {
+    const std::vector<Mirror> all = account.Mirrors();
+    for (const Mirror& mirror : all) {
+        const std::string name = mirror->RawName();
+        if (!rawName.starts_with(name) || name == rawName || IsSameMailbox(name, "INBOX") ||
+            mirror->GetState().presence != Mailbox::Presence::Selectable)
+            continue;
+        const auto isLost = IsLost(connection, name);
+        if (!isLost) return isLost.error();
+        if (*isLost) mirror->OnPresence(Mailbox::Presence::Missing);
+    }
+    return {};
+}
+
 Result<Numbers> CopyTo(FolderHandle& target, FolderHandle& source, std::span<const MessageNumber> numbers,
                        const std::stop_token& stop, const MessageValues& values) {
     FolderBase from = source.OpenBase(), to = target.OpenBase();
@@ -92,6 +108,7 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
     const std::string name = lost.RawName();
     const auto isLost = IsLost(connection, name);
     if (!isLost || !*isLost) return isLost;
+    if (auto noted = NoteLostAbove(connection, account, name); !noted) return noted.error();
     Numbers numbers;
     std::size_t unsent = 0;
     const Status read = lost.Folder()->OpenBase()->ForEach({}, [&](const MessageRow& row) {
