@@ -497,6 +497,44 @@ TEST_P(BesideAPhone, AMissingFolderKeepsItsMailWhenAnotherGetsItsName) {
     EXPECT_EQ(Local(lost), "c:");
 }
 
+TEST_P(BesideAPhone, AFolderThatTheServerHidesForAMomentIsBackWhileItIsOnTheScreen) {
+    Other("add('" + Name("Work") + "', 'a')");
+    for (const TMailFolder* folder : engine->Tree().All())
+        if (folder->IsImap()) (void)Synced(*folder);
+    ASSERT_EQ(Synced(Work()), "a:"); // A connection has selected it now.
+    const auto lists = [&](const std::string& change) {
+        Other(change);
+        EXPECT_TRUE(engine->Run(MakeListFoldersTask("")));
+    };
+    lists("Session.hidden = find_mailbox('" + Name("Work") + "'); mailboxes.remove(Session.hidden)");
+    EXPECT_EQ(GetPresence(Work()), imap::Mailbox::Presence::Missing);
+    lists("mailboxes.append(Session.hidden)");
+    EXPECT_TRUE(Eventually([&] { return GetPresence(Work()) == imap::Mailbox::Presence::Selectable; }));
+    EXPECT_TRUE(Eventually([&] { return Work().GetCounts() == FolderCounts{1, 1}; }));
+}
+
+TEST_P(BesideAPhone, AMissingFolderThatWasOnTheScreenKeepsItsMailWhenOtherMailIsStoredThere) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a')");
+    for (const TMailFolder* folder : engine->Tree().All())
+        if (folder->IsImap()) (void)Synced(*folder);
+    ASSERT_EQ(Synced(Work()), "a:"); // A connection has selected it now.
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(Work()), imap::Mailbox::Presence::Missing);
+    Other("create(" + work + ")");
+    const auto store = engine->actions.CreateStoreAction(Work().Handle());
+    store->messages = {NewMessage::FromBytes("Subject: b\r\nMessage-ID: <b@mail.test>\r\n\r\nText\r\n")};
+    EXPECT_TRUE(engine->Run(store).AllDone());
+    EXPECT_EQ(Synced(Work()), "b:");
+    const auto folders = engine->Tree().All();
+    const auto kept = std::ranges::find_if(folders, [](const TMailFolder* folder) {
+        return !folder->IsImap() && folder->GetName().starts_with("Work");
+    });
+    ASSERT_NE(kept, folders.end());
+    EXPECT_EQ(Local(**kept), "a:");
+}
+
 TEST_P(BesideAPhone, ARenamedFolderMayGetMailWhileABusyServerRefusesToShowIt) {
     const std::string other = "'" + Name("Other") + "'";
     Other("add('" + Name("Work") + "', 'a')");

@@ -86,6 +86,7 @@ public:
     std::string RawName() const override { return GetSettings().rawName; }
     std::string DisplayName() const override { return folder_->DisplayName(); }
     std::uint32_t UidValidity() const override { return GetState().uidValidity; }
+    bool IsMissing() const override { return GetState().presence == Presence::Missing; }
     Status OnSelecting(TImapThread& connection, std::uint32_t uidValidity) override;
     Result<bool> OnSelected(const MailboxState& state) override;
     bool HasFlagsOf(std::uint64_t modSeq) const override;

@@ -205,7 +205,8 @@ Result<Reply> TImapThread::SendSelect(const std::string& rawName) {
 
 Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     const std::string name = mailbox->RawName();
-    if (selected_ == mailbox && selectedName_ == name && mailbox->UidValidity() == state_.uidValidity)
+    if (selected_ == mailbox && selectedName_ == name && mailbox->UidValidity() == state_.uidValidity &&
+        !mailbox->IsMissing())
         return {};
     auto reply = SendSelect(name);
     if (reply && reply->name == "NO" && !IsTemporary(*reply)) {

@@ -35,6 +35,9 @@ public:
     virtual std::string DisplayName() const = 0;
     // The UIDVALIDITY of the local copy; 0 before the first contact.
     virtual std::uint32_t UidValidity() const = 0;
+    // Returns whether the server had lost the mailbox. Its name may mean another one now, so a connection
+    // that still has it selected selects it again.
+    virtual bool IsMissing() const { return false; }
 
     // Called after SELECT, before anything else. It may ask the server whether this is still the mailbox that
     // the local copy mirrors. What the server reports meanwhile is not passed to the mailbox.
