@@ -228,6 +228,47 @@ TEST_P(Imap, MailOfAMissingFolderStaysWhenTheServerGetsAnotherOfItsName) {
     EXPECT_EQ(Local(kept ? *kept : above), "old: read:S");
 }
 
+// After a server has been restored or moved, its messages have new UIDs, and some have no Message-ID.
+TEST_P(Imap, AMissingFolderThatComesBackWithItsMailLeavesNoCopies) {
+    TMailFolder& box = Mailbox("Box");
+    const std::string fill = "add('Box', 'a'); ok(imap.append('Box', None, None, no_id('Hello')))";
+    Other(fill);
+    ASSERT_EQ(Synced(box), "a: d:");
+    GoOffline();
+    Other("ok(imap.delete('Box'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(box), imap::Mailbox::Presence::Missing);
+    TakeNotices();
+    Other("create('Box'); " + fill);
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_EQ(Synced(box), "a: d:");
+    EXPECT_EQ(engine->Tree().FindByPath("Box.1"), nullptr);
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
+TEST_P(Imap, MailOfAMissingFolderIsKeptByTheNextStartIfTheProgramEndsWhileTheNewOneIsListed) {
+    TMailFolder& box = Mailbox("Box");
+    Other("add('Box', 'old')");
+    ASSERT_EQ(Synced(box), "old:");
+    GoOffline();
+    Other("ok(imap.delete('Box'))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Other("create('Box'); add('Box', 'new')");
+    engine->service->RequestFolderContents(*box.Handle(), true);
+    const Mirror mirror = engine->service->Locate(*box.Handle()).mirror;
+    ASSERT_TRUE(WaitUntil([&] { return Local(box) == "new:"; }));
+    // The main thread, which makes the folder for the old mail, serves no requests any more.
+    engine->store.Context().mainQueue.Close();
+    ASSERT_TRUE(WaitUntil([&] { return mirror->GetState().uidNext != 0; }));
+    Start();
+    const TMailFolder* again = FindImapFolder(engine->Tree(), "Box");
+    ASSERT_TRUE(again);
+    EXPECT_EQ(Synced(*again), "new:");
+    const TMailFolder* kept = engine->Tree().FindByPath("Box.1");
+    ASSERT_TRUE(kept);
+    EXPECT_EQ(Local(*kept), "old:");
+}
+
 TEST_P(Imap, MailOfALostFolderStaysIfTheProgramEndsWhileItIsCreatedAgain) {
     Mailbox("Lost");
     Other("add('Lost', 'old')");

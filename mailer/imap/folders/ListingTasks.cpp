@@ -373,7 +373,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     // Flags that were reported for a summary on its way into the base have not been applied.
     if (hasNew && !(entries = mirror_->ReadEntries(account_.StopToken()))) return entries.error();
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
-    if (!wasListed || mirror_->Folder()->IsOutbox()) KeepLostMail(account_, *mirror_);
+    KeepLostMail(account_, *mirror_);
     const Uid listedBelow = firstUnlisted_ != 0 ? firstUnlisted_ : uidNext;
     if (auto noted = mirror_->NoteListed(listedBelow); !noted) return noted;
     if (firstUnlisted_ == 0 && receivesMail)

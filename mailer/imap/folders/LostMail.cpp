@@ -153,9 +153,14 @@ void KeepLostMail(ImapAccount& account, TImapFolderWatcher& mirror) {
     if (found->empty()) return;
     const bool isOutbox = mirror.Folder()->IsOutbox();
     Numbers dropped = *found;
-    std::set<std::string, std::less<>> present;
+    // Some messages have no Message-ID.
+    const auto identityOf = [](std::string_view id, std::string_view subject, const MessageRecord& record) {
+        return id.empty() ? std::to_string(record.date) + ' ' + std::string(subject) : std::string(id);
+    };
+    std::set<std::string> present;
     const auto note = [&](const MessageRow& row) {
-        present.emplace(row.Text(MessageField::MessageId));
+        present.insert(
+            identityOf(row.Text(MessageField::MessageId), row.Text(MessageField::RawSubject), row.Record()));
         return true;
     };
     FolderBase base = mirror.Folder()->OpenBase();
@@ -165,7 +170,9 @@ void KeepLostMail(ImapAccount& account, TImapFolderWatcher& mirror) {
         const auto message = base->GetMessage(number);
         const std::string_view id = message ? (*message)->Get(MessageField::MessageId) : "";
         // All that was written here has an id.
-        return id.empty() ? isOutbox : present.contains(id);
+        if (!message || (isOutbox && id.empty())) return isOutbox;
+        return present.contains(
+            identityOf(id, (*message)->Get(MessageField::RawSubject), (*message)->record));
     });
     if (done && !dropped.empty()) {
         // Another computer may have sent what was in an Outbox.
