@@ -535,6 +535,40 @@ TEST_P(BesideAPhone, AMissingFolderThatWasOnTheScreenKeepsItsMailWhenOtherMailIs
     EXPECT_EQ(Local(**kept), "a:");
 }
 
+// The cache may be cleared at each exit.
+TEST_P(BesideAPhone, ClearingTheCacheSparesAMissingFolderUntilItsNewMailboxIsSelected) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a')");
+    ASSERT_EQ(Synced(Work()), "a:");
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(Work()), imap::Mailbox::Presence::Missing);
+    Other("create(" + work + "); refuse('SELECT', 'NO Not today', 1000)");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    engine->Run(kClearCacheJob, Work());
+    EXPECT_EQ(Local(Work()), "a:");
+}
+
+// What it showed is in other folders too.
+TEST_P(BesideAPhone, AFolderForFlaggedMailLeavesNoCopiesWhenTheServerMakesItAgain) {
+    const std::string name = "'" + Name("Starred") + "'";
+    const auto show = [&](const std::string& subject) {
+        Other("mailboxes.append(Mailbox(" + name + ", '\\\\Flagged \\\\HasNoChildren')); add(" + name +
+              ", '" + subject + "')");
+        EXPECT_TRUE(engine->Run(MakeListFoldersTask("")));
+        EXPECT_EQ(Synced(Box("Starred")), subject + ":");
+    };
+    show("a");
+    Other("mailboxes.remove(find_mailbox(" + name + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(Box("Starred")), imap::Mailbox::Presence::Missing);
+    const std::size_t count = engine->Tree().All().size();
+    TakeNotices();
+    show("b");
+    EXPECT_EQ(engine->Tree().All().size(), count);
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 TEST_P(BesideAPhone, ARenamedFolderMayGetMailWhileABusyServerRefusesToShowIt) {
     const std::string other = "'" + Name("Other") + "'";
     Other("add('" + Name("Work") + "', 'a')");

@@ -351,8 +351,10 @@ Status Watcher::Forget(bool hasCopies) {
 
 Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, bool hasCopies) {
     Numbers gone, kept;
-    // What was in the Trash has been deleted twice.
-    const bool isMissing = GetState().presence == Presence::Missing && GetSettings().use != SpecialUse::Trash;
+    // What was in the Trash has been deleted twice. Flagged and important messages are in other folders too.
+    const SpecialUse use = GetSettings().use;
+    const bool isMissing =
+        IsMissing() && use != SpecialUse::Trash && use != SpecialUse::Flagged && use != SpecialUse::Important;
     // When the account gets another server, the user decides what happens to the old mail.
     const bool keepsMail = (folder_->IsOutbox() || isMissing) && !hasCopies &&
                            (!HasOtherServer() || HasOnlyGotDomain(folder_->Account(), GetState().server));
@@ -401,6 +403,7 @@ Result<Numbers> Watcher::FindOnlyHere() const {
 }
 
 Status Watcher::DropCopies() {
+    if (IsMissing()) return {};
     const std::lock_guard lock(baseMutex_);
     Numbers dropped;
     Uid highest = 0;

@@ -127,7 +127,8 @@ public:
     Result<std::vector<MessageNumber>> FindOnlyHere() const;
     // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
     // and so are messages with something that the server does not have: a memo, tags, or rules yet to run. In
-    // an Outbox, all stay, because another program may have deleted its mailbox unnoticed.
+    // an Outbox, all stay, because another program may have deleted its mailbox unnoticed. So do those of a
+    // missing folder.
     Status DropCopies();
     // Returns the messages that are on the server, by ascending UID. Fails with Cancelled after a stop.
     Result<std::vector<Entry>> ReadEntries(std::stop_token stop = {});
