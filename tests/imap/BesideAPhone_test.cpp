@@ -569,6 +569,22 @@ TEST_P(BesideAPhone, AFolderForFlaggedMailLeavesNoCopiesWhenTheServerMakesItAgai
     EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
 }
 
+// A server may hide its folders for a while, and the phone goes on using them.
+TEST_P(BesideAPhone, WhatHasLeftAHiddenFolderDoesNotComeBack) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("for number, box in enumerate(mailboxes): box.validity = 10 + number\nadd(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Inbox()), "");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    Other("hidden = find_mailbox(" + work + "); mailboxes.remove(hidden)");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(Work()), imap::Mailbox::Presence::Missing);
+    const std::size_t count = engine->Tree().All().size();
+    Other("hidden.entries.clear(); mailboxes.append(hidden)");
+    EXPECT_EQ(Synced(Work()), "");
+    EXPECT_EQ(engine->Tree().All().size(), count);
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 TEST_P(BesideAPhone, ARenamedFolderMayGetMailWhileABusyServerRefusesToShowIt) {
     const std::string other = "'" + Name("Other") + "'";
     Other("add('" + Name("Work") + "', 'a')");

@@ -114,6 +114,13 @@ Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, c
     return found->equal > 0 && found->different == 0;
 }
 
+// Servers that give each mailbox its own UIDVALIDITY report a replacement by that.
+bool HasOwnValidity(const ImapAccount& account, const TImapFolderWatcher& mirror) {
+    const std::vector<Mirror> all = account.Mirrors();
+    return std::ranges::count(all, mirror.UidValidity(),
+                              [](const Mirror& each) { return each->UidValidity(); }) < 2;
+}
+
 }
 
 Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, const FolderListing& listing,
@@ -196,6 +203,10 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
     const auto entries = missing.ReadEntries();
     if (!entries) return entries.error();
     if (entries->empty()) return {};
+    // What it lacks has been moved or deleted meanwhile.
+    if (uidValidity == missing.UidValidity() && HasOwnValidity(account, missing) &&
+        connection.UidNext() >= missing.GetState().uidNext)
+        return {};
     // What the server refuses to show for good proves nothing.
     const auto hasMailOf = [&](TImapFolderWatcher& mirror) {
         auto isSame = HasSameMessages(connection, mirror);
@@ -260,13 +271,8 @@ Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TIm
     const Uid next = connection.UidNext(), listed = mirror.GetState().uidNext;
     if (next == 0 || next == listed) return {};
     if (next > listed) {
-        // Usually, this is new mail. The Inbox cannot be replaced, and servers that give each mailbox its own
-        // UIDVALIDITY report a replacement by that.
-        const std::vector<Mirror> all = account.Mirrors();
-        if (IsSameMailbox(mirror.RawName(), "INBOX") ||
-            std::ranges::count(all, mirror.UidValidity(),
-                               [](const Mirror& each) { return each->UidValidity(); }) < 2)
-            return {};
+        // Usually, this is new mail. The Inbox cannot be replaced.
+        if (IsSameMailbox(mirror.RawName(), "INBOX") || HasOwnValidity(account, mirror)) return {};
     }
     const auto ids = ReadLatest(mirror, [next](Uid uid) { return uid < next; });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
