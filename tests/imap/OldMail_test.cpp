@@ -228,5 +228,27 @@ TEST_P(ImapOldMail, AReplacedMailboxIsNotNewAfterAKill) {
     EXPECT_EQ(Filtered(), before);
 }
 
+TEST_P(ImapOldMail, IsNotAnnouncedIfItsFolderIsOpenedDuringTheFirstListing) {
+    using Listing = TImapGetFolderContentsTask;
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other("create('Box'); add('Box', *(f'm{i}' for i in range(150)))");
+    link->HoldWhenServerSends("m149");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_TRUE(Eventually([&] { return link->IsHolding(); }));
+    const TMailFolder& box = *FindImapFolder(engine->Tree(), "Box");
+    const ImapService::Place place = engine->service->Locate(*box.Handle());
+    place.account->Add(std::make_shared<Listing>(*place.account, place.mirror, Listing::Reason::Opened),
+                       ImapService::Trigger::Asked);
+    link->Release();
+    EXPECT_TRUE(Eventually([&] { return Find(box).size() == 150; }));
+    Other("add('INBOX', 'n')");
+    const auto count = [this] {
+        const std::lock_guard lock(mutex);
+        return announced;
+    };
+    EXPECT_TRUE(Eventually([&] { return count() > 0; }));
+    EXPECT_EQ(count(), 1);
+}
+
 }
 }

@@ -369,7 +369,11 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
         listedUntil_ = std::max(mirror_->ListedUntil(), FindLatest(*entries, missing.front()));
     const auto isComplete = FetchSummaries(connection, std::move(missing));
     if (!isComplete) return isComplete.error();
-    if (!*isComplete) return {};
+    if (!*isComplete) {
+        // Another task may complete the first listing before this one goes on.
+        if (!wasListed) newUnread_.clear();
+        return {};
+    }
     // Flags that were reported for a summary on its way into the base have not been applied.
     if (hasNew && !(entries = mirror_->ReadEntries(account_.StopToken()))) return entries.error();
     if (auto corrected = CorrectFlags(connection, *entries); !corrected) return corrected;
