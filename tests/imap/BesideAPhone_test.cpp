@@ -497,6 +497,34 @@ TEST_P(BesideAPhone, AMissingFolderKeepsItsMailWhenAnotherGetsItsName) {
     EXPECT_EQ(Local(lost), "c:");
 }
 
+// Sent mail cannot wait until the server has listed its folders.
+TEST_P(BesideAPhone, MissingSentMailStaysWhenMoreIsStoredInAFolderThatGotItsName) {
+    const std::string work = "'" + Name("Work") + "'", other = "'" + Name("Other") + "'";
+    Other("create(" + other + "); add(" + other + ", 'a', 'b'); add(" + work + ", 'c'); find(" + work +
+          ", 'c').message.date -= 60");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Account().Set(AccountProperty::ImapServerSent, true);
+    Account().Set(AccountProperty::ImapSentPath, Name("Work"));
+    engine->service->Update();
+    TMailFolder& sent = *engine->Tree().Standard(StandardFolder::Sent);
+    ASSERT_EQ(Synced(sent), "c:");
+    ASSERT_EQ(Synced(Box("Other")), "a: b:");
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(sent), imap::Mailbox::Presence::Missing);
+    Other("find_mailbox(" + other + ").name = " + work + "; refuse('LSUB', 'NO [LIMIT] Slow down', 1000)");
+    const auto store = engine->actions.CreateStoreAction(sent.Handle());
+    store->messages = {NewMessage::FromBytes("Subject: x\r\nMessage-ID: <x@mail.test>\r\n\r\nText\r\n")};
+    EXPECT_EQ(engine->Run(store).FirstProblem(), "");
+    EXPECT_EQ(OnServer(Name("Work")), "a: b: x:");
+    const auto holdsOld = [&] {
+        return std::ranges::any_of(engine->Tree().All(),
+                                   [](const TMailFolder* each) { return Local(*each) == "c:"; });
+    };
+    EXPECT_EQ(Synced(*engine->Tree().Standard(StandardFolder::Sent)), "a: b: x:");
+    EXPECT_TRUE(Eventually(holdsOld));
+}
+
 TEST_P(BesideAPhone, AFolderThatTheServerHidesForAMomentIsBackWhileItIsOnTheScreen) {
     Other("add('" + Name("Work") + "', 'a')");
     for (const TMailFolder* folder : engine->Tree().All())

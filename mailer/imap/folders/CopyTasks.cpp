@@ -104,13 +104,15 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.
     if (!status) return connection.IsBroken() ? status.error() : Status();
-    if (mirror_->GetState().presence == Mailbox::Presence::Missing || mirror_->HasOtherServer()) {
+    if (mirror_->IsMissing() || mirror_->HasOtherServer()) {
+        // What a standard folder has to take cannot wait until the server has listed its folders. If this is
+        // another mailbox, it takes the folder's place now, and KeepLostMail moves the old mail.
+        const bool isStandard = mirror_->GetSettings().isStandard;
+        if (isStandard) mirror_->NoteListedAgain();
         const std::shared_ptr<Mailbox> selected = connection.Selected();
         const Status settled = connection.Select(mirror_);
         const Status back = selected ? connection.Select(selected) : Status();
-        // What a standard folder has to take cannot wait until the server has listed its folders.
-        const bool isOther =
-            !settled && settled.error().kind == ErrorKind::NotFound && !mirror_->GetSettings().isStandard;
+        const bool isOther = !settled && settled.error().kind == ErrorKind::NotFound && !isStandard;
         if (!settled && (isOther || connection.IsBroken() || settled.error().kind == ErrorKind::Busy))
             return settled;
         if (!back) return back;
@@ -511,6 +513,9 @@ void TImapStoreTask::OnlyFindCopies(const MailboxState& before) {
 }
 
 Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size_t> batch) {
+    // Another program may have renamed the selected mailbox to this name. It could not be selected again.
+    if (target_.GetMirror()->IsMissing())
+        if (auto left = connection.Unselect(); !left) return left;
     if (auto prepared = target_.Prepare(connection); !prepared) return prepared;
     TImapRfcCommand command("APPEND");
     command.String(target_.GetMirror()->RawName());
