@@ -226,6 +226,15 @@ TEST_P(Imap, MailOfAMissingFolderStaysWhenTheServerGetsAnotherOfItsName) {
     (void)Synced(above);
     kept = tree.FindByPath("Above.1"); // Some servers make the one above, too.
     EXPECT_EQ(Local(kept ? *kept : above), "old: read:S");
+
+    // The new mailbox has gone again before it was listed.
+    const TMailFolder& twice = lose("Twice");
+    ASSERT_TRUE(engine->service->Locate(*twice.Handle()).mirror->Forget());
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    EXPECT_TRUE(Eventually([&] {
+        kept = tree.FindByPath("Twice.1");
+        return kept && Local(*kept) == "old: read:S";
+    }));
 }
 
 // After a server has been restored or moved, its messages have new UIDs, and some have no Message-ID.

@@ -50,6 +50,7 @@ public:
 
     // The server accepts no dots in the names of folders. Learned from its refusals; for the main thread.
     bool refusesDots = false;
+    std::mutex lostMail; // For KeepLostMail, which must copy nothing twice.
 
     const ImapContext& Context() const { return context_; }
     TUser& User() const { return *user_; }

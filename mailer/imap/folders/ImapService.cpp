@@ -9,6 +9,7 @@
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/FolderMaintenance.h"
 #include "imap/folders/ListingTasks.h"
+#include "imap/folders/LostMail.h"
 #include "imap/folders/MessageActions.h"
 #include "imap/folders/RenamedFolders.h"
 #include "imap/folders/SentCopies.h"
@@ -445,7 +446,7 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const bool isFirst = task.listing && inbox && inbox->Get(ImapProperty::Delimiter).empty();
     const Status applied = ApplyFolderTreeTask(store_.Folders(user), task);
     using Counting = TImapFoldersCounterStatusTask;
-    std::vector<Mirror> returning;
+    std::vector<Mirror> returning, missing;
     for (const Mirror& mirror : account->Mirrors()) {
         const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber());
         if (!folder) continue;
@@ -455,9 +456,9 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
             account->SendChanges(mirror);
             account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
         }
-        if (GetPresence(*folder) == Mailbox::Presence::Missing &&
-            IsSelectable(task, folder->Get(FolderProperty::ImapName)))
-            returning.push_back(mirror);
+        if (GetPresence(*folder) == Mailbox::Presence::Missing)
+            (IsSelectable(task, folder->Get(FolderProperty::ImapName)) ? returning : missing)
+                .push_back(mirror);
         if (GetPresence(*folder) != Mailbox::Presence::NotSelectable || mirror->UidValidity() == 0) continue;
         // A folder that has others below it keeps its name on the server when it is deleted.
         if (IsSameMailbox(mirror->RawName(), task.deleted))
@@ -472,6 +473,11 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
         mirror->NoteListedAgain();
         account->OnOutOfStep(mirror);
     }
+    // A new mailbox may have gone again before its first listing had ended.
+    if (!missing.empty())
+        account->StartThread([account = account.get(), missing](std::stop_token) {
+            for (const Mirror& mirror : missing) KeepLostMail(*account, *mirror);
+        });
     if (applied && task.listing && context_.offerServerFolders)
         if (auto offers = TakeServerFolderOffers(store_.Folders(user), *task.listing); !offers.empty())
             Post([this, number = user.Number(), offers = std::move(offers)] {

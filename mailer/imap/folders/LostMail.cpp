@@ -148,6 +148,7 @@ Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TI
 }
 
 void KeepLostMail(ImapAccount& account, TImapFolderWatcher& mirror) {
+    const std::lock_guard lock(account.lostMail);
     const auto found = mirror.FindOnlyHere();
     if (!found) return LogError("IMAP", found.error().text);
     if (found->empty()) return;

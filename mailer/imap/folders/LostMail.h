@@ -9,9 +9,9 @@ namespace mailer::imap {
 // folder is unchanged. Not for the main thread.
 Result<bool> CreateLostMailbox(TImapThread& connection, ImapAccount& account, TImapFolderWatcher& lost);
 
-// Call this when the mailbox of a folder has been listed. If it is a new one, and has taken the place of an
-// Outbox or of a folder that was missing, what it lacks moves to a local folder. Unsent messages become
-// drafts. Not for the main thread.
+// Call this when the mailbox of a folder has been listed, or is missing. If it is a new one, and has taken
+// the place of an Outbox or of a folder that was missing, what it lacks moves to a local folder. Unsent
+// messages become drafts. Not for the main thread.
 void KeepLostMail(ImapAccount& account, TImapFolderWatcher& mirror);
 
 }
