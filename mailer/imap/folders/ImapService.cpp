@@ -456,9 +456,12 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
             account->SendChanges(mirror);
             account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
         }
-        if (GetPresence(*folder) == Mailbox::Presence::Missing)
-            (IsSelectable(task, folder->Get(FolderProperty::ImapName)) ? returning : missing)
-                .push_back(mirror);
+        if (GetPresence(*folder) == Mailbox::Presence::Missing) {
+            if (IsSelectable(task, folder->Get(FolderProperty::ImapName)))
+                returning.push_back(mirror);
+            else if (wasMissing) // Otherwise its new mailbox may still be being listed.
+                missing.push_back(mirror);
+        }
         if (GetPresence(*folder) != Mailbox::Presence::NotSelectable || mirror->UidValidity() == 0) continue;
         // A folder that has others below it keeps its name on the server when it is deleted.
         if (IsSameMailbox(mirror->RawName(), task.deleted))
