@@ -5,6 +5,14 @@
 namespace mailer::imap {
 namespace {
 
+bool Store(ImapEngine& engine, const TMailFolder& folder, const std::string& subject, bool mayQueue = false) {
+    const auto action = engine.actions.CreateStoreAction(folder.Handle());
+    action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
+                                              "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
+    action->mayQueue = mayQueue;
+    return engine.Run(action).AllDone();
+}
+
 const char kSubscribed[] = "print(b'\\n'.join(sorted(filter(None, ok(imap.lsub())))).decode())";
 
 TEST_P(Imap, FoldersWithOddNamesAreCreatedRenamedAndDeleted) {
@@ -119,9 +127,7 @@ TEST_P(Imap, MailOfAFolderStaysWhenTheOutboxBelowItIsMadeAgain) {
     engine->service->Update();
     GoOffline();
     Other("ok(imap.delete('" + queue + "')); ok(imap.delete('Mine'))");
-    const auto store = engine->actions.CreateStoreAction(engine->Tree().Outbox()->Handle());
-    store->messages = {NewMessage::FromBytes("Message-ID: <a@mail.test>\r\nSubject: a\r\n\r\nText")};
-    EXPECT_TRUE(engine->Run(store).AllDone());
+    EXPECT_TRUE(Store(*engine, *engine->Tree().Outbox(), "a"));
     EXPECT_EQ(OnServer(queue), "a:D");
     ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
     (void)Synced(mine);
@@ -134,10 +140,7 @@ TEST_P(Imap, OldMailStaysWhenTheUserCreatesALostSentFolderAgain) {
     Account().Set(AccountProperty::ImapSentPath, "Done");
     engine->service->Update();
     const auto store = [&](const std::string& subject) {
-        const auto action = engine->actions.CreateStoreAction(engine->Tree().Sent()->Handle());
-        action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
-                                                  "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
-        EXPECT_TRUE(engine->Run(action).AllDone());
+        EXPECT_TRUE(Store(*engine, *engine->Tree().Sent(), subject));
     };
     store("old"); // The folder has not been listed yet.
     GoOffline();
@@ -304,11 +307,7 @@ TEST_P(Imap, MailOfAReplacedOutboxStaysUnlessTheServerHasIt) {
     Account().Set(AccountProperty::ImapOutboxPath, "Queue");
     engine->service->Update();
     const auto store = [&](const std::string& subject) {
-        const auto action = engine->actions.CreateStoreAction(engine->Tree().Outbox()->Handle());
-        action->messages = {NewMessage::FromBytes("Message-ID: <" + subject +
-                                                  "@mail.test>\r\nSubject: " + subject + "\r\n\r\nText")};
-        action->mayQueue = subject != "draft";
-        EXPECT_TRUE(engine->Run(action).AllDone());
+        EXPECT_TRUE(Store(*engine, *engine->Tree().Outbox(), subject, subject != "draft"));
     };
     for (const char* subject : {"removed", "draft", "queued", "restored", "sent"}) store(subject);
     GoOffline();
