@@ -745,6 +745,35 @@ TEST_P(BesideAPhone, AWaitingTextHidesNoReplacedFolder) {
     EXPECT_EQ(AtWork(), "c: d: e:");
 }
 
+// The new mailbox has the same UIDVALIDITY. Its other counters can be the same, too, at once or after a
+// message was stored there.
+TEST_P(BesideAPhone, AReplacedFolderWithTheSameCountersIsRecognised) {
+    const std::string work = "'" + Name("Work") + "'";
+    const struct {
+        std::string added;
+        bool isStoredThere;
+        std::string left;
+    } cases[] = {{"'d', 'e', 'f'", false, "d: e: f:"},
+                 {"'d', 'e'", true, "d: e: x:"},
+                 {"'d', 'e', 'f'", true, "d: e: f: x:"}};
+    for (const auto& each : cases) {
+        Other("find_mailbox(" + work + ").entries.clear(); find_mailbox(" + work + ").next = 1; add(" + work +
+              ", 'a', 'b', 'c')");
+        Other("find_mailbox('INBOX').entries.clear(); add('INBOX', 'x')");
+        ASSERT_EQ(Synced(Inbox()), "x:");
+        ASSERT_EQ(Synced(Work()), "a: b: c:");
+        Other("leave()");
+        Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + "); add(" + work + ", " +
+              each.added + ")\nfor entry in find_mailbox(" + work +
+              ").entries: entry.message.date -= 86400\n" + "come_back()");
+        if (each.isStoredThere) {
+            EXPECT_TRUE(Move(Inbox(), Work()).AllDone());
+        }
+        EXPECT_EQ(Synced(Work()), each.left);
+        EXPECT_EQ(AtWork(), each.left);
+    }
+}
+
 // Clearing the cache leaves the messages of an Outbox. In a new mailbox, others have their UIDs.
 TEST_P(BesideAPhone, UnsentMailOfAReplacedOutboxStaysAfterItsCacheWasCleared) {
     Account().Set(AccountProperty::ImapServerOutbox, true);

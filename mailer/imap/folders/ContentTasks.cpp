@@ -1,7 +1,6 @@
 #include "imap/folders/ContentTasks.h"
 
 #include "core/Texts.h"
-#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "net/transfer/MessageFile.h"
 #include "store/msgbase/StoppableReads.h"
@@ -203,10 +202,6 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
 
 Status Fetching::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Messages);
-    // The text of another message would hide that the folder was replaced.
-    if (const Status compared = ForgetIfReplaced(connection, account_, *mirror_);
-        !compared && (connection.IsBroken() || compared.error().kind == ErrorKind::Busy))
-        return compared;
     while (left_ > 0) {
         if (auto goesOn = CheckCancelled(); !goesOn) return goesOn;
         if (numbers_.size() > 1) SetShare(numbers_.size() - left_, numbers_.size());

@@ -9,6 +9,7 @@
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/ListingTasks.h"
 #include "imap/folders/LostMail.h"
+#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "imap/folders/UploadForm.h"
 #include "imap/protocol/Flags.h"
@@ -104,7 +105,10 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     before_ = status ? status->state : MailboxState();
     // A mailbox may accept messages without letting them be read.
     if (!status) return connection.IsBroken() ? status.error() : Status();
-    if (mirror_->IsMissing() || mirror_->HasOtherServer()) {
+    // Once new messages are there, too, a mailbox that another program has replaced is hard to recognise.
+    const bool isCompared = mirror_->IsCompared() && before_.uidNext == mirror_->GetState().uidNext;
+    if (mirror_->IsMissing() || mirror_->HasOtherServer() ||
+        (!isCompared && MayBeReplaced(account_, *mirror_, before_.uidNext))) {
         // What a standard folder has to take cannot wait until the server has listed its folders. If this is
         // another mailbox, it takes the folder's place now, and KeepLostMail moves the old mail.
         const bool isStandard = mirror_->GetSettings().isStandard;

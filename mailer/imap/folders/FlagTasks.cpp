@@ -3,7 +3,6 @@
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "imap/folders/CopyTasks.h"
-#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 #include "net/TextNames.h"
@@ -135,7 +134,6 @@ Result<std::vector<FlagReply>> AskFlags(TImapThread& connection, const std::vect
 }
 
 Status SendPendingChanges(TImapThread& connection, ImapAccount& account, const Mirror& mirror) {
-    if (const Status compared = ForgetIfReplaced(connection, account, *mirror); !compared) return compared;
     const platform::Clock& clock = account.Context().transfer.clock;
     while (const auto change = mirror->FirstPending()) {
         const bool isValid = change->uidValidity == mirror->UidValidity();

@@ -356,10 +356,10 @@ void ImapService::UpdateAccount(const Ref<TUser>& user) {
                               handle = folder->Handle()](const auto& messages) {
                 if (const auto owner = weak.lock()) owner->Moved().OnGone(*handle, messages);
             };
-            mirror->onReturning = [weak = std::weak_ptr(account)](auto& connection, auto& returning,
+            mirror->onSelecting = [weak = std::weak_ptr(account)](auto& connection, auto& selected,
                                                                   std::uint32_t uidValidity) {
                 const auto owner = weak.lock();
-                return owner ? CheckReturn(connection, *owner, returning, uidValidity) : Status();
+                return owner ? CheckSelected(connection, *owner, selected, uidValidity) : Status();
             };
         }
         mirror->SetSettings({rawName, GetImapFldDwnOptions(*folder), !FolderTree::CanBeDeleted(*folder),

@@ -8,7 +8,6 @@
 #include "imap/folders/LostMail.h"
 #include "imap/folders/NewMail.h"
 #include "imap/folders/NotesFinder.h"
-#include "imap/folders/RenamedFolders.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 
@@ -327,10 +326,6 @@ std::uint32_t Listing::FindLatest(const Entries& entries, Uid below) const {
 
 Status Listing::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Headers);
-    // Until a busy server answers, the messages of a new mailbox would count as those of the old one.
-    if (auto compared = ForgetIfReplaced(connection, account_, *mirror_);
-        !compared && (connection.IsBroken() || compared.error().kind == ErrorKind::Busy))
-        return compared;
     const bool wasListed = mirror_->GetState().uidNext != 0;
     std::uint32_t serverTime = 0; // What other folders prove of it.
     for (const Mirror& each : account_.Mirrors()) serverTime = std::max(serverTime, each->ListedUntil());

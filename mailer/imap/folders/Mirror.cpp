@@ -302,6 +302,12 @@ Result<std::vector<Watcher::Entry>> Watcher::ReadEntries(std::stop_token stop) {
 void Watcher::SetServer(std::string key) {
     const std::lock_guard lock(mutex_);
     server_ = std::move(key);
+    isCompared_ = false;
+}
+
+bool Watcher::IsCompared() const {
+    const std::lock_guard lock(mutex_);
+    return isCompared_;
 }
 
 bool Watcher::HasOtherServer() const {
@@ -311,9 +317,10 @@ bool Watcher::HasOtherServer() const {
 }
 
 Status Watcher::OnSelecting(TImapThread& connection, std::uint32_t uidValidity) {
-    if (GetState().presence == Presence::Missing && onReturning)
-        if (auto returned = onReturning(connection, *this, uidValidity); !returned) return returned;
+    if (onSelecting)
+        if (auto compared = onSelecting(connection, *this, uidValidity); !compared) return compared;
     std::unique_lock lock(mutex_);
+    isCompared_ = true;
     const std::string server = server_;
     const State before = state_;
     lock.unlock();
@@ -323,10 +330,7 @@ Status Watcher::OnSelecting(TImapThread& connection, std::uint32_t uidValidity) 
     const auto isSame = HasSameMessages(connection, *this);
     if (!isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy)) return isSame.error();
     if (!isSame || !*isSame) return {}; // NoteValidity starts over.
-    ChangeState([&](State& state) {
-        state.server = server;
-        listedModSeq_ = 0; // The server may have reported changes of flags during the comparison.
-    });
+    ChangeState([&](State& state) { state.server = server; });
     return {};
 }
 

@@ -73,9 +73,9 @@ public:
 
     // Set these before the first use. Called on the connection's thread.
     std::function<void(const std::vector<GoneMessage>&)> onGone;
-    // Called when the server has a missing folder's name again, with that mailbox selected. If it fails, the
-    // folder stays missing.
-    std::function<Status(TImapThread&, TImapFolderWatcher&, std::uint32_t uidValidity)> onReturning;
+    // Called when the mailbox has been selected, before anything uses the local copy. If it fails, the
+    // mailbox is not selected, and a missing folder stays missing.
+    std::function<Status(TImapThread&, TImapFolderWatcher&, std::uint32_t uidValidity)> onSelecting;
 
     const Ref<FolderHandle>& Folder() const { return folder_; }
     Settings GetSettings() const;
@@ -107,8 +107,10 @@ public:
     bool IsListedAgain() const;
     // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
     Status GiveUp();
-    // Tells which server the session is connected to, and as which user.
+    // Tells which server the session is connected to, and as which user. Call this after each login.
     void SetServer(std::string key);
+    // Returns whether the mailbox has been selected, and so compared with the local copy, since the login.
+    bool IsCompared() const;
     // Returns whether the local copy comes from another server or user. Selecting the mailbox settles this:
     // if only their names have changed, the local copy and the pending changes stay.
     bool HasOtherServer() const;
@@ -220,7 +222,7 @@ private:
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
 
-    mutable std::mutex mutex_; // Guards the next ten. Taken after `baseMutex_`.
+    mutable std::mutex mutex_; // Guards everything above `baseMutex_`, after which it is taken.
     Settings settings_;
     State state_;
     std::string server_; // Empty until a session has logged in.
@@ -232,6 +234,7 @@ private:
     std::uint32_t seen_ = 0;  // See NoteSeen. 0 if not in this run.
     bool isReplaced_ = false; // See TakeReplaced.
     bool isListedAgain_ = false;
+    bool isCompared_ = false; // See IsCompared.
 
     std::mutex baseMutex_; // Guards everything below, and makes a change of them and of the base one step.
     std::optional<PendingChanges> pending_;

@@ -114,11 +114,61 @@ Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, c
     return found->equal > 0 && found->different == 0;
 }
 
-// Servers that give each mailbox its own UIDVALIDITY report a replacement by that.
-bool HasOwnValidity(const ImapAccount& account, const TImapFolderWatcher& mirror) {
-    const std::vector<Mirror> all = account.Mirrors();
-    return std::ranges::count(all, mirror.UidValidity(),
-                              [](const Mirror& each) { return each->UidValidity(); }) < 2;
+// Servers that give each mailbox its own UIDVALIDITY report a replacement by that. Until another mailbox is
+// known, the server may give all of them the same.
+bool HasOwnValidity(std::span<const Mirror> known, const TImapFolderWatcher& mirror) {
+    bool isCompared = false;
+    for (const Mirror& each : known) {
+        if (each.get() == &mirror || each->UidValidity() == 0) continue;
+        if (each->UidValidity() == mirror.UidValidity()) return false;
+        isCompared = true;
+    }
+    return isCompared;
+}
+
+// The server has the name of a missing folder again, and that mailbox is selected. Fails with NotFound if it
+// is another of the account's folders that another program has renamed. The tree follows that after the next
+// list of the server's folders, and the missing folder's mail, which is only here, stays. If it is a new
+// mailbox, KeepLostMail moves that mail to a local folder.
+Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
+                   std::uint32_t uidValidity) {
+    const auto entries = missing.ReadEntries();
+    if (!entries) return entries.error();
+    if (entries->empty()) return {};
+    // What it lacks has been moved or deleted meanwhile.
+    if (uidValidity == missing.UidValidity() && HasOwnValidity(account.Mirrors(), missing) &&
+        connection.UidNext() >= missing.GetState().uidNext)
+        return {};
+    // What the server refuses to show for good proves nothing.
+    const auto hasMailOf = [&](TImapFolderWatcher& mirror) {
+        auto isSame = HasSameMessages(connection, mirror);
+        const bool isPutOff = !isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy);
+        return isSame || isPutOff ? isSame : false;
+    };
+    const auto isBack = uidValidity == missing.UidValidity() ? hasMailOf(missing) : false;
+    if (!isBack) return isBack.error();
+    if (*isBack) return {};
+    // A list of the server's folders has found the renamed ones. Without this setting, nothing would follow
+    // the rename until the user checks for mail.
+    const bool awaitsList =
+        !missing.IsListedAgain() && account.User().Get(AccountProperty::ImapUpdateSubscription);
+    const std::vector<Mirror> all = awaitsList ? account.Mirrors() : std::vector<Mirror>();
+    for (const Mirror& each : all) {
+        const TImapFolderWatcher::State state = each->GetState();
+        if (each.get() == &missing || state.uidValidity != uidValidity ||
+            state.uidNext > connection.UidNext())
+            continue;
+        const auto isSame = hasMailOf(*each);
+        if (!isSame) return isSame.error();
+        if (!*isSame) continue;
+        const auto status = AskStatus(connection, each->RawName(), "UIDNEXT");
+        if (status) continue; // The messages have only been copied.
+        if (connection.IsBroken() || status.error().kind == ErrorKind::Busy) return status.error();
+        each->OnPresence(Mailbox::Presence::Missing); // This has the folders listed.
+        return Error(ErrorKind::NotFound,
+                     FormatText(NamedText::ImapFolderNotOnServer, missing.DisplayName()));
+    }
+    return missing.Forget();
 }
 
 }
@@ -159,8 +209,7 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
     for (const Mirror& mirror : lost) {
         const std::string oldName = mirror->RawName();
         const TImapFolderWatcher::State state = mirror->GetState();
-        const bool isUnique = std::ranges::count(known, state.uidValidity,
-                                                 [](const Mirror& each) { return each->UidValidity(); }) == 1;
+        const bool isUnique = HasOwnValidity(known, *mirror);
         for (const ServerFolder& folder : added) {
             if (follows(oldName, folder.delimiter, &FolderRename::from)) break;
             if (follows(folder.rawName, folder.delimiter, &FolderRename::to) ||
@@ -198,47 +247,6 @@ Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror
     return found->equal > 0 && found->different == 0;
 }
 
-Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
-                   std::uint32_t uidValidity) {
-    const auto entries = missing.ReadEntries();
-    if (!entries) return entries.error();
-    if (entries->empty()) return {};
-    // What it lacks has been moved or deleted meanwhile.
-    if (uidValidity == missing.UidValidity() && HasOwnValidity(account, missing) &&
-        connection.UidNext() >= missing.GetState().uidNext)
-        return {};
-    // What the server refuses to show for good proves nothing.
-    const auto hasMailOf = [&](TImapFolderWatcher& mirror) {
-        auto isSame = HasSameMessages(connection, mirror);
-        const bool isPutOff = !isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy);
-        return isSame || isPutOff ? isSame : false;
-    };
-    const auto isBack = uidValidity == missing.UidValidity() ? hasMailOf(missing) : false;
-    if (!isBack) return isBack.error();
-    if (*isBack) return {};
-    // A list of the server's folders has found the renamed ones. Without this setting, nothing would follow
-    // the rename until the user checks for mail.
-    const bool awaitsList =
-        !missing.IsListedAgain() && account.User().Get(AccountProperty::ImapUpdateSubscription);
-    const std::vector<Mirror> all = awaitsList ? account.Mirrors() : std::vector<Mirror>();
-    for (const Mirror& each : all) {
-        const TImapFolderWatcher::State state = each->GetState();
-        if (each.get() == &missing || state.uidValidity != uidValidity ||
-            state.uidNext > connection.UidNext())
-            continue;
-        const auto isSame = hasMailOf(*each);
-        if (!isSame) return isSame.error();
-        if (!*isSame) continue;
-        const auto status = AskStatus(connection, each->RawName(), "UIDNEXT");
-        if (status) continue; // The messages have only been copied.
-        if (connection.IsBroken() || status.error().kind == ErrorKind::Busy) return status.error();
-        each->OnPresence(Mailbox::Presence::Missing); // This has the folders listed.
-        return Error(ErrorKind::NotFound,
-                     FormatText(NamedText::ImapFolderNotOnServer, missing.DisplayName()));
-    }
-    return missing.Forget();
-}
-
 Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,
                                       std::span<const Mirror> known) {
     const auto listed = ListFolders(connection, "LIST", "", rawName);
@@ -267,16 +275,22 @@ Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string
     return true;
 }
 
-Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror) {
-    const Uid next = connection.UidNext(), listed = mirror.GetState().uidNext;
-    if (next == 0 || next == listed) return {};
-    if (next > listed) {
-        // Usually, this is new mail. The Inbox cannot be replaced.
-        if (IsSameMailbox(mirror.RawName(), "INBOX") || HasOwnValidity(account, mirror)) return {};
-    }
-    const auto ids = ReadLatest(mirror, [next](Uid uid) { return uid < next; });
+bool MayBeReplaced(const ImapAccount& account, const TImapFolderWatcher& mirror, Uid uidNext) {
+    if (uidNext != 0 && uidNext < mirror.GetState().uidNext) return true;
+    return !IsSameMailbox(mirror.RawName(), "INBOX") && !HasOwnValidity(account.Mirrors(), mirror);
+}
+
+Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror,
+                     std::uint32_t uidValidity) {
+    if (mirror.IsMissing()) return CheckReturn(connection, account, mirror, uidValidity);
+    if (mirror.HasOtherServer() || mirror.UidValidity() != uidValidity) return {};
+    const Uid next = connection.UidNext();
+    if (!MayBeReplaced(account, mirror, next)) return {};
+    const auto ids = ReadLatest(mirror, [next](Uid uid) { return next == 0 || uid < next; });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
-    if (!found) return found.error();
+    // What the server refuses to show for good proves nothing.
+    if (!found)
+        return connection.IsBroken() || found.error().kind == ErrorKind::Busy ? found.error() : Status();
     return found->equal == 0 && found->different > 0 ? mirror.Forget() : Status();
 }
 

@@ -14,21 +14,21 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
 // mirrors. Without a message that is in both, it is not.
 Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror);
 
-// Call this when the server has the name of a missing folder again, and that mailbox is selected. Fails with
-// NotFound if it is another of the account's folders that another program has renamed. The tree follows that
-// after the next list of the server's folders, and the missing folder's mail, which is only here, stays. If
-// it is a new mailbox, KeepLostMail moves that mail to a local folder.
-Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& missing,
-                   std::uint32_t uidValidity);
-
 // Returns whether the mailbox that has just got this name is the missing one that is `known` by it, and not
 // another. If that one has no messages, those of the folders below it decide. Without any, it counts as the
 // same, because nothing can be lost.
 Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,
                                       std::span<const Mirror> known);
 
-// Another program may have put a new mailbox in the place of the selected one. Many servers give it the same
-// UIDVALIDITY, and then its UIDs begin again and mean other messages. Gives up the local copy in this case.
-Status ForgetIfReplaced(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror);
+// Returns whether another program may have put a new mailbox in the place of this one, although that has the
+// same UIDVALIDITY and now this UIDNEXT. The Inbox cannot be replaced.
+bool MayBeReplaced(const ImapAccount& account, const TImapFolderWatcher& mirror, Uid uidNext);
+
+// Call this when a mailbox has been selected, before its local copy is used. Another program may have put a
+// new one in its place. Many servers give that the same UIDVALIDITY, and then its UIDs begin again and mean
+// other messages. Gives up the local copy in this case. Fails with NotFound if the folder was missing, and
+// the name belongs to another one of the account that was renamed.
+Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapFolderWatcher& mirror,
+                     std::uint32_t uidValidity);
 
 }

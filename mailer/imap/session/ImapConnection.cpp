@@ -89,9 +89,10 @@ Status TImapThread::Observe(const Response& response) {
 }
 
 Status TImapThread::ApplyChanges() {
+    if (!selected_) return {}; // A mailbox that is being selected gets them afterwards.
     const auto flags = std::exchange(flagReplies_, {});
     const auto expunged = std::exchange(expunged_, {});
-    if (!selected_ || (flags.empty() && expunged.empty())) return {};
+    if (flags.empty() && expunged.empty()) return {};
     // Another connection has found the mailbox replaced, so these UIDs mean other messages now.
     if (selected_->UidValidity() != state_.uidValidity) return {};
     return selected_->OnChanged(flags, expunged);

@@ -40,7 +40,7 @@ public:
     virtual bool IsMissing() const { return false; }
 
     // Called after SELECT, before anything else. It may ask the server whether this is still the mailbox that
-    // the local copy mirrors. What the server reports meanwhile is not passed to the mailbox.
+    // the local copy mirrors. What the server reports meanwhile is passed on afterwards.
     virtual Status OnSelecting(TImapThread& /*connection*/, std::uint32_t /*uidValidity*/) { return {}; }
     // Called next, before any other command. Returns whether the local copy seems to be up to date.
     virtual Result<bool> OnSelected(const MailboxState& state) = 0;
