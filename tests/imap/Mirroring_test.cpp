@@ -723,7 +723,8 @@ add('INBOX', 'g', 'h'))");
     ASSERT_TRUE(engine->Sync(Inbox()));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 8; }));
     EXPECT_EQ(marked.get(), "");
-    EXPECT_EQ(OnServer("INBOX"), "a:D b:D c:D d:D e:D f:D");
+    EXPECT_TRUE(Eventually([&] { return OnServer("INBOX") == "a:D b:D c:D d:D e:D f:D"; }))
+        << OnServer("INBOX");
     EXPECT_EQ(OnServer("Box"), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D h: old:");
     EXPECT_EQ(Synced(box), "a: b: b:D c: c: d: d: e: e: f: f: g: g:D h: old:");
     engine.reset();

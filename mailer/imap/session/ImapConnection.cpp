@@ -170,6 +170,9 @@ Result<std::vector<Uid>> TImapThread::ListUids() {
         if (known.size() == sequence_.Count() && std::ranges::count(known, 0) == 0 &&
             std::ranges::is_sorted(known))
             return known;
+        // A search can lack a message before the server reports that it was expunged.
+        if (tries > 0)
+            if (auto polled = Accepted(Execute(TImapRfcCommand("NOOP"))); !polled) return polled.error();
         const std::uint64_t changesBefore = countChanges_;
         auto uids = Search("ALL");
         if (!uids) return uids;

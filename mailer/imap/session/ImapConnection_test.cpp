@@ -73,6 +73,25 @@ TEST(ImapConnection, ChangesReachTheRightMessages) {
     }
 }
 
+TEST(ImapConnection, AListWaitsForTheReportOfAnExpungedMessage) {
+    net::testing::ScriptedServer server(kSelect + R"(
+        C: 00003 UID SEARCH 1:* ALL
+        S: * SEARCH 10 30
+        S: 00003 OK
+        C: 00004 NOOP
+        S: * 2 EXPUNGE
+        S: 00004 OK
+        C: 00005 UID SEARCH 1:* ALL
+        S: * SEARCH 10 30
+        S: 00005 OK)");
+    {
+        TImapThread connection({{.host = "127.0.0.1", .port = server.Port()}, net::Security::Plain});
+        ASSERT_TRUE(connection.GetClient().Open() && connection.Select(std::make_shared<Recorder>()));
+        EXPECT_EQ(connection.ListUids().ValueOr({}), (std::vector<Uid>{10, 30}));
+    }
+    EXPECT_EQ(server.Problem(), "");
+}
+
 TEST(ImapConnection, PollingFindsWhatAFailedListingLeft) {
     net::testing::ScriptedServer server(kSelect + R"(
         C: 00003 NOOP
