@@ -1036,12 +1036,14 @@ protected:
         engine->service->Update();
         ASSERT_TRUE(Outbox().Handle()->IsServerFolder());
     }
-    ActionResult Store(const std::string& subject, const std::string& headers = "") {
+    ActionResult Store(const std::string& subject, const std::string& headers = "",
+                       MessageNumber replaced = 0) {
         const auto store = engine->actions.CreateStoreAction(Outbox().Handle());
         store->messages = {NewMessage::FromBytes(
             "From: ann@mail.test\r\nTo: bob@mail.test\r\nSubject: " + subject + "\r\nMessage-ID: <" +
             subject + "@mail.test>\r\n" + headers + "\r\nHello\r\n")};
         store->mayQueue = true;
+        if (replaced != 0) store->replaces = {Outbox().Handle(), replaced};
         return engine->Run(store);
     }
     void Queue(const std::string& subject, const std::string& headers = "") {
@@ -1058,6 +1060,34 @@ protected:
     void ExpectFiled(std::size_t otherJobs) {
         EXPECT_TRUE(Eventually(
             [&] { return Outbox().GetCounts().total == 0 && engine->centre.Jobs().size() <= otherJobs; }));
+    }
+    // Removes what has been sent, and compares the counters with those of the server, as each check for mail
+    // does.
+    void EmptyOutbox() {
+        ASSERT_EQ(engine->Run(FolderJob::kCompress, Outbox()).problems, 0u);
+        ASSERT_EQ(Synced(Outbox()), "");
+        GoOffline();
+        using Counting = TImapFoldersCounterStatusTask;
+        const ImapService::Place place = engine->service->Locate(*Outbox().Handle());
+        const auto task = std::make_shared<Counting>(*place.account, place.mirror, Counting::Reason::Asked);
+        EXPECT_TRUE(engine->Await<Status>([&](auto done) {
+            task->onDone = done;
+            place.account->Add(task, ImapService::Trigger::Asked);
+        }));
+    }
+    // Returns the mail in local folders, which must be drafts, and deletes it.
+    std::string TakeKept() {
+        std::string kept;
+        for (const TMailFolder* each : engine->Tree().All()) {
+            if (each->IsImap() || !each->HasMessageBase()) continue;
+            kept += Local(*each);
+            for (const MessageNumber number : Find(*each))
+                EXPECT_EQ(GetOutgoingState(*each->Handle()->OpenBase()->GetRecord(number)),
+                          OutgoingState::Draft);
+            EXPECT_TRUE(each->Handle()->OpenBase()->DeleteMessages(Find(*each), true));
+            EXPECT_TRUE(each->Handle()->OpenBase()->Compress());
+        }
+        return kept;
     }
     // Queues a message as a run leaves it that has sent it and then crashed.
     void QueueSent(const std::string& subject, const std::string& headers = "") {
@@ -1287,6 +1317,59 @@ TEST_P(SentMail, LeavesAlthoughTheServerFailsAfterItsUpload) {
         Other("del sent_mail[:]; " + std::string(failure));
         Send(subject);
         EXPECT_EQ(Other("print(len(sent_mail), end='')"), "1") << failure;
+    }
+}
+
+TEST_P(SentMail, IsNothingThatAReplacedOutboxLacks) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    const std::string work = "'" + Name("Work") + "'";
+    for (const std::string later : {"", "d"}) {
+        SCOPED_TRACE(later);
+        Send("a");
+        EmptyOutbox();
+        Queue("b");
+        Other("add(" + work + ", 'c')");
+        ASSERT_EQ(Synced(Outbox()), "b: c:");
+        GoOffline();
+        Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + ")");
+        Start();
+        if (!later.empty()) Queue(later);
+        for (int i = 0; i < 2; ++i) EXPECT_EQ(Synced(Outbox()), later.empty() ? "" : later + ":");
+        EXPECT_EQ(TakeKept(), "b: c:");
+        Other("find_mailbox(" + work + ").entries.clear()");
+    }
+}
+
+// Some servers derive UIDNEXT from the messages that are left, so an empty Outbox looks like a new one.
+TEST_P(SentMail, IsNotKeptAsADraft) {
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
+    for (const std::string server :
+         {"Mailbox.next = property(lambda self: max([0] + [each.uid for each in self.entries]) + 1, "
+          "lambda self, value: None)",
+          "del Mailbox.next\nfor box in mailboxes: box.next = 1000"}) {
+        SCOPED_TRACE(server);
+        Other(server);
+        Send("a");
+        EmptyOutbox();
+        TakeNotices();
+        engine->transfer.filesSentMail = {};
+        for (const std::string command : {"APPEND", "UID MOVE", "UID STORE"}) {
+            SCOPED_TRACE(command);
+            Queue("b");
+            Other("cut('" + command + "')");
+            EXPECT_TRUE(Store("new", "", Find(Outbox(), "b").back()).AllDone());
+            Send("c");
+            Other("del interruptions[:]");
+            EmptyOutbox();
+        }
+        // The phone sends a draft of this computer.
+        Queue("d");
+        ASSERT_EQ(Synced(Outbox()), "d:");
+        GoOffline();
+        Other("move('" + Name("Work") + "', 'd', profile.sent)");
+        EXPECT_EQ(Synced(Outbox()), "");
+        EXPECT_EQ(TakeKept(), "");
+        EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
     }
 }
 

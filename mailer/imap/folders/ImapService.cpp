@@ -267,6 +267,7 @@ void ImapService::StoreState(TImapFolderWatcher& mirror) {
     SetIfChanged(*folder, ImapProperty::LastFilteredValidity, state.uidValidity);
     SetIfChanged(*folder, ImapProperty::FilteredUntil, state.filteredUntil);
     SetIfChanged(*folder, ImapProperty::LastSeen, state.lastSeen);
+    SetIfChanged(*folder, ImapProperty::KeepsUidNext, state.keepsUidNext);
     if (const std::string drops = TextOfDrops(state.drops); folder->Get(ImapProperty::Drops) != drops)
         folder->Set(ImapProperty::Drops, drops);
     if (isUrgent)
@@ -315,7 +316,8 @@ Mirror ImapService::MakeMirror(const TMailFolder& folder) {
         static_cast<std::uint32_t>(folder.Get(FilteredUntil)),
         std::move(server),
         isFilteredValid ? ReadDrops(folder.Get(ImapProperty::Drops)) : DropList(),
-        static_cast<std::uint32_t>(folder.Get(LastSeen))};
+        static_cast<std::uint32_t>(folder.Get(LastSeen)),
+        folder.Get(KeepsUidNext)};
     FolderHandle* handle = folder.Handle().get();
     handle->SetBodyFetcher([self = std::weak_ptr(self_), handle](std::span<const MessageNumber> numbers) {
         const auto service = self.lock();

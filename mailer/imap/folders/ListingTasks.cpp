@@ -490,6 +490,7 @@ Status Counting::Run(TImapThread& connection) {
         entries->size() == status->state.exists && unseen == status->unseen) {
         noteInStep();
         mirror_->NoteInStep(status->state, status->unseen);
+        if (local.uidNext > (entries->empty() ? 0 : entries->back().uid) + 1) mirror_->NoteKeptUidNext();
         // The end of the program or of the connection may have interrupted the rules. The Inbox is listed
         // after each login anyway.
         const auto awaitsRules = [](const Entry& entry) {

@@ -678,6 +678,10 @@ void Watcher::NoteInStep(const MailboxState& state, std::uint32_t unseen) {
     inStep_ = {state, unseen};
 }
 
+void Watcher::NoteKeptUidNext() {
+    ChangeState([](State& state) { state.keepsUidNext = true; });
+}
+
 bool Watcher::IsStillInStep(const MailboxState& state, std::uint32_t unseen) const {
     const std::lock_guard lock(mutex_);
     return inStep_ == std::pair(state, unseen) && state_.uidValidity == state.uidValidity &&

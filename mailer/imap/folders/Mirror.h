@@ -13,6 +13,8 @@ namespace mailer::imap {
 namespace ImapProperty {
 // "UID:time" for each of TImapFolderWatcher::State::drops.
 inline constexpr Property<std::string> Drops{1458, "Drops"};
+// See TImapFolderWatcher::State.
+inline constexpr Property<bool> KeepsUidNext{1460, "KeepsUidNext"};
 }
 
 // Convert between MessageFlag and ImapFlag bits. Bits without a counterpart are dropped.
@@ -50,6 +52,8 @@ public:
         // purge needs to know since when the messages have been in the folder.
         std::vector<std::pair<Uid, std::uint32_t>> drops;
         std::uint32_t lastSeen = 0; // See ImapProperty::LastSeen.
+        // This mailbox has kept its UIDNEXT when the latest message went. Some servers lower it then.
+        bool keepsUidNext = false;
 
         bool operator==(const State&) const = default;
     };
@@ -159,6 +163,8 @@ public:
     // These save a frequent check from reading the whole base. The first one notes that the server's counters
     // agree with the local copy; the second returns whether the server still has the same ones.
     void NoteInStep(const MailboxState& state, std::uint32_t unseen);
+    // Call this when the latest message has gone, and UIDNEXT is still the same. See State::keepsUidNext.
+    void NoteKeptUidNext();
     bool IsStillInStep(const MailboxState& state, std::uint32_t unseen) const;
     // Returns whether a message that is not in the local copy may be new mail. What a folder other than the
     // Inbox holds when it is first listed is not.

@@ -126,6 +126,14 @@ bool HasOwnValidity(std::span<const Mirror> known, const TImapFolderWatcher& mir
     return isCompared;
 }
 
+// An empty mailbox has nothing to compare. In the place of an Outbox, it looks as if another computer had
+// sent all messages, but they may be only here.
+bool HasBegunAgain(TImapFolderWatcher& mirror, Uid uidNext) {
+    if (!mirror.Folder()->IsOutbox() || !mirror.GetState().keepsUidNext || uidNext == 0) return false;
+    const auto entries = mirror.ReadEntries();
+    return entries && !entries->empty() && entries->back().uid >= uidNext;
+}
+
 // The server has the name of a missing folder again, and that mailbox is selected. Fails with NotFound if it
 // is another of the account's folders that another program has renamed. The tree follows that after the next
 // list of the server's folders, and the missing folder's mail, which is only here, stays. If it is a new
@@ -291,7 +299,8 @@ Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapF
     // What the server refuses to show for good proves nothing.
     if (!found)
         return connection.IsBroken() || found.error().kind == ErrorKind::Busy ? found.error() : Status();
-    return found->equal == 0 && found->different > 0 ? mirror.Forget() : Status();
+    if (found->equal > 0) return {};
+    return found->different > 0 || HasBegunAgain(mirror, next) ? mirror.Forget() : Status();
 }
 
 }
