@@ -497,6 +497,30 @@ TEST_P(BesideAPhone, AMissingFolderKeepsItsMailWhenAnotherGetsItsName) {
     EXPECT_EQ(Local(lost), "c:");
 }
 
+TEST_P(BesideAPhone, AMissingFolderKeepsItsMailIfItsNameGoesToAnotherDuringACheck) {
+    const std::string work = "'" + Name("Work") + "'", other = "'" + Name("Other") + "'";
+    Other("create(" + other + "); add(" + other + ", 'a', 'b'); add(" + work + ", 'c'); find(" + work +
+          ", 'c').message.date -= 60");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    TMailFolder &lost = Work(), &renamed = Box("Other");
+    ASSERT_EQ(Synced(lost), "c:");
+    ASSERT_EQ(Synced(renamed), "a: b:");
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    Other("find_mailbox(" + other + ").name = " + work);
+    const TreeTask listing = MakeUpdateSubscriptionTask();
+    engine->service->Run(Account(), listing);
+    ASSERT_TRUE(listing->Wait());
+    // The tree follows while the messages are being compared.
+    link->HoldWhenServerSends("ENVELOPE");
+    engine->service->RequestFolderContents(*lost.Handle(), false);
+    ASSERT_TRUE(WaitUntil([&] { return link->IsHolding(); }));
+    EXPECT_TRUE(Eventually([&] { return &Work() == &renamed; }));
+    link->Release();
+    EXPECT_EQ(Synced(renamed), "a: b:");
+    EXPECT_EQ(Local(lost), "c:");
+}
+
 // Sent mail cannot wait until the server has listed its folders.
 TEST_P(BesideAPhone, MissingSentMailStaysWhenMoreIsStoredInAFolderThatGotItsName) {
     const std::string work = "'" + Name("Work") + "'", other = "'" + Name("Other") + "'";

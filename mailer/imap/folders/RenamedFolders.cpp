@@ -169,10 +169,13 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
         const auto isSame = hasMailOf(*each);
         if (!isSame) return isSame.error();
         if (!*isSame) continue;
-        const auto status = AskStatus(connection, each->RawName(), "UIDNEXT");
-        if (status) continue; // The messages have only been copied.
-        if (connection.IsBroken() || status.error().kind == ErrorKind::Busy) return status.error();
-        each->OnPresence(Mailbox::Presence::Missing); // This has the folders listed.
+        // The tree may have followed the rename since the mailbox was selected.
+        if (const std::string name = each->RawName(); !IsSameMailbox(name, connection.SelectedName())) {
+            const auto status = AskStatus(connection, name, "UIDNEXT");
+            if (status) continue; // The messages have only been copied.
+            if (connection.IsBroken() || status.error().kind == ErrorKind::Busy) return status.error();
+            each->OnPresence(Mailbox::Presence::Missing); // This has the folders listed.
+        }
         return Error(ErrorKind::NotFound,
                      FormatText(NamedText::ImapFolderNotOnServer, missing.DisplayName()));
     }

@@ -198,6 +198,7 @@ void TImapThread::ForgetSelection() {
 
 Result<Reply> TImapThread::SendSelect(const std::string& rawName) {
     ForgetSelection();
+    selectedName_ = rawName;
     auto reply = client_.Execute(TImapRfcCommand("SELECT").String(rawName));
     // Responses that preceded the new state may belong to the previous mailbox.
     flagReplies_.clear();
@@ -238,7 +239,6 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     if (auto compared = CompareWith(*mailbox); !compared) return compared;
     mayHaveOtherFlags_ = !mailbox->HasFlagsOf(state_.modSeq);
     selected_ = mailbox;
-    selectedName_ = name;
     return {};
 }
 

@@ -45,6 +45,8 @@ public:
     // Leaves the selected mailbox without expunging anything.
     Status Unselect();
     const std::shared_ptr<Mailbox>& Selected() const { return selected_; }
+    // The name in the last SELECT. The folder may have got another one since.
+    const std::string& SelectedName() const { return selectedName_; }
     std::uint32_t MessageCount() const { return sequence_.Count(); }
     // The lowest UID that a new message can get, as far as this connection knows.
     Uid UidNext() const { return state_.uidNext; }
