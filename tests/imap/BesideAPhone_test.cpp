@@ -798,6 +798,53 @@ TEST_P(BesideAPhone, AReplacedFolderWithTheSameCountersIsRecognised) {
     }
 }
 
+TEST_P(BesideAPhone, AnUploadNeedsNoOtherFolder) {
+    const std::string work = "'" + Name("Work") + "'", old = "'" + Name("Old") + "'";
+    Other("create(" + old + "); add(" + old + ", 'o'); add(" + work + ", 'a')");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(Synced(Work()), "a:");
+    ASSERT_EQ(Synced(Box("Old")), "o:");
+    // The target is compared first, because its counters are new. A server that is too busy for that takes
+    // the message nevertheless.
+    for (const std::string change : {"mailboxes.remove(find_mailbox(" + old + "))",
+                                     std::string("refuse('SELECT', 'NO [LIMIT] Slow down')")}) {
+        Other("add(" + work + ", 'b')\n" + change);
+        const auto store = engine->actions.CreateStoreAction(Work().Handle());
+        store->messages = {NewMessage::FromBytes("From: ann@mail.test\r\nSubject: c\r\n\r\nText\r\n")};
+        const ActionResult stored = engine->Run(store);
+        EXPECT_TRUE(stored.AllDone()) << stored.FirstProblem();
+    }
+    EXPECT_EQ(AtWork(), "a: b: b: c: c:");
+}
+
+TEST_P(BesideAPhone, ADeletionTakesNoMailOfANewMailbox) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    Other("leave()");
+    EXPECT_TRUE(engine
+                    ->Run(*engine->actions.CreateMsgDeleteAction(Work(), Find(Work(), "a"),
+                                                                 MailActions::DeleteHow::ToTrash))
+                    .AllDone());
+    // The mailbox is replaced while the Trash is being prepared, which has got mail meanwhile.
+    Other(R"(
+def replace(self, words, status=Session.do_status):
+    if self.box and self.box.name == )" +
+          work + R"( and words[0].decode() == profile.trash:
+        Session.do_status = status
+        mailboxes.remove(self.box)
+        create(self.box.name)
+        add(self.box.name, 'c', 'd')
+        for entry in find_mailbox(self.box.name).entries: entry.message.date -= 86400
+        add(profile.trash, 'e')
+    return status(self, words)
+Session.do_status = replace
+come_back()
+)");
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "c: d:"; })) << Local(Work());
+    EXPECT_EQ(AtWork(), "c: d:");
+}
+
 // Clearing the cache leaves the messages of an Outbox. In a new mailbox, others have their UIDs.
 TEST_P(BesideAPhone, UnsentMailOfAReplacedOutboxStaysAfterItsCacheWasCleared) {
     Account().Set(AccountProperty::ImapServerOutbox, true);

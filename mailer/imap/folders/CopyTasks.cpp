@@ -107,19 +107,16 @@ Status TransferTarget::Prepare(TImapThread& connection) {
     if (!status) return connection.IsBroken() ? status.error() : Status();
     // Once new messages are there, too, a mailbox that another program has replaced is hard to recognise.
     const bool isCompared = mirror_->IsCompared() && before_.uidNext == mirror_->GetState().uidNext;
-    if (mirror_->IsMissing() || mirror_->HasOtherServer() ||
-        (!isCompared && MayBeReplaced(account_, *mirror_, before_.uidNext))) {
+    const bool isUncertain = mirror_->IsMissing() || mirror_->HasOtherServer();
+    if (isUncertain || (!isCompared && MayBeReplaced(account_, *mirror_, before_.uidNext))) {
         // What a standard folder has to take cannot wait until the server has listed its folders. If this is
         // another mailbox, it takes the folder's place now, and KeepLostMail moves the old mail.
         const bool isStandard = mirror_->GetSettings().isStandard;
         if (isStandard) mirror_->NoteListedAgain();
-        const std::shared_ptr<Mailbox> selected = connection.Selected();
         const Status settled = connection.Select(mirror_);
-        const Status back = selected ? connection.Select(selected) : Status();
         const bool isOther = !settled && settled.error().kind == ErrorKind::NotFound && !isStandard;
-        if (!settled && (isOther || connection.IsBroken() || settled.error().kind == ErrorKind::Busy))
-            return settled;
-        if (!back) return back;
+        const bool isPutOff = !settled && settled.error().kind == ErrorKind::Busy && isUncertain;
+        if (isOther || isPutOff || connection.IsBroken()) return settled;
     }
     mirror_->OnPresence(Mailbox::Presence::Selectable);
     const Status noted = before_.uidValidity == 0 ? Status() : mirror_->NoteValidity(before_.uidValidity);
@@ -311,7 +308,9 @@ void Copying::TakeCopyUid(const Reply& reply, const std::map<Uid, Transfer*>& se
 
 // Copies the next group of waiting messages.
 Status Copying::Copy(TImapThread& connection) {
-    if (auto prepared = target_.Prepare(connection); !prepared) return prepared;
+    Status ready = target_.Prepare(connection);
+    if (ready) ready = connection.Select(source_);
+    if (!ready) return ready;
     std::map<Uid, Transfer*> sent;
     std::vector<Uid> uids;
     std::vector<Transfer*> group;
@@ -517,9 +516,6 @@ void TImapStoreTask::OnlyFindCopies(const MailboxState& before) {
 }
 
 Status TImapStoreTask::Append(TImapThread& connection, std::span<const std::size_t> batch) {
-    // Another program may have renamed the selected mailbox to this name. It could not be selected again.
-    if (target_.GetMirror()->IsMissing())
-        if (auto left = connection.Unselect(); !left) return left;
     if (auto prepared = target_.Prepare(connection); !prepared) return prepared;
     TImapRfcCommand command("APPEND");
     command.String(target_.GetMirror()->RawName());

@@ -37,7 +37,7 @@ public:
     void IgnoreDeletedCopies() { ignoresDeleted_ = true; }
 
     const Mirror& GetMirror() const { return mirror_; }
-    // Call it before each command. Creates a missing standard folder.
+    // Call it before each command. Creates a missing standard folder. The target may be selected afterwards.
     Status Prepare(TImapThread& connection);
     // Returns whether the UIDVALIDITY in a response code is that of the local copy.
     bool IsValidity(std::string_view text) const;

@@ -91,7 +91,9 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
     if (!trash) return Error(ErrorKind::Refused, GetLng(NamedText::ImapNoTrash));
     // Another program may have deleted or renamed it.
     TransferTarget target(account, trash);
-    if (const Status prepared = target.Prepare(connection); !prepared) return prepared;
+    Status ready = target.Prepare(connection);
+    if (ready) ready = connection.Select(mirror);
+    if (!ready) return ready;
     // A repeated MOVE finds nothing left to do, but a repeated COPY would make a second copy.
     const bool moves = connection.GetClient().Has("MOVE");
     std::vector<Uid> uids = change.uids;
@@ -101,6 +103,8 @@ Status MoveToTrash(TImapThread& connection, ImapAccount& account, const Mirror& 
     } else if (!moves) {
         if (const Status noted = mirror->NoteCopyingToTrash(target.GetStateBefore()); !noted) return noted;
     }
+    // If the mailbox was found replaced when it was selected again, these UIDs mean other messages.
+    if (!mirror->FirstPending()) return {};
     for (const std::string& set : UidSet(uids).Texts()) {
         const Status copied = Accepted(connection.Execute(
             TImapRfcCommand(moves ? "UID MOVE" : "UID COPY").Raw(set).String(trash->RawName())));
