@@ -817,6 +817,22 @@ TEST_P(BesideAPhone, AnUploadNeedsNoOtherFolder) {
     EXPECT_EQ(AtWork(), "a: b: b: c: c:");
 }
 
+TEST_P(BesideAPhone, AMessageAtWhichTheServerHangsUpHidesNoFolder) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    Other(R"(
+def hang_up(self, words, by_uid, fetch=Session.do_fetch):
+    chosen = [self.view[index][0].message for index in self.chosen(words[0], by_uid)]
+    if b'ENVELOPE' in words[1] and unreadable in chosen:
+        raise ConnectionResetError
+    return fetch(self, words, by_uid)
+Session.do_fetch = hang_up
+unreadable = find()" +
+          work + ", 'b').message; add(" + work + ", 'c'); leave(); come_back()");
+    EXPECT_EQ(Synced(Work()), "a: b: c:");
+}
+
 TEST_P(BesideAPhone, ADeletionTakesNoMailOfANewMailbox) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add(" + work + ", 'a', 'b')");

@@ -698,9 +698,10 @@ bool Watcher::IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const {
 
 void Watcher::NoteHangUp(Uid uid) {
     std::unique_lock lock(mutex_);
-    if (++hangUps_[uid] != kHangUpLimit) return;
-    const bool isFirst =
-        std::ranges::count_if(hangUps_, [](const auto& each) { return each.second >= kHangUpLimit; }) == 1;
+    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison) return;
+    const bool isFirst = std::ranges::count_if(hangUps_, [](const auto& each) {
+                             return each.first != kComparison && each.second >= kHangUpLimit;
+                         }) == 1;
     lock.unlock();
     if (isFirst) TellUser(FormatText(NamedText::ImapUnreadableMessage, DisplayName()));
 }

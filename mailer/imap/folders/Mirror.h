@@ -174,6 +174,9 @@ public:
     // Some servers hang up when they are asked for a message that they cannot read. After the second time the
     // message counts as unreadable and is left out, so that it does not block the rest of the folder.
     void NoteHangUp(Uid uid);
+    // Stands for the messages that are compared when the mailbox is selected. The user need not know of
+    // these.
+    static constexpr Uid kComparison = 0;
     // These messages exist, but the server does not list them. The user is told once.
     void NoteOmitted(std::span<const Uid> uids);
     bool IsUnreadable(Uid uid) const;
