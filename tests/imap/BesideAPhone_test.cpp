@@ -1,7 +1,10 @@
 // Mail that a phone changes too, on servers that are full or busy.
 
+#include <future>
+
 #include "ImapFixture.h"
 #include "imap/folders/ContentTasks.h"
+#include "imap/folders/MirrorTask.h"
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/SendingJournal.h"
 #include "store/actions/FolderTurn.h"
@@ -859,6 +862,38 @@ come_back()
 )");
     EXPECT_TRUE(Eventually([&] { return Local(Work()) == "c: d:"; })) << Local(Work());
     EXPECT_EQ(AtWork(), "c: d:");
+}
+
+TEST_P(BesideAPhone, AllConnectionsLeaveAReplacedMailbox) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b', 'c'); add('INBOX', 'x')");
+    Account().Set(AccountProperty::ImapSeveralConnections, true);
+    Account().Set(AccountProperty::ImapConnectionCount, 2);
+    Start();
+    ASSERT_EQ(Synced(Inbox()), "x:");
+    ASSERT_EQ(Synced(Work()), "a: b: c:");
+    // While one connection is busy in the folder, another one opens the Inbox.
+    const ImapService::Place place = engine->service->Locate(*Work().Handle());
+    std::promise<void> begun, opened;
+    const auto busy = std::make_shared<SimpleMirrorTask>(TImapCmdTask::Traits{Text::SetMessageFlagsTitle, 60},
+                                                         *place.account, place.mirror,
+                                                         TImapCmdTask::State::Flags, [&](TImapThread&) {
+                                                             begun.set_value();
+                                                             opened.get_future().wait();
+                                                             return Status();
+                                                         });
+    const Status held = engine->Await<Status>([&](auto done) {
+        busy->onDone = done;
+        place.account->Add(busy, ImapService::Trigger::Asked);
+        begun.get_future().wait();
+        EXPECT_EQ(Synced(Inbox()), "x:");
+        opened.set_value();
+    });
+    ASSERT_TRUE(held);
+    Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + "); add(" + work +
+          ", 'd', 'e')\nfor entry in find_mailbox(" + work + ").entries: entry.message.date -= 86400");
+    EXPECT_TRUE(Move(Inbox(), Work()).AllDone());
+    EXPECT_TRUE(Eventually([&] { return Local(Work()) == "d: e: x:"; })) << Local(Work());
 }
 
 // Clearing the cache leaves the messages of an Outbox. In a new mailbox, others have their UIDs.

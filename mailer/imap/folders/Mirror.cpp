@@ -136,6 +136,11 @@ void Watcher::NoteSeen(std::chrono::sys_seconds now) {
     seen_ = ToStoredSeconds(now);
 }
 
+std::uint32_t Watcher::Generation() const {
+    const std::lock_guard lock(mutex_);
+    return generation_;
+}
+
 bool Watcher::TakeReplaced() {
     const std::lock_guard lock(mutex_);
     return std::exchange(isReplaced_, false);
@@ -390,6 +395,7 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
                  .filteredUntil = std::max(state.filteredUntil, seen),
                  .server = server};
         isReplaced_ = true;
+        ++generation_;
         hangUps_.clear();
         listedModSeq_ = 0;
     });

@@ -91,6 +91,7 @@ public:
     std::string DisplayName() const override { return folder_->DisplayName(); }
     std::uint32_t UidValidity() const override { return GetState().uidValidity; }
     bool IsMissing() const override { return GetState().presence == Presence::Missing; }
+    std::uint32_t Generation() const override;
     Status OnSelecting(TImapThread& connection, std::uint32_t uidValidity) override;
     Result<bool> OnSelected(const MailboxState& state) override;
     bool HasFlagsOf(std::uint64_t modSeq) const override;
@@ -242,6 +243,7 @@ private:
     std::uint32_t listedUntil_ = 0;
     std::uint32_t seen_ = 0;  // See NoteSeen. 0 if not in this run.
     bool isReplaced_ = false; // See TakeReplaced.
+    std::uint32_t generation_ = 0;
     bool isListedAgain_ = false;
     bool isCompared_ = false; // See IsCompared.
 

@@ -93,9 +93,11 @@ Status TImapThread::ApplyChanges() {
     const auto flags = std::exchange(flagReplies_, {});
     const auto expunged = std::exchange(expunged_, {});
     if (flags.empty() && expunged.empty()) return {};
-    // Another connection has found the mailbox replaced, so these UIDs mean other messages now.
-    if (selected_->UidValidity() != state_.uidValidity) return {};
-    return selected_->OnChanged(flags, expunged);
+    return IsSelectionValid() ? selected_->OnChanged(flags, expunged) : Status();
+}
+
+bool TImapThread::IsSelectionValid() const {
+    return selected_->UidValidity() == state_.uidValidity && selected_->Generation() == selectedGeneration_;
 }
 
 Result<Reply> TImapThread::Execute(const TImapRfcCommand& command, const Client::Handler& handler) {
@@ -210,8 +212,7 @@ Result<Reply> TImapThread::SendSelect(const std::string& rawName) {
 
 Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     const std::string name = mailbox->RawName();
-    if (selected_ == mailbox && selectedName_ == name && mailbox->UidValidity() == state_.uidValidity &&
-        !mailbox->IsMissing())
+    if (selected_ == mailbox && selectedName_ == name && IsSelectionValid() && !mailbox->IsMissing())
         return {};
     auto reply = SendSelect(name);
     if (reply && reply->name == "NO" && !IsTemporary(*reply)) {
@@ -239,6 +240,7 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
     if (auto compared = CompareWith(*mailbox); !compared) return compared;
     mayHaveOtherFlags_ = !mailbox->HasFlagsOf(state_.modSeq);
     selected_ = mailbox;
+    selectedGeneration_ = mailbox->Generation();
     return {};
 }
 
@@ -251,8 +253,10 @@ Status TImapThread::CompareWith(Mailbox& mailbox) {
 }
 
 Status TImapThread::Compare() {
-    const bool isSame = selected_ && selected_->UidValidity() == state_.uidValidity;
-    return isSame ? CompareWith(*selected_) : Status();
+    if (!selected_) return {};
+    if (IsSelectionValid()) return CompareWith(*selected_);
+    isOutOfStep_ = true; // The next listing selects it again.
+    return {};
 }
 
 Status TImapThread::Poll() {

@@ -78,6 +78,9 @@ private:
     Status Observe(const Response& response);
     Result<Reply> SendSelect(const std::string& rawName);
     void ForgetSelection();
+    // Returns whether the local copy still mirrors the mailbox that is selected. If another connection has
+    // found that replaced, its UIDs mean other messages now.
+    bool IsSelectionValid() const;
     Status CompareWith(Mailbox& mailbox);
     Status ForEachSet(std::string_view verb, std::vector<Uid> uids, std::string_view arguments,
                       const MessageHandler& handler, const SectionTarget& sections);
@@ -85,6 +88,7 @@ private:
     Client client_;
     std::shared_ptr<Mailbox> selected_;
     std::string selectedName_;
+    std::uint32_t selectedGeneration_ = 0; // See Mailbox::Generation.
     MailboxState state_;
     unsigned permanentFlags_ = ~0u;
     bool keepsKeywords_ = true;

@@ -38,6 +38,9 @@ public:
     // Returns whether the server had lost the mailbox. Its name may mean another one now, so a connection
     // that still has it selected selects it again.
     virtual bool IsMissing() const { return false; }
+    // Changes when the local copy is given up because the name means another mailbox now, even if that has
+    // the same UIDVALIDITY. A connection that has selected the earlier one selects it again.
+    virtual std::uint32_t Generation() const { return 0; }
 
     // Called after SELECT, before anything else. It may ask the server whether this is still the mailbox that
     // the local copy mirrors. What the server reports meanwhile is passed on afterwards.
