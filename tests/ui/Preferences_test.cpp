@@ -129,6 +129,7 @@ protected:
 
 TEST_F(PreferencesTest, OkWithoutAChangeWritesAndRedrawsNothing) {
     QCoreApplication::processEvents();
+    GetServices().store.Save(); // what the start has changed, which is otherwise saved some seconds later
     int notices = 0;
     const EventWatcher watcher = GetServices().settingsChanged.Watch([&] { ++notices; });
     const TDataContainer settings = GetSettings().Copy();
