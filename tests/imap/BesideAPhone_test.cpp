@@ -1007,6 +1007,30 @@ Session.do_append = rewrite
     }
 }
 
+TEST_P(BesideAPhone, AServerThatReplacesIdsAndTimesDoublesNoDraft) {
+    Account().Set(AccountProperty::ImapServerOutbox, true);
+    Account().Set(AccountProperty::ImapOutboxPath, Name("Work"));
+    engine->service->Update();
+    TMailFolder& outbox = *engine->Tree().Outbox();
+    ASSERT_EQ(Synced(outbox), "");
+    Other(R"(
+def rewrite(self, words, append=Session.do_append):
+    words[-1] = words[-1].replace(b'<a@mail.test>', b'<new@mail.test>')
+    answer = append(self, words)
+    find_mailbox(words[0].decode()).entries[-1].message.date -= 86400
+    return answer
+Session.do_append = rewrite
+)");
+    const auto store = engine->actions.CreateStoreAction(outbox.Handle());
+    store->messages = {
+        NewMessage::FromBytes("From: ann@mail.test\r\nSubject: a\r\nDate: 1 Jun 2026 12:00:00 +0000\r\n"
+                              "Message-ID: <a@mail.test>\r\n\r\nText\r\n")};
+    EXPECT_TRUE(engine->Run(store).AllDone());
+    Other("leave(); come_back()");
+    EXPECT_EQ(Synced(outbox), "a:");
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 // The server names the first Message-ID of such a header, and the local copy the last one.
 TEST_P(BesideAPhone, AFolderOfMailWithTwoMessageIdsKeepsItsChanges) {
     const std::string work = "'" + Name("Work") + "'";

@@ -41,7 +41,7 @@ private:
 
 // Some messages have no Message-ID, and some programs give all of theirs the same one.
 struct Identity {
-    std::string messageId;
+    std::string messageId, subject;
     std::uint32_t date = 0;
     std::chrono::sys_seconds received;
 };
@@ -57,7 +57,7 @@ Result<std::map<Uid, Identity>> ReadLatest(TImapFolderWatcher& mirror,
         if (const auto message = accept(entry->uid) ? base->GetMessage(entry->number) : Error(""))
             ids.emplace(entry->uid,
                         Identity{std::string(WithoutBrackets((*message)->Get(MessageField::MessageId))),
-                                 (*message)->record.date, TimeOf(entry->received)});
+                                 (*message)->Subject(), (*message)->record.date, TimeOf(entry->received)});
     return ids;
 }
 
@@ -80,14 +80,15 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
         const auto date = header.Fields().Date();
         const std::string& known = id->second.messageId;
         if (known.empty() && !date) return Status();
-        // Servers may change the date of an upload, or add a Message-ID.
+        // Servers may change the date of an upload, or give it another Message-ID.
         const bool isSameDate = date && ToStoredSeconds(date->time) == id->second.date;
+        const bool isSameSubject = header.Fields().Subject() == id->second.subject;
         const bool isSameId = WithoutBrackets(messageId) == known;
         const bool isOwnId = !known.empty() && std::ranges::count(ids, known, [](const auto& each) {
                                                    return each.second.messageId;
                                                }) == 1;
         // If a header has several or a malformed one, the server may name another than the local copy does.
-        if (isSameId ? isOwnId || isSameDate || !date : known.empty() && isSameDate)
+        if (isSameId ? isOwnId || isSameDate || !date : isSameDate && (known.empty() || isSameSubject))
             ++found.equal;
         else if (message.internalDate && *message.internalDate != id->second.received)
             ++found.different;
