@@ -617,23 +617,31 @@ TEST_P(Imap, EachNewMessageMeetsTheRulesOnceWithItsText) {
 TEST_P(Imap, MailThatAwaitsItsRulesMeetsThemAgainAtTheNextCheck) {
     incomingRuleFlags = 0;
     Start();
+    struct Book {
+        std::atomic<bool> isMissing = true;
+        std::atomic<int> missed = 0, found = 0;
+    } book;
     struct Rule final : ArrivalHook {
-        explicit Rule(std::atomic<int>& itsRuns) : runs(itsRuns) {}
+        explicit Rule(Book& itsBook) : book(itsBook) {}
         void AfterStore(std::span<ArrivedMessage> messages) override {
-            for (ArrivedMessage& message : messages) message.postponed = runs++ == 0;
+            for (ArrivedMessage& message : messages) {
+                message.postponed = book.isMissing;
+                ++(message.postponed ? book.missed : book.found);
+            }
         }
-        std::atomic<int>& runs;
+        Book& book;
     };
-    std::atomic<int> runs = 0;
     engine->actions.Arrivals().Register(
-        ArrivalStage::Filters, [&runs](TUser&, std::stop_token) { return std::make_unique<Rule>(runs); });
+        ArrivalStage::Filters, [&book](TUser&, std::stop_token) { return std::make_unique<Rule>(book); });
     ASSERT_TRUE(engine->Sync(Inbox()));
     Other("add('INBOX', 'a')");
     ASSERT_TRUE(engine->Sync(Inbox()));
-    ASSERT_TRUE(Eventually([&] { return runs == 1 && IsResting(*engine->centre.Jobs().front()); }));
+    // Another listing may have tried it again.
+    ASSERT_TRUE(Eventually([&] { return book.missed > 0 && IsResting(*engine->centre.Jobs().front()); }));
+    book.isMissing = false;
     ASSERT_TRUE(engine->checkers.CheckMail(Account(), true));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
-    EXPECT_EQ(runs, 2);
+    EXPECT_EQ(book.found, 1);
     engine.reset();
 }
 
