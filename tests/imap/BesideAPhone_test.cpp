@@ -809,8 +809,8 @@ TEST_P(BesideAPhone, AnUploadNeedsNoOtherFolder) {
     ASSERT_EQ(Synced(Box("Old")), "o:");
     // The target is compared first, because its counters are new. A server that is too busy for that takes
     // the message nevertheless.
-    for (const std::string change : {"mailboxes.remove(find_mailbox(" + old + "))",
-                                     std::string("refuse('SELECT', 'NO [LIMIT] Slow down')")}) {
+    for (const std::string& change : {"mailboxes.remove(find_mailbox(" + old + "))",
+                                      std::string("refuse('SELECT', 'NO [LIMIT] Slow down')")}) {
         Other("add(" + work + ", 'b')\n" + change);
         const auto store = engine->actions.CreateStoreAction(Work().Handle());
         store->messages = {NewMessage::FromBytes("From: ann@mail.test\r\nSubject: c\r\n\r\nText\r\n")};
