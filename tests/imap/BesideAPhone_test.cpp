@@ -1469,15 +1469,20 @@ TEST_P(SentMail, LeavesAlthoughTheServerFailsAfterItsUpload) {
 TEST_P(SentMail, IsNothingThatAReplacedOutboxLacks) {
     ASSERT_NO_FATAL_FAILURE(UseServerOutbox());
     const std::string work = "'" + Name("Work") + "'";
-    for (const std::string later : {"", "d"}) {
-        SCOPED_TRACE(later);
+    // The phone may have used the new mailbox already.
+    const std::pair<std::string, std::string> cases[] = {{"", "1"}, {"d", "1"}, {"", "last.uid + 1"}};
+    for (const auto& [later, uidNext] : cases) {
+        SCOPED_TRACE(later + uidNext);
         Send("a");
         EmptyOutbox();
         Queue("b");
-        Other("add(" + work + ", 'c')");
+        Other("add(" + work + ", 'c', 'x')");
+        ASSERT_EQ(Synced(Outbox()), "b: c: x:");
+        Other("find_mailbox(" + work + ").entries.pop()");
         ASSERT_EQ(Synced(Outbox()), "b: c:");
         GoOffline();
-        Other("mailboxes.remove(find_mailbox(" + work + ")); create(" + work + ")");
+        Other("last = find_mailbox(" + work + ").entries[-1]; mailboxes.remove(find_mailbox(" + work +
+              ")); create(" + work + "); find_mailbox(" + work + ").next = " + uidNext);
         Start();
         if (!later.empty()) Queue(later);
         for (int i = 0; i < 2; ++i) EXPECT_EQ(Synced(Outbox()), later.empty() ? "" : later + ":");

@@ -130,9 +130,12 @@ bool HasOwnValidity(std::span<const Mirror> known, const TImapFolderWatcher& mir
 // An empty mailbox has nothing to compare. In the place of an Outbox, it looks as if another computer had
 // sent all messages, but they may be only here.
 bool HasBegunAgain(TImapFolderWatcher& mirror, Uid uidNext) {
-    if (!mirror.Folder()->IsOutbox() || !mirror.GetState().keepsUidNext || uidNext == 0) return false;
+    const TImapFolderWatcher::State state = mirror.GetState();
+    if (!mirror.Folder()->IsOutbox() || !state.keepsUidNext || uidNext == 0) return false;
     const auto entries = mirror.ReadEntries();
-    return entries && !entries->empty() && entries->back().uid >= uidNext;
+    if (!entries || entries->empty()) return false;
+    // After the cache was cleared, only the messages show which UIDs there were.
+    return uidNext < state.uidNext || uidNext <= entries->back().uid;
 }
 
 // The server has the name of a missing folder again, and that mailbox is selected. Fails with NotFound if it
