@@ -448,16 +448,13 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
     const bool isFirst = task.listing && inbox && inbox->Get(ImapProperty::Delimiter).empty();
     const Status applied = ApplyFolderTreeTask(store_.Folders(user), task);
     using Counting = TImapFoldersCounterStatusTask;
-    std::vector<Mirror> returning, missing;
+    std::vector<Mirror> uncounted, returning, missing;
     for (const Mirror& mirror : account->Mirrors()) {
         const TMailFolder* folder = store_.FindFolderByNumber(mirror->Folder()->FolderNumber());
         if (!folder) continue;
         const bool wasMissing = mirror->GetState().presence == Mailbox::Presence::Missing;
         mirror->SetPresence(GetPresence(*folder));
-        if (wasMissing && GetPresence(*folder) == Mailbox::Presence::Selectable) {
-            account->SendChanges(mirror);
-            account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
-        }
+        if (wasMissing && GetPresence(*folder) == Mailbox::Presence::Selectable) uncounted.push_back(mirror);
         if (GetPresence(*folder) == Mailbox::Presence::Missing) {
             if (IsSelectable(task, folder->Get(FolderProperty::ImapName)))
                 returning.push_back(mirror);
@@ -471,9 +468,14 @@ Status ImapService::Apply(const TUser& user, const FolderTreeTask& task) {
                 if (const Status given = mirror->GiveUp(); !given) LogError("IMAP", given.error().text);
             });
         else
-            account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
+            uncounted.push_back(mirror);
     }
     UpdateAccount(Ref(&account->User()));
+    // Only now does a renamed folder have its new name here. Under the old one, it would be missing again.
+    for (const Mirror& mirror : uncounted) {
+        if (mirror->GetState().presence == Mailbox::Presence::Selectable) account->SendChanges(mirror);
+        account->Add(std::make_shared<Counting>(*account, mirror, Counting::Reason::Background));
+    }
     for (const Mirror& mirror : returning) {
         mirror->NoteListedAgain();
         account->OnOutOfStep(mirror);

@@ -221,6 +221,7 @@ Status TImapThread::Select(const std::shared_ptr<Mailbox>& mailbox) {
                 *listed, [&](const ListedFolder& folder) { return IsSameMailbox(folder.rawName, name); });
             const bool isMissing = found == listed->end();
             if (isMissing || !found->isSelectable) {
+                if (mailbox->RawName() != name) return Select(mailbox); // It has been renamed meanwhile.
                 mailbox->OnPresence(isMissing ? Mailbox::Presence::Missing
                                               : Mailbox::Presence::NotSelectable);
                 const TextId text =
