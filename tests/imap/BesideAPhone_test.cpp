@@ -839,6 +839,7 @@ unreadable = find()" +
 TEST_P(BesideAPhone, ADeletionTakesNoMailOfANewMailbox) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add(" + work + ", 'a', 'b')");
+    ASSERT_EQ(Synced(*engine->Tree().Trash()), "");
     ASSERT_EQ(Synced(Work()), "a: b:");
     Other("leave()");
     EXPECT_TRUE(engine
