@@ -351,9 +351,15 @@ struct ServerChange : ImapWindows {
 };
 
 TEST_F(ServerChange, CopiesAllMailOrLeavesTheAccountAsItWas) {
-    server->Python("add('Work/Old', 'c', 'd'); delete('Work/Old', 'd')");
+    // The user has deleted one message, and another program expunges it later.
+    server->Python("add('Work/Old', 'c', 'd'); mark('Work/Old', 'd', '\\\\Deleted')");
     TMailFolder &inbox = *Tree().Inbox(), &old = *Tree().FindByPath("Work\\Old");
-    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && old.GetCounts().total == 1; }));
+    const auto isDeleted = [&] {
+        const auto record = old.Handle()->OpenBase()->GetRecord(2);
+        return record && !record->Live();
+    };
+    ASSERT_TRUE(Soon([&] { return inbox.GetCounts().total == 2 && isDeleted(); }));
+    server->Python("imap.select('Work/Old'); ok(imap.expunge())");
     ASSERT_TRUE(FocusMessage(*services, {inbox.Number(), 1}));
     ASSERT_TRUE(Soon([&] { return inbox.Handle()->OpenBase()->GetRecord(1)->Complete(); }));
     ASSERT_FALSE(inbox.Handle()->OpenBase()->GetRecord(2)->Complete());

@@ -234,7 +234,8 @@ std::size_t OldMailCopies::CountGone() const {
             if (record.Live())
                 present.insert(Left(row).GetIdentity());
             else if (record.Is(MessageFlag::GoneFromServer) && TimeOf(record.changed) >= begun_ &&
-                     folder.use == SpecialUse::None && !folder.settled.contains(record.number))
+                     folder.use == SpecialUse::None && !folder.settled.contains(record.number) &&
+                     !folder.deleted.contains(record.number))
                 gone.insert(Left(row).GetIdentity());
             return true;
         });
@@ -282,8 +283,15 @@ ActionResult OldMailCopies::CopyLeft(Folder& folder, Which which, MailActions& a
 
 Status OldMailCopies::CopyStored(MailActions& actions, const Ref<TTaskUpdater>& updater,
                                  std::stop_token stop) {
-    for (Folder& folder : folders_)
-        if (const Status noted = NoteEarlierCopies(folder); !noted) return noted;
+    for (Folder& folder : folders_) {
+        Status noted = folder.from->OpenBase()->ForEach({.require = MessageFlag::Deleted, .exclude = 0},
+                                                        [&](const MessageRow& row) {
+                                                            folder.deleted.insert(row.Record().number);
+                                                            return true;
+                                                        });
+        if (noted) noted = NoteEarlierCopies(folder);
+        if (!noted) return noted;
+    }
     for (Folder& folder : folders_) {
         const ActionResult result = CopyLeft(folder, Which::Stored, actions, updater, stop);
         if (updater->CheckStop() || stop.stop_requested()) return StoppedError();

@@ -47,6 +47,7 @@ private:
     struct Folder {
         Ref<FolderHandle> from, to;
         std::set<MessageNumber> settled = {};   // Those in `from` that have a copy.
+        std::set<MessageNumber> deleted = {};   // Those in `from` that had been deleted before this attempt.
         std::vector<MessageNumber> copies = {}; // In `to`.
         MessageNumber compared = 0;             // The last one that FindSources has seen.
         bool isListed = false;                  // By the server, during this attempt.
