@@ -488,6 +488,23 @@ TEST_F(ServerChange, CopiesWhatThePhoneMovesIntoNewFolders) {
     EXPECT_EQ(Copies("Eve\\New"), "c");
 }
 
+TEST_F(ServerChange, AsksAboutWhatThePhoneUndeletesAndMovesAway) {
+    const net::testing::ProviderServer provider("small");
+    provider.Python("add('INBOX', 'a'); add('INBOX', 'b', flags=['\\\\Deleted'])");
+    ASSERT_TRUE(ListFolders(provider, "INBOX", 1));
+    provider.Python(
+        "mailboxes.append(Mailbox('Hidden', subscribed=False)); b = find_mailbox('INBOX').entries[1]");
+    WhileFetching(provider, R"(
+    if 'BODY.PEEK[]' in str(words[1]):
+        if '\\Deleted' in b.flags:
+            b.change(remove=['\\Deleted'])
+        elif b in find_mailbox('INBOX').entries:
+            move('INBOX', 'b', 'Hidden')
+        self.report_changes())");
+    EXPECT_THAT(Change("127.0.0.2", kYes), HasSubstr("text of 1 message is"));
+    EXPECT_EQ(Copies("Eve\\Inbox"), "a");
+}
+
 TEST_F(ServerChange, CopiesWhatThePhoneHasJustMoved) {
     const net::testing::ProviderServer provider("small");
     provider.Python("create('Work'); add('INBOX', 'a', 'b')");

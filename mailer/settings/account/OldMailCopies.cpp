@@ -187,6 +187,8 @@ Result<std::vector<OldMailCopies::Left>> OldMailCopies::FindLeft(Folder& folder,
     };
     auto left = read(folder, which != Which::All);
     if (!left) return left;
+    // Another program may undelete a message, and then move it.
+    for (const Left& message : *left) folder.deleted.erase(message.number);
     std::set<Left::Identity> shown; // By folders whose messages are copied first.
     if (ShowsMailOfOtherFolders(folder.use) && which != Which::StoredAnywhere)
         for (const Folder& other : folders_) {
