@@ -193,8 +193,11 @@ void EditorStoring::AutoSave() {
 }
 
 void EditorStoring::TypingPaused() {
-    // The end of a store restarts the timer. What is being sent must not be opened by the next start.
-    if (!IsModified() || editor_.IsFinished() || session_->IsBusy()) return;
+    if (!IsModified() || editor_.IsFinished()) return;
+    // The end of a store restarts the timer, but a server may be out of reach for hours. What is being sent
+    // must not be opened by the next start.
+    const bool isSaving = storing_ && purpose_ < Purpose::Queue && !isWaiting_;
+    if (session_->IsBusy() && !(isSaving && MayWaitForServer())) return;
     if (!HasLargeAttachments(editor_)) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }
 

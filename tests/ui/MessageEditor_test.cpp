@@ -2699,6 +2699,29 @@ TEST_F(MessageEditor, KeepsWhatWasTypedOnceTypingPauses) {
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
+TEST_F(MessageEditor, KeepsWhatWasTypedWhileAServerIsSlowToSave) {
+    const net::testing::ProviderServer server("small");
+    server.Python("create('INBOX.Queue')");
+    net::testing::FaultyLink link(server.ImapPort());
+    ASSERT_NO_FATAL_FAILURE(UseServerOutbox(link.Port(), "INBOX.Queue"));
+    services->settings.Set<"Editor/Autosave">(3600);
+    TMsgEditor& editor = Compose();
+    Type(editor, "one");
+    link.HoldWhenServerSends("APPENDUID");
+    Run(editor, "SaveMessage"_id);
+    ASSERT_TRUE(Soon([&] { return link.IsHolding(); }));
+    Type(editor, " two");
+    ASSERT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    const Result<UnsavedMessage> kept = ReadUnsaved(services->files, FindUnsaved(*account).front());
+    ASSERT_TRUE(kept);
+    EXPECT_THAT(kept->content->GetText().ValueOr({}), HasSubstr("two"));
+
+    link.Release();
+    ASSERT_TRUE(Soon([&] { return !editor.Storing().Session().IsBusy(); }));
+    Run(editor, "SaveMessage"_id);
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
+}
+
 // In the Outbox, each version would take its space again until the folder is compacted.
 TEST_F(MessageEditor, AutomaticSavingKeepsAMessageWithALargePictureInALocalFile) {
     services->settings.Set<"Editor/Autosave">(1);
