@@ -194,10 +194,10 @@ void EditorStoring::AutoSave() {
 
 void EditorStoring::TypingPaused() {
     if (!IsModified() || editor_.IsFinished()) return;
-    // The end of a store restarts the timer, but a server may be out of reach for hours. What is being sent
-    // must not be opened by the next start.
-    const bool isSaving = storing_ && purpose_ < Purpose::Queue && !isWaiting_;
-    if (session_->IsBusy() && !(isSaving && MayWaitForServer())) return;
+    // The end of a store restarts the timer, but a server may be out of reach for hours, and until it has the
+    // message, this window has the only text. What is being sent must not be opened by the next start.
+    const bool isStoring = session_->GetState() == State::Storing && !isWaiting_;
+    if (session_->IsBusy() && !(isStoring && MayWaitForServer())) return;
     if (!HasLargeAttachments(editor_)) StartLocalCopy(UnsavedPlace::Account, [](bool) {});
 }
 

@@ -2720,6 +2720,15 @@ TEST_F(MessageEditor, KeepsWhatWasTypedWhileAServerIsSlowToSave) {
     ASSERT_TRUE(Soon([&] { return !editor.Storing().Session().IsBusy(); }));
     Run(editor, "SaveMessage"_id);
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
+
+    // Until a message that is to leave has been stored, the window has the only text.
+    TMsgEditor& queued = Compose();
+    Type(queued, "three");
+    link.HoldWhenServerSends("APPENDUID");
+    Run(queued, "Store"_id);
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).size() == 1; }));
+    link.Release();
+    EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
 // In the Outbox, each version would take its space again until the folder is compacted.
