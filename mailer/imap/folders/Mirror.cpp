@@ -381,10 +381,11 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
     if (done) done = MarkGone(gone);
     if (!done) return done;
     index_.emplace();
-    std::size_t lost = 0;
-    for (const PendingChange& change : Pending().All()) lost += change.uids.size();
-    if (lost != 0 && !hasCopies && !isMissing)
-        TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), lost));
+    std::set<Uid> changed;
+    for (const PendingChange& change : Pending().All())
+        changed.insert(change.uids.begin(), change.uids.end());
+    if (!changed.empty() && !hasCopies && !isMissing)
+        TellUser(FormatText(NamedText::ImapChangesDropped, DisplayName(), changed.size()));
     if (queued != 0 && folder_->IsOutbox() && !hasCopies)
         TellUser(FormatText(NamedText::ImapQueueReplaced, DisplayName(), queued));
     ChangeState([&](State& state) {
