@@ -47,6 +47,7 @@ struct Office {
             centre.Update();
             return centre.Jobs().empty();
         }));
+        test.mainQueue.Drain(); // The last job may have posted something since.
     }
     // What came of one check with a server that plays this.
     std::string Fetch(const std::string& script) {
