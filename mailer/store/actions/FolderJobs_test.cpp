@@ -38,8 +38,10 @@ TEST_F(FolderMaintenance, CountingDuplicatesCreatesNoTrash) {
 TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
     TMailFolder& folder = *Folders().Inbox();
     const auto now = test.clock.NowSeconds();
+    int uid = 100; // A server folder is listed newest first.
     const auto file = [&](int daysAgo, std::uint32_t flags, std::optional<int> filedDaysAgo = {}) {
         NewMessage message = NewMessage::FromBytes("Subject: x\r\n\r\nx\r\n");
+        message.serverId = std::to_string(uid--);
         message.flags = flags;
         message.received = now - std::chrono::days(daysAgo);
         return Store(folder, message, now - std::chrono::days(filedDaysAgo.value_or(daysAgo)));
@@ -73,7 +75,8 @@ TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
         Numbers purged;
     } later[] = {
         {{.keepMessages = 2}, 0, {old}},
-        {{.keepMessages = 2, .order = PurgeOrder::ByArrival}, 0, {old, recent, moved}},
+        {{.keepMessages = 2, .order = PurgeOrder::ByArrival}, 0, {old, recent, last}},
+        {{.keepMessages = 5, .order = PurgeOrder::ByArrival, .isOnServer = true}, 0, {restored, moved}},
         {{.keepDays = 20}, 0, {old, moved}},
         {{.keepDays = 20, .order = PurgeOrder::ByArrival}, 0, {old}},
         {{.keepDays = 20}, 20, {old, recent, last, restored, moved}},

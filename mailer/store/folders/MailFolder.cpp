@@ -148,10 +148,9 @@ bool TMailFolder::HoldsDeletedMail() const {
 PurgeLimits TMailFolder::GetPurgeLimits() const {
     PurgeLimits limits{.unreadToo = Account().Get(AccountProperty::PurgeUnread)};
     limits.folderMoved = std::chrono::sys_seconds(std::chrono::seconds(std::abs(Get(WhenDeleted))));
+    limits.isOnServer = IsImap();
     if (HoldsDeletedMail())
         limits.order = PurgeOrder::ByArrival; // What was deleted last stays longest, however old it is.
-    else if (IsImap())
-        limits.order = PurgeOrder::ByUid;
     // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);
     if (Get(KeepMessages) && Get(MaxMessages) > 0) limits.keepMessages = Get(MaxMessages);

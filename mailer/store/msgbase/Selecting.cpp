@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <functional>
-#include <tuple>
 #include <unordered_map>
 #include <utility>
 
@@ -124,13 +123,10 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     });
     if (!walked) return walked.error();
 
+    // Now the first is what came first. The last changes do not tell that: reading a message is one, too.
+    if (limits.isOnServer) std::ranges::stable_sort(messages, {}, &MessageRecord::imapUid);
     // In the Trash, everything counts from the deletion.
     const bool isTrash = limits.order == PurgeOrder::ByArrival;
-    if (isTrash)
-        std::ranges::sort(messages, {},
-                          [](const MessageRecord& m) { return std::tuple(m.changed, m.imapUid, m.number); });
-    else if (limits.order == PurgeOrder::ByUid)
-        std::ranges::stable_sort(messages, {}, &MessageRecord::imapUid);
 
     std::vector<MessageNumber> chosen;
     const auto choose = [&](const MessageRecord& message) {

@@ -16,7 +16,6 @@ namespace mailer {
 enum class PurgeOrder {
     ByAge,     // Those received first. Old mail may be stored after newer messages: it was restored or moved.
     ByArrival, // Those that came into this folder first.
-    ByUid,     // Those with the lowest UIDs. A server folder is listed newest first.
 };
 
 struct PurgeLimits {
@@ -24,6 +23,9 @@ struct PurgeLimits {
     std::optional<int> keepMessages; // If more remain after that, the oldest are purged.
     bool unreadToo = false;
     PurgeOrder order = PurgeOrder::ByAge;
+    // A server folder is listed newest first, so the UIDs tell what came first. The ids of a POP3 server may
+    // look like UIDs, but tell nothing.
+    bool isOnServer = false;
     std::chrono::sys_seconds folderMoved{}; // Into the Trash or back. What it held came here then.
 };
 
