@@ -865,6 +865,20 @@ come_back()
     EXPECT_EQ(AtWork(), "c: d:");
 }
 
+// Its latest messages have got the UIDs of others.
+TEST_P(BesideAPhone, ADeletionTakesNoMailOfAFolderRestoredWithGaps) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a', 'b', 'c')\nfor entry in find_mailbox(" + work +
+          ").entries: entry.message.date -= 86400 * (9 - entry.uid)");
+    ASSERT_EQ(Synced(Work()), "a: b: c:");
+    Other("leave()");
+    EXPECT_TRUE(Set(Work(), "b", {.setFlags = MessageFlag::Deleted}).AllDone());
+    Other("box = find_mailbox(" + work + "); box.entries.remove(find(" + work + ", 'b')); add(" + work +
+          ", 'd')\nfor uid, entry in enumerate(box.entries, 1): entry.uid = uid\nbox.next = 4; come_back()");
+    EXPECT_EQ(Synced(Work()), "a: c: d:");
+    EXPECT_EQ(AtWork(), "a: c: d:");
+}
+
 TEST_P(BesideAPhone, AllConnectionsLeaveAReplacedMailbox) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add(" + work + ", 'a', 'b', 'c'); add('INBOX', 'x')");

@@ -308,7 +308,7 @@ Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapF
     // What the server refuses to show for good proves nothing.
     if (!found)
         return connection.IsBroken() || found.error().kind == ErrorKind::Busy ? found.error() : Status();
-    if (found->equal > 0) return {};
+    if (found->equal > 0 && found->different == 0) return {};
     return found->different > 0 || HasBegunAgain(mirror, next) ? mirror.Forget() : Status();
 }
 
