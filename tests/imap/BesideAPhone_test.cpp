@@ -879,6 +879,39 @@ TEST_P(BesideAPhone, ADeletionTakesNoMailOfAFolderRestoredWithGaps) {
     EXPECT_EQ(AtWork(), "a: c: d:");
 }
 
+// A move to the Trash may have to select that. The server can then be too busy to open the folder again.
+TEST_P(BesideAPhone, ADeletionThatTheServerPutsOffLeavesTheOtherMailHere) {
+    Other("add('INBOX', 'a', 'b')");
+    ASSERT_EQ(Synced(*engine->Tree().Trash()), "");
+    ASSERT_EQ(Synced(Inbox()), "a: b:");
+    const std::vector<MessageNumber> kept = Find(Inbox(), "b");
+    Other("leave()");
+    EXPECT_TRUE(engine
+                    ->Run(*engine->actions.CreateMsgDeleteAction(Inbox(), Find(Inbox(), "a"),
+                                                                 MailActions::DeleteHow::ToTrash))
+                    .AllDone());
+    Other(R"(
+def fill_trash(self, words, status=Session.do_status):
+    if self.box is inbox and words[0].decode() == profile.trash:
+        add(profile.trash, 't%d' % find_mailbox(profile.trash).next)
+    return status(self, words)
+def refuse_return(self, words, select=Session.do_select):
+    if self.box is not find_mailbox(profile.trash) or find_mailbox(words[0].decode()) is not inbox:
+        return select(self, words)
+    self.box = None
+    return 'NO [LIMIT] Slow down'
+inbox = find_mailbox('INBOX')
+originals = Session.do_status, Session.do_select
+Session.do_status, Session.do_select = fill_trash, refuse_return
+add('INBOX', 'c')
+come_back()
+)");
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:DS b: c:"; })) << Local(Inbox());
+    EXPECT_EQ(Find(Inbox(), "b"), kept);
+    Other("Session.do_status, Session.do_select = originals");
+    EXPECT_TRUE(Eventually([&] { return Other("show(profile.trash)").starts_with("a:"); }));
+}
+
 TEST_P(BesideAPhone, AllConnectionsLeaveAReplacedMailbox) {
     const std::string work = "'" + Name("Work") + "'";
     Other("add(" + work + ", 'a', 'b', 'c'); add('INBOX', 'x')");

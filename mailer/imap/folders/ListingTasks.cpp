@@ -332,8 +332,11 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     // Changes that the server puts off are sent by a task of their own, and must not hold up new mail.
     const bool isPausing = mirror_->IsPausing(account_.Context().transfer.clock.Steady());
     if (!isPausing && mirror_->FirstPending()) // Saves a second comparison.
-        if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent && connection.IsBroken())
-            return sent;
+        if (auto sent = SendPendingChanges(connection, account_, mirror_); !sent) {
+            if (connection.IsBroken()) return sent;
+            // A move to the Trash may have left this folder, and failed to return.
+            if (auto selected = connection.Select(mirror_); !selected) return selected;
+        }
     const MovedMessages::Moment asked = account_.Moved().Now();
     const Arrivals::Time begin = account_.Context().transfer.clock.Steady();
     // A mailbox that was already selected reports its changes with the next command.
