@@ -552,6 +552,33 @@ TEST_P(BesideAPhone, MissingSentMailStaysWhenMoreIsStoredInAFolderThatGotItsName
     EXPECT_TRUE(Eventually(holdsOld));
 }
 
+TEST_P(BesideAPhone, MissingSentMailStaysWhileTheServerRefusesToOpenTheNewFolder) {
+    const std::string work = "'" + Name("Work") + "'";
+    Other("add(" + work + ", 'a')");
+    Account().Set(AccountProperty::ImapServerSent, true);
+    Account().Set(AccountProperty::ImapSentPath, Name("Work"));
+    engine->service->Update();
+    TMailFolder& sent = *engine->Tree().Standard(StandardFolder::Sent);
+    ASSERT_EQ(Synced(sent), "a:");
+    Other("mailboxes.remove(find_mailbox(" + work + "))");
+    ASSERT_TRUE(engine->Run(MakeListFoldersTask("")));
+    ASSERT_EQ(GetPresence(sent), imap::Mailbox::Presence::Missing);
+    Other("create(" + work + "); refuse('SELECT', 'NO Not today', 1000)");
+    const auto store = [&] {
+        const auto action = engine->actions.CreateStoreAction(sent.Handle());
+        action->messages = {NewMessage::FromBytes("Subject: x\r\nMessage-ID: <x@mail.test>\r\n\r\nText\r\n")};
+        return engine->Run(action);
+    };
+    EXPECT_FALSE(store().AllDone());
+    Other("interruptions.clear()");
+    EXPECT_EQ(store().FirstProblem(), "");
+    EXPECT_EQ(Synced(sent), "x:");
+    EXPECT_TRUE(Eventually([&] {
+        return std::ranges::any_of(engine->Tree().All(),
+                                   [](const TMailFolder* each) { return Local(*each) == "a:"; });
+    }));
+}
+
 TEST_P(BesideAPhone, AFolderThatTheServerHidesForAMomentIsBackWhileItIsOnTheScreen) {
     Other("add('" + Name("Work") + "', 'a')");
     for (const TMailFolder* folder : engine->Tree().All())

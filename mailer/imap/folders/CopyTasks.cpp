@@ -115,7 +115,9 @@ Status TransferTarget::Prepare(TImapThread& connection) {
         if (isStandard) mirror_->NoteListedAgain();
         const Status settled = connection.Select(mirror_);
         const bool isOther = !settled && settled.error().kind == ErrorKind::NotFound && !isStandard;
-        const bool isPutOff = !settled && settled.error().kind == ErrorKind::Busy && isUncertain;
+        // The old mail of a missing folder may be only here, and selecting the new mailbox saves it.
+        const bool isPutOff =
+            !settled && (mirror_->IsMissing() || (settled.error().kind == ErrorKind::Busy && isUncertain));
         if (isOther || isPutOff || connection.IsBroken()) return settled;
     }
     mirror_->OnPresence(Mailbox::Presence::Selectable);
