@@ -247,9 +247,64 @@ TEST_F(Exchange, ARecordWithoutAnAddressKeepsTheStoredOneAndIsFoundAsAMember) {
     Ldif(book_,
          "dn: cn=Ann,dc=x\ncn: Ann\ntitle: Boss\nmodifyTimeStamp: 20990101000000Z\n\n"
          "dn: cn=All\ncn: All\nobjectclass: groupOfNames\nmember: cn=Ann, dc=x\n");
-    const Contact ann = ContactsOf(book_).at(0);
-    EXPECT_EQ(ann.GetField(Field::JobTitle) + " " + ann->GetDefaultAddress(), "Boss ann@x.org");
-    EXPECT_EQ(ann.GetField(Field::Groups), "All");
+    const std::vector<Contact> people = ContactsOf(book_);
+    ASSERT_EQ(people.size(), 2u);
+    EXPECT_EQ(people[0].GetField(Field::JobTitle) + people[0]->GetDefaultAddress(), "ann@x.org");
+    EXPECT_EQ(people[1].GetField(Field::JobTitle) + people[1]->GetDefaultAddress(), "Boss");
+    EXPECT_EQ(people[1].GetField(Field::Groups), "All");
+}
+
+TEST_F(Exchange, PeopleOfOneNameWithoutAnAddressStayApart) {
+    const auto add = [&](const std::string& name, const std::string& address, const std::string& mobile) {
+        TAddressItem contact(name, address);
+        contact.SetField(Field::Mobile, mobile);
+        ASSERT_TRUE(book_->AddItem(contact));
+    };
+    const auto people = [](const BookPtr& book) {
+        std::multiset<std::string> found;
+        for (const Contact& each : ContactsOf(book))
+            found.insert(each->GetNameAndAddress() + " " + each->Text(Field::Mobile));
+        return found;
+    };
+    const auto change = [&](std::size_t at, const std::string& mobile) {
+        const Contact before = ContactsOf(book_).at(at);
+        TAddressItem after = *before.item;
+        after.SetField(Field::Mobile, mobile);
+        ASSERT_TRUE(book_->Update(*before.item, after));
+    };
+    for (const char* mobile : {"1", "2", "3"}) add("Anna", "", mobile);
+    add("Peter", "", "");
+    add("Peter", "peter@x.org", "");
+
+    const BookPtr fromLdif = NewBook(), fromCards = NewBook();
+    const auto exchange = [&] {
+        std::string cards;
+        StringOutput output(cards);
+        ASSERT_TRUE(ExportVCards(output, ContactsOf(book_)));
+        for (int i = 0; i < 2; ++i) {
+            Ldif(fromLdif, LdifOf(book_));
+            Cards(fromCards, cards);
+        }
+    };
+    exchange();
+    EXPECT_EQ(people(fromLdif), people(book_));
+    EXPECT_EQ(people(fromCards), people(book_));
+
+    // Only one can be the Anna whose number has changed.
+    test_.clock.Advance(std::chrono::hours(1));
+    change(1, "22");
+    exchange();
+    EXPECT_EQ(people(fromLdif), people(book_));
+    EXPECT_EQ(people(fromCards), people(book_));
+
+    // Two might be exchanged for one another, so both are new.
+    change(0, "11");
+    change(2, "33");
+    exchange();
+    const std::multiset<std::string> all{
+        "Anna 1", "Anna 3", "Anna 11", "Anna 22", "Anna 33", "Peter ", "Peter <peter@x.org> "};
+    EXPECT_EQ(people(fromLdif), all);
+    EXPECT_EQ(people(fromCards), all);
 }
 
 TEST_F(Exchange, AVCardFileKeepsWhatWasNotUnderstood) {

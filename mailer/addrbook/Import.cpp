@@ -1,6 +1,8 @@
 #include "addrbook/Import.h"
 
 #include <algorithm>
+#include <map>
+#include <set>
 #include <unordered_map>
 
 #include "addrbook/TextNames.h"
@@ -19,6 +21,25 @@ constexpr std::chrono::seconds kLdifTimeTolerance{24};
 
 enum class Format { VCard, Ldif };
 
+// The fields by which people of the same name are told apart.
+constexpr int kFirstCompared = Field::MiddleName, kLastCompared = Field::NameSuffix;
+
+std::string ContentOf(const TAddressItem& contact) {
+    std::string content;
+    for (int code = kFirstCompared; code <= kLastCompared; ++code)
+        content.append(Trim(contact.Text(code))).push_back('\0');
+    return content;
+}
+
+// Returns the codes of the texts that a card has. Parts that only follow from its display name do not count.
+std::vector<int> FilledFields(const TAddressItem& card) {
+    const TAddressItem split(card.DisplayName(), {});
+    std::vector<int> codes;
+    for (int code = Field::FirstStored; code <= Field::LastStored; ++code)
+        if (!card.Text(code).empty() && card.Text(code) != split.Text(code)) codes.push_back(code);
+    return codes;
+}
+
 class Importer {
 public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
@@ -34,24 +55,20 @@ public:
         return {};
     }
 
-    Result<EntryId> Add(TAddressItem contact, const std::vector<std::string>& certificates = {}) {
-        const ContactPtr match = FindMatch(contact);
-        const auto tolerance = format_ == Format::Ldif ? kLdifTimeTolerance : std::chrono::seconds(0);
-        EntryId id = match ? match->id : kNoEntry;
-        if (!match) {
-            Attach(contact, {}, certificates);
-            const auto added = edit_.AddItem(std::move(contact));
-            if (!added) return added;
-            id = *added;
-        } else if (contact.modified > match->modified + tolerance) {
-            ++report_.newer;
-            if (!options_.onlyAdds)
-                if (auto taken = TakeOver(*match, std::move(contact), certificates); !taken)
-                    return taken.error();
-        }
-        report_.merged += match != nullptr;
-        report_.contacts.push_back(id);
-        return id;
+    // Appends the contact to the report. Without an address, it has no id there before Finish is called.
+    Status Add(TAddressItem contact, std::vector<std::string> certificates = {}) {
+        Record record{report_.contacts.size(), std::move(contact), std::move(certificates)};
+        report_.contacts.push_back(kNoEntry);
+        if (!record.contact.Addresses().empty()) return Store(record, FindMatch(record.contact));
+        unaddressed_[record.contact.DisplayName()].push_back(std::move(record));
+        return {};
+    }
+
+    // Several people may have the same name, so contacts without an address are stored when all are known.
+    Status Finish() {
+        for (auto& [name, records] : unaddressed_)
+            if (auto stored = StoreNamesakes(name, records); !stored) return stored;
+        return {};
     }
 
     Status AddGroup(const DirectoryGroup& imported, std::vector<EntryId> members) {
@@ -110,6 +127,81 @@ public:
     }
 
 private:
+    struct Record {
+        std::size_t place; // in report_.contacts
+        TAddressItem contact;
+        std::vector<std::string> certificates;
+    };
+
+    // Adds the contact, or updates the stored one with the given id.
+    Status Store(Record& record, EntryId id) {
+        const auto tolerance = format_ == Format::Ldif ? kLdifTimeTolerance : std::chrono::seconds(0);
+        TAddressItem& contact = record.contact;
+        const ContactPtr match = edit_.Contents().FindItem(id);
+        if (!match) {
+            Attach(contact, {}, record.certificates);
+            const auto added = edit_.AddItem(std::move(contact));
+            if (!added) return added.error();
+            id = *added;
+        } else if (contact.modified > match->modified + tolerance) {
+            ++report_.newer;
+            if (!options_.onlyAdds)
+                if (auto taken = TakeOver(*match, std::move(contact), record.certificates); !taken)
+                    return taken;
+        }
+        report_.merged += match != nullptr;
+        report_.contacts[record.place] = id;
+        return {};
+    }
+
+    // Stores the records without an address that have the same name.
+    Status StoreNamesakes(const std::string& name, std::vector<Record>& records) {
+        std::vector<ContactPtr> people = edit_.Contents().FindByName(name);
+        std::erase_if(people, [](const ContactPtr& person) { return !person->Addresses().empty(); });
+        std::unordered_map<std::string, EntryId> byContent;
+        for (const ContactPtr& person : people) byContent.emplace(ContentOf(*person), person->id);
+
+        std::set<EntryId> found;
+        std::vector<Record*> others;
+        for (Record& record : records) {
+            const auto same = byContent.find(ContentOf(record.contact));
+            const EntryId id = same != byContent.end()    ? same->second
+                               : format_ == Format::VCard ? FindFuller(people, record.contact)
+                                                          : kNoEntry;
+            if (id == kNoEntry) {
+                others.push_back(&record);
+                continue;
+            }
+            found.insert(id);
+            if (auto stored = Store(record, id); !stored) return stored;
+        }
+
+        // If only one person and one record are left, the person was changed.
+        std::erase_if(people, [&](const ContactPtr& person) { return found.contains(person->id); });
+        const bool isChanged = !name.empty() && people.size() == 1 && others.size() == 1;
+        for (Record* record : others) {
+            // The input may have the same record twice.
+            EntryId& id = byContent.try_emplace(ContentOf(record->contact), kNoEntry).first->second;
+            if (auto stored = Store(*record, isChanged ? people[0]->id : id); !stored) return stored;
+            id = report_.contacts[record->place];
+        }
+        return {};
+    }
+
+    // Returns the only person who has everything that the card has, or kNoEntry.
+    static EntryId FindFuller(const std::vector<ContactPtr>& people, const TAddressItem& card) {
+        std::vector<int> codes = FilledFields(card);
+        std::erase_if(codes, [](int code) { return code < kFirstCompared || code > kLastCompared; });
+        EntryId found = kNoEntry;
+        for (const ContactPtr& person : people) {
+            const auto isSame = [&](int code) { return Trim(person->Text(code)) == Trim(card.Text(code)); };
+            if (!std::ranges::all_of(codes, isSame)) continue;
+            if (found != kNoEntry) return kNoEntry;
+            found = person->id;
+        }
+        return found;
+    }
+
     // A template that the user has switched on stays on only as long as its text is the user's.
     template <class Entry>
     bool StaysOn(const Entry& stored, const Entry& imported, TemplateKind kind) const {
@@ -117,18 +209,10 @@ private:
         return stored.UsesTemplate(kind) && stored.GetTemplate(kind) == imported.GetTemplate(kind);
     }
 
-    ContactPtr FindMatch(const TAddressItem& contact) const {
-        const std::string &address = contact.GetDefaultAddress(), &name = contact.DisplayName();
-        const BookContents& contents = edit_.Contents();
-        for (const ContactPtr& candidate :
-             address.empty() ? contents.FindByName(name) : contents.FindByAddress(address)) {
-            if (candidate->DisplayName() != name) continue;
-            if (!address.empty()) return candidate;
-            if (name.empty() ? candidate->IsSameContent(contact)
-                             : format_ == Format::Ldif || candidate->Addresses().empty())
-                return candidate;
-        }
-        return nullptr;
+    EntryId FindMatch(const TAddressItem& contact) const {
+        for (const ContactPtr& candidate : edit_.Contents().FindByAddress(contact.GetDefaultAddress()))
+            if (candidate->DisplayName() == contact.DisplayName()) return candidate->id;
+        return kNoEntry;
     }
 
     void Attach(TAddressItem& contact, std::string_view store, const std::vector<std::string>& certificates) {
@@ -151,9 +235,6 @@ private:
             const bool isMissing = format_ == Format::Ldif ? code == RegistrationCode : code == Favourite;
             if (isOurs || isMissing) contact.SetField(code, stored.GetField(code));
         }
-        // A record without an address is matched by its name alone, and must not remove the addresses.
-        if (contact.Addresses().empty())
-            for (int code : {Addresses, DefaultIndex}) contact.SetField(code, stored.GetField(code));
         if (const EntryId owner = edit_.Contents().FindByHandle(contact.Handle());
             owner != kNoEntry && owner != stored.id)
             contact.SetField(Handle, stored.Handle());
@@ -173,6 +254,7 @@ private:
     const ImportOptions& options_;
     const Format format_;
     ImportReport& report_;
+    std::map<std::string, std::vector<Record>> unaddressed_; // by display name
 };
 
 // Directories keep the spaces that were typed after the commas of a member's name.
@@ -182,7 +264,7 @@ std::string KeyOfName(std::string_view distinguishedName) {
 
 // Reads the contacts first, because a group may come before its members.
 Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
-    std::unordered_map<std::string, EntryId> byDn, byUid;
+    std::unordered_map<std::string, std::size_t> byDn, byUid; // places in report.contacts
     std::vector<DirectoryGroup> groups;
     LdifReader reader(input);
     while (const std::optional<TLDAPItem> entry = reader.Next()) {
@@ -197,15 +279,17 @@ Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
         } else if (group) {
             groups.push_back(std::move(*group));
         } else {
-            const auto id = importer.Add(std::move(read->contact), read->certificates);
-            if (!id) return id.error();
-            byDn.emplace(KeyOfName(entry->GetValue("dn")), *id);
+            const std::size_t place = report.contacts.size();
+            if (auto added = importer.Add(std::move(read->contact), std::move(read->certificates)); !added)
+                return added;
+            byDn.emplace(KeyOfName(entry->GetValue("dn")), place);
             byUid.emplace(
                 KeyOfName(entry->GetValue(entry->RawValues("uid").empty() ? "uniqueIdentifier" : "uid")),
-                *id);
+                place);
         }
     }
     if (!reader.GetStatus()) return reader.GetStatus();
+    if (auto finished = importer.Finish(); !finished) return finished;
 
     for (const DirectoryGroup& group : groups) {
         std::vector<EntryId> members;
@@ -213,7 +297,7 @@ Status ReadLdif(InputStream& input, Importer& importer, ImportReport& report) {
             const std::string key = KeyOfName(member);
             const auto& known = group.byUid && byUid.contains(key) ? byUid : byDn;
             if (const auto found = known.find(key); found != known.end() && !key.empty())
-                members.push_back(found->second);
+                members.push_back(report.contacts[found->second]);
         }
         if (auto added = importer.AddGroup(group, std::move(members)); !added) return added;
     }
@@ -242,11 +326,11 @@ Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const 
             TAddressItem contact = card.ToItem(edit.Now());
             if (!card.valid || contact.IsSameContent({}))
                 ++report.failed;
-            else if (const auto added = importer.Add(std::move(contact)); !added)
-                status = added.error();
+            else
+                status = importer.Add(std::move(contact));
             return bool(status);
         });
-        return status;
+        return status ? importer.Finish() : status;
     });
     return done ? Result<ImportReport>(std::move(report)) : done.error();
 }
@@ -260,10 +344,10 @@ Result<ImportReport> ImportContacts(std::vector<TAddressItem> contacts, TAddress
             if (auto counted = importer.Count(); !counted) return counted;
             if (contact.IsSameContent({}))
                 ++report.failed;
-            else if (const auto added = importer.Add(std::move(contact)); !added)
-                return added.error();
+            else if (auto added = importer.Add(std::move(contact)); !added)
+                return added;
         }
-        return {};
+        return importer.Finish();
     });
     return done ? Result<ImportReport>(std::move(report)) : done.error();
 }

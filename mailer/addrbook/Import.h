@@ -45,7 +45,8 @@ struct ImportReport {
     std::string ToText() const;
 };
 
-// A contact with the same default address and display name is updated if the imported one is newer.
+// A contact with the same default address and display name is updated if the imported one is newer. Without
+// an address, it is the contact that has the same content, or else the only one of that name that is left.
 Result<ImportReport> ImportVCards(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 Result<ImportReport> ImportLdif(InputStream& input, TAddressBook& book, const ImportOptions& options = {});
 // Imports contacts that the caller has read, such as the rows of a table. Empty ones count as failed.
