@@ -155,6 +155,32 @@ TEST_F(Exchange, OnlyANewerCardUpdatesAContact) {
     EXPECT_EQ(ContactsOf(book_).size(), 1);
 }
 
+TEST_F(Exchange, ACardKeepsWhatItLacks) {
+    TAddressItem contact("Ann Lee", "ann@x.org");
+    for (int code = Field::HomeStreet; code <= Field::Charset; ++code)
+        contact.SetField(code, std::to_string(code));
+    contact.SetField(Field::Handle, "annie");
+    contact.SetGender(Gender::Female);
+    contact.AddAddress("lee@x.org");
+    contact.SetTemplate(TemplateKind::New, "Dear Ann");
+    contact.SetFlag(ContactFlag::OwnNewTemplate | ContactFlag::OwnCharset | ContactFlag::Favourite, true);
+    ASSERT_TRUE(book_->AddItem(contact));
+    test_.clock.Advance(std::chrono::hours(1));
+    Cards(book_,
+          "BEGIN:VCARD\nFN:Ann Lee\nEMAIL:Lee@x.org\nEMAIL:new@x.org\nTEL;CELL:123\nADR;HOME:;;;Bonn\n"
+          "END:VCARD\n");
+
+    contact.AddAddress("new@x.org");
+    contact.SetField(Field::Mobile, "123");
+    for (int code = Field::HomeStreet; code <= Field::HomeCountry; ++code)
+        contact.SetField(code, code == Field::HomeCity ? "Bonn" : ""); // She has moved.
+    ASSERT_EQ(ContactsOf(book_).size(), 1u);
+    for (int code : {+Field::Addresses, +Field::Email})
+        EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code));
+    for (int code = Field::FirstStored; code <= Field::LastStored; ++code)
+        EXPECT_EQ(ContactsOf(book_)[0]->GetField(code), contact.GetField(code)) << code;
+}
+
 TEST_F(Exchange, AnInputThatOnlyAddsLeavesContactsAndGroupsAlone) {
     const auto ldif = [](const std::string& year, const std::string& others) {
         return "dn: cn=Bob\ncn: Bob\nmail: b@x.org\nmodifyTimeStamp: " + year +

@@ -40,6 +40,38 @@ std::vector<int> FilledFields(const TAddressItem& card) {
     return codes;
 }
 
+// Returns the stored contact with what the card has. Other programs write only the fields that they know.
+TAddressItem Complete(const TAddressItem& stored, const TAddressItem& card) {
+    using namespace Field;
+    // Fields that are replaced together.
+    static const std::vector<int> kWholes[] = {
+        {FirstName, MiddleName, LastName, NamePrefix, NameSuffix},
+        {HomeStreet, HomeCity, HomeState, HomeZip, HomeCountry},
+        {WorkStreet, WorkCity, WorkState, WorkZip, WorkCountry, Office},
+        {Company, Department},
+        {NewTemplate, NewTemplateUtf7},
+        {ReplyTemplate, ReplyTemplateUtf7},
+        {ForwardTemplate, ForwardTemplateUtf7},
+    };
+    TAddressItem contact = stored;
+    for (int filled : FilledFields(card)) {
+        contact.SetField(filled, card.Text(filled));
+        for (const std::vector<int>& whole : kWholes)
+            if (std::ranges::count(whole, filled) > 0)
+                for (int code : whole) contact.SetField(code, card.Text(code));
+    }
+    if (card.GetGender() != addrbook::Gender::None) contact.SetGender(card.GetGender());
+    contact.photo.pending = card.photo.pending;
+
+    const auto has = [](const TAddressItem& item, const std::string& address) {
+        return std::ranges::count(item.Addresses(), AddressMatchKey(address), AddressMatchKey) > 0;
+    };
+    for (const std::string& address : card.Addresses())
+        if (!has(contact, address)) contact.AddAddress(address);
+    if (has(card, stored.GetDefaultAddress())) contact.SetDefaultAddress(card.GetDefaultAddress());
+    return contact;
+}
+
 class Importer {
 public:
     Importer(BookEdit& edit, const ImportOptions& options, Format format, ImportReport& report)
@@ -228,12 +260,13 @@ private:
     Status TakeOver(const TAddressItem& stored, TAddressItem contact,
                     const std::vector<std::string>& certificates) {
         using namespace Field;
-        for (int code = FirstStored; code <= LastStored; ++code) {
-            const bool isOurs = code == DisplayStyle || code == Option || code == PhotoLink ||
-                                code > RegistrationCode ||
-                                (code >= CertificateSubjects && code <= CertificateSerials);
-            const bool isMissing = format_ == Format::Ldif ? code == RegistrationCode : code == Favourite;
-            if (isOurs || isMissing) contact.SetField(code, stored.GetField(code));
+        if (format_ == Format::VCard) {
+            contact = Complete(stored, contact);
+        } else {
+            for (int code = FirstStored; code <= LastStored; ++code)
+                if (code == DisplayStyle || code == Option || code >= PhotoLink ||
+                    (code >= CertificateSubjects && code <= CertificateSerials))
+                    contact.SetField(code, stored.GetField(code));
         }
         if (const EntryId owner = edit_.Contents().FindByHandle(contact.Handle());
             owner != kNoEntry && owner != stored.id)
