@@ -40,15 +40,22 @@ void MessageMakingAction::SetOwnTemplate(const std::string& text) {
 }
 
 Status MessageMakingAction::Prepare(TMsgAutoMaker& maker, const TUser& account, const ActionRun& run) const {
-    const auto findQuick = [&store = services_.store, user = Ref(&account), handle = Get(M::QTName)] {
-        return store.FindQuickTemplate(*user, handle).value_or("");
-    };
-    if (Get(M::Source) == 0)
+    if (Get(M::Source) == 0) {
         maker.templateText = GetOwnTemplate();
-    else if (Get(M::Source) == 1)
-        maker.templateText = services_.MainQueue().Call(findQuick, run.stop).value_or("");
-    else
+    } else if (Get(M::Source) == 1) {
+        const std::string handle = Get(M::QTName);
+        const auto find = [&store = services_.store, user = Ref(&account), handle] {
+            return store.FindQuickTemplate(*user, handle);
+        };
+        const auto found = services_.MainQueue().Call(find, run.stop);
+        if (!found) return Error(ErrorKind::Cancelled, {}); // The program is being closed.
+        // The standard template has the event's description, which is not meant for the recipients.
+        if (!*found && !Trim(handle).empty())
+            return Error(ErrorKind::NotFound, GetLng(NamedText::SchUnknownSource));
+        maker.templateText = found->value_or("");
+    } else {
         return Error(ErrorKind::Invalid, GetLng(NamedText::SchUnknownSource));
+    }
     constexpr StoreMode kModes[] = {StoreMode::SendNow, StoreMode::Queue, StoreMode::Edit};
     const auto mode = std::size_t(Get(M::Action));
     maker.storeMode = mode < std::size(kModes) ? kModes[mode] : StoreMode::Park;

@@ -3,9 +3,11 @@
 #include <gmock/gmock.h>
 
 #include <fstream>
+#include <thread>
 
 #include "organizer/actions/SendFileAction.h"
 #include "store/actions/ActionRegistry.h"
+#include "store/config/QuickTemplates.h"
 #include "support/TestStore.h"
 
 namespace mailer::organizer {
@@ -53,6 +55,29 @@ TEST_F(MessageActions, ADraftNeedsNoRecipientUnlessItTakesFilesAlong) {
     }
     EXPECT_EQ(CountOutgoing(), 2);
     EXPECT_TRUE(Folders().Outbox()->Handle()->OpenBase()->GetRecord(1)->Is(MessageFlag::Parked));
+}
+
+TEST_F(MessageActions, AMissingQuickTemplateSendsNothing) {
+    auto quick = std::make_unique<TQTemplate>();
+    quick->Set(TQTemplate::kHandle, "monthly");
+    quick->Set(TQTemplate::kText, "The monthly report");
+    ASSERT_TRUE(store.QuickTemplates(*ann).Add(std::move(quick)));
+    TNewMsgAction message(services);
+    message.SetPropertiesText("User:Ann;UseAddr:1;To:bob@x.org;Source:1;Action:1");
+    const std::tuple<const char*, bool, int> cases[] = {
+        {"monthly", true, 1}, {"yearly", false, 1}, {"", true, 2}};
+    for (const auto& [name, isSent, count] : cases) {
+        message.Set(MessageProperty::QTName, name);
+        EXPECT_EQ(bool(message.Execute(run)), isSent) << name;
+        EXPECT_EQ(CountOutgoing(), count) << name;
+    }
+
+    // While the program is being closed, it is not known whether there is such a template.
+    std::stop_source closing;
+    closing.request_stop();
+    run.stop = closing.get_token();
+    std::thread([&] { EXPECT_EQ(message.Execute(run).error().kind, ErrorKind::Cancelled); }).join();
+    EXPECT_EQ(CountOutgoing(), 2);
 }
 
 }
