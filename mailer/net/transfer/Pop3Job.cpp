@@ -341,6 +341,7 @@ Status Pop3Job::ChooseMessages(net::TPopSession& session, HistoryReader& reader,
             remembered)
         if (auto updated = Logged(KeepOnly(history, deletions)); !updated) return updated;
     unconfirmed_ = std::move(history.unconfirmedDeletions);
+    requested_.insert(history.pendingDeletions.begin(), history.pendingDeletions.end());
     if (list.CountMarked().count > 0)
         if (auto read = session.ReadSizes(list); !read) return read;
     return ApplySelectiveDownload(session, list);
@@ -527,6 +528,11 @@ Status Pop3Job::Check(net::TPopSession& session, HistoryReader& reader) {
             reusable.push_back(index);
     if (done && !reusable.empty()) done = session.ReadHeaders(list, reusable, 0);
     if (done) {
+        // The user may have undeleted messages since the check began.
+        std::erase_if(oldOnes, [&](int number) {
+            const std::string& uidl = list.records[static_cast<std::size_t>(number - 1)].uidl;
+            return requested_.contains(uidl) && !account_->DeleteFromServer().Contains(uidl);
+        });
         receiver.DeleteUnfetched(std::move(oldOnes));
         done = session.Retrieve({}, receiver);
     }

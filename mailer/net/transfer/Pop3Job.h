@@ -79,8 +79,9 @@ private:
     const Task task_;
     std::stop_token stop_;
     std::map<std::string, std::string, std::less<>> unconfirmed_; // As in RetrievalHistory.
-    std::set<std::string> receivedHeaders_;                       // See ReusedIds::Forget.
-    bool userChose_ = false;                                      // The dispatcher has set the flags.
+    std::set<std::string> requested_;       // The deletions in the account's list when the check began.
+    std::set<std::string> receivedHeaders_; // See ReusedIds::Forget.
+    bool userChose_ = false;                // The dispatcher has set the flags.
     std::atomic<bool> endSoon_ = false, loggedIn_ = false;
     std::atomic<std::shared_ptr<DispatchRound>> round_; // Set while the user chooses.
     // Whether the session has failed while the user was choosing. The other one is that of the session for

@@ -683,6 +683,34 @@ TEST(Pop3Job, AServerThatRefusesUidlOnceDoesNotSendEverythingAgain) {
     EXPECT_EQ(office.Inbox(), Subjects{"m1"});
 }
 
+TEST(Pop3Job, MailThatTheUserHasUndeletedStaysOnTheServer) {
+    for (const bool isLate : {false, true}) {
+        SCOPED_TRACE(isLate);
+        TestContext test;
+        Office office(test);
+        office.account->Set(AccountProperty::DeleteTrashFromServer, true);
+        const std::string one = kLogin + Listing("S: 1 a\n", 1);
+        EXPECT_EQ(office.Fetch(one + Message(1) + kQuit), "");
+        const Ref<FolderHandle> inbox = office.store.Folders(*office.account).Inbox()->Handle();
+        const MessageNumber number = *inbox->OpenBase()->NumberAt(0);
+        const auto change = [&](const MessageValues& values) {
+            EXPECT_TRUE(
+                office.context.actions.SetValues(inbox, {&number, 1}, values)->ExecuteAndWait().AllDone());
+        };
+        change({.setFlags = MessageFlag::Deleted});
+        if (!isLate) change({.clearFlags = MessageFlag::Deleted});
+        {
+            const EventWatcher watcher = WatchEvents({}, [&](const TLogEvent& event) {
+                if (isLate && event.text.find("in the mailbox") != std::string::npos)
+                    change({.clearFlags = MessageFlag::Deleted});
+            });
+            EXPECT_EQ(office.Fetch(one + Header(1) + kQuit), "");
+        }
+        change({.setFlags = MessageFlag::Deleted});
+        EXPECT_EQ(office.Fetch(one + Deletion(1) + kQuit), "");
+    }
+}
+
 TEST(Pop3Job, ADeletionRequestedForAnOldMessageSparesTheNewOneWithItsId) {
     TestContext test;
     Office office(test);

@@ -35,6 +35,45 @@ TEST_F(FolderMaintenance, CountingDuplicatesCreatesNoTrash) {
     }
 }
 
+TEST_F(FolderMaintenance, TheServerDeletesOnlyWhatIsNoLongerHere) {
+    ann->Set(AccountProperty::DeleteTrashFromServer, true);
+    // The first large message has been fetched whole, and of the second one only the notice is here.
+    ASSERT_TRUE(ann->Retrieved().Add(
+        {"         20450 m1", "             0 m2", "         20450 m2", "             0 m3"}));
+    TTagManager tags(test.files, test.context.dataFolder);
+    TaskExecutor executor(test.mainQueue);
+    MailActions actions(store, tags, executor);
+    FolderJobs jobs(store, actions);
+    const auto receive = [&](TMailFolder& folder, const std::string& serverId) {
+        NewMessage message = NewMessage::FromBytes("Message-ID: <" + serverId + "@x>\r\n\r\nx\r\n");
+        message.serverId = serverId;
+        return *folder.Handle()->OpenBase()->AddMessage(message);
+    };
+    TMailFolder &inbox = *Folders().Inbox(), &trash = *Folders().Trash();
+    receive(inbox, "m1");
+    receive(inbox, "m1");
+    const auto undupe = jobs.CreateFolderActions(FolderJob::kUndupe, {&inbox}, false);
+    jobs.Run(*undupe)->Wait();
+    EXPECT_EQ(inbox.Handle()->OpenBase()->GetCounters()->live, 1);
+    EXPECT_EQ(ann->DeleteFromServer().All(), std::vector<std::string>());
+
+    const auto change = [&](TMailFolder& folder, MessageNumber number, const MessageValues& values) {
+        actions.Run(actions.SetValues(folder, {&number, 1}, values))->Wait();
+        return ann->DeleteFromServer().All();
+    };
+    const MessageValues destroy{.setFlags = MessageFlag::Deleted}, undo{.clearFlags = MessageFlag::Deleted};
+    const std::vector<std::string> none, last{"m3"};
+    EXPECT_EQ(change(trash, receive(trash, "m2 notice"), destroy), none);
+    const MessageNumber notice = receive(trash, "m3 notice");
+    EXPECT_EQ(change(trash, notice, destroy), last);
+    EXPECT_EQ(change(trash, notice, undo), none);
+    EXPECT_EQ(change(trash, notice, destroy), last);
+    // The user drags it out of the Trash.
+    actions.Run(actions.CreateMsgCopyAction(trash, inbox, {&notice, 1}, {.move = true, .values = undo}))
+        ->Wait();
+    EXPECT_EQ(ann->DeleteFromServer().All(), none);
+}
+
 TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {
     TMailFolder& folder = *Folders().Inbox();
     const auto now = test.clock.NowSeconds();

@@ -226,6 +226,8 @@ Job::Step Undupe(MailActions& actions, TMailFolder& folder, DuplicateRules rules
     // Before the user has agreed to remove anything, nothing may create a missing Trash.
     const auto action =
         onlyCounts ? Result<MailActions::Action>(Error({})) : CreatePurgeAction(actions, folder);
+    if (auto* marking = action ? dynamic_cast<SetValuesAction*>(action->get()) : nullptr)
+        marking->tellsServer = false;
     rules.onServer = folder.Handle()->IsServerFolder();
     return ChangingStep(action, [action, rules](Job& job, FolderHandle& handle) -> Status {
         job.Announce(Text::RemovingDuplicateMessages, Text::RemovingDuplicatesFrom);

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <numeric>
 #include <optional>
+#include <set>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -59,10 +60,30 @@ bool HoldsReceived(const FolderHandle& folder) {
     return !folder.IsServerFolder() && !folder.IsOutbox() && HasReceivedMail(folder.Account());
 }
 
-void ScheduleDeletionOnServer(TUser& account, std::vector<std::string> serverIds) {
-    if (serverIds.empty()) return;
-    if (auto added = account.DeleteFromServer().Add(serverIds); !added)
+// Has the next connection delete these messages on the server, too.
+void RequestDeletionOnServer(TUser& account, const std::vector<std::string>& ids) {
+    if (ids.empty()) return;
+    std::set<std::string> deleted, notices;
+    for (const std::string& id : ids)
+        (id.ends_with(kNoticeSuffix) ? notices : deleted).insert(GetIdOnServer(id));
+    // A large message has a day in the list once it has been fetched whole. Its notice no longer stands for
+    // it.
+    if (!notices.empty())
+        for (const ReceivedEntry& entry : ParseReceivedLines(account.Retrieved().Text().ValueOr({})))
+            if (entry.day != 0) notices.erase(entry.uidl);
+    deleted.merge(notices);
+    if (auto added = account.DeleteFromServer().Add({deleted.begin(), deleted.end()}); !added)
         LogError("MailActions", "delete list: " + added.error().text);
+}
+
+// Takes that back. If the account wants all received mail deleted there, that stays so.
+void WithdrawDeletionOnServer(TUser& account, const std::vector<std::string>& ids) {
+    if (ids.empty() || account.Get(AccountProperty::DeleteFromServer)) return;
+    std::set<std::string> undeleted;
+    for (const std::string& id : ids) undeleted.insert(GetIdOnServer(id));
+    const auto isStillDeleted = [&](const std::string& id) { return !undeleted.contains(id); };
+    if (auto kept = account.DeleteFromServer().Keep(isStillDeleted); !kept)
+        LogError("MailActions", "delete list: " + kept.error().text);
 }
 
 }
@@ -110,14 +131,14 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
     FolderBase folder = Folder()->OpenBase();
     const bool deletes = allowed.setFlags & MessageFlag::Deleted;
     const bool unparks = allowed.clearFlags & MessageFlag::Parked;
-    const bool tellsServer = deletes && !Folder()->IsServerFolder() &&
+    const bool undeletes = allowed.clearFlags & MessageFlag::Deleted;
+    const bool isForServer = tellsServer && (deletes || undeletes) && !Folder()->IsServerFolder() &&
                              Folder()->Account().Get(AccountProperty::DeleteTrashFromServer);
     // What is in the Trash has counted as deleted since it came there.
-    const bool undeletes = allowed.clearFlags & MessageFlag::Deleted;
     const bool isNoted =
         (deletes || undeletes) && !IsTrash(Folder()->FolderNumber()) && HoldsReceived(*Folder());
     std::vector<MessageNumber> replied;
-    std::vector<std::string> serverIds, noted;
+    std::vector<std::string> serverIds;
     ServerIdFinder finder(*Folder());
     for (const MessageNumber number : numbers) {
         const auto found = FindRecord(folder.base, number, result);
@@ -135,18 +156,17 @@ Status SetValuesAction::Apply(std::span<const MessageNumber> numbers, const Mess
         result.done.push_back(number);
         if (isByReply && (allowed.setFlags & MessageFlag::Replied & ~record.flags) != 0)
             replied.push_back(number);
-        const bool isTold = tellsServer && record.Live(), changes = isNoted && record.Live() == deletes;
-        if (!isTold && !changes) continue;
+        if ((!isForServer && !isNoted) || record.Live() != deletes) continue;
         const auto message = folder->GetMessage(number);
         if (!message) return message.error();
-        const std::string id = finder.Find(**message);
-        if (isTold && !id.empty()) serverIds.push_back(GetIdOnServer(id));
-        if (changes && !id.empty()) noted.push_back(id);
+        if (std::string id = finder.Find(**message); !id.empty()) serverIds.push_back(std::move(id));
     }
     if (auto changed = folder->Change(result.done, allowed); !changed) return changed.error();
     newlyReplied_.insert(newlyReplied_.end(), replied.begin(), replied.end());
-    ScheduleDeletionOnServer(Folder()->Account(), std::move(serverIds));
-    CountCopies(Folder()->Account(), noted, deletes ? -1 : 1);
+    TUser& account = Folder()->Account();
+    if (isForServer && deletes) RequestDeletionOnServer(account, serverIds);
+    if (isForServer && undeletes) WithdrawDeletionOnServer(account, serverIds);
+    if (isNoted) CountCopies(account, serverIds, deletes ? -1 : 1);
     return {};
 }
 
@@ -220,7 +240,9 @@ void TMsgCopyAction::NoteCopies(std::span<const MessageNumber> numbers) const {
     const bool wasKept =
         !IsTrash(Folder()->FolderNumber()) && !(options.values.clearFlags & MessageFlag::Deleted);
     const int change = int(isKept) - int(options.move && wasKept);
-    if (change == 0) return;
+    const bool undeletes = (options.values.clearFlags & MessageFlag::Deleted) &&
+                           Folder()->Account().Get(AccountProperty::DeleteTrashFromServer);
+    if (change == 0 && !undeletes) return;
     std::vector<std::string> ids;
     FolderBase source = Folder()->OpenBase();
     ServerIdFinder finder(*Folder());
@@ -228,6 +250,7 @@ void TMsgCopyAction::NoteCopies(std::span<const MessageNumber> numbers) const {
         if (const auto message = source->GetMessage(number))
             if (std::string id = finder.Find(**message); !id.empty()) ids.push_back(std::move(id));
     CountCopies(Folder()->Account(), ids, change);
+    if (undeletes) WithdrawDeletionOnServer(Folder()->Account(), ids);
 }
 
 Status TMsgCopyAction::Process(std::span<const MessageNumber> numbers, ActionResult& result) {

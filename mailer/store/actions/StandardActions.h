@@ -15,7 +15,8 @@
 namespace mailer {
 
 // "flag" and the "set." actions: writes `values` to all messages. Setting the deleted flag spares parked
-// messages, and schedules the deletion on the POP3 server if the account asks for that.
+// messages, and schedules the deletion on the POP3 server if the account asks for that. Clearing the flag
+// takes that back.
 class SetValuesAction : public TMailMessageAction {
 public:
     using TMailMessageAction::TMailMessageAction;
@@ -24,6 +25,8 @@ public:
     ActionRegistry::RepliedHandler onReplied;
     // Set it if the flags follow from a reply that was stored. Setting the flag by hand runs no rules.
     bool isByReply = false;
+    // Unset it if equal messages stay in the folder. Then a POP3 server keeps those that are deleted.
+    bool tellsServer = true;
 
 protected:
     std::size_t GroupSize() const override { return 10'000; } // Only index records are written.
