@@ -39,8 +39,10 @@ std::string LargeMessage::MakeNotice(const TUser& account, std::chrono::sys_seco
         link.user = account.GetUserName();
         link.host = account.Get(AccountProperty::MailServer);
         link.message = uidl;
-        text += FormatText(NamedText::LargeMessageLeft, limit, number) + "\n\n" +
-                GetLng(Text::ToOpenThisMessageIn) + "\n" + link.GetURL() + "\n\n";
+        text += FormatText(NamedText::LargeMessageLeft, limit, number);
+        if (account.Get(AccountProperty::DeleteTrashFromServer))
+            text += " " + GetLng(NamedText::LargeMessageGoesWithNotice);
+        text += "\n\n" + GetLng(Text::ToOpenThisMessageIn) + "\n" + link.GetURL() + "\n\n";
     }
     text += ">" + std::string(70, '-') + "\n\n";
     return header.Take() + ReplaceAll(text, "\n", "\r\n") + std::string(beginning);

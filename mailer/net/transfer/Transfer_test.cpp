@@ -10,6 +10,7 @@
 #include "message/text/Url.h"
 #include "net/TextNames.h"
 #include "net/transfer/DispatchRound.h"
+#include "net/transfer/LargeMessage.h"
 #include "net/transfer/MailRounds.h"
 #include "net/transfer/SendNotes.h"
 #include "net/transfer/TextNames.h"
@@ -1265,6 +1266,12 @@ TEST(Pop3Job, ALargeMessageLeavesANoticeThatLeadsToIt) {
     const std::string text = *body->Bytes();
     const std::size_t link = text.find("pop://");
     ASSERT_NE(link, text.npos) << text;
+    for (const bool goesWithNotice : {false, true}) {
+        office.account->Set(AccountProperty::DeleteTrashFromServer, goesWithNotice);
+        const std::string notice =
+            LargeMessage{1, "a/b", false, ""}.MakeNotice(*office.account, test.clock.NowSeconds());
+        EXPECT_EQ(notice.find("If you delete this notice for good") != notice.npos, goesWithNotice) << notice;
+    }
 
     // Its age counts only once it has been fetched.
     office.account->Set(AccountProperty::LeaveForDays, true);
