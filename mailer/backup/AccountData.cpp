@@ -392,8 +392,8 @@ Status AccountRestorer::PrepareFiles(AccountFiles& files, const std::string& nam
     FollowPathsIn(settings, {DeleteFolderPath, AltDeleteFolderPath});
     settings.Set(AccountProperty::Name, name);
     settings.Set(ExpectsRepeatedMail, true);
-    for (const std::uint32_t id :
-         {LastUnmarkedDay.number, MayHaveLostMail.number, HasCompleteList.number, HasReusedIds.number}) {
+    for (const std::uint32_t id : {LastUnmarkedDay.number, MayHaveLostMail.number, LastLossOfMail.number,
+                                   HasCompleteList.number, HasReusedIds.number}) {
         settings.Remove(id);
         if (present) CopyProperty(present->GetSettings(), settings, id);
     }

@@ -202,8 +202,13 @@ Status TBackupThread::ReadBase() {
 Status TBackupThread::WriteAll() {
     const unsigned options = request_.options;
     if (!(options & Option::Books)) request_.books.clear();
-    Record information{{Key::Created, std::to_string(now_.time_since_epoch().count())},
-                       {Key::Comment, request_.comment}};
+    // Opening the folders may have shown a loss. The next backup may replace this archive all the same.
+    created_ = store_.Context().clock.NowSeconds().time_since_epoch().count();
+    // A loss that was noted with a wrong clock would otherwise keep every archive until that time.
+    for (const Ref<TUser>& account : request_.accounts)
+        if (account->Get(AccountProperty::LastLossOfMail) > created_)
+            account->Set(AccountProperty::LastLossOfMail, created_);
+    Record information{{Key::Created, std::to_string(created_)}, {Key::Comment, request_.comment}};
     information.SetFlag(Key::HasAccounts, options & Option::Accounts);
     information.SetFlag(Key::HasOptions, options & Option::Preferences);
     information.SetFlag(Key::HasBooks, options & Option::Books);
@@ -255,6 +260,16 @@ bool TBackupThread::MayHaveOtherAccounts(const fs::path& file) const {
            });
 }
 
+bool TBackupThread::IsFromBeforeLoss(const fs::path& file) const {
+    const auto archive = Archive::Open(file, ArchiveKind::Backup, [this] { return request_.password; });
+    if (!archive) return false;
+    const std::int64_t made = archive->Information().Number(Key::Created);
+    return std::ranges::any_of(request_.accounts, [&](const Ref<TUser>& account) {
+        const std::int64_t loss = account->Get(AccountProperty::LastLossOfMail);
+        return loss > made || (loss != 0 && made > created_); // The clock was wrong, or is.
+    });
+}
+
 Status TBackupThread::Publish(const fs::path& written) {
     const fs::path& target = request_.target;
     std::error_code ignored;
@@ -264,7 +279,7 @@ Status TBackupThread::Publish(const fs::path& written) {
     if (result_.keepsOther) result_.notes.push_back(FormatText(NamedText::BackupOfOther, target.string()));
     // An account that was deleted is missing in every run, but only the last archive that has it is needed.
     const bool lacksMore = result_.problems != request_.missingAccounts;
-    if (result_.keepsOther ||
+    if (result_.keepsOther || (replaces && IsFromBeforeLoss(target)) ||
         (replaces && !result_.problems.empty() && (lacksMore || MayHaveOtherAccounts(target)))) {
         const auto date = ToLocal(now_).date;
         const fs::path kept =

@@ -26,6 +26,7 @@ struct BackupRequest {
 
 // Writes one archive. The target is replaced only by a complete file. If anything had to be left out, the
 // previous archive is kept under a dated name, unless it lacks the same accounts and nothing else is missing.
+// So is one that may have mail which an account has lost since.
 class TBackupThread final : public TBckProcessThread {
 public:
     TBackupThread(JobContext context, BackupRequest request);
@@ -57,7 +58,10 @@ private:
     bool MayBeOfOther(const std::filesystem::path& file) const;
     // Returns whether the file may be an archive with accounts that the new one lacks.
     bool MayHaveOtherAccounts(const std::filesystem::path& file) const;
-    // Keeps the previous archive if the new one has problems, or if nothing proves that it was made here.
+    // Returns whether an account has lost mail since the archive was made.
+    bool IsFromBeforeLoss(const std::filesystem::path& file) const;
+    // Keeps the previous archive if the new one has problems or may lack mail, or if nothing proves that the
+    // previous one was made here.
     Status Publish(const std::filesystem::path& written);
     // Lists a failure of `write` and discards what it wrote, unless the archive itself has failed.
     Status Attempt(const std::string& subject, const std::function<Status()>& write);
@@ -89,6 +93,7 @@ private:
     std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> deleted_; // those that were moved into the Trash
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
+    std::int64_t created_ = 0;                  // The archive's time, in seconds since 1970.
     std::vector<BackupEntry> entries_;          // of the sources
     bool writesAdditions_ = false;              // Every folder has been written once.
     std::multimap<std::string, Node> known_;    // the lists of the base archive, by FolderKey

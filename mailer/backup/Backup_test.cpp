@@ -1206,6 +1206,39 @@ TEST_F(Backup, AnyErrorKeepsThePreviousArchive) {
     EXPECT_TRUE(old.Base("Inbox")->FindBody(1));
 }
 
+TEST_F(Backup, TheLastArchiveFromBeforeALossIsKept) {
+    using std::chrono::days;
+    // What the clock was wrong by when the first backup ran, and when the loss was noticed.
+    const struct {
+        days atBackup, atLoss;
+    } cases[] = {{days(0), days(0)}, {days(0), days(400)}, {days(400), days(0)}};
+    for (const auto& c : cases) {
+        const fs::path folder = disk / std::to_string(&c - cases), target = folder / "mail.kvk";
+        old.Add("Inbox", "new");
+        old.clock.Advance(c.atBackup);
+        ASSERT_THAT(old.BackUp({.target = target}), Succeeded());
+        old.clock.Advance(days(1) - c.atBackup);
+        const std::string last = *old.plain.Read(target);
+        const Ref<FolderHandle> inbox = old.store.Folders(old.Ann()).Inbox()->Handle();
+        fs::remove_all(inbox->BaseFile().parent_path());
+        old.clock.Advance(c.atLoss);
+        ASSERT_TRUE(inbox->Recount()); // At the start.
+        old.clock.Advance(-c.atLoss);
+        for (int run = 0; run < 3; ++run) {
+            old.clock.Advance(days(1));
+            EXPECT_THAT(old.BackUp({.target = target}), Succeeded());
+            auto kept = ListDirectory(folder);
+            std::erase_if(kept, [&](const auto& entry) { return entry.path() == target; });
+            ASSERT_EQ(kept.size(), 1u) << &c - cases << " " << run;
+            EXPECT_EQ(*old.plain.Read(kept.front()), last);
+        }
+        // A computer that gets the account has lost nothing.
+        System another;
+        ASSERT_THAT(another.Restore({Open(target)}), Succeeded());
+        EXPECT_EQ(another.Ann().Get(AccountProperty::LastLossOfMail), 0);
+    }
+}
+
 TEST_F(Backup, ADeletedAccountKeepsOnlyTheLastArchiveThatHasIt) {
     const Ref<TUser> bob = *old.store.AddAccount("Bob");
     ASSERT_THAT(old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = {bob}}), Succeeded());

@@ -12,7 +12,11 @@ namespace {
 std::atomic<std::uint32_t> lastNumber = 0;
 
 void NoteLostMail(const FolderHandle& folder) {
-    if (!folder.IsServerFolder()) folder.Account().Set(AccountProperty::MayHaveLostMail, true);
+    if (folder.IsServerFolder()) return;
+    TUser& account = folder.Account();
+    account.Set(AccountProperty::MayHaveLostMail, true);
+    account.Set(AccountProperty::LastLossOfMail,
+                account.Context().clock.NowSeconds().time_since_epoch().count());
 }
 }
 
