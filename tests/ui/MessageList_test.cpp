@@ -151,6 +151,48 @@ TEST_F(MessageList, HoldingDeleteTakesEachMessageOnce) {
     EXPECT_EQ(frame->CurrentMessage(), Id(15));
 }
 
+// The row of a deleted message stays until the server has answered, which here is never between two keys.
+TEST_F(MessageList, TheFocusPassesOverMessagesThatAreLeaving) {
+    const auto press = [this](Qt::Key key) {
+        QTest::keyClick(&frame->Tree(), key);
+        return frame->CurrentMessage();
+    };
+    AddNumbered(7);
+    frame->SelectMessage(Id(4));
+    EXPECT_EQ(press(Qt::Key_Delete), Id(3));
+    for (const NameId command : {"NextMsg"_id, "MLVMoveToUnread"_id}) {
+        frame->Fire(command, "prev"_id);
+        EXPECT_EQ(frame->CurrentMessage(), Id(5)) << command;
+        frame->Fire(command, "next"_id);
+        EXPECT_EQ(frame->CurrentMessage(), Id(3)) << command;
+    }
+    EXPECT_EQ(press(Qt::Key_Up), Id(5));
+    EXPECT_EQ(press(Qt::Key_Up), Id(6));
+    EXPECT_EQ(press(Qt::Key_Delete), Id(5));
+    press(Qt::Key_End);
+    EXPECT_EQ(press(Qt::Key_Delete), Id(2));
+    EXPECT_EQ(press(Qt::Key_End), Id(2)); // There is nothing beyond the last row.
+    ASSERT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 4; }));
+    EXPECT_THAT(SubjectsIn(*inbox), ElementsAre("No. 2", "No. 3", "No. 5", "No. 7"));
+
+    // A collapsed conversation stays within reach as long as any of its messages stays.
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    Add({Letter(8, ""), Letter(9, "8")});
+    TXTVNodes& nodes = frame->Tree().Nodes();
+    const TreeNode first = frame->Model().NodeOf(KeyOf(Id(8)));
+    nodes.Expand(first);
+    frame->SelectMessage(Id(8));
+    EXPECT_EQ(press(Qt::Key_Delete), Id(9));
+    EXPECT_EQ(press(Qt::Key_Left), Id(9));
+    nodes.Collapse(first);
+    const MessageId below = press(Qt::Key_Down);
+    EXPECT_EQ(press(Qt::Key_Up), Id(8));
+    frame->SelectMessage(Id(9));
+    EXPECT_EQ(press(Qt::Key_Delete), below);
+    nodes.Collapse(first);
+    EXPECT_EQ(press(Qt::Key_Up), below);
+}
+
 TEST_F(MessageList, ArrivalsAndRegroupingKeepSelectionAndScrollPosition) {
     AddNumbered(3000); // enough to be arranged on a worker
     frame->SelectMessage(Id(1500));

@@ -126,16 +126,17 @@ bool TXTMessages::GoTo(Move move, bool queue) {
     const TreeNode focused = nodes_.GetFocused(), start = rule.fromEnd ? kNoNode : focused;
     // The row after a message that was taken away has the focus, but has not been visited.
     const bool isNew = focused && nodes_.SelectedCount() == 0 && !rule.backwards;
+    const auto isLeaving = [this](TreeNode node) { return leaving_.contains(nodes_.GetData(node).Key()); };
     TreeNode found = kNoNode;
     if (rule.flag == 0 && !rule.sameColour) {
         found = rule.backwards ? nodes_.PrevInTree(focused) : isNew ? focused : nodes_.NextInTree(focused);
-        while (nodes_.IsFullRow(found))
+        while (nodes_.IsFullRow(found) || isLeaving(found))
             found = rule.backwards ? nodes_.PrevInTree(found) : nodes_.NextInTree(found);
     } else {
         const std::int32_t colour = EntryAt(focused) ? EntryAt(focused)->colour : 0;
         found = nodes_.SearchRows(start, rule.backwards, !isNew, [&](TreeNode node) {
             const ListEntry* entry = EntryAt(node);
-            if (!entry || (node == start && !isNew)) return false;
+            if (!entry || (node == start && !isNew) || isLeaving(node)) return false;
             return rule.sameColour ? entry->colour == colour
                                    : entry->Is(rule.flag) == (rule.flag != MessageFlag::Read);
         });
@@ -279,6 +280,14 @@ void TXTMessages::MarkLeaving(const std::vector<MessageId>& messages, bool focus
         }
     leavingFocus_ = current->Key();
     changed.Notify(); // A window that shows only this message closes.
+}
+
+bool TXTMessages::IsRowLeaving(TreeNode row) const {
+    if (leaving_.empty() || nodes_.IsFullRow(row)) return false;
+    const TreeNode end = nodes_.IsExpanded(row) ? nodes_.NextInTree(row) : NextOutside(nodes_, row);
+    for (TreeNode node = row; node != end; node = nodes_.NextInTree(node))
+        if (!leaving_.contains(nodes_.GetData(node).Key())) return false;
+    return true;
 }
 
 void TXTMessages::PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving) {

@@ -92,6 +92,7 @@ TXTMessages::TXTMessages(TXTreeView& view, Services& services, TMLHolders& holde
       services_(services),
       holders_(holders),
       texts_(std::make_shared<FolderTexts>(services.store)) {
+    view_.passesOver = [this](TreeNode row) { return IsRowLeaving(row); };
     arrivalTimer_.setSingleShot(true);
     arrivalTimer_.callOnTimeout([this] {
         const std::set<MessageKey> arrived = std::exchange(arrived_, {});

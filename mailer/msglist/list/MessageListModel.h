@@ -5,6 +5,7 @@
 #include <QWidget>
 #include <optional>
 #include <set>
+#include <unordered_set>
 
 #include "core/platform/Clock.h"
 #include "msglist/model/HolderRegistry.h"
@@ -182,6 +183,8 @@ private:
 
     // Whether the user waits for the next message after this one is gone.
     bool IsRemovalExpected(MessageKey key) const;
+    // Whether all messages that the row represents are leaving.
+    bool IsRowLeaving(TreeNode row) const;
     void PassFocusOn(TreeNode next, const std::vector<MessageId>& leaving);
     void UnmarkLeaving(const std::vector<MessageId>& messages);
     void SelectReturned(const std::vector<MessageKey>& keys);
@@ -223,7 +226,8 @@ private:
 
     std::optional<FocusRequest> focusRequest_;
     bool isSeeking_ = false;
-    std::set<MessageKey> leaving_, arrived_;
+    std::unordered_set<MessageKey> leaving_; // Looked up for each row that a key passes over.
+    std::set<MessageKey> arrived_;
     std::multiset<MessageKey> expectedRemovals_;
     MessageKey taken_ = 0; // to be reported by focusTaken
     std::optional<PassedOn> passedOn_;

@@ -59,7 +59,8 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
             return true;
         case Qt::Key_Down:
             // The row after one that was taken away has the focus, but the user has not visited it yet.
-            if (focused && nodes_->SelectedCount() == 0 && !(keys & ~Qt::KeypadModifier))
+            if (focused && nodes_->SelectedCount() == 0 && !(keys & ~Qt::KeypadModifier) &&
+                !IsPassedOver(focused))
                 SelectNode(focused);
             else
                 MoveFocusRows(1, keys);
@@ -132,11 +133,22 @@ bool TXTreeView::HandleKey(QKeyEvent& event) {
     return QuickSearch(event.text());
 }
 
-// Moves the focus by `delta` rows, at most to the first or the last row.
+// Returns the wanted row. If that is passed over, returns the next one in the direction of `step`, or else
+// the nearest one in the other direction; -1 if all are passed over.
+int TXTreeView::FindRowToFocus(int wanted, int step) const {
+    if (!passesOver) return wanted;
+    for (const int direction : {step, -step})
+        for (int row = wanted; row >= 0 && row < nodes_->RowCount(); row += direction)
+            if (!passesOver(nodes_->RowToNode(row))) return row;
+    return -1;
+}
+
+// Moves the focus by `delta` rows, at most to the first or the last row that is not passed over.
 void TXTreeView::MoveFocusRows(int delta, Qt::KeyboardModifiers keys) {
     const int rows = nodes_->RowCount(), from = nodes_->NodeToRow(GetFocused());
     if (rows == 0) return;
-    const int row = std::clamp(from < 0 ? 0 : from + delta, 0, rows - 1);
+    const int row = FindRowToFocus(std::clamp(from < 0 ? 0 : from + delta, 0, rows - 1), delta < 0 ? -1 : 1);
+    if (row < 0) return;
     const bool focusOnly = (keys & kSelectionKeys) == Qt::ControlModifier;
     nodes_->SelectRow(row, focusOnly ? TXTVNodes::Select::FocusOnly : TXTVNodes::Select::SelectAndFocus,
                       keys & kSelectionKeys);
@@ -161,7 +173,9 @@ void TXTreeView::MoveSideways(bool forwards, Qt::KeyboardModifiers keys) {
         return;
     }
     if (expanded && nodes_->Collapse(node)) return;
-    nodes_->GetParent(node) ? SelectNode(nodes_->GetParent(node)) : ScrollSideways(false, keys);
+    TreeNode above = nodes_->GetParent(node);
+    while (above && IsPassedOver(above)) above = nodes_->GetParent(above);
+    above ? SelectNode(above) : ScrollSideways(false, keys);
 }
 
 // Without a new text, finds the next match of the same one.

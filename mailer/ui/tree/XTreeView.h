@@ -145,6 +145,9 @@ public:
 
     // The owner may refuse this. An unset function allows everything.
     std::function<bool(int columnId)> allowSort;
+    // Returns whether keys that move the focus pass over this row, for example because it is about to vanish.
+    // An unset function stops at every row.
+    std::function<bool(TreeNode)> passesOver;
 
 signals:
     // The data of the focused node, if it is selected. Delayed, see FocusItemNow.
@@ -256,6 +259,8 @@ private:
     void PaintEmptyState(QPainter& painter);
 
     // Keyboard and mouse.
+    bool IsPassedOver(TreeNode node) const { return passesOver && passesOver(node); }
+    int FindRowToFocus(int wanted, int step) const;
     void MoveFocusRows(int delta, Qt::KeyboardModifiers keys);
     void MoveSideways(bool forwards, Qt::KeyboardModifiers keys);
     void ScrollSideways(bool forwards, Qt::KeyboardModifiers keys);
