@@ -742,7 +742,11 @@ TEST_F(ImapWindows, TheManagerCreatesMovesAndDeletes) {
     ASSERT_TRUE(Tree().FindByPath("New"));
     manager->findChild<QTabBar*>("Tabs")->setCurrentIndex(1);
     EXPECT_EQ(Row("Spare"), "");
-    Answer("Yes");
+    WhenOpen([](QWidget& box) {
+        EXPECT_THAT(static_cast<QMessageBox&>(box).text().toStdString(),
+                    AllOf(HasSubstr("\"New\""), HasSubstr("all its messages")));
+        WindowHand(box).Click("b1");
+    });
     Button("bDelete").click();
     ASSERT_TRUE(IsReady());
     EXPECT_FALSE(Tree().FindByPath("New"));
