@@ -396,6 +396,38 @@ add('INBOX', 'a', body='urgent'))");
     EXPECT_EQ(Find(common).size(), 1u);
 }
 
+TEST_P(RulesAtProvider, DeletingFromTheServerSparesWhatOtherActionsKeep) {
+    const TMailFolder& common = **engine->store.MakeFolder("Common", engine->store.Root());
+    const std::string toCommon = " folder \\5C\\5C\\5CCommon";
+    const struct {
+        std::string otherAction;
+        std::size_t inInbox, inCommon;
+    } cases[] = {
+        {"MoveMessage" + toCommon, 0, 1},
+        {"CopyMessage" + toCommon, 0, 1},
+        {"CreateFormatted template text" + toCommon + "\nMoveMessage" + toCommon, 0, 2},
+        {"CopyMessage folder Missing", 1, 0},
+        {"MoveMessage folder Inbox", 1, 0}, // as when the user runs the rules in the folder that they move to
+        {"Park", 1, 0},
+        {"Flag", 0, 0},
+    };
+    ASSERT_EQ(Synced(Inbox()), "");
+    int next = 0;
+    for (const auto& [otherAction, inInbox, inCommon] : cases) {
+        SCOPED_TRACE(otherAction);
+        const std::size_t before = Find(common).size();
+        const std::string subject = "a" + std::to_string(next++);
+        Use("DeleteFromServer\n" + otherAction, "0`2`0`a");
+        Other("add('INBOX', '" + subject + "')");
+        ASSERT_TRUE(engine->Sync(Inbox()));
+        ASSERT_TRUE(Eventually([&] { return HasFiltered(); }));
+        ASSERT_TRUE(Eventually([&] { return Find(common).size() - before == inCommon; }));
+        ASSERT_TRUE(Eventually([&] { return Find(Inbox(), subject).size() == inInbox; }));
+        const std::string left = inInbox == 0 ? "" : subject;
+        ASSERT_TRUE(Eventually([&] { return WordsInInbox(subject) == left; })) << WordsInInbox(subject);
+    }
+}
+
 TEST_P(RulesAtProvider, NoRedirectIsLostIfTheServerRefusesTheTextOnce) {
     Use("Redirect address eve@x\nIsSendQueue\nRedirect address bob@x\nIsSendQueue", "0`2`0`a");
     ASSERT_EQ(Synced(Inbox()), "");

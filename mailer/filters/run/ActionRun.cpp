@@ -500,6 +500,7 @@ Status ActionRun::ImportOutput(const ProgramSettings& settings, std::string outp
     if (!context.Rules() || !stored) return {};
     TBaseMsgSource message(services_, *folder, *stored, context.Rules()->folderPath, {});
     RuleRun(context, message, 0).RunSets({{RuleSetKind::Incoming}});
+    message.EndRules();
     message.Commit();
     return {};
 }

@@ -365,6 +365,7 @@ void TBaseMsgSource::SetValues(const MessageValues& values) {
 }
 
 void TBaseMsgSource::CopyTo(Ref<FolderHandle> target, std::uint32_t marks) {
+    belongsHere_ |= target == folder_;
     if (target == (moveTo_ ? moveTo_ : folder_)) return;
     // A copy into the folder that the message is leaving can be made only after it has left.
     if (target == folder_) Commit();
@@ -376,11 +377,24 @@ void TBaseMsgSource::CopyTo(Ref<FolderHandle> target, std::uint32_t marks) {
 
 void TBaseMsgSource::MoveTo(Ref<FolderHandle> target, std::uint32_t marks) {
     if (Record().Is(MessageFlag::Parked)) return CopyTo(std::move(target), marks);
+    belongsHere_ |= target == folder_;
     if (target == (moveTo_ ? moveTo_ : folder_)) return;
     if (MustNotGoTo(*target))
         return LogForRules(Account(), LogLevel::Warning, GetLng(NamedText::RuleMessageKept));
     moveTo_ = target == folder_ ? nullptr : std::move(target);
     SetValues({.setFlags = marks});
+}
+
+void TBaseMsgSource::DeleteFromServer() {
+    const bool isOnServer = origin_->IsServerFolder() || folder_->IsServerFolder();
+    (isOnServer ? deletesAtEnd_ : deletesOnServer_) = true;
+}
+
+// The other actions come first, because they need the message. It stays if they have moved it, or if it was
+// already in the folder that they name, as when the user runs the rules again.
+void TBaseMsgSource::EndRules() {
+    const bool isMoved = moveTo_ || folder_ != origin_ || folder_->IsOutbox(); // What was sent leaves that.
+    if (std::exchange(deletesAtEnd_, false) && !isMoved && !belongsHere_) DeleteMessage();
 }
 
 void TBaseMsgSource::DeleteMessage(bool hasNewVersion) {

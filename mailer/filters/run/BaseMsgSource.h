@@ -52,9 +52,12 @@ public:
     void CopyTo(Ref<FolderHandle> target, std::uint32_t marks);
     // A parked message is copied instead.
     void MoveTo(Ref<FolderHandle> target, std::uint32_t marks);
-    void DeleteFromServer() { deletesOnServer_ = true; }
+    // In a server folder, this is the message itself. There, EndRules decides whether it is deleted.
+    void DeleteFromServer();
     // `hasNewVersion`: another form of the message has been stored in its place.
     void DeleteMessage(bool hasNewVersion = false);
+    // Call this after the last rule, before the last commit.
+    void EndRules();
     // From now on, the message is deleted only if the rules have copied it.
     void KeepUnlessCopied() { needsCopy_ = true; }
     // Notes what must happen only once. A run that starts again from the beginning drops it.
@@ -148,6 +151,7 @@ private:
     std::optional<SentByRules> sentMail_; // set once a rule sends mail
     Ref<FolderHandle> moveTo_;
     bool deletesOnServer_ = false, needsCopy_ = false, hasCopy_ = false, avoidsTrash_ = false;
+    bool deletesAtEnd_ = false, belongsHere_ = false; // See EndRules.
     Deletion deletion_ = Deletion::None;
     int begunActions_ = 0;
     bool sendsAgain_ = false;

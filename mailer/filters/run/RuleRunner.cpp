@@ -189,6 +189,7 @@ private:
         if (run.AwaitsAnswer()) message.KeepAwaitingRules();
         if (run.WasCancelled() && context_.stop.stop_requested())
             message.Fail(GetLng(NamedText::RulesInterrupted));
+        message.EndRules();
         outcome.log.insert(outcome.log.end(), run.Log().begin(), run.Log().end());
         if (!notifies) return;
         message.Commit();
