@@ -11,6 +11,7 @@
 #include <QImage>
 #include <QMimeData>
 #include <QTest>
+#include <QToolTip>
 #include <QWidget>
 #include <set>
 
@@ -191,6 +192,25 @@ TEST_F(BrowserView, ClickedLinksGoToTheFrame) {
             return QTest::qWaitFor([&] { return !followed.empty(); }, 500);
         }));
         EXPECT_EQ(followed.back(), target);
+    }
+}
+
+TEST_F(BrowserView, ATitleDoesNotHideWhereALinkLeads) {
+    ASSERT_TRUE(
+        Show("<a style='display: block; height: 150px' href='http://evil.test/x'"
+             " title='https://bank.example/login'>x</a>"
+             "<div style='height: 150px' title='A word'>y</div>"));
+    QWidget& page = view->GetView();
+    for (const auto& [y, title, shown] :
+         {std::tuple(75, "bank.example", "http://evil.test/x"), {225, "A word", "A word"}}) {
+        // Input is dropped until the page has been painted.
+        ASSERT_TRUE(Soon([&, x = 20]() mutable {
+            QTest::mouseMove(page.windowHandle(), {20 + ++x % 50, y});
+            return QTest::qWaitFor([&] { return page.toolTip().contains(title); }, 100);
+        })) << title;
+        QHelpEvent rest(QEvent::ToolTip, {30, y}, page.mapToGlobal(QPoint(30, y)));
+        QCoreApplication::sendEvent(page.childAt(30, y), &rest);
+        EXPECT_THAT(QToolTip::text().toStdString(), HasSubstr(shown));
     }
 }
 

@@ -126,6 +126,11 @@ public:
     bool isOverLink = false;
 
 private:
+    // Over a link, the tooltip shows the target. The sender's title could name another site.
+    bool event(QEvent* event) override {
+        return (event->type() == QEvent::ToolTip && isOverLink) || QWebEngineView::event(event);
+    }
+
     // The engine's own widget gets the input.
     void childEvent(QChildEvent* event) override {
         if (event->added()) event->child()->installEventFilter(this);
