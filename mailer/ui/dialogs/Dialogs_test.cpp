@@ -287,6 +287,21 @@ TEST(FileDialogs, TheKeyboardStaysInTheFieldWhileFilesAreProposed) {
     EXPECT_EQ(dialog.fileName.toStdString(), (folder / "second.eml").string());
 }
 
+TEST(FileDialogs, ATypedFolderIsNotTakenForItsParent) {
+    TestFolder folder;
+    for (const char* name : {"old", "new"}) std::filesystem::create_directory(folder / name);
+    const QString parent = QString::fromStdString(folder.Path().string());
+    for (int attempt = 0; attempt < 10; ++attempt) { // Qt returns both in varying order.
+        WhenOpen([](QWidget& window) {
+            auto& name = *window.findChild<QLineEdit*>("fileNameEdit");
+            EXPECT_TRUE(QTest::qWaitFor([&] { return name.hasFocus(); }));
+            QTest::keyClicks(&name, "../new");
+            QTest::keyClick(&name, Qt::Key_Return);
+        });
+        ASSERT_EQ(BrowseForFolder({}, parent + "/old", nullptr).toStdString(), (folder / "new").string());
+    }
+}
+
 TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {
     TestFolder folder;
     PlainFiles files;

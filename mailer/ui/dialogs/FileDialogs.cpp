@@ -137,6 +137,16 @@ void Prepare(QFileDialog& dialog) {
     if (name && name->completer()) new MatchingFiles(dialog, *name, *name->completer()->popup());
 }
 
+// Qt may return two folders, in any order, if the user has typed a path: the one that the field names, and
+// one on the way to it.
+QString ChosenFolder(const QFileDialog& dialog) {
+    const QStringList folders = dialog.selectedFiles();
+    const auto* field = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    const QString named =
+        field ? QDir::cleanPath(dialog.directory().absoluteFilePath(field->text())) : QString();
+    return folders.contains(named) ? named : folders.value(0);
+}
+
 }
 
 bool TOpenDialog::Execute(QWidget* parent) {
@@ -208,7 +218,7 @@ QString BrowseForFolder(const QString& title, const QString& initialPath, QWidge
     const bool accepted = dialog->exec() == QDialog::Accepted;
     if (!dialog) return {};
     dialog->deleteLater();
-    return accepted ? dialog->selectedFiles().value(0) : QString();
+    return accepted ? ChosenFolder(*dialog) : QString();
 }
 
 }
