@@ -1,13 +1,10 @@
 #include "imap/folders/ListingTasks.h"
 
-#include <future>
-
 #include "core/Texts.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/FlagTasks.h"
 #include "imap/folders/LostMail.h"
-#include "imap/folders/NewMail.h"
-#include "imap/folders/NotesFinder.h"
+#include "imap/folders/SummaryReceiver.h"
 #include "imap/folders/TextNames.h"
 #include "imap/protocol/Flags.h"
 
@@ -21,9 +18,7 @@ using Urgency = TImapCmdTask::Urgency;
 using Entry = TImapFolderWatcher::Entry;
 
 // The first window is small, so that rows appear at once.
-constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000, kLargestBatchBytes = 8 << 20;
-// On a slow line, a window takes minutes. Whoever waits for the folder must see that messages arrive.
-constexpr std::chrono::seconds kLongestBatch(20);
+constexpr std::size_t kFirstWindow = 100, kLargestWindow = 4000;
 
 TImapCmdTask::Traits TraitsOf(Listing::Reason reason, std::optional<TextId> description) {
     constexpr TImapCmdTask::Traits kTraits[] = {
@@ -45,16 +40,6 @@ TImapCmdTask::Traits TraitsOf(Counting::Reason reason, const Mailbox& mailbox) {
     const int asked = IsSameMailbox(mailbox.RawName(), "INBOX") ? 39 : 10;
     return {NamedText::ImapUpdateCounters, reason == Counting::Reason::Asked ? asked : 7,
             Urgency::Dispensable};
-}
-
-NewMessage SummaryOf(const TImapMessage& fetched) {
-    NewMessage message = NewMessage::FromBytes(fetched.GetSkeleton());
-    message.serverId = std::to_string(fetched.uid);
-    message.flags = ImapFlagsToMsgFlags(fetched.flags.value_or(0));
-    message.colour = fetched.colours.empty() ? 0 : fetched.colours.back();
-    message.received = fetched.internalDate.value_or(std::chrono::sys_seconds());
-    message.summarySize = static_cast<std::uint32_t>(std::min<std::uint64_t>(fetched.size, UINT32_MAX));
-    return message;
 }
 
 }
@@ -92,54 +77,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         return true;
     });
     if (missing.empty()) return true;
-    const auto& ruleFlags = account_.Context().incomingRuleFlags;
-    const bool usesRules = !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
-                           ruleFlags(*mirror_->Folder(), account_.StopToken());
-    const platform::Clock& clock = account_.Context().transfer.clock;
-    const Arrivals::Time listed = clock.Steady();
-    const FolderFacts folder{.use = mirror_->GetSettings().use,
-                             .hasRules = usesRules,
-                             .listedUntil = TimeOf(listedUntil_),
-                             .now = clock.NowSeconds()};
-    NotesFinder notesFinder(account_, mirror_);
+    SummaryReceiver summaries(account_, mirror_, TimeOf(listedUntil_), firstNew_, newUnread_);
     if (account_.StopToken().stop_requested()) Cancel();
-
-    // One batch is stored while the server sends the next.
-    std::future<Result<std::vector<MessageNumber>>> storing;
-    struct Batch {
-        std::vector<NewMessage> messages;
-        std::vector<KnownMessages::Key> filtered;                      // Of those that need no rules.
-        std::vector<KnownMessages::Key> unfiltered, unsettled;         // See Arrivals.
-        std::vector<std::pair<std::size_t, std::int32_t>> priorities;  // By place in `messages`.
-        std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
-    } batch;
-    std::size_t batchBytes = 0;
-    Arrivals::Time batchBegan = listed;
-    const auto store = [&]() -> Status {
-        if (storing.valid()) {
-            const auto stored = storing.get();
-            if (!stored) return stored.error();
-            if (usesRules && firstNew_ == 0) firstNew_ = stored->front();
-        }
-        batchBytes = 0;
-        batchBegan = clock.Steady();
-        if (batch.messages.empty()) return {};
-        storing = std::async(std::launch::async, [=, this, each = std::exchange(batch, {})]() mutable {
-            auto numbers = mirror_->AddMessages(std::move(each.messages));
-            if (!numbers) return numbers;
-            account_.Arrived().AddUnfiltered(each.unfiltered, listed);
-            account_.Arrived().AddUnsettled(each.unsettled, listed);
-            if (!folder.SharesMail()) account_.Arrived().Settle(each.filtered);
-            account_.Known().Add(std::move(each.filtered));
-            for (const auto& [place, priority] : each.priorities)
-                (void)mirror_->Change({&(*numbers)[place], 1}, {.priority = priority});
-            std::vector<std::pair<MessageNumber, KnownMessages::Key>> moved;
-            for (const auto& [place, key] : each.known) moved.emplace_back((*numbers)[place], key);
-            account_.Moved().OnListed(mirror_, moved);
-            return numbers;
-        });
-        return {};
-    };
 
     Status done;
     std::vector<Uid> omitted; // The server has left them out of its answer.
@@ -160,50 +99,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             const auto index = static_cast<std::size_t>(place - window.begin());
             if (seen[index]) return {};
             seen[index] = true;
-            NewMessage& message = batch.messages.emplace_back(SummaryOf(fetched));
-            const auto key = KnownMessages::KeyOf(fetched.messageId, fetched.size, message.received);
-            const bool isKnown = account_.Known().Contains(key);
-            const auto looseKey =
-                KnownMessages::LooseKeyOf(fetched.messageId, fetched.size, message.received);
-            const NotesFinder::Notes* const notes =
-                notesFinder.Find(key, looseKey, isKnown, fetched.messageId);
-            if (account_.StopToken().stop_requested()) {
-                batch.messages.pop_back(); // The next session lists it with its notes.
-                Cancel();
-                return CheckCancelled();
-            }
-            if (notes) {
-                message.memo = notes->memo;
-                message.tags = notes->tags;
-                message.flags |= notes->flags;
-                message.extendedFlags |= notes->extendedFlags;
-                if (notes->priority != 0)
-                    batch.priorities.emplace_back(batch.messages.size() - 1, notes->priority);
-            }
-            if (isKnown)
-                for (const auto each : {key, looseKey})
-                    batch.known.emplace_back(batch.messages.size() - 1, each);
-            const NewMailVerdict verdict =
-                JudgeNewMail({.received = fetched.internalDate,
-                              .isRead = (message.flags & MessageFlag::Read) != 0,
-                              .isDeleted = (message.flags & MessageFlag::Deleted) != 0,
-                              .isKnown = isKnown,
-                              .mayBeNew = account_.Arrived().MayBeNewIn(*mirror_->Folder(), key),
-                              .isUnfiltered = mirror_->IsUnfiltered(fetched.uid, message.received)},
-                             folder);
-            if (verdict.isAnnounced) newUnread_.push_back(key);
-            if (verdict.kind == NewMailVerdict::Kind::AwaitsRules) {
-                message.flags |= MessageFlag::AwaitsRules;
-                account_.Arrived().AwaitRules(*mirror_->Folder(), fetched.uid, key);
-            } else if (verdict.kind == NewMailVerdict::Kind::Unsettled) {
-                batch.unsettled.push_back(key);
-            } else {
-                batch.filtered.push_back(key);
-                if (verdict.kind == NewMailVerdict::Kind::Unfiltered) batch.unfiltered.push_back(key);
-            }
-            batchBytes += *message.raw->Size();
-            const bool isDue = batchBytes > kLargestBatchBytes || clock.Steady() - batchBegan > kLongestBatch;
-            return isDue ? store() : Status();
+            Status taken = summaries.Take(fetched);
+            if (!taken && taken.error().kind == ErrorKind::Cancelled) Cancel();
+            return taken;
         };
         done = CheckCancelled();
         if (done)
@@ -225,7 +123,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             for (std::size_t i = 0; i < window.size(); ++i)
                 if (!seen[i]) omitted.push_back(window[i]);
         }
-        if (auto stored = store(); done) done = stored;
+        if (auto stored = summaries.Store(); done) done = stored;
         if (done && missing.empty() && !omitted.empty() && !std::exchange(hasAskedTwice, true)) {
             // Those that another client has just expunged are not missed.
             done = Accepted(connection.Execute(TImapRfcCommand("NOOP")));
@@ -236,7 +134,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         }
         if (done && !missing.empty() && Yield()) break;
     }
-    if (auto stored = store(); done) done = stored;
+    if (auto stored = summaries.Store(); done) done = stored;
     if (!done) return done.error();
     if (missing.empty()) mirror_->NoteOmitted(omitted);
     std::ranges::for_each(omitted, [this](Uid uid) { NoteUnlisted(uid); });
