@@ -3,6 +3,7 @@
 #include <future>
 
 #include "ImapFixture.h"
+#include "filters/conditions/Condition.h"
 #include "imap/folders/ContentTasks.h"
 #include "imap/folders/MirrorTask.h"
 #include "net/transfer/MailTransfer.h"
@@ -1141,6 +1142,44 @@ add()" + work +
           ", 'c'); come_back()");
     EXPECT_EQ(Synced(Work()), "a:F b: c:");
     EXPECT_TRUE(Eventually([&] { return AtWork() == "a:F b: c:"; })) << AtWork();
+}
+
+// Dovecot calls it temporary that it cannot read a message.
+TEST_P(BesideAPhone, AMessageThatCannotBeReadHoldsUpNoOtherTexts) {
+    struct Rule final : ArrivalHook {
+        explicit Rule(std::atomic<std::size_t>& count) : sorted(count) {}
+        void AfterStore(std::span<ArrivedMessage> messages) override { sorted += messages.size(); }
+        std::atomic<std::size_t>& sorted;
+    };
+    std::atomic<std::size_t> sorted = 0;
+    engine->actions.Arrivals().Register(
+        ArrivalStage::Filters, [&](TUser&, std::stop_token) { return std::make_unique<Rule>(sorted); });
+    incomingRuleFlags = filters::ConditionFlag::Content;
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
+    global refusals
+    chosen = [self.view[index][0].message.id for index in self.chosen(words[0], by_uid)]
+    if b'BODY.PEEK' in b''.join(words[1]):
+        refusals -= 1
+        if refusals >= 0 or '<damaged@mail.test>' in chosen:
+            return 'NO [SERVERBUG] Internal error occurred.'
+    return fetch(self, words, by_uid)
+refusals = 0
+Session.do_fetch = fetch_some
+add('INBOX', 'damaged')
+)");
+    ASSERT_EQ(Synced(Inbox()), "damaged:");
+    Other("refusals = 6; add('INBOX', 'a', 'b')"); // Now the server is busy, too.
+    EXPECT_TRUE(Eventually([&] { return sorted == 2; })) << sorted;
+
+    Other("add('" + Name("Work") + "', 'c', 'd', 'damaged', 'e', 'f')");
+    ASSERT_EQ(Synced(Work()), "c: d: damaged: e: f:");
+    TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
+    EXPECT_EQ(Move(Work(), local).failed.size(), 1u);
+    EXPECT_EQ(Local(local), "c: d: e: f:");
+    EXPECT_THAT(TakeNotices(), ::testing::Each(HasSubstr("cannot read a message")));
+    engine.reset();
 }
 
 TEST_P(BesideAPhone, AChangeAtWhichTheConnectionBreaksHoldsUpNoNewMail) {

@@ -200,6 +200,37 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
     return wanted.empty() ? Result<bool>(true) : GoneError();
 }
 
+bool Fetching::CanReadAnother(TImapThread& connection, Uid uid) const {
+    const auto entries = mirror_->ReadEntries(account_.StopToken());
+    if (!entries) return false;
+    const auto other = std::find_if(entries->rbegin(), entries->rend(), [&](const auto& entry) {
+        return entry.uid != uid && !mirror_->IsUnreadable(entry.uid);
+    });
+    if (other == entries->rend()) return false;
+    bool isRead = false;
+    const auto take = [&](TImapMessage& message) {
+        isRead |= message.uid == other->uid && !message.sections.empty();
+        return Status();
+    };
+    return connection.Fetch({other->uid}, "UID BODY.PEEK[]<0.1>", take, {MakeMessageFile}) && isRead;
+}
+
+Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const MessageRecord> records) {
+    const auto isPutOff = [&](const Result<bool>& fetched) {
+        return !fetched && !connection.IsBroken() && fetched.error().kind == ErrorKind::Busy;
+    };
+    auto fetched = FetchBatch(connection, records);
+    if (!isPutOff(fetched)) return fetched;
+    if (records.size() == 1) {
+        const Uid uid = records.front().imapUid;
+        if (!CanReadAnother(connection, uid)) return fetched;
+        fetched = FetchBatch(connection, records);
+        if (!isPutOff(fetched)) return fetched;
+        while (!mirror_->IsUnreadable(uid)) mirror_->NoteHangUp(uid); // This tells the user.
+    }
+    return Error(ErrorKind::Refused, fetched.error().text, fetched.error().detail);
+}
+
 Status Fetching::OnFolderSelected(TImapThread& connection) {
     SetProgressState(State::Messages);
     while (left_ > 0) {
@@ -221,7 +252,7 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
         Status done;
         // Returns false if the task must stop for now. Without an error, other tasks go first.
         const auto fetch = [&](std::span<const MessageRecord> records) -> bool {
-            const auto isComplete = FetchBatch(connection, records);
+            const auto isComplete = FetchReadable(connection, records);
             if (isComplete) return *isComplete;
             const bool mustStop = connection.IsBroken() || isComplete.error().kind == ErrorKind::Busy;
             if (done || mustStop) done = isComplete.error();

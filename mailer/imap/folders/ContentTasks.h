@@ -28,6 +28,11 @@ private:
     bool WantsWholeMessage(std::uint64_t size) const;
     // Returns false if other tasks go first; a later call fetches what is still missing.
     Result<bool> FetchBatch(TImapThread& connection, std::span<const MessageRecord> records);
+    // The same, but an error is of the kind Busy only if the server is. Some servers also call it temporary
+    // that they cannot read a message. It then counts as unreadable, and several must be fetched one by one.
+    Result<bool> FetchReadable(TImapThread& connection, std::span<const MessageRecord> records);
+    // Returns false if the folder has no other message.
+    bool CanReadAnother(TImapThread& connection, Uid uid) const;
     // Returns false if the message must be fetched whole.
     Result<bool> FetchParts(TImapThread& connection, const MessageRecord& record);
     // The same for one large message.
