@@ -6,6 +6,7 @@
 #include "core/Ascii.h"
 #include "core/CountText.h"
 #include "core/Log.h"
+#include "core/MailAddress.h"
 #include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "core/tasks/RunInBackground.h"
@@ -105,6 +106,17 @@ bool WouldShowHtml(const TMsgContent& content, const Settings& settings) {
     return hasHtml && (view == BodyView::Html || view == BodyView::HtmlAndText);
 }
 
+// Returns the only account with the address that a common folder has as its own sender. Null if the folder is
+// not such a one, or if there are several accounts.
+Ref<TUser> FindAccountOfSender(const AccountList& accounts, const TMailFolder& folder) {
+    const std::string sender(Trim(folder.Get(FolderProperty::FromAddress)));
+    std::vector<Ref<TUser>> found = accounts.All();
+    std::erase_if(found, [&](const Ref<TUser>& account) {
+        return sender.empty() || !IsSameAddress(Trim(account->Get(AccountProperty::FromAddress)), sender);
+    });
+    return found.size() == 1 ? found.front() : nullptr;
+}
+
 // Whether the part is a text that could not be decrypted. A file that was encrypted before it was attached
 // stays as it is.
 bool IsSealedText(const Ref<TAttach>& part) {
@@ -171,7 +183,9 @@ void Responder::Compose(const ComposeRequest& request) {
     MailStore& store = services_.store;
     Ref<TUser> account = request.account ? store.Accounts().FindByNumber(request.account) : nullptr;
     if (const TMailFolder* folder = store.FindFolderByNumber(request.folder); folder && !account)
-        account = Ref(&folder->Account());
+        account = folder->Account().IsRoot() && !request.message
+                      ? FindAccountOfSender(store.Accounts(), *folder)
+                      : Ref(&folder->Account());
     if (request.message && (!account || account->IsRoot())) {
         const MessageId message{request.folder, request.message};
         GuessedAccount guessed = lookup_.AccountOf(message);

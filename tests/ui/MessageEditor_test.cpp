@@ -820,6 +820,19 @@ TEST_F(MessageEditor, MailFromACommonFolderHasTheSignatureOfItsAccount) {
     EXPECT_THAT(textOf(Compose({.folder = common.Number()})), HasSubstr("For all accounts"));
 }
 
+TEST_F(MessageEditor, ANewMessageInACommonFolderLeavesFromTheAccountOfItsSender) {
+    const Ref<TUser> sales = *services->store.AddAccount("Sales");
+    sales->Set(AccountProperty::FromAddress, "sales@mail.test");
+    TMailFolder& desk = **services->store.MakeFolder("Sales desk", services->store.Root());
+    desk.Set(FolderProperty::FromAddress, "sales@mail.test");
+    const auto letter = desk.Handle()->OpenBase()->AddMessage(
+        NewMessage::FromBytes("From: bob@mail.test\r\nTo: ann@mail.test\r\n\r\nHi\r\n"));
+    EXPECT_EQ(Compose({.folder = desk.Number()}).Account().GetName(), "Sales");
+    EXPECT_EQ(Compose({.folder = desk.Number(), .message = *letter}).Account().GetName(), "Ann");
+    (*services->store.AddAccount("Second"))->Set(AccountProperty::FromAddress, "sales@mail.test");
+    EXPECT_EQ(Compose({.folder = desk.Number()}).Account().GetName(), "Ann");
+}
+
 TEST_F(MessageEditor, AsksForTheAccountIfTheTemplateNamesOneThatIsGone) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
     work->Set(AccountProperty::FromAddress, "ann@work.test");

@@ -37,8 +37,10 @@ protected:
 
 // A request for a new message. Only `templateText` is expanded for macros; everything else is literal.
 struct ComposeRequest {
-    std::uint32_t account = 0; // TUser::Number(); 0 for the folder's account or the default account
-    std::uint32_t folder = 0;  // the folder whose template and identity apply; 0 for none
+    // TUser::Number(); 0 for the folder's account, else the only one with the address that a common folder
+    // has as its sender, else the default account
+    std::uint32_t account = 0;
+    std::uint32_t folder = 0; // the folder whose template and identity apply; 0 for none
     // The message there that the user was reading, if any. In a common folder, the account is that of the
     // message.
     std::int32_t message = 0;
