@@ -1625,7 +1625,7 @@ TEST_F(MessageEditor, TheQuickReplyOffersAllRecipientsAndQuotesLiterally) {
 }
 
 TEST_F(MessageEditor, AnEmptyQuickReplyIsNotSentButContinuesWithItsRecipient) {
-    const std::string raw = "From: Bob <bob@x.org>\r\nReply-To: list@x.org\r\n\r\nHi\r\n";
+    const std::string raw = "From: Bob <bob@x.org>\r\nTo: list@x.org\r\nReply-To: list@x.org\r\n\r\nHi\r\n";
     const MessageId letter = Receive(raw);
     const auto content = MakeRef<TMsgContent>(ParseRFCMessage(raw));
     content->account = account;
@@ -1651,6 +1651,24 @@ TEST_F(MessageEditor, AnEmptyQuickReplyIsNotSentButContinuesWithItsRecipient) {
     ASSERT_TRUE(Soon([&] { return !Open().empty(); }));
     EXPECT_EQ(Newest().GetDraft().Get("To"), "Bob <bob@x.org>");
     EXPECT_EQ(Newest().Body().GetText(), "");
+}
+
+TEST_F(MessageEditor, AQuickReplyGoesToWhoReadsItButNotToAMailingList) {
+    constexpr std::pair<const char*, const char*> kCases[] = {
+        {"To: ann@mail.test\r\nReply-To: Carl <carl@x.org>", "Carl <carl@x.org>"},
+        {"To: list@x.org\r\nReply-To: Carl <carl@x.org>, list@x.org", "Shop <noreply@x.org>"},
+        {"List-Post: <mailto:list@x.org>\r\nReply-To: list@x.org", "Shop <noreply@x.org>"},
+        {"To: ann@mail.test", "Shop <noreply@x.org>"},
+    };
+    for (const auto& [header, recipient] : kCases) {
+        const auto content = MakeRef<TMsgContent>(
+            ParseRFCMessage("From: Shop <noreply@x.org>\r\n" + std::string(header) + "\r\n\r\nHi\r\n"));
+        content->account = account;
+        TFrQreply frame(*services, [&] { return TFrQreply::Original{{}, content, {}}; });
+        frame.SetActive(true);
+        EXPECT_EQ(frame.findChild<QComboBox*>("cb_qReplyTo")->currentText().toStdString(), recipient)
+            << header;
+    }
 }
 
 TEST_F(MessageEditor, AQuickReplyShowsItsSenderAndStaysIfTheQuestionForItIsCancelled) {

@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "editctl/spelling/ui/SpellCommands.h"
 #include "editor/completion/Completion.h"
@@ -19,6 +20,7 @@
 #include "editor/draft/Preparation.h"
 #include "editor/quickreply/TextNames.h"
 #include "html/parser/Entities.h"
+#include "message/rfc822/AddressList.h"
 #include "store/folders/AccountChoice.h"
 #include "templates/HeaderValues.h"
 #include "templates/makers/TemplateMakers.h"
@@ -52,6 +54,20 @@ std::string QuotationOf(const QString& text, const QPalette& palette) {
     if (text.isEmpty()) return {};
     const std::string color = ReadableTextColor(kQuoteColor, palette).name().toStdString();
     return HtmlOfLines(text, "<font color=" + color + "><i>&gt; ", "</i></font>") + "<br><br>";
+}
+
+// Returns whether no mailing list is among the addresses of Reply-To. A list may be recognised only by being
+// a recipient of the message, or its sender.
+bool IsPrivateReplyTo(const TMsgContent& message, const std::string& replyTo) {
+    const TRFCAddressList known(message.GetAddressText(AddressField::From) + ", " +
+                                message.GetAddressText(AddressField::To) + ", " +
+                                message.GetAddressText(AddressField::Cc));
+    return std::ranges::none_of(TRFCAddressList(replyTo), [&](const TRFCAddressItem& item) {
+        return templates::IsListAddress(message, item.GetAddress()) ||
+               std::ranges::any_of(known, [&](const TRFCAddressItem& other) {
+                   return IsSameAddress(item.GetAddress(), other.GetAddress());
+               });
+    });
 }
 
 }
@@ -245,7 +261,7 @@ void TFrQreply::Resume(const Unsent& unsent) {
     SetActive(true);
     LoadPage(HtmlOfLines(unsent.text));
     UpdateSend();
-    recipients_->setCurrentIndex(std::max(0, recipients_->findText(unsent.recipient)));
+    recipients_->setCurrentText(unsent.recipient); // If it isn't listed, the preset one stays.
 }
 
 void TFrQreply::ListRecipients() {
@@ -256,13 +272,15 @@ void TFrQreply::ListRecipients() {
     Draft all = PrepareMessage(account ? *account : services_.store.Root(), nullptr);
     PrepareReply(all, content, ReplyTo::All);
     const std::string others = all.Get("CC");
-    for (const std::string& line :
-         {templates::CleanAddressList(content.GetAddressText(AddressField::From)),
-          templates::CleanAddressList(content.GetAddressText(AddressField::ReplyTo)),
-          others.empty() ? others : all.Get("To") + ", " + others})
+    const std::string replyTo = templates::CleanAddressList(content.GetAddressText(AddressField::ReplyTo));
+    for (const std::string& line : {templates::CleanAddressList(content.GetAddressText(AddressField::From)),
+                                    replyTo, others.empty() ? others : all.Get("To") + ", " + others})
         if (const QString text = QString::fromStdString(line);
             !text.isEmpty() && recipients_->findText(text) < 0)
             recipients_->addItem(text);
+    // The sender may be an address whose mail nobody reads.
+    if (!replyTo.empty() && IsPrivateReplyTo(content, replyTo))
+        recipients_->setCurrentText(QString::fromStdString(replyTo));
 }
 
 // With one account there is nothing to tell apart.
