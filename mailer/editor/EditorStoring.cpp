@@ -39,6 +39,8 @@ constexpr std::chrono::seconds kLongestServerWait{5}; // At the exit, if the mes
 constexpr std::chrono::seconds kLongestProtecting{20};
 constexpr int kLongestSavePeriod = 24 * 60 * 60;
 constexpr std::chrono::seconds kTypingPause{3};
+// Typing puts off the local copy only for so long, so at most kTypingPause longer passes without one.
+constexpr std::chrono::seconds kLongestPutOff{7};
 
 Answer Ask(QWidget* owner, const std::string& text, Buttons buttons, Answer preset) {
     Prompt question;
@@ -175,7 +177,8 @@ void EditorStoring::Edited() {
         const int period =
             std::min(editor_.GetServices().settings.Get<"Editor/Autosave">(), kLongestSavePeriod);
         if (period > 0 && !saveTimer_.isActive()) saveTimer_.start(std::chrono::seconds(period));
-        if (period > 0) pauseTimer_.start(kTypingPause);
+        if (!pauseTimer_.isActive()) putOffLimit_ = QDeadlineTimer(kLongestPutOff);
+        if (period > 0 && !putOffLimit_.hasExpired()) pauseTimer_.start(kTypingPause);
     }
     emit StateChanged();
 }

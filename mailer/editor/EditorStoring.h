@@ -1,5 +1,6 @@
 #pragma once
 
+#include <QDeadlineTimer>
 #include <QObject>
 #include <QPointer>
 #include <QTimer>
@@ -125,6 +126,7 @@ private:
     std::shared_ptr<std::atomic<bool>> isCopyObsolete_; // for the last local copy, which may be under way
     bool isUnsavedFileNewer_ = false; // It holds more than the version that is being stored.
     QTimer saveTimer_, pauseTimer_;
+    QDeadlineTimer putOffLimit_; // Until then, typing restarts pauseTimer_.
     EventWatcher outboxWatcher_;
     CommandRunner<EditorStoring> runner_;
 };

@@ -2730,6 +2730,16 @@ TEST_F(MessageEditor, KeepsWhatWasTypedOnceTypingPauses) {
     EXPECT_TRUE(Soon([&] { return FindUnsaved(*account).empty(); }));
 }
 
+TEST_F(MessageEditor, KeepsWhatIsTypedWithoutAPause) {
+    services->settings.Set<"Editor/Autosave">(3600);
+    TMsgEditor& editor = Compose();
+    editor.Focus({});
+    EXPECT_TRUE(Soon([&] {
+        Type(editor, "x");
+        return !FindUnsaved(*account).empty();
+    }));
+}
+
 TEST_F(MessageEditor, KeepsWhatWasTypedWhileAServerIsSlowToSave) {
     const net::testing::ProviderServer server("small");
     server.Python("create('INBOX.Queue')");
