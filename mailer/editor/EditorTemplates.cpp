@@ -344,7 +344,9 @@ void EditorTemplates::FollowSignature(TUser& earlier) {
         text = editor_.Account().GetTemplate(**used);
         setup_.kind = static_cast<TemplateKind>(used - std::begin(kTemplates)); // for the next change
     }
+    const bool wasUntouched = IsBodyUntouched();
     editor_.Body().TakeSignatureFrom(*Preview(editor_.Account(), text));
+    if (wasUntouched) appliedRevision_ = editor_.GetRevision();
     appliedSignature_ = SignatureOf(editor_.Body());
     signatureTemplate_ = text;
 }
@@ -368,10 +370,18 @@ void EditorTemplates::InsertQuickTemplate(const std::string& text) {
     using Placement = TEditCtl::Placement;
     const QScopedValueRollback inserting(isInserting_, true);
     editor_.Header().EndEdit();
+    const Ref<TUser> earlier(&editor_.Account());
     const templates::TEditorTemplate::Applied applied = Expand(text, true);
-    editor_.Body().InsertTemplateText(applied, processor_.state.clearEditor   ? Placement::ReplaceAll
-                                               : processor_.state.isSignature ? Placement::AsSignature
-                                                                              : Placement::AtCaret);
+    const Placement placement = processor_.state.clearEditor   ? Placement::ReplaceAll
+                                : processor_.state.isSignature ? Placement::AsSignature
+                                                               : Placement::AtCaret;
+    editor_.Body().InsertTemplateText(applied, placement);
+    if (&editor_.Account() != earlier.get()) {
+        setup_.folder = {}; // It may have a template of the earlier account.
+        // Otherwise, the text has brought its own signature. The caret may be in the old one, which has then
+        // been edited and stays.
+        if (placement == Placement::AtCaret) FollowSignature(*earlier);
+    }
     editor_.Focus(QString::fromStdString(applied.focus.value_or("")));
     FollowAskedKind();
 }

@@ -807,6 +807,35 @@ TEST_F(MessageEditor, OnlyTheAccountsOwnSignatureFollowsTheAccount) {
     }
 }
 
+TEST_F(MessageEditor, TheSignatureFollowsTheAccountOfAnInsertedTemplate) {
+    const Ref<TUser> sales = *services->store.AddAccount("Sales");
+    account->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nAnn");
+    sales->Set(AccountProperty::NewMessageTemplate, "%CURSOR\r\n-- \r\nThe sales team");
+    for (const auto& [handle, text] :
+         {std::pair("1", "Our prices%ACCOUNT='Sales'"), {"2", "%ACCOUNT='Sales'"}}) {
+        auto quick = std::make_unique<TQTemplate>();
+        quick->Set(TQTemplate::kHandle, handle);
+        quick->Set(TQTemplate::kText, text);
+        ASSERT_TRUE(services->store.QuickTemplates(*account).Add(std::move(quick)));
+    }
+    for (const EditorKind kind : {EditorKind::PlainText, EditorKind::HtmlAndPlain}) {
+        services->settings.Set<"Editor/Format">(int(kind));
+        TMsgEditor& editor = Compose({.folder = Folders().Inbox()->Number()});
+        editor.Focus({});
+        Type(editor, "old");
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Home, Qt::ShiftModifier);
+        editor.Commands().SetInt("InsertTemplates"_id, 0);
+        EXPECT_EQ(&editor.Account(), sales.get());
+        EXPECT_EQ(editor.Body().GetText().simplified().toStdString(), "Our prices -- The sales team");
+    }
+    // The user has written nothing, so the template of the recipient can still replace the text.
+    services->settings.Set<"Editor/Format">(int(EditorKind::PlainText));
+    TMsgEditor& empty = Compose({.folder = Folders().Inbox()->Number()});
+    empty.Commands().SetInt("InsertTemplates"_id, 1);
+    EXPECT_THAT(empty.Body().GetText().toStdString(), HasSubstr("The sales team"));
+    EXPECT_TRUE(empty.Templates().IsBodyUntouched());
+}
+
 TEST_F(MessageEditor, MailFromACommonFolderHasTheSignatureOfItsAccount) {
     TMailFolder& common = **services->store.MakeFolder("Common", services->store.Root());
     const auto letter = common.Handle()->OpenBase()->AddMessage(
