@@ -12,6 +12,7 @@
 #include "core/OneLine.h"
 #include "core/tasks/RunInBackground.h"
 #include "editor/AttachmentPane.h"
+#include "editor/EditorTemplates.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
 #include "editor/dialogs/Questions.h"
@@ -302,6 +303,12 @@ void EditorStoring::Dispatch(Purpose purpose) {
         missing += "\n" + OnOneLine(picture.toStdString(), kMostPathBytes);
     if (!missing.empty() && !AskToConfirm(&editor_, GetLng(NamedText::EdAskWithoutPictures), Buttons::YesNo,
                                           Answer::No, GetLng(NamedText::EdPicturesMissing) + missing))
+        return;
+    // The text may have been wrapped since.
+    const QString problem = QString::fromStdString(editor_.Templates().GetProblem()).simplified();
+    if (!problem.isEmpty() && editor_.Body().GetText().simplified().contains(problem) &&
+        !AskToConfirm(&editor_, GetLng(NamedText::EdAskWithProblem), Buttons::YesNo, Answer::No,
+                      GetLng(NamedText::EdProblemInText) + "\n" + problem.toStdString()))
         return;
 
     const Draft draft = editor_.GetDraft();

@@ -878,6 +878,20 @@ TEST_F(MessageEditor, AsksForTheAccountIfTheTemplateNamesOneThatIsGone) {
     EXPECT_THAT(sent[0].raw, Not(HasSubstr("Office")));
 }
 
+TEST_F(MessageEditor, AsksBeforeItSendsTheErrorOfATemplate) {
+    services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
+    account->Set(AccountProperty::ReplyTemplate, std::string(60, 'x') + " %QT='sig'"); // It wraps the error.
+    TMsgEditor& editor = Respond(Response::Reply, {Receive("From: bob@x.org\r\nSubject: Hi\r\n\r\nHi\r\n")});
+    std::string question;
+    AnswerNext("b2", &question);
+    Run(editor, "Store"_id);
+    EXPECT_THAT(question, HasSubstr("Cannot find a quick template \"sig\""));
+    EXPECT_THAT(Outbox(), IsEmpty());
+    editor.Body().SetText("Corrected");
+    Run(editor, "Store"_id);
+    WaitForClose();
+}
+
 TEST_F(MessageEditor, EditsAsNewUnderTheNameOfTheUserAlone) {
     TMsgEditor& editor = Respond(Response::EditAsNew, {Receive(kLetter)});
     EXPECT_EQ(ExtractAddress(editor.GetDraft().Get("From")), "ann@mail.test");
