@@ -117,7 +117,7 @@ Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecor
             ShowProgress(done, total);
             return CheckCancelled() && !LetOthersPass();
         });
-    if (connection.GetClient().HasHungUp() && !hasPiece) mirror_->NoteHangUp(record.imapUid);
+    if (connection.GetClient().HasHungUp() && !hasPiece) mirror_->Unreadable().NoteHangUp(record.imapUid);
     if (!isComplete) return isComplete;
     if (const Status goesOn = CheckCancelled(); !goesOn) return goesOn.error();
     if (!*isComplete) return false;
@@ -164,7 +164,7 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
         const bool isBegun = large_ && largeMessage_ == record.number;
         if (content_ == Content::Text && !isBegun && !WantsWholeMessage(record.size)) {
             const auto isDone = FetchParts(connection, record);
-            if (connection.GetClient().HasHungUp()) mirror_->NoteHangUp(record.imapUid);
+            if (connection.GetClient().HasHungUp()) mirror_->Unreadable().NoteHangUp(record.imapUid);
             if (!isDone) return isDone.error();
             if (*isDone) continue;
         }
@@ -191,7 +191,7 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
     const Status fetched = connection.Fetch(
         uids, isHeader ? "UID FLAGS BODY.PEEK[HEADER]" : "UID FLAGS BODY.PEEK[]", take, Target());
     if (connection.GetClient().HasHungUp()) {
-        if (records.size() == 1) mirror_->NoteHangUp(records.front().imapUid);
+        if (records.size() == 1) mirror_->Unreadable().NoteHangUp(records.front().imapUid);
         batchLimit_ = std::max<std::size_t>(records.size() / 10, 1);
     }
     if (!fetched) return fetched.error();
@@ -204,7 +204,7 @@ bool Fetching::CanReadAnother(TImapThread& connection, Uid uid) const {
     const auto entries = mirror_->ReadEntries(account_.StopToken());
     if (!entries) return false;
     const auto other = std::find_if(entries->rbegin(), entries->rend(), [&](const auto& entry) {
-        return entry.uid != uid && !mirror_->IsUnreadable(entry.uid);
+        return entry.uid != uid && !mirror_->Unreadable().Contains(entry.uid);
     });
     if (other == entries->rend()) return false;
     bool isRead = false;
@@ -226,7 +226,8 @@ Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const Me
         if (!CanReadAnother(connection, uid)) return fetched;
         fetched = FetchBatch(connection, records);
         if (!isPutOff(fetched)) return fetched;
-        while (!mirror_->IsUnreadable(uid)) mirror_->NoteHangUp(uid); // This tells the user.
+        while (!mirror_->Unreadable().Contains(uid))
+            mirror_->Unreadable().NoteHangUp(uid); // This tells the user.
     }
     return Error(ErrorKind::Refused, fetched.error().text, fetched.error().detail);
 }
@@ -243,7 +244,7 @@ Status Fetching::OnFolderSelected(TImapThread& connection) {
             if (!records) return records.error();
             if (records->empty() && firstProblem_) firstProblem_ = GoneError();
             if (records->empty() || !Lacks(records->front(), content_)) continue;
-            if (!mirror_->IsUnreadable(records->front().imapUid))
+            if (!mirror_->Unreadable().Contains(records->front().imapUid))
                 bytes += batch.emplace_back(records->front()).size;
             else if (firstProblem_)
                 firstProblem_ = Error(ErrorKind::Refused,

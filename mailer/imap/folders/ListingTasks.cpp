@@ -48,7 +48,7 @@ Listing::TImapGetFolderContentsTask(ImapAccount& account, Mirror mirror, Reason 
                                     std::optional<TextId> description)
     : MirrorTask(TraitsOf(reason, description), account, std::move(mirror), Validity::Any), reason_(reason) {
     if (IsAwaited()) mirror_->Folder()->BeginLoading();
-    if (reason_ == Reason::Refresh) mirror_->RetryUnreadable();
+    if (reason_ == Reason::Refresh) mirror_->Unreadable().Clear();
     if (reason_ != Reason::Maintenance) WaitWhileBusy();
 }
 
@@ -72,7 +72,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     firstUnlisted_ = 0;
     refusal_ = {};
     std::erase_if(missing, [this](Uid uid) {
-        if (!mirror_->IsUnreadable(uid)) return false;
+        if (!mirror_->Unreadable().Contains(uid)) return false;
         NoteUnlisted(uid);
         return true;
     });
@@ -110,7 +110,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         if (const auto unseen = std::find(seen.begin(), seen.end(), false); !done && unseen != seen.end()) {
             const Uid uid = window[static_cast<std::size_t>(unseen - seen.begin())];
             if (connection.GetClient().HasHungUp()) {
-                if (count == 1) mirror_->NoteHangUp(uid);
+                if (count == 1) mirror_->Unreadable().NoteHangUp(uid);
                 groupLimit_ = std::max<std::size_t>(count / 10, 1);
                 limitedFrom_ = window.front();
             }
@@ -136,7 +136,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     }
     if (auto stored = summaries.Store(); done) done = stored;
     if (!done) return done.error();
-    if (missing.empty()) mirror_->NoteOmitted(omitted);
+    if (missing.empty()) mirror_->Unreadable().NoteOmitted(omitted);
     std::ranges::for_each(omitted, [this](Uid uid) { NoteUnlisted(uid); });
     return missing.empty();
 }

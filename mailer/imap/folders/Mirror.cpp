@@ -1,6 +1,7 @@
 #include "imap/folders/Mirror.h"
 
 #include <algorithm>
+#include <map>
 #include <set>
 
 #include "core/Ascii.h"
@@ -25,7 +26,6 @@ namespace {
 using Numbers = std::vector<MessageNumber>;
 using Watcher = TImapFolderWatcher;
 
-constexpr int kHangUpLimit = 2;
 constexpr std::chrono::minutes kFlagCheckPeriod(5);
 constexpr int kLossLimit = 3; // See NoteLoss.
 constexpr std::chrono::minutes kPauseAfterLosses(5);
@@ -103,7 +103,11 @@ KnownMessages::Key KeyOf(const TMailMessage& message) {
 
 Watcher::TImapFolderWatcher(StoredFiles& files, Ref<FolderHandle> folder, State state,
                             std::function<void()> stateChanged)
-    : files_(files), folder_(std::move(folder)), stateChanged_(std::move(stateChanged)), state_(state) {
+    : files_(files),
+      folder_(std::move(folder)),
+      stateChanged_(std::move(stateChanged)),
+      unreadable_(*folder_),
+      state_(state) {
     if (state_.presence == Presence::Missing) HideUnread();
 }
 
@@ -397,7 +401,7 @@ Status Watcher::StartOver(std::uint32_t uidValidity, const std::string& server, 
                  .server = server};
         isReplaced_ = true;
         ++generation_;
-        hangUps_.clear();
+        unreadable_.Clear();
         listedModSeq_ = 0;
     });
     return Pending().RemoveFirst(Pending().All().size());
@@ -701,35 +705,6 @@ bool Watcher::IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const {
     if (state_.uidNext != 0) return true;
     return state_.filteredUntil != 0 ? received > TimeOf(state_.filteredUntil)
                                      : IsSameMailbox(settings_.rawName, "INBOX");
-}
-
-void Watcher::NoteHangUp(Uid uid) {
-    std::unique_lock lock(mutex_);
-    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison) return;
-    const bool isFirst = std::ranges::count_if(hangUps_, [](const auto& each) {
-                             return each.first != kComparison && each.second >= kHangUpLimit;
-                         }) == 1;
-    lock.unlock();
-    if (isFirst) TellUser(FormatText(NamedText::ImapUnreadableMessage, DisplayName()));
-}
-
-void Watcher::NoteOmitted(std::span<const Uid> uids) {
-    if (uids.empty()) return;
-    std::unique_lock lock(mutex_);
-    for (const Uid uid : uids) hangUps_[uid] = kHangUpLimit;
-    lock.unlock();
-    TellUser(FormatText(NamedText::ImapMessagesOmitted, uids.size(), DisplayName()));
-}
-
-bool Watcher::IsUnreadable(Uid uid) const {
-    const std::lock_guard lock(mutex_);
-    const auto found = hangUps_.find(uid);
-    return found != hangUps_.end() && found->second >= kHangUpLimit;
-}
-
-void Watcher::RetryUnreadable() {
-    const std::lock_guard lock(mutex_);
-    hangUps_.clear();
 }
 
 void Watcher::NoteFiltered(Uid upTo) {

@@ -1,11 +1,11 @@
 #pragma once
 
-#include <map>
 #include <mutex>
 
 #include "imap/folders/ImapFolder.h"
 #include "imap/folders/KnownMessages.h"
 #include "imap/folders/PendingChanges.h"
+#include "imap/folders/UnreadableMessages.h"
 #include "store/actions/ActionResult.h"
 
 namespace mailer::imap {
@@ -172,16 +172,7 @@ public:
     bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
     void NoteFiltered(Uid upTo);
 
-    // Some servers hang up when they are asked for a message that they cannot read. After the second time the
-    // message counts as unreadable and is left out, so that it does not block the rest of the folder.
-    void NoteHangUp(Uid uid);
-    // Stands for the messages that are compared when the mailbox is selected. The user need not know of
-    // these.
-    static constexpr Uid kComparison = 0;
-    // These messages exist, but the server does not list them. The user is told once.
-    void NoteOmitted(std::span<const Uid> uids);
-    bool IsUnreadable(Uid uid) const;
-    void RetryUnreadable();
+    UnreadableMessages& Unreadable() { return unreadable_; }
 
     // Runs `changeLocally`, which returns the messages that it changed, and queues `values` for the server.
     // Flags that the server reports meanwhile cannot undo the change. With `isByReply`, messages that newly
@@ -231,12 +222,12 @@ private:
     StoredFiles& files_;
     const Ref<FolderHandle> folder_;
     const std::function<void()> stateChanged_;
+    UnreadableMessages unreadable_; // Has a lock of its own.
 
     mutable std::mutex mutex_; // Guards everything above `baseMutex_`, after which it is taken.
     Settings settings_;
     State state_;
-    std::string server_; // Empty until a session has logged in.
-    std::map<Uid, int> hangUps_;
+    std::string server_;                            // Empty until a session has logged in.
     std::pair<MailboxState, std::uint32_t> inStep_; // See NoteInStep.
     std::uint64_t listedModSeq_ = 0;                // See NoteFlagsListed. 0 if unknown.
     std::chrono::sys_seconds flagsCompared_{};      // See TakeFlagCheck.

@@ -300,11 +300,12 @@ Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapF
     if (mirror.IsMissing()) return CheckReturn(connection, account, mirror, uidValidity);
     if (mirror.HasOtherServer() || mirror.UidValidity() != uidValidity) return {};
     const Uid next = connection.UidNext();
-    if (!MayBeReplaced(account, mirror, next) || mirror.IsUnreadable(TImapFolderWatcher::kComparison))
+    if (!MayBeReplaced(account, mirror, next) ||
+        mirror.Unreadable().Contains(UnreadableMessages::kComparison))
         return {};
     const auto ids = ReadLatest(mirror, [next](Uid uid) { return next == 0 || uid < next; });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
-    if (connection.GetClient().HasHungUp()) mirror.NoteHangUp(TImapFolderWatcher::kComparison);
+    if (connection.GetClient().HasHungUp()) mirror.Unreadable().NoteHangUp(UnreadableMessages::kComparison);
     // What the server refuses to show for good proves nothing.
     if (!found)
         return connection.IsBroken() || found.error().kind == ErrorKind::Busy ? found.error() : Status();

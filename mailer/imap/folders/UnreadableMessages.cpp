@@ -1,0 +1,46 @@
+#include "imap/folders/UnreadableMessages.h"
+
+#include <algorithm>
+
+#include "core/Log.h"
+#include "core/Texts.h"
+#include "imap/folders/TextNames.h"
+
+namespace mailer::imap {
+
+namespace {
+
+constexpr int kHangUpLimit = 2;
+
+}
+
+void UnreadableMessages::NoteHangUp(Uid uid) {
+    std::unique_lock lock(mutex_);
+    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison) return;
+    const bool isFirst = std::ranges::count_if(hangUps_, [](const auto& each) {
+                             return each.first != kComparison && each.second >= kHangUpLimit;
+                         }) == 1;
+    lock.unlock();
+    if (isFirst) TellUser(FormatText(NamedText::ImapUnreadableMessage, folder_.DisplayName()));
+}
+
+void UnreadableMessages::NoteOmitted(std::span<const Uid> uids) {
+    if (uids.empty()) return;
+    std::unique_lock lock(mutex_);
+    for (const Uid uid : uids) hangUps_[uid] = kHangUpLimit;
+    lock.unlock();
+    TellUser(FormatText(NamedText::ImapMessagesOmitted, uids.size(), folder_.DisplayName()));
+}
+
+bool UnreadableMessages::Contains(Uid uid) const {
+    const std::lock_guard lock(mutex_);
+    const auto found = hangUps_.find(uid);
+    return found != hangUps_.end() && found->second >= kHangUpLimit;
+}
+
+void UnreadableMessages::Clear() {
+    const std::lock_guard lock(mutex_);
+    hangUps_.clear();
+}
+
+}

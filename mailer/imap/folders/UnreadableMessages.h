@@ -1,0 +1,37 @@
+#pragma once
+
+#include <map>
+#include <mutex>
+#include <span>
+
+#include "imap/protocol/UidSet.h"
+#include "store/folders/FolderHandle.h"
+
+namespace mailer::imap {
+
+// The messages of a mailbox that the server cannot read. They are left out, so that they do not block the
+// rest of the folder. Safe from any thread.
+class UnreadableMessages {
+public:
+    // `folder` names the mailbox in notices.
+    explicit UnreadableMessages(const FolderHandle& folder) : folder_(folder) {}
+
+    // Some servers hang up when they are asked for a message that they cannot read. After the second time the
+    // message counts as unreadable.
+    void NoteHangUp(Uid uid);
+    // Stands for the messages that are compared when the mailbox is selected. The user need not know of
+    // these.
+    static constexpr Uid kComparison = 0;
+    // These messages exist, but the server does not list them. The user is told once.
+    void NoteOmitted(std::span<const Uid> uids);
+    bool Contains(Uid uid) const;
+    // Has the server asked for all of them again.
+    void Clear();
+
+private:
+    const FolderHandle& folder_;
+    mutable std::mutex mutex_; // Guards everything below.
+    std::map<Uid, int> hangUps_;
+};
+
+}
