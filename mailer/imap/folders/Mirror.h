@@ -81,12 +81,13 @@ public:
     // mailbox is not selected, and a missing folder stays missing.
     std::function<Status(TImapThread&, TImapFolderWatcher&, std::uint32_t uidValidity)> onSelecting;
 
+    // ---- The folder: its settings, and the state that it stores
     const Ref<FolderHandle>& Folder() const { return folder_; }
     Settings GetSettings() const;
     void SetSettings(Settings settings);
     State GetState() const;
 
-    // Mailbox
+    // ---- Mailbox: what connections ask for and report
     std::string RawName() const override { return GetSettings().rawName; }
     std::string DisplayName() const override { return folder_->DisplayName(); }
     std::uint32_t UidValidity() const override { return GetState().uidValidity; }
@@ -99,26 +100,24 @@ public:
     void OnPresence(Presence presence) override;
     Status OnChanged(std::span<const FlagReply> flags, std::span<const Uid> expunged) override;
 
-    // Call this when the server has just shown that it has the mailbox.
-    void NoteSeen(std::chrono::sys_seconds now);
-    // Returns whether the local copy has been given up since the last call. The UIDs then do not tell which
-    // messages were there before.
-    bool TakeReplaced();
+    // ---- Presence: whether the server has a mailbox of this name
     // Notes what a folder listing reports. Main thread.
     void SetPresence(Presence presence);
+    // Call this when the server has just shown that it has the mailbox.
+    void NoteSeen(std::chrono::sys_seconds now);
     // Call this if the server lists a missing folder again. Until it is selected, it counts as missing,
     // because its mail may be only here.
     void NoteListedAgain();
     bool IsListedAgain() const;
-    // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
-    Status GiveUp();
+
+    // ---- Identity: whether the mailbox is still the one that the local copy mirrors
     // Tells which server the session is connected to, and as which user. Call this after each login.
     void SetServer(std::string key);
-    // Returns whether the mailbox has been selected, and so compared with the local copy, since the login.
-    bool IsCompared() const;
     // Returns whether the local copy comes from another server or user. Selecting the mailbox settles this:
     // if only their names have changed, the local copy and the pending changes stay.
     bool HasOtherServer() const;
+    // Returns whether the mailbox has been selected, and so compared with the local copy, since the login.
+    bool IsCompared() const;
     // Gives up the local copy and the pending changes if the mailbox has been replaced, or is on another
     // server.
     Status NoteValidity(std::uint32_t uidValidity);
@@ -126,32 +125,44 @@ public:
     // been copied elsewhere, with the changes that the server has not got, the user is not told that they are
     // lost.
     Status Forget(bool hasCopies = false);
+    // Marks all local copies as gone and drops the pending changes, because the server has deleted them.
+    Status GiveUp();
+    // Returns whether the local copy has been given up since the last call. The UIDs then do not tell which
+    // messages were there before.
+    bool TakeReplaced();
     // Marks messages that are gone, for FindOnlyHere. Rules never wait for these, and older versions,
     // which left drafts parked, did not store this flag.
     static constexpr std::uint32_t kOnlyHere = MessageFlag::AwaitsRules;
     // Returns what an Outbox or a missing folder held when it got another mailbox, even in an earlier run.
     // Clear kOnlyHere once they need not be kept.
     Result<std::vector<MessageNumber>> FindOnlyHere() const;
-    // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
-    // and so are messages with something that the server does not have: a memo, tags, or rules yet to run. In
-    // an Outbox, all stay, because another program may have deleted its mailbox unnoticed. So do those of a
-    // missing folder.
-    Status DropCopies();
+
+    // ---- The local copy: its messages, by UID or by number
     // Returns the messages that are on the server, by ascending UID. Fails with Cancelled after a stop.
     Result<std::vector<Entry>> ReadEntries(std::stop_token stop = {});
     // Returns the records of those messages that are on the server. The others are listed as refused.
     Result<std::vector<MessageRecord>> Resolve(std::span<const MessageNumber> numbers,
                                                ActionResult* result = nullptr) const;
+    std::vector<MessageNumber> NumbersOf(std::span<const Uid> uids);
     // Adds messages whose server id is their UID, except those that are there. Returns the number of each.
     // In an Outbox, all of them become drafts, because anyone with access to the mailbox can add some.
     Result<std::vector<MessageNumber>> AddMessages(std::vector<NewMessage> messages);
     // The same for messages that this program has just stored on the server, which keep their flags.
     Result<std::vector<MessageNumber>> AddOwnMessages(std::vector<NewMessage> messages);
-    // Lets messages disappear that this program has moved to another folder of the server.
-    Status RemoveMoved(std::span<const Uid> uids);
     // The same for copies that the server made of messages of another folder; what is stored of them is kept.
     Result<std::vector<MessageNumber>> AddCopies(FolderHandle& source, std::span<const MessageNumber> numbers,
                                                  std::span<const Uid> uids);
+    // Lets messages disappear that this program has moved to another folder of the server.
+    Status RemoveMoved(std::span<const Uid> uids);
+    // Marks the local copies as gone, so that the next listing fetches them again. Pending changes are kept,
+    // and so are messages with something that the server does not have: a memo, tags, or rules yet to run. In
+    // an Outbox, all stay, because another program may have deleted its mailbox unnoticed. So do those of a
+    // missing folder.
+    Status DropCopies();
+    // The messages that the server cannot read.
+    UnreadableMessages& Unreadable() { return unreadable_; }
+
+    // ---- Listings: how far the local copy is known to agree with the server
     // The local copy now holds every message below `uidNext`.
     Status NoteListed(Uid uidNext);
     // The local copy was complete at this time by the server's clock, or later. 0 if not known in this run.
@@ -164,16 +175,17 @@ public:
     // These save a frequent check from reading the whole base. The first one notes that the server's counters
     // agree with the local copy; the second returns whether the server still has the same ones.
     void NoteInStep(const MailboxState& state, std::uint32_t unseen);
+    bool IsStillInStep(const MailboxState& state, std::uint32_t unseen) const;
     // Call this when the latest message has gone, and UIDNEXT is still the same. See State::keepsUidNext.
     void NoteKeptUidNext();
-    bool IsStillInStep(const MailboxState& state, std::uint32_t unseen) const;
+
+    // ---- New mail: which messages the rules have yet to meet
     // Returns whether a message that is not in the local copy may be new mail. What a folder other than the
     // Inbox holds when it is first listed is not.
     bool IsUnfiltered(Uid uid, std::chrono::sys_seconds received) const;
     void NoteFiltered(Uid upTo);
 
-    UnreadableMessages& Unreadable() { return unreadable_; }
-
+    // ---- Pending changes: what the user has changed, and the server has not confirmed
     // Runs `changeLocally`, which returns the messages that it changed, and queues `values` for the server.
     // Flags that the server reports meanwhile cannot undo the change. With `isByReply`, messages that newly
     // get the replied flag meet the rules for that.
@@ -195,7 +207,6 @@ public:
     // reason, because the line may be bad.
     void NoteLoss(platform::SteadyTime now);
     bool IsPausing(platform::SteadyTime now);
-    std::vector<MessageNumber> NumbersOf(std::span<const Uid> uids);
 
 private:
     void ChangeState(const std::function<void(State&)>& change);
