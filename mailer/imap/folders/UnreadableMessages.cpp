@@ -1,6 +1,6 @@
 #include "imap/folders/UnreadableMessages.h"
 
-#include <algorithm>
+#include <utility>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -16,18 +16,16 @@ constexpr int kHangUpLimit = 2;
 
 void UnreadableMessages::NoteHangUp(Uid uid) {
     std::unique_lock lock(mutex_);
-    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison) return;
-    const bool isFirst = std::ranges::count_if(hangUps_, [](const auto& each) {
-                             return each.first != kComparison && each.second >= kHangUpLimit;
-                         }) == 1;
+    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison || std::exchange(isTold_, true)) return;
     lock.unlock();
-    if (isFirst) TellUser(FormatText(NamedText::ImapUnreadableMessage, folder_.DisplayName()));
+    TellUser(FormatText(NamedText::ImapUnreadableMessage, folder_.DisplayName()));
 }
 
 void UnreadableMessages::NoteOmitted(std::span<const Uid> uids) {
     if (uids.empty()) return;
     std::unique_lock lock(mutex_);
     for (const Uid uid : uids) hangUps_[uid] = kHangUpLimit;
+    isTold_ = true;
     lock.unlock();
     TellUser(FormatText(NamedText::ImapMessagesOmitted, uids.size(), folder_.DisplayName()));
 }
@@ -41,6 +39,7 @@ bool UnreadableMessages::Contains(Uid uid) const {
 void UnreadableMessages::Clear() {
     const std::lock_guard lock(mutex_);
     hangUps_.clear();
+    isTold_ = false;
 }
 
 }

@@ -17,7 +17,7 @@ public:
     explicit UnreadableMessages(const FolderHandle& folder) : folder_(folder) {}
 
     // Some servers hang up when they are asked for a message that they cannot read. After the second time the
-    // message counts as unreadable.
+    // message counts as unreadable, and the user is told of the first one.
     void NoteHangUp(Uid uid);
     // Stands for the messages that are compared when the mailbox is selected. The user need not know of
     // these.
@@ -32,6 +32,7 @@ private:
     const FolderHandle& folder_;
     mutable std::mutex mutex_; // Guards everything below.
     std::map<Uid, int> hangUps_;
+    bool isTold_ = false; // Whether the user knows that messages are left out.
 };
 
 }
