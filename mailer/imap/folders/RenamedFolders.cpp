@@ -63,6 +63,9 @@ Result<std::map<Uid, Identity>> ReadLatest(TImapFolderWatcher& mirror,
 
 struct Comparison {
     std::size_t equal = 0, different = 0;
+
+    // If nothing could be compared, the caller decides what follows.
+    bool IsSame() const { return equal > 0 && different == 0; }
 };
 
 // Compares the messages with those in the selected mailbox.
@@ -112,7 +115,7 @@ Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, c
     // A session expects only folders of its account to be selected.
     const Status left = connection.Unselect();
     if (!found || !left) return found ? left.error() : found.error();
-    return found->equal > 0 && found->different == 0;
+    return found->IsSame();
 }
 
 // Servers that give each mailbox its own UIDVALIDITY report a replacement by that. Until another mailbox is
@@ -159,6 +162,7 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
     };
     const auto isBack = uidValidity == missing.UidValidity() ? hasMailOf(missing) : false;
     if (!isBack) return isBack.error();
+    // If nothing could be compared, this is another mailbox, because its UIDs may mean other messages.
     if (*isBack) return {};
     // A list of the server's folders has found the renamed ones. Without this setting, nothing would follow
     // the rename until the user checks for mail.
@@ -237,6 +241,7 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
                 continue;
             const auto isSame = IsSameFolder(connection, *mirror, folder.rawName, isUnique);
             if (!isSame && connection.IsBroken()) return isSame.error();
+            // If nothing could be compared, the rename is not followed. The missing folder keeps its mail.
             if (!isSame || !*isSame) continue;
             // After its return from the Trash, a folder is still known by both names.
             const auto holder = std::ranges::find_if(
@@ -259,7 +264,7 @@ Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror
     const auto ids = ReadLatest(mirror, [&](Uid uid) { return std::ranges::binary_search(*uids, uid); });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
     if (!found) return found.error();
-    return found->equal > 0 && found->different == 0;
+    return found->IsSame();
 }
 
 Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,
@@ -309,7 +314,8 @@ Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapF
     // What the server refuses to show for good proves nothing.
     if (!found)
         return connection.IsBroken() || found.error().kind == ErrorKind::Busy ? found.error() : Status();
-    if (found->equal > 0 && found->different == 0) return {};
+    if (found->IsSame()) return {};
+    // If nothing could be compared, a folder in use stays the same, so that it keeps its pending changes.
     return found->different > 0 || HasBegunAgain(mirror, next) ? mirror.Forget() : Status();
 }
 
