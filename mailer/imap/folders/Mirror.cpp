@@ -337,8 +337,8 @@ Status Watcher::OnSelecting(TImapThread& connection, std::uint32_t uidValidity) 
         CompareMailboxes(server, before.server) == SharedIds::None)
         return {};
     const auto isSame = HasSameMessages(connection, *this);
-    if (!isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy)) return isSame.error();
-    if (!isSame || !*isSame) return {}; // NoteValidity starts over.
+    if (!isSame) return isSame.error();
+    if (!*isSame) return {}; // NoteValidity starts over.
     ChangeState([&](State& state) { state.server = server; });
     return {};
 }

@@ -102,6 +102,11 @@ Result<Comparison> Compare(TImapThread& connection, const std::map<Uid, Identity
     return found;
 }
 
+// Returns whether the server may answer later. What it refuses to show for good proves nothing.
+bool IsPutOff(const TImapThread& connection, const Error& error) {
+    return connection.IsBroken() || error.kind == ErrorKind::Busy;
+}
+
 // Many servers give all mailboxes the same UIDVALIDITY, so the messages decide. Without any, it must be
 // unique.
 Result<bool> IsSameFolder(TImapThread& connection, TImapFolderWatcher& mirror, const std::string& rawName,
@@ -154,13 +159,7 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
     if (uidValidity == missing.UidValidity() && HasOwnValidity(account.Mirrors(), missing) &&
         connection.UidNext() >= missing.GetState().uidNext)
         return {};
-    // What the server refuses to show for good proves nothing.
-    const auto hasMailOf = [&](TImapFolderWatcher& mirror) {
-        auto isSame = HasSameMessages(connection, mirror);
-        const bool isPutOff = !isSame && (connection.IsBroken() || isSame.error().kind == ErrorKind::Busy);
-        return isSame || isPutOff ? isSame : false;
-    };
-    const auto isBack = uidValidity == missing.UidValidity() ? hasMailOf(missing) : false;
+    const auto isBack = uidValidity == missing.UidValidity() ? HasSameMessages(connection, missing) : false;
     if (!isBack) return isBack.error();
     // If nothing could be compared, this is another mailbox, because its UIDs may mean other messages.
     if (*isBack) return {};
@@ -174,14 +173,14 @@ Status CheckReturn(TImapThread& connection, const ImapAccount& account, TImapFol
         if (each.get() == &missing || state.uidValidity != uidValidity ||
             state.uidNext > connection.UidNext())
             continue;
-        const auto isSame = hasMailOf(*each);
+        const auto isSame = HasSameMessages(connection, *each);
         if (!isSame) return isSame.error();
         if (!*isSame) continue;
         // The tree may have followed the rename since the mailbox was selected.
         if (const std::string name = each->RawName(); !IsSameMailbox(name, connection.SelectedName())) {
             const auto status = AskStatus(connection, name, "UIDNEXT");
             if (status) continue; // The messages have only been copied.
-            if (connection.IsBroken() || status.error().kind == ErrorKind::Busy) return status.error();
+            if (IsPutOff(connection, status.error())) return status.error();
             each->OnPresence(Mailbox::Presence::Missing); // This has the folders listed.
         }
         return Error(ErrorKind::NotFound,
@@ -260,11 +259,11 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
 
 Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror) {
     const auto uids = connection.Search("ALL");
-    if (!uids) return uids.error();
-    const auto ids = ReadLatest(mirror, [&](Uid uid) { return std::ranges::binary_search(*uids, uid); });
+    const auto isThere = [&](Uid uid) { return std::ranges::binary_search(*uids, uid); };
+    const auto ids = uids ? ReadLatest(mirror, isThere) : uids.error();
     const auto found = ids ? Compare(connection, *ids) : ids.error();
-    if (!found) return found.error();
-    return found->IsSame();
+    if (!found && IsPutOff(connection, found.error())) return found.error();
+    return found && found->IsSame();
 }
 
 Result<bool> HasMissingFolderReturned(TImapThread& connection, const std::string& rawName,
@@ -311,9 +310,7 @@ Status CheckSelected(TImapThread& connection, const ImapAccount& account, TImapF
     const auto ids = ReadLatest(mirror, [next](Uid uid) { return next == 0 || uid < next; });
     const auto found = ids ? Compare(connection, *ids) : ids.error();
     if (connection.GetClient().HasHungUp()) mirror.Unreadable().NoteHangUp(UnreadableMessages::kComparison);
-    // What the server refuses to show for good proves nothing.
-    if (!found)
-        return connection.IsBroken() || found.error().kind == ErrorKind::Busy ? found.error() : Status();
+    if (!found) return IsPutOff(connection, found.error()) ? found.error() : Status();
     if (found->IsSame()) return {};
     // If nothing could be compared, a folder in use stays the same, so that it keeps its pending changes.
     return found->different > 0 || HasBegunAgain(mirror, next) ? mirror.Forget() : Status();

@@ -11,7 +11,8 @@ Result<std::vector<FolderRename>> FindRenamedFolders(TImapThread& connection, co
                                                      std::span<const Mirror> known);
 
 // Returns whether the mailbox that the connection has selected is certainly the one that the local copy
-// mirrors. Without a message that is in both, it is not.
+// mirrors. Without a message that is in both, it is not. Fails only if the connection is broken or the server
+// busy.
 Result<bool> HasSameMessages(TImapThread& connection, TImapFolderWatcher& mirror);
 
 // Returns whether the mailbox that has just got this name is the missing one that is `known` by it, and not
