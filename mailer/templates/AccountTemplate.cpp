@@ -67,6 +67,11 @@ constexpr auto kSenderValues = MakeNameTable<SenderValue>({
 
 using FolderMacro = std::string (*)(const TMailFolder&);
 
+// An Outbox ignores its limits, which older versions let the user set.
+std::string OneIfLimited(const TMailFolder& folder, const Property<bool>& limit) {
+    return OneIf(folder.Get(limit) && !folder.Handle()->IsOutbox());
+}
+
 std::string FolderDirectory(const TMailFolder& folder) { return folder.Handle()->BaseFile().parent_path(); }
 
 // Templates rely on this form.
@@ -93,11 +98,11 @@ constexpr auto kAnyFolderMacros = MakeNameTable<FolderMacro>({
     {"FOLDERMESSAGESDELETED",
      [](const TMailFolder& f) { return std::to_string(f.Handle()->GetDeletedCount()); }},
     {"FOLDERFILEPATHNAME", [](const TMailFolder& f) { return f.Handle()->BaseFile().string(); }},
-    {"FOLDSTOREMSGSE", [](const TMailFolder& f) { return OneIf(f.Get(OfFolder::KeepMessages)); }},
+    {"FOLDSTOREMSGSE", [](const TMailFolder& f) { return OneIfLimited(f, OfFolder::KeepMessages); }},
     {"FOLDSTOREMSGSN", [](const TMailFolder& f) { return std::to_string(f.Get(OfFolder::MaxMessages)); }},
-    {"FOLDKEEPMSGSINBASEE", [](const TMailFolder& f) { return OneIf(f.Get(OfFolder::KeepDays)); }},
+    {"FOLDKEEPMSGSINBASEE", [](const TMailFolder& f) { return OneIfLimited(f, OfFolder::KeepDays); }},
     {"FOLDKEEPMSGSINBASEN", [](const TMailFolder& f) { return std::to_string(f.Get(OfFolder::MaxDays)); }},
-    {"FOLDREMOVEOLDMSGS", [](const TMailFolder& f) { return OneIf(f.Get(OfFolder::PurgeInMaintenance)); }},
+    {"FOLDREMOVEOLDMSGS", [](const TMailFolder& f) { return OneIfLimited(f, OfFolder::PurgeInMaintenance); }},
     {"FOLDCOMPACTONEXIT", [](const TMailFolder& f) { return OneIf(f.Get(OfFolder::CompressInMaintenance)); }},
 });
 

@@ -15,6 +15,7 @@
 #include <random>
 #include <set>
 
+#include "app/ExitControl.h"
 #include "filters/run/SortingOffices.h"
 #include "imap/folders/ImapFolder.h"
 #include "msglist/FolderSorter.h"
@@ -455,6 +456,36 @@ TEST_F(FolderTools, ThePropertiesChangeNothingUntilAllChecksPass) {
     EXPECT_EQ(fresh->GetDeleteTarget().folder, &Folder("Work"));
     EXPECT_EQ(fresh->Get(FolderProperty::FromName), "");
     EXPECT_EQ(fresh->GetIdentity().organization, "Club");
+}
+
+TEST_F(FolderTools, TheOutboxHasNoLimits) {
+    for (const std::string path : {"Work", "Outbox"}) {
+        TMailFolder& folder = Folder(path);
+        folder.Set(FolderProperty::KeepMessages, true);
+        folder.Set(FolderProperty::MaxMessages, 1);
+        folder.Set(FolderProperty::PurgeInMaintenance, true);
+        const std::vector numbers{Add(path, "a").number, Add(path, "b").number};
+        ASSERT_TRUE(folder.Handle()->OpenBase()->Change(numbers, {.setFlags = MessageFlag::Read}));
+    }
+    ProcessFoldersOnExit(*services);
+    for (const std::string path : {"Work", "Outbox"}) {
+        const bool hasLimits = path == "Work";
+        int left = 0;
+        EXPECT_TRUE(Folder(path).Handle()->OpenBase()->ForEach({}, [&](const auto&) { return ++left > 0; }));
+        EXPECT_EQ(left, hasLimits ? 1 : 2) << path;
+        WhenOpen([hasLimits](QWidget& dialog) {
+            const auto isShown = [&](const char* name) {
+                const QWidget* control = dialog.findChild<QWidget*>(name);
+                return control->isVisibleTo(control->parentWidget());
+            };
+            for (const char* name :
+                 {"lLimits", "cbKeepMsgs", "eMaxMsgs", "cbKeepDays", "eMaxDays", "cbPurge"})
+                EXPECT_EQ(isShown(name), hasLimits) << name;
+            EXPECT_TRUE(isShown("cbCompress"));
+            dialog.close();
+        });
+        EditFolder(*services, nullptr, Folder(path));
+    }
 }
 
 TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {

@@ -151,6 +151,7 @@ PurgeLimits TMailFolder::GetPurgeLimits() const {
     limits.isOnServer = IsImap();
     if (HoldsDeletedMail())
         limits.order = PurgeOrder::ByArrival; // What was deleted last stays longest, however old it is.
+    if (handle_->IsOutbox()) return limits;   // Nothing that waits there may be removed unsent.
     // 0 is what a folder says whose limit was never filled in.
     if (Get(KeepDays) && Get(MaxDays) > 0) limits.keepDays = Get(MaxDays);
     if (Get(KeepMessages) && Get(MaxMessages) > 0) limits.keepMessages = Get(MaxMessages);

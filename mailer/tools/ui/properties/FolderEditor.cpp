@@ -396,6 +396,9 @@ void TFolderEditor::SetUpStorage() {
         ProposeLimit(*pages_[1].widget, "cbKeepMsgs", "eMaxMsgs", 1000);
         ProposeLimit(*pages_[1].widget, "cbKeepDays", "eMaxDays", 365);
     }
+    if (!isNew_ && Folder()->Handle()->IsOutbox()) // It has no limits.
+        for (const char* name : {"lLimits", "cbKeepMsgs", "cbKeepDays", "cbPurge"})
+            pages_[1].widget->SetShown(name, false);
     const fs::path file = isNew_ ? fs::path() : Folder()->Handle()->BaseFile();
     if (kind_ == FolderKind::Imap) {
         for (const char* name : {"eImapName", "eBaseName", "bFlushImap"})
