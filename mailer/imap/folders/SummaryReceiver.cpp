@@ -20,6 +20,12 @@ NewMessage SummaryOf(const TImapMessage& fetched) {
     return message;
 }
 
+bool HasRules(const ImapAccount& account, const FolderHandle& folder) {
+    const auto& ruleFlags = account.Context().incomingRuleFlags;
+    return !account.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
+           ruleFlags(folder, account.StopToken());
+}
+
 }
 
 SummaryReceiver::SummaryReceiver(ImapAccount& account, Mirror mirror, std::chrono::sys_seconds listedUntil,
@@ -28,7 +34,7 @@ SummaryReceiver::SummaryReceiver(ImapAccount& account, Mirror mirror, std::chron
       mirror_(std::move(mirror)),
       clock_(account.Context().transfer.clock),
       folder_{.use = mirror_->GetSettings().use,
-              .hasRules = UsesRules(),
+              .hasRules = HasRules(account, *mirror_->Folder()),
               .listedUntil = listedUntil,
               .now = clock_.NowSeconds()},
       began_(clock_.Steady()),
@@ -37,12 +43,6 @@ SummaryReceiver::SummaryReceiver(ImapAccount& account, Mirror mirror, std::chron
       notesFinder_(account, mirror_),
       batchBegan_(began_) {}
 
-bool SummaryReceiver::UsesRules() const {
-    const auto& ruleFlags = account_.Context().incomingRuleFlags;
-    return !account_.User().Get(AccountProperty::NoImapSortingOffices) && ruleFlags &&
-           ruleFlags(*mirror_->Folder(), account_.StopToken());
-}
-
 Status SummaryReceiver::Take(const TImapMessage& fetched) {
     NewMessage& message = batch_.messages.emplace_back(SummaryOf(fetched));
     const std::size_t place = batch_.messages.size() - 1;
@@ -50,7 +50,7 @@ Status SummaryReceiver::Take(const TImapMessage& fetched) {
     const auto looseKey = KnownMessages::LooseKeyOf(fetched.messageId, fetched.size, message.received);
     const bool isKnown = account_.Known().Contains(key);
     const NotesFinder::Notes* const notes = notesFinder_.Find(key, looseKey, isKnown, fetched.messageId);
-    // The notes may be incomplete then.
+    // After a stop, the notes may be incomplete.
     if (account_.StopToken().stop_requested()) {
         batch_.messages.pop_back();
         return net::AbortError();

@@ -13,15 +13,16 @@ namespace mailer::imap {
 // means for the rules and for the notice of new mail, and stores one batch while the server sends the next.
 class SummaryReceiver {
 public:
-    // The task that lists the folder keeps the last two, because they outlive an interruption: the lowest
-    // added message that awaits the rules, or 0, and the messages to announce. What the server had received
-    // by `listedUntil` is no new mail.
+    // What the server had received by `listedUntil` is no new mail. `firstNew` gets the lowest added message
+    // that awaits the rules, unless it is already set, and `newUnread` the messages to announce. Both belong
+    // to the task that lists the folder, because they outlive an interruption.
     SummaryReceiver(ImapAccount& account, Mirror mirror, std::chrono::sys_seconds listedUntil,
                     MessageNumber& firstNew, std::vector<KnownMessages::Key>& newUnread);
 
     // Fails with Cancelled after the account's stop. The next session then lists the message with its notes.
     Status Take(const TImapMessage& fetched);
-    // Waits until the batch before has been stored, and begins to store what was taken since.
+    // Waits until the previous batch has been stored, and begins to store what was taken since. Call it once
+    // more at the end, to learn whether the last batch was stored.
     Status Store();
 
 private:
@@ -33,7 +34,6 @@ private:
         std::vector<std::pair<std::size_t, KnownMessages::Key>> known; // By place in `messages`.
     };
 
-    bool UsesRules() const;
     // Decides whether the last message of the batch is new mail, and notes what follows from that.
     void Judge(const TImapMessage& fetched, KnownMessages::Key key, bool isKnown);
     // Runs on a thread of its own.
@@ -50,8 +50,8 @@ private:
     Batch batch_;
     std::size_t batchBytes_ = 0;
     Arrivals::Time batchBegan_;
-    std::future<Result<std::vector<MessageNumber>>>
-        storing_; // Declared last, because it uses the other members.
+    // Declared last: its destructor waits for the thread that uses the other members.
+    std::future<Result<std::vector<MessageNumber>>> storing_;
 };
 
 }

@@ -16,7 +16,7 @@ constexpr int kHangUpLimit = 2;
 
 void UnreadableMessages::NoteHangUp(Uid uid) {
     std::unique_lock lock(mutex_);
-    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison || std::exchange(isTold_, true)) return;
+    if (++hangUps_[uid] != kHangUpLimit || uid == kComparison || std::exchange(hasNotified_, true)) return;
     lock.unlock();
     TellUser(FormatText(NamedText::ImapUnreadableMessage, folder_.DisplayName()));
 }
@@ -25,7 +25,7 @@ void UnreadableMessages::NoteOmitted(std::span<const Uid> uids) {
     if (uids.empty()) return;
     std::unique_lock lock(mutex_);
     for (const Uid uid : uids) hangUps_[uid] = kHangUpLimit;
-    isTold_ = true;
+    hasNotified_ = true;
     lock.unlock();
     TellUser(FormatText(NamedText::ImapMessagesOmitted, uids.size(), folder_.DisplayName()));
 }
@@ -39,7 +39,7 @@ bool UnreadableMessages::Contains(Uid uid) const {
 void UnreadableMessages::Clear() {
     const std::lock_guard lock(mutex_);
     hangUps_.clear();
-    isTold_ = false;
+    hasNotified_ = false;
 }
 
 }

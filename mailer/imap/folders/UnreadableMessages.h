@@ -17,22 +17,22 @@ public:
     explicit UnreadableMessages(const FolderHandle& folder) : folder_(folder) {}
 
     // Some servers hang up when they are asked for a message that they cannot read. After the second time the
-    // message counts as unreadable, and the user is told of the first one.
+    // message counts as unreadable, and the user is told about the first one.
     void NoteHangUp(Uid uid);
-    // Stands for the messages that are compared when the mailbox is selected. The user need not know of
-    // these.
+    // Used instead of a UID for the messages that are compared when the mailbox is selected. The user is not
+    // told about these.
     static constexpr Uid kComparison = 0;
     // These messages exist, but the server does not list them. The user is told once.
     void NoteOmitted(std::span<const Uid> uids);
     bool Contains(Uid uid) const;
-    // Has the server asked for all of them again.
+    // Forgets them all, so that the server is asked for them again.
     void Clear();
 
 private:
     const FolderHandle& folder_;
     mutable std::mutex mutex_; // Guards everything below.
     std::map<Uid, int> hangUps_;
-    bool isTold_ = false; // Whether the user knows that messages are left out.
+    bool hasNotified_ = false; // The user knows that messages are left out.
 };
 
 }
