@@ -72,6 +72,14 @@ TEST_F(FolderMaintenance, TheServerDeletesOnlyWhatIsNoLongerHere) {
     actions.Run(actions.CreateMsgCopyAction(trash, inbox, {&notice, 1}, {.move = true, .values = undo}))
         ->Wait();
     EXPECT_EQ(ann->DeleteFromServer().All(), none);
+
+    // This wants only received mail deleted, not a message that was never fetched.
+    ann->Set(AccountProperty::DeleteFromServer, true);
+    const MessageNumber another = receive(trash, "m3 notice"), whole = receive(trash, "m4");
+    EXPECT_EQ(change(trash, another, destroy), last);
+    EXPECT_EQ(change(trash, another, undo), none);
+    EXPECT_EQ(change(trash, whole, destroy), std::vector<std::string>{"m4"});
+    EXPECT_EQ(change(trash, whole, undo), std::vector<std::string>{"m4"});
 }
 
 TEST_F(FolderMaintenance, PurgingSparesWhatItMust) {

@@ -60,27 +60,34 @@ bool HoldsReceived(const FolderHandle& folder) {
     return !folder.IsServerFolder() && !folder.IsOutbox() && HasReceivedMail(folder.Account());
 }
 
+// Returns the ids on the server of the large messages for which only these notices are here.
+std::set<std::string> FindUnfetched(TUser& account, const std::vector<std::string>& ids) {
+    std::set<std::string> unfetched;
+    for (const std::string& id : ids)
+        if (id.ends_with(kNoticeSuffix)) unfetched.insert(GetIdOnServer(id));
+    // A large message has a day in the list once it has been fetched whole.
+    if (!unfetched.empty())
+        for (const ReceivedEntry& entry : ParseReceivedLines(account.Retrieved().Text().ValueOr({})))
+            if (entry.day != 0) unfetched.erase(entry.uidl);
+    return unfetched;
+}
+
 // Has the next connection delete these messages on the server, too.
 void RequestDeletionOnServer(TUser& account, const std::vector<std::string>& ids) {
     if (ids.empty()) return;
-    std::set<std::string> deleted, notices;
+    std::set<std::string> deleted = FindUnfetched(account, ids);
     for (const std::string& id : ids)
-        (id.ends_with(kNoticeSuffix) ? notices : deleted).insert(GetIdOnServer(id));
-    // A large message has a day in the list once it has been fetched whole. Its notice no longer stands for
-    // it.
-    if (!notices.empty())
-        for (const ReceivedEntry& entry : ParseReceivedLines(account.Retrieved().Text().ValueOr({})))
-            if (entry.day != 0) notices.erase(entry.uidl);
-    deleted.merge(notices);
+        if (!id.ends_with(kNoticeSuffix)) deleted.insert(id);
     if (auto added = account.DeleteFromServer().Add({deleted.begin(), deleted.end()}); !added)
         LogError("MailActions", "delete list: " + added.error().text);
 }
 
 // Takes that back. If the account wants all received mail deleted there, that stays so.
 void WithdrawDeletionOnServer(TUser& account, const std::vector<std::string>& ids) {
-    if (ids.empty() || account.Get(AccountProperty::DeleteFromServer)) return;
-    std::set<std::string> undeleted;
-    for (const std::string& id : ids) undeleted.insert(GetIdOnServer(id));
+    std::set<std::string> undeleted = FindUnfetched(account, ids);
+    if (!account.Get(AccountProperty::DeleteFromServer))
+        for (const std::string& id : ids) undeleted.insert(GetIdOnServer(id));
+    if (undeleted.empty()) return;
     const auto isStillDeleted = [&](const std::string& id) { return !undeleted.contains(id); };
     if (auto kept = account.DeleteFromServer().Keep(isStillDeleted); !kept)
         LogError("MailActions", "delete list: " + kept.error().text);
