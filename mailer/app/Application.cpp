@@ -16,7 +16,6 @@
 #include <QPointer>
 #include <QPushButton>
 #include <QScopedValueRollback>
-#include <QScreen>
 #include <QSessionManager>
 
 #include "app/DesktopEntry.h"
@@ -75,6 +74,7 @@
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/SmallScreens.h"
 #include "ui/dialogs/Unanswered.h"
+#include "ui/shell/MainScreen.h"
 #include "ui/shell/MessageWindows.h"
 #include "ui/shell/RunInBackground.h"
 
@@ -162,12 +162,6 @@ fs::path WithSuffix(const fs::path& place, const std::string& suffix) {
     if (suffix.empty()) return place;
     return place.parent_path() /
            CleanFileName(place.stem().string() + "-" + CleanFileName(suffix) + place.extension().string());
-}
-
-Screen MainScreen() {
-    const QScreen& screen = *QGuiApplication::primaryScreen();
-    return {screen.size().width(), screen.size().height(), qRound(screen.logicalDotsPerInchX()),
-            qRound(screen.logicalDotsPerInchY())};
 }
 
 // Without a display Qt prints a long explanation and aborts. This prints one line instead.

@@ -216,6 +216,19 @@ void TMailerForm::RestorePlace() {
     if (desk.width() > kWideScreen) commands_->SetInt("WinSplitMode"_id, kWideWay);
 }
 
+void TMailerForm::ApplyPlace() {
+    const Settings& settings = application_.GetSettings();
+    if (const int arrangement = settings.Get<"Split mode">(); arrangement != panes_->Arrangement()) {
+        panes_->Arrange(arrangement);
+        commands_->SetInt("WinSplitMode"_id, panes_->Arrangement(), runner_.get());
+    }
+    // Placing a maximised window would show it at its normal size for a moment.
+    if (isMaximized() && settings.Get<"Zoomed">())
+        return panes_->FromRecord(settings.Get<"Panel layout">().bytes);
+    if (isMaximized()) setWindowState(windowState() & ~Qt::WindowMaximized);
+    RestorePlace();
+}
+
 void TMailerForm::StorePlace() const {
     if (!isOpen_) return;
     Settings& settings = application_.GetSettings();

@@ -32,11 +32,11 @@ public:
 
     // Closes the window even if its close button is set to minimise. Returns false if that was refused.
     bool Quit();
-    // Writes the window's place and layout into the settings.
-    void StorePlace() const;
 
     QWidget& Widget() override { return *this; }
     void Activate() override;
+    void StorePlace() const override;
+    void ApplyPlace() override;
     void SetPane(Pane pane, QWidget* content) override;
     TPropertyCollection& Commands() override { return *commands_; }
     TPropertyCollection& ListCommands() override { return *listCommands_; }

@@ -119,7 +119,7 @@ struct System : TestContext {
             return next;
         };
         std::vector<BackupSource> sources = ownSources;
-        std::ranges::move(StandardSources(store, workplace, config, tags, history),
+        std::ranges::move(StandardSources(store, workplace, config, tags, history, {1920, 1080}),
                           std::back_inserter(sources));
         Job job({store, books, prompts, std::move(sources), askMasterPassword, abortChecks},
                 std::move(request));
@@ -620,7 +620,7 @@ TEST_F(Backup, HoldsMessagesThatAreMovedWhileItRuns) {
         }
     };
     TBackupThread job({store, old.books, old.prompts,
-                       StandardSources(store, old.workplace, old.config, old.tags, old.history)},
+                       StandardSources(store, old.workplace, old.config, old.tags, old.history, {})},
                       {.target = file, .accounts = {Ref(&ann)}});
     std::optional<JobResult> result;
     job.Start([&](JobResult done) { result = std::move(done); });
@@ -650,7 +650,7 @@ TEST_F(Backup, HoldsAnAccountThatIsRenamedWhileItRuns) {
         }));
     };
     TBackupThread job({store, old.books, old.prompts,
-                       StandardSources(store, old.workplace, old.config, old.tags, old.history)},
+                       StandardSources(store, old.workplace, old.config, old.tags, old.history, {})},
                       {.target = file, .accounts = {Ref(&ann)}});
     std::optional<JobResult> result;
     job.Start([&](JobResult done) { result = std::move(done); });

@@ -36,7 +36,6 @@ constexpr DataFile kPreferenceFiles[] = {
     ListData,        TagStatistics, Config,         Events,     Colors};
 // GnuPG keeps the keys now. These files of older archives are restored for the user to import.
 constexpr std::string_view kKeyRings[] = {"pubring.pgp", "secring.pgp"};
-constexpr std::string_view kAllSettings = "ALLPREFS";
 constexpr std::string_view kOldRandomSeed = "randseed.bin"; // Nothing needs it.
 
 // The user's words for the spelling engines, and those of older versions.
@@ -129,7 +128,8 @@ void KeepProxyPasswords(Settings& settings, const TDataContainer& before) {
 }
 
 std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace, TConfigDB& config,
-                                          TTagManager& tags, addrbook::TMailHistory& history) {
+                                          TTagManager& tags, addrbook::TMailHistory& history,
+                                          const Screen& screen) {
     const StoreContext& context = store.Context();
     StoredFiles& files = context.files;
     Settings& settings = workplace.GetSettings();
@@ -147,10 +147,11 @@ std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace
     return {settingsFile(Pgp, SettingGroup::PgpSettings),
             settingsFile(SMime, SettingGroup::SMimeSettings),
             FileSourceOf(
-                context, kAllSettings, [&](const fs::path& file) { return workplace.StoreTo(files, file); },
-                [&](const fs::path& file) {
+                context, kAllSettings,
+                [&, screen](const fs::path& file) { return workplace.StoreTo(files, file, screen); },
+                [&, screen](const fs::path& file) {
                     const TDataContainer before = settings.Copy();
-                    const Status loaded = workplace.LoadFrom(files, file);
+                    const Status loaded = workplace.LoadFrom(files, file, screen);
                     KeepProxyPasswords(settings, before);
                     SetUserCharsets(workplace.LoadUserCharsets());
                     return loaded;

@@ -8,6 +8,7 @@ namespace mailer {
 class TConfigDB;
 class TTagManager;
 class Workplace;
+struct Screen;
 namespace addrbook {
 class TMailHistory;
 }
@@ -23,10 +24,14 @@ struct OwnSection {
 };
 extern const OwnSection kOwnSections[3];
 
+// The entry with the settings of the program and the places of its windows.
+inline constexpr std::string_view kAllSettings = "ALLPREFS";
+
 // Returns the sources for the settings, the configuration, the colour groups and the address history. They
 // may be used only by a job, whose work folder they need.
 std::vector<BackupSource> StandardSources(MailStore& store, Workplace& workplace, TConfigDB& config,
-                                          TTagManager& tags, addrbook::TMailHistory& history);
+                                          TTagManager& tags, addrbook::TMailHistory& history,
+                                          const Screen& screen);
 
 // Returns the files of the data folder that belong to the preferences, with the names of their entries.
 std::vector<std::pair<std::string, std::filesystem::path>> FindPreferenceFiles(const StoreContext& context);

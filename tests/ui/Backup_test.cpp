@@ -165,6 +165,34 @@ TEST_F(BackupWindows, ASwitchRestoresOverExistingAccountsOnlyAfterAQuestion) {
     EXPECT_EQ(Folder("Work").GetCounts().total, 1);
 }
 
+TEST_F(BackupWindows, ARestoredLayoutAppliesAtOnce) {
+    const fs::path file = home / "mail.kvk";
+    TDataContainer options = AutoBackupSettings::Load(services).options;
+    options.Set(ActionProperty::File, file.string());
+    const auto arrange = [&](const char* layout, const QRect& place) {
+        program.Choose("LayoutMenu", layout);
+        program.Window().setGeometry(place);
+        QCoreApplication::processEvents();
+    };
+    const auto placesOf = [](Program& each) {
+        std::vector<QRect> places{each.Window().geometry()};
+        for (const char* pane : {"ffFolders", "pnMsg_List", "VFrame"})
+            places.push_back(each.Find<QWidget>(pane).geometry());
+        return places;
+    };
+    arrange("Three columns", {40, 50, 700, 500});
+    const std::vector<QRect> archived = placesOf(program);
+    ASSERT_TRUE(RunAction(options));
+    arrange("Wide: folders beside list and message", {10, 10, 650, 450});
+    ASSERT_NE(placesOf(program), archived);
+    WhenOpen("BackupCentre", [](QWidget& centre) {
+        for (int page = 0; page < 2; ++page) WindowHand(centre).Click("bOK");
+        Close(centre);
+    });
+    EXPECT_TRUE(Feature().RestoreInteractively(&program.Window(), file));
+    EXPECT_EQ(placesOf(program), archived);
+}
+
 struct BackupFolderSets : BackupWindows {
     // Backs up a message in "Work".
     void SetUp() override {

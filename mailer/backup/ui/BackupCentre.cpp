@@ -21,6 +21,8 @@
 #include "store/config/Settings.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
+#include "ui/shell/MainScreen.h"
+#include "ui/shell/MainWindow.h"
 #include "ui/shell/Selection.h"
 #include "ui/shell/Services.h"
 #include "ui/shell/UserRights.h"
@@ -124,8 +126,22 @@ std::vector<Ref<TUser>> TBackupCentre::CheckedAccounts() const {
 JobContext TBackupCentre::MakeContext() {
     const Interfaces& interfaces = services_.interfaces;
     std::vector<BackupSource> sources = interfaces.Get<BackupSources>().All();
-    for (BackupSource& source : StandardSources(services_.store, services_.workplace, services_.config,
-                                                services_.tags, interfaces.Get<addrbook::TMailHistory>())) {
+    for (BackupSource& source :
+         StandardSources(services_.store, services_.workplace, services_.config, services_.tags,
+                         interfaces.Get<addrbook::TMailHistory>(), MainScreen())) {
+        if (source.accepts(kAllSettings)) {
+            source.save = [this, save = source.save] {
+                services_.window.StorePlace();
+                return save();
+            };
+            // The places in the archive may not fit the screen. The window then stays as it is.
+            source.restore = [this, restore = source.restore](const BackupEntry& entry) {
+                services_.window.StorePlace();
+                Status done = restore(entry);
+                services_.window.ApplyPlace();
+                return done;
+            };
+        }
         if (source.accepts(DataFiles::Config.plain))
             source.restore = [this, restore = source.restore](const BackupEntry& entry) {
                 Status done = restore(entry);

@@ -165,11 +165,12 @@ Status Workplace::StoreUserCharsets(const std::vector<UserCharset>& charsets) {
     return storage.Store();
 }
 
-Status Workplace::LoadFrom(StoredFiles& files, const fs::path& file) {
+Status Workplace::LoadFrom(StoredFiles& files, const fs::path& file, const Screen& screen) {
     const PathMacros macros(GetDataFolder());
     TConfigStorageIni storage(files, file, macros);
     const std::vector<UserCharset> present = LoadUserCharsets();
     settings_.Load(storage, kMovable);
+    settings_.LoadWindows(storage, screen);
     std::vector<UserCharset> charsets = ReadCharsets(storage, settings_.Get<"XLT/List">());
     // Stored messages may need a table that is newer than the file.
     for (const UserCharset& own : present)
@@ -180,10 +181,11 @@ Status Workplace::LoadFrom(StoredFiles& files, const fs::path& file) {
     return stored ? storage.GetStatus() : stored;
 }
 
-Status Workplace::StoreTo(StoredFiles& files, const fs::path& file) const {
+Status Workplace::StoreTo(StoredFiles& files, const fs::path& file, const Screen& screen) const {
     const PathMacros macros(GetDataFolder());
     TConfigStorageIni storage(files, file, macros);
     settings_.Store(storage, kMovable);
+    settings_.StoreWindows(storage, screen);
     WriteCharsets(storage, LoadUserCharsets());
     return storage.Store();
 }

@@ -44,9 +44,10 @@ public:
     std::vector<UserCharset> LoadUserCharsets() const;
     Status StoreUserCharsets(const std::vector<UserCharset>& charsets);
 
-    // For backups: all settings but the place of the data folder, in one file.
-    Status LoadFrom(StoredFiles& files, const std::filesystem::path& file);
-    Status StoreTo(StoredFiles& files, const std::filesystem::path& file) const;
+    // For backups: all settings but the place of the data folder, in one file. The places of windows stay as
+    // they are if the file has none that fit the screen.
+    Status LoadFrom(StoredFiles& files, const std::filesystem::path& file, const Screen& screen);
+    Status StoreTo(StoredFiles& files, const std::filesystem::path& file, const Screen& screen) const;
 
 private:
     StoredFiles& plainFiles_;

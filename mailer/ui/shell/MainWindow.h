@@ -17,6 +17,10 @@ public:
     virtual QWidget& Widget() = 0;
     // Restores the window and brings it to the front.
     virtual void Activate() = 0;
+    // Writes the window's place and layout into the settings, as it does when it closes.
+    virtual void StorePlace() const = 0;
+    // Takes them from the settings, which a restore has changed.
+    virtual void ApplyPlace() = 0;
 
     // Puts a widget into a pane, which takes ownership and deletes the previous one. Null empties the pane.
     // The menus are built after all features have started, and find controls by their object names.
