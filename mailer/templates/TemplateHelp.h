@@ -43,7 +43,8 @@ struct TemplateHelp {
     // Whether the user has declared a header field to be a list of addresses.
     std::function<bool(std::string_view name)> isAddressHeader{};
     std::function<Ref<TUser>()> getShownAccount{}; // may return null
-    std::function<void(TUser& account)> sendNow{};
+    // Sends one message of the account's Outbox.
+    std::function<void(TUser& account, MessageNumber number)> sendNow{};
     std::function<void(FolderHandle& folder, MessageNumber number)> openEditor{};
 
     // These are called on the thread that expands the template.

@@ -43,6 +43,7 @@
 #include "support/UseServers.h"
 #include "support/net/BusyJobs.h"
 #include "support/net/MailServers.h"
+#include "templates/makers/AutoMaker.h"
 
 namespace mailer::organizer {
 namespace {
@@ -94,6 +95,14 @@ struct SchedulerTest : MailFixture {
         });
         EXPECT_TRUE(Soon([&] { return ended.load(); }));
         return status;
+    }
+
+    // Does what the system event does every five minutes.
+    void RetrySending() {
+        const auto action = Make<TTimeAction>(ActionKind::SendMsgs);
+        action->Set(TTimeAction::kLinkedDocuments, Context().events.Events().front()->Get(E::Links));
+        EXPECT_TRUE(Execute(*action));
+        EXPECT_TRUE(Soon([&] { return !HasBusyJobs(services_->connections); }));
     }
 
     static std::vector<std::string> Texts(TMailFolder& folder) {
@@ -181,22 +190,48 @@ TEST_F(SchedulerTest, WhatWasSentWithoutANetworkLeavesLater) {
     editors.back().window->Commands().FindProperty("Cancel"_id)->Fire();
     ASSERT_TRUE(Soon([&] { return editors.empty(); }));
 
-    // What the system event does every five minutes.
-    const auto retry = [&] {
-        const auto action = Make<TTimeAction>(ActionKind::SendMsgs);
-        action->Set(TTimeAction::kLinkedDocuments, Context().events.Events().front()->Get(E::Links));
-        EXPECT_TRUE(Execute(*action));
-        EXPECT_TRUE(Soon([&] { return !HasBusyJobs(services_->connections); }));
-    };
-    retry();
+    RetrySending();
     EXPECT_EQ(Folders().Sent()->GetCounts().total, 0);
     account_->Set(AccountProperty::SmtpPort, servers.GetPorts().smtp);
-    retry();
+    RetrySending();
     // On a busy machine, the sending has not begun yet.
     EXPECT_TRUE(Soon([&] { return Folders().Sent()->GetCounts().total == 1; }));
     EXPECT_TRUE(servers.WaitForMessages(1));
-    retry();
+    RetrySending();
     EXPECT_THAT(*Context().events.AddResendLinks({}), IsEmpty());
+}
+
+// The letters that the user has queued wait for the user.
+TEST_F(SchedulerTest, AnAutomaticMessageLeavesAloneAlsoAfterABackup) {
+    MAILER_NEEDS_MAIL_SERVERS();
+    MailServers servers;
+    UseServers(*account_, servers);
+    Context().watcher.Stop();
+    NewMessage letter = NewMessage::FromBytes(kLetter);
+    letter.isOurs = true;
+    ASSERT_TRUE(Folders().Outbox()->Handle()->OpenBase()->AddMessage(letter));
+    for (const bool isBackupRunning : {false, true}) {
+        SCOPED_TRACE(isBackupRunning);
+        account_->SetBackupRunning(isBackupRunning);
+        templates::TMsgAutoMaker maker(Get<templates::TemplateHelp>());
+        maker.account = account_;
+        maker.to = "bob@mail.test";
+        maker.storeMode = templates::StoreMode::SendNow;
+        std::atomic<bool> isStored = false;
+        const std::jthread thread([&] { isStored = bool(maker.Run()); });
+        ASSERT_TRUE(Soon([&] { return isStored.load(); }));
+        if (isBackupRunning) {
+            ASSERT_TRUE(Soon([&] { return Context().events.AddResendLinks({})->size() == 1; }));
+            account_->SetBackupRunning(false);
+            RetrySending();
+        }
+        ASSERT_TRUE(Soon([&] {
+            return Folders().Sent()->GetCounts().total > int(isBackupRunning) &&
+                   !HasBusyJobs(services_->connections);
+        }));
+        EXPECT_THAT(Texts(*Folders().Outbox()), ElementsAre(HasSubstr("Subject: Plans")));
+    }
+    EXPECT_TRUE(servers.WaitForMessages(2));
 }
 
 TEST_F(SchedulerTest, APostponedMessageWaitsForItsAccount) {

@@ -51,9 +51,9 @@ bool MailRounds::Fetch(TUser& account, Reason reason) {
     return checkers_.CheckMail(account, reason == Reason::Asked);
 }
 
-bool MailRounds::SendQueued(TUser& account) {
+bool MailRounds::SendQueued(TUser& account, const std::vector<MessageNumber>& numbers) {
     // A backup of the account holds the messages up only until it ends.
-    if (!account.IsUnlocked()) return account.IsAccessible() && transfer_.SendLater(account);
+    if (!account.IsUnlocked()) return account.IsAccessible() && transfer_.SendLater(account, numbers);
     if (MailTransfer::CountQueued(store_, account) == 0) return transfer_.FileSent(account);
     if (account.GetProtocol() != MailProtocol::Exchange && Trim(account.Get(SmtpHost)).empty()) {
         prompts_.Ask({.caption = FormatText(Text::NoServerSpecified, "SMTP"),
@@ -61,7 +61,7 @@ bool MailRounds::SendQueued(TUser& account) {
                       .icon = PromptIcon::Error});
         return false;
     }
-    return transfer_.Send(account);
+    return transfer_.Send(account, numbers);
 }
 
 bool MailRounds::Check(TUser& account) {

@@ -24,8 +24,9 @@ public:
     // checking and sending does both.
     bool Check(TUser& account);
     bool Send(TUser& account);
-    // Sends without checking, so that an automatic reply does not start another fetch.
-    bool SendQueued(TUser& account);
+    // Sends these messages, or all queued ones if `numbers` is empty. It does not check, so that an automatic
+    // reply does not start another fetch.
+    bool SendQueued(TUser& account, const std::vector<MessageNumber>& numbers = {});
     // These skip the accounts that are excluded from "all".
     bool CheckAll();
     bool SendAll();

@@ -109,14 +109,14 @@ bool MailTransfer::FileSent(TUser& account) {
     return isNeeded;
 }
 
-bool MailTransfer::SendLater(TUser& account) {
+bool MailTransfer::SendLater(TUser& account, std::vector<MessageNumber> numbers) {
     const FolderTree& tree = store_.Folders(account);
-    std::vector<MessageNumber> queued = ListQueued(store_, account);
-    if (queued.empty() || !tree.Sent()) return false;
-    context_.sendRequests->Add(account, queued);
+    if (numbers.empty()) numbers = ListQueued(store_, account);
+    if (numbers.empty() || !tree.Sent()) return false;
+    context_.sendRequests->Add(account, numbers);
     centre_.Add(SmtpJob::MakeSettling(context_, Ref<TUser>(&account),
                                       {tree.Outbox()->Handle(), tree.Sent()->Handle(), {}},
-                                      std::move(queued)));
+                                      std::move(numbers)));
     return true;
 }
 

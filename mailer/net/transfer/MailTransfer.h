@@ -23,9 +23,9 @@ public:
     // Sends these messages, or all queued ones if `numbers` is empty. Returns false if nothing is queued or
     // the account has no SMTP server.
     bool Send(TUser& account, std::vector<MessageNumber> numbers = {});
-    // Notes all queued messages to be sent by the next attempt that is made by itself; see
-    // TransferContext::notSent. Returns false if there are none.
-    bool SendLater(TUser& account);
+    // Notes these messages, or all queued ones if `numbers` is empty, to be sent by the next attempt that is
+    // made by itself; see TransferContext::notSent. Returns false if there are none.
+    bool SendLater(TUser& account, std::vector<MessageNumber> numbers = {});
     // Records what became of the messages that an earlier run was sending when it ended, before the user can
     // change them. Those that have not left are noted to be sent.
     void SettleEarlierRun(TUser& account);

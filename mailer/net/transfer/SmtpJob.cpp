@@ -59,12 +59,15 @@ SmtpJob::SmtpJob(const TransferContext& context, Ref<TUser> account, Folders fol
       numbers_(std::move(numbers)),
       route_(std::move(route)) {
     SetStatus([&](JobStatus& status) {
-        status.name = numbers_.empty()
-                          ? FormatText(Text::SendAllQueuedMessages, AccountName())
-                          : FormatText(numbers_.size() == 1 ? NamedText::SendOneMessage : Text::SendMessages,
-                                       AccountName(), numbers_.size());
+        status.name = Describe();
         status.server = SmtpJob::LoginHost() + " / SMTP";
     });
+}
+
+std::string SmtpJob::Describe() const {
+    if (numbers_.empty()) return FormatText(Text::SendAllQueuedMessages, AccountName());
+    return FormatText(numbers_.size() == 1 ? NamedText::SendOneMessage : Text::SendMessages, AccountName(),
+                      numbers_.size());
 }
 
 std::shared_ptr<SmtpJob> SmtpJob::MakeSettling(const TransferContext& context, Ref<TUser> account,
@@ -81,7 +84,7 @@ Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
             check->Account() == Account() && ServerSettings().Get(AccountProperty::PopBeforeSmtp);
         return needed && !check->LoggedIn() ? Conflict::Wait : Conflict::None;
     }
-    const auto* sending = dynamic_cast<SmtpJob*>(&other);
+    auto* sending = dynamic_cast<SmtpJob*>(&other);
     if (!sending || sending->Account() != Account()) return Conflict::None;
     if (onlySettles_ && sending->onlySettles_)
         return sending->numbers_ == numbers_ ? Conflict::Duplicate : Conflict::Wait;
@@ -89,14 +92,24 @@ Conflict SmtpJob::ConflictWith(TMailConnectionCentreTask& other) {
         return Conflict::Wait;
     // One that has not begun takes what the Outbox will hold then; one that has begun knows nothing of new
     // messages.
-    const bool takesAll =
-        sending->State() == JobState::Queued && sending->numbers_.empty() && !sending->onlySettles_;
+    const bool isWaiting = sending->State() == JobState::Queued && !sending->onlySettles_;
+    const bool takesAll = isWaiting && sending->numbers_.empty();
     const bool holdsMine = !numbers_.empty() && !sending->onlySettles_ &&
                            std::all_of(numbers_.begin(), numbers_.end(), [&](MessageNumber number) {
                                return std::find(sending->numbers_.begin(), sending->numbers_.end(), number) !=
                                       sending->numbers_.end();
                            });
-    return takesAll || holdsMine ? Conflict::Duplicate : Conflict::Wait;
+    if (takesAll || holdsMine) return Conflict::Duplicate;
+    if (!isWaiting || onlySettles_ || numbers_.empty()) return Conflict::Wait;
+    // A rule may pass on hundreds of messages, one by one. They share a connection.
+    sending->Take(numbers_);
+    return Conflict::Duplicate;
+}
+
+void SmtpJob::Take(const std::vector<MessageNumber>& numbers) {
+    for (const MessageNumber number : numbers)
+        if (std::ranges::find(numbers_, number) == numbers_.end()) numbers_.push_back(number);
+    SetStatus([this](JobStatus& status) { status.name = Describe(); });
 }
 
 TDataContainer SmtpJob::ServerSettings() const {

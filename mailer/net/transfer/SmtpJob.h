@@ -54,6 +54,10 @@ public:
     int SentCount() const { return sent_; }
 
 private:
+    // Returns the job's name.
+    std::string Describe() const;
+    // Adds messages to a waiting job.
+    void Take(const std::vector<MessageNumber>& numbers);
     net::SmtpOptions Options(std::stop_token stop);
     // Returns the account's settings with those of the route's server in place.
     TDataContainer ServerSettings() const;
@@ -77,7 +81,7 @@ private:
     void NoteProblem(MessageNumber number, SendFailure failure, OutboxFiler& filer);
 
     const Folders folders_;
-    const std::vector<MessageNumber> numbers_;
+    std::vector<MessageNumber> numbers_; // It only changes on the main thread, while the job waits.
     const Route route_;
     bool onlySettles_ = false;
     std::atomic<bool> endSoon_ = false, isLingering_ = false;

@@ -1587,6 +1587,22 @@ TEST(SmtpJob, AMessageAtWhichTheServerHangsUpHoldsUpNoOther) {
     EXPECT_EQ(unsent, (std::map<MessageNumber, bool>{{1, true}, {3, true}, {4, true}}));
 }
 
+TEST(SmtpJob, WhatIsRequestedWhileAJobWaitsSharesItsConnection) {
+    TestContext test;
+    Office office(test);
+    for (int i = 0; i < 4; ++i) office.Queue(kMail);
+    net::testing::ScriptedServer server(kHello + Delivery("S: 250 taken\n") + Delivery("S: 250 taken\n") +
+                                        kQuit);
+    office.account->Set(AccountProperty::SmtpPort, server.Port());
+    office.centre.SetGate([](const auto&) { return false; });
+    for (const MessageNumber number : {1, 3}) ASSERT_TRUE(office.transfer.Send(*office.account, {number}));
+    test.mainQueue.Drain();
+    office.centre.SetGate({});
+    office.Finish();
+    EXPECT_EQ(server.Problem(), "");
+    EXPECT_EQ(MailTransfer::CountQueued(office.store, *office.account), 2u);
+}
+
 TEST(SmtpJob, AsksOnlyOnceForALoginThatTheAccountDoesNotStore) {
     TestContext test;
     Office office(test);

@@ -177,7 +177,7 @@ Status TSendFileAction::MailFiles(std::span<const FoundFile> files, HandledFiles
     sending.Set(TCheckMailAction::kAutoConnect, Get(F::Connect));
     sending.Set(TCheckMailAction::kAutoDisconnect, Get(F::Disconnect));
     templates::TemplateHelp help = services_.help;
-    help.sendNow = [&services = services_, sending](TUser& account) {
+    help.sendNow = [&services = services_, sending](TUser& account, MessageNumber) {
         if (services.store.Accounts().FindByNumber(account.Number()))
             services.host.CheckMail(account, sending);
     };

@@ -335,7 +335,8 @@ Result<StoredMessage> TMsgAutoMaker::StoreMessage(const MadeMessage& message, st
         mode == StoreMode::SendNow ||
         (mode == StoreMode::AsAccount && !message.account->Get(AccountProperty::DeferredDelivery));
     if (help_.store && sendsNow && help_.sendNow)
-        help_.store->Context().mainQueue.Post([send = help_.sendNow, folder] { send(folder->Account()); });
+        help_.store->Context().mainQueue.Post(
+            [send = help_.sendNow, folder, number] { send(folder->Account(), number); });
     if (help_.store && mode == StoreMode::Edit && help_.openEditor)
         help_.store->Context().mainQueue.Post(
             [open = help_.openEditor, folder, number] { open(*folder, number); });

@@ -34,7 +34,7 @@ struct AutoMaker : TestStore {
         ann->Set(AccountProperty::FromName, "Ann");
         ann->Set(AccountProperty::FromAddress, "ann@x.y");
         ann->Set(AccountProperty::BodyEncoding, 0);
-        help.sendNow = [this](TUser&) { ++sendRequests; };
+        help.sendNow = [this](TUser&, MessageNumber) { ++sendRequests; };
         help.openEditor = [this](FolderHandle&, MessageNumber) { ++editorRequests; };
     }
     const Ref<FolderHandle>& Inbox() { return Folders().Inbox()->Handle(); }

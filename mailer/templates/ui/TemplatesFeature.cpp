@@ -58,14 +58,15 @@ TemplatesFeature::TemplatesFeature(Services& services)
         return services.store.Context().mainQueue.Call(find, std::move(stop)).value_or(std::nullopt);
     };
     help_.getShownAccount = [&services] { return services.selection.Account(); };
-    help_.sendNow = [&services, sending = std::make_shared<std::set<std::uint32_t>>()](TUser& account) {
+    help_.sendNow = [&services, sending = std::make_shared<std::set<std::uint32_t>>()](
+                        TUser& account, MessageNumber message) {
         auto* mail = services.interfaces.Find<MailService>();
         const std::uint32_t number = account.Number();
         // The account may have been deleted since the message was stored.
         if (!mail || !services.store.Accounts().FindByNumber(number)) return;
         // If its server is missing, a notice is open during this call. The next messages need no further one.
         if (!sending->insert(number).second) return;
-        mail->Rounds().SendQueued(account);
+        mail->Rounds().SendQueued(account, {message}); // What the user has queued waits.
         sending->erase(number);
     };
     help_.openEditor = [&services](FolderHandle& folder, MessageNumber number) {
