@@ -124,6 +124,40 @@ TEST_F(Mapi, NothingIsSentUnasked) {
     EXPECT_THAT(shown, IsEmpty());
 }
 
+TEST_F(Mapi, WhatLeavesIsProtectedAsTheAccountWantsItOrFails) {
+    struct Engine final : MessageProtector {
+        explicit Engine(std::string ownName) : name(std::move(ownName)) {}
+        Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool sign, bool encrypt,
+                       OutputStream& output, std::stop_token) override {
+            if (!hasKey) return Error("There is no key for Eve.");
+            return output.Write(name + (sign ? " signed" : "") + (encrypt ? " encrypted" : ""));
+        }
+        const std::string name;
+        bool hasKey = true;
+    };
+    using namespace AccountProperty;
+    Engine smime("S/MIME"), openPgp("OpenPGP");
+    help.maker.smime = &smime;
+    help.maker.openPgp = &openPgp;
+    const Message message{.text = "secret", .recipients = {{Recipient::To, "", "eve@x.y"}}};
+    ann->Set(EncryptCompleted, true);
+    for (Engine* engine : {&smime, &openPgp}) {
+        ann->Set(SignCompleted, engine == &openPgp);
+        ann->Set(NoSmime, engine == &openPgp);
+        ann->Set(NoOpenPgp, engine == &smime);
+        EXPECT_EQ(Ask(Call::SendMail, 0u, 0u, message, 0u), 0u);
+        engine->hasKey = false;
+        EXPECT_EQ(Ask(Call::SendMail, 0u, 0u, message, 0u), 2u);
+        EXPECT_THAT(TakeNotices(), ElementsAre("There is no key for Eve."));
+    }
+    ann->Set(NoOpenPgp, true); // Now there is no method.
+    EXPECT_EQ(Ask(Call::SendMail, 0u, 0u, message, 0u), 2u);
+    EXPECT_THAT(BytesOf(Folders().Outbox()), ElementsAre("S/MIME encrypted", "OpenPGP signed encrypted"));
+
+    EXPECT_EQ(Ask(Call::SaveMail, Logon(0), 0u, message, 0u, 0u, ""), 0u);
+    EXPECT_THAT(BytesOf(&Inbox()), ElementsAre(HasSubstr("secret")));
+}
+
 TEST_F(Mapi, DocumentsOpenTheEditor) {
     const std::string file = NewFile();
     EXPECT_EQ(Ask(Call::SendDocuments, 0u, '\0', file, ""), 2u);

@@ -49,9 +49,15 @@ Ref<TAttach> OpenAttachment(const File& file) {
     return attachment;
 }
 
-Result<std::shared_ptr<ByteFile>> BuildMessage(const NewMail& mail, Ref<TUser> account,
-                                               const MakerHelp& help) {
-    TMessageMaker maker(std::move(account), help);
+Result<std::shared_ptr<ByteFile>> BuildMessage(const NewMail& mail, Ref<TUser> account, const MakerHelp& help,
+                                               bool isOutgoing, std::stop_token stop) {
+    using namespace AccountProperty;
+    TMessageMaker maker(std::move(account), help, std::move(stop));
+    if (isOutgoing)
+        maker.options = {.sign = maker.Account().Get(SignCompleted),
+                         .encrypt = maker.Account().Get(EncryptCompleted),
+                         .useSmime = !maker.Account().Get(NoSmime),
+                         .useOpenPgp = !maker.Account().Get(NoOpenPgp)};
     maker.SetHeader("To", mail.addresses[Recipient::To]);
     maker.SetHeader("CC", mail.addresses[Recipient::Cc]);
     maker.SetHeader("BCC", mail.addresses[Recipient::Bcc]);

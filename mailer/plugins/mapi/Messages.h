@@ -27,8 +27,9 @@ struct NewMail {
 // Opens a regular file under a safe form of the name, or of its own. Returns null if that fails.
 Ref<TAttach> OpenAttachment(const File& file);
 
-Result<std::shared_ptr<ByteFile>> BuildMessage(const NewMail& mail, Ref<TUser> account,
-                                               const MakerHelp& help);
+// What is outgoing is signed and encrypted as the account wants it, or fails.
+Result<std::shared_ptr<ByteFile>> BuildMessage(const NewMail& mail, Ref<TUser> account, const MakerHelp& help,
+                                               bool isOutgoing, std::stop_token stop);
 
 // Returns the record of a stored message, without its text and files.
 Message EnvelopeOf(const TMsgContent& content);

@@ -134,7 +134,9 @@ private:
     // Returns 0 if that fails.
     MessageNumber Store(const NewMail& mail, const Ref<TUser>& account, const Ref<FolderHandle>& folder,
                         std::uint32_t flags) const {
-        const auto file = BuildMessage(mail, account, help_.maker);
+        const auto file = BuildMessage(mail, account, help_.maker, folder && folder->IsOutbox(), stop_);
+        // The program learns only that it has failed, and the user may have to get a key.
+        if (!file && file.error().kind != ErrorKind::Cancelled) TellUser(file.error().text);
         const auto store = file && folder ? help_.actions->CreateStoreAction(folder) : nullptr;
         if (!store) return 0;
         store->messages.push_back({.raw = *file, .flags = flags, .isOurs = folder->IsOutbox()});
