@@ -97,6 +97,17 @@ Result<Gpg::Order> PgpProtector::ChooseKeys(const PlainMessage& plain, bool sign
         const Key* self = FindOwnKey(*own, {}, &Key::canEncrypt);
         if (!self) self = FindOwnKey(*own, plain.senders, &Key::canEncrypt);
         if (self) order.recipients.push_back(self->fingerprint);
+        const auto isOwn = [&](const std::string& fingerprint) {
+            return std::ranges::count(*own, fingerprint, &Key::fingerprint) > 0;
+        };
+        const bool isReadable = std::ranges::any_of(order.recipients, isOwn) ||
+                                std::ranges::any_of(order.hiddenRecipients, isOwn);
+        const bool mayAsk = !plain.isAutomatic && !NoReadabilityQuestions::Exists();
+        const std::string sender = plain.senders.empty() ? "" : WholeOnOneLine(plain.senders.front());
+        // Another of the user's keys would reveal that both addresses belong to one person.
+        if (!isReadable && mayAsk &&
+            !context_.prompts.Confirm(FormatText(NamedText::PgpAskUnreadable, sender), stop))
+            return Error(ErrorKind::Cancelled, {});
     }
     return order;
 }

@@ -29,6 +29,7 @@
 #include "support/net/ImapServer.h"
 #include "support/net/MailServers.h"
 #include "support/tokens/TestToken.h"
+#include "templates/makers/AutoMaker.h"
 #include "ui/dialogs/ProgressForm.h"
 #include "ui/dialogs/SecretQuestion.h"
 #include "ui/shell/AccountKeys.h"
@@ -420,6 +421,41 @@ TEST_F(SecureMailWindows, ACancelledPassphraseOrAHangingProgramSendsNothing) {
     steps.Yes();
     Compose({}, {.templateText = "%INSERTPGPKEY"});
     EXPECT_THAT(steps.seen, HasSubstr("not installed"));
+}
+
+TEST_F(SecureMailWindows, AsksBeforeEncryptingWhatItsWriterCannotRead) {
+    ExchangeKeys();
+    account->Set(AccountProperty::FromAddress, "sales@mail.test");
+    TMsgEditor& editor = Compose({"ApplyPGP"_id, "Crypt"_id});
+    const QString written = editor.Body().GetText();
+    steps.Click("b2"); // No
+    editor.Storing().Send();
+    EXPECT_TRUE(steps.Done());
+    EXPECT_THAT(std::exchange(steps.seen, {}), HasSubstr("no usable OpenPGP key for sales@mail.test"));
+    EXPECT_TRUE(Soon(
+        [&] { return editor.isVisible() && editor.isEnabled() && !editor.Storing().Session().IsBusy(); }));
+    EXPECT_EQ(editor.Body().GetText(), written);
+    EXPECT_THAT(RawIn(Folders().Outbox()), IsEmpty());
+    steps.Yes();
+    Finish("Store"_id);
+    EXPECT_THAT(std::exchange(steps.seen, {}), HasSubstr("never open it again"));
+
+    // Ann can read what she writes to another address of her own.
+    Compose({"ApplyPGP"_id, "Crypt"_id}).ChangeDraft([](editor::Draft& draft) {
+        draft.Set("To", "ann@mail.test", true);
+    });
+    Finish("Store"_id);
+    // Nobody may be there to answer.
+    templates::TMsgAutoMaker maker(services->interfaces.Get<templates::TemplateHelp>());
+    maker.account = account;
+    maker.to = "bob@mail.test";
+    maker.storeMode = templates::StoreMode::Queue;
+    maker.options = {.encrypt = true, .useSmime = false, .useOpenPgp = true};
+    auto made = std::async(std::launch::async, [&] { return bool(maker.Run()); });
+    EXPECT_TRUE(Soon([&] { return RawIn(Folders().Outbox()).size() == 3; }));
+    EXPECT_TRUE(made.get());
+    EXPECT_EQ(steps.seen, "");
+    for (const auto& [number, raw] : RawIn(Folders().Outbox())) EXPECT_THAT(raw, HasSubstr("PGP MESSAGE"));
 }
 
 TEST_F(SecureMailWindows, NoOtherWindowAsksForASecretBeforeAnAbandonedOneIsClosed) {

@@ -56,6 +56,8 @@ std::string Either(const TUser& account, const Property<std::string>& first,
 
 using namespace AccountProperty;
 
+thread_local int NoReadabilityQuestions::count = 0;
+
 Status MessageProtector::EncryptForSender(std::shared_ptr<const ByteFile>, const TUser&, OutputStream&,
                                           std::stop_token) {
     return Error(ErrorKind::Refused, GetLng(NamedText::CannotProtectMessage));

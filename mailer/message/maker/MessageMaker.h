@@ -36,6 +36,21 @@ public:
     virtual bool HasOwnKey(const TUser&) { return true; }
 };
 
+// While it exists, a protector encrypts what this thread makes without asking whether its sender must be able
+// to read it. For messages that are made when the user may be away. Other questions still come, such as those
+// for passphrases.
+class NoReadabilityQuestions {
+public:
+    NoReadabilityQuestions() { ++count; }
+    NoReadabilityQuestions(const NoReadabilityQuestions&) = delete;
+    ~NoReadabilityQuestions() { --count; }
+
+    static bool Exists() { return count > 0; }
+
+private:
+    static thread_local int count;
+};
+
 // Sends postponed messages when they are due. The scheduler implements it.
 class SendingSchedule {
 public:

@@ -160,6 +160,8 @@ Status TMsgAutoMaker::FindAccount() {
 Result<StoredMessage> TMsgAutoMaker::Run(std::stop_token stop) {
     if (const Status found = FindAccount(); !found) return found.error();
     if (!GetAccount()) return Error(ErrorKind::Invalid, GetLng(NamedText::AutomaticMessageHasNoAccount));
+    std::optional<NoReadabilityQuestions> quiet;
+    if (storeMode != StoreMode::Edit) quiet.emplace();
     const Result<MadeMessage> message = Make(stop);
     if (!message) return message.error();
     if (needsRecipients && !message->hasRecipients)
