@@ -565,6 +565,49 @@ TEST_F(MessageList, ShowsOnlyMessagesLikeTheFocusedOne) {
     EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 3; }));
 }
 
+TEST_F(MessageList, ATextThatIsNotHereIsNotTakenForAnEmptyOne) {
+    const auto mail = [](const std::string& to, const char* text) {
+        return NewMessage::FromBytes("To: " + to + "@x.org\r\nX-Shop: 1\r\n\r\n" + text);
+    };
+    NewMessage summary = mail("ann", ""), header = mail("bob", "");
+    summary.summarySize = 500;
+    header.flags = MessageFlag::HeaderOnly;
+    Add({mail("ann", "Our invoice"), mail("ann", "Hello"), summary, header});
+    TXTMessages& model = frame->Model();
+    const auto listed = [&] {
+        std::vector<MessageNumber> numbers;
+        for (MessageNumber number = 1; number <= 5; ++number)
+            if (model.NodeOf(KeyOf(Id(number)))) numbers.push_back(number);
+        return numbers;
+    };
+    const struct {
+        const char* condition;
+        std::vector<MessageNumber> matches;
+        bool isComplete;
+    } cases[] = {
+        {"4`0`invoice", {1}, false},     {"5`1`X-Shop", {}, false},   {"7`X-Shop`1`1", {}, false},
+        {"7`To`0`ann", {1, 2, 3}, true}, {"4`1`invoice", {2}, false},
+    };
+    for (const auto& each : cases) {
+        model.RemoveFilterModes({FilterMode::Command});
+        model.SetQuickFilter(TXTMLFilter::OfCondition(std::string("{0\r\n0`") + each.condition + "\r\n}",
+                                                      FilterMode::Command));
+        ASSERT_TRUE(Soon([&] { return !model.IsBusy(); }));
+        EXPECT_EQ(listed(), each.matches) << each.condition;
+        EXPECT_EQ(!model.GetFilterProblem(), each.isComplete) << each.condition;
+    }
+
+    // The reason is also given for new mail, until its text is here.
+    ASSERT_TRUE(inbox->Handle()->OpenBase()->DeleteMessages({{3, 4}}));
+    ASSERT_TRUE(Soon([&] { return !model.GetFilterProblem(); }));
+    Add({summary});
+    ASSERT_TRUE(Soon([&] { return model.GetFilterProblem().has_value(); }));
+    EXPECT_THAT(listed(), ElementsAre(2));
+    ASSERT_TRUE(inbox->Handle()->OpenBase()->StoreBody(5, mail("ann", "Bye").raw, BodyPart::Whole));
+    EXPECT_TRUE(Soon([&] { return !model.GetFilterProblem(); }));
+    EXPECT_THAT(listed(), ElementsAre(2, 5));
+}
+
 TEST_F(MessageList, TheFirstUnreadMessageIsThatOfTheFirstFolder) {
     const auto fill = [&](const char* path) {
         TMailFolder& folder = **services->store.MakeFolder(path, *account);

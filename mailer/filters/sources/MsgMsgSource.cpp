@@ -20,7 +20,7 @@ TMsgMsgSource::~TMsgMsgSource() = default;
 void TMsgMsgSource::Reset(Ref<FolderHandle> folder) {
     folder_ = std::move(folder);
     body_.reset();
-    isBodyLookedUp_ = isHeaderLoaded_ = readFailed_ = false;
+    isBodyLookedUp_ = isHeaderLoaded_ = readFailed_ = isHeaderMissing_ = false;
     ResetFieldCache();
     ClearParams();
 }
@@ -99,6 +99,7 @@ std::shared_ptr<const LocalFileFinder> TMsgMsgSource::MakeFileFinder() const {
 
 HeaderFields TMsgMsgSource::LoadHeader() {
     if (std::exchange(isHeaderLoaded_, true)) return header_.Fields();
+    isHeaderMissing_ = folder_ && Record().Is(MessageFlag::NoBody);
     rawHeader_.clear();
     header_.Read(rawHeader_);
     // Verifying the checksum would read the whole message.

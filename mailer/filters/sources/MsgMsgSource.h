@@ -43,6 +43,8 @@ public:
 
     // True when a condition asked for a stored text that could not be read.
     bool HasReadFailed() const { return readFailed_; }
+    // True when a condition asked for the header and only the server has it.
+    bool IsHeaderMissing() const { return isHeaderMissing_; }
 
     std::uint64_t GetSize() override { return Record().size; }
     std::chrono::sys_seconds GetDate() override;
@@ -88,7 +90,7 @@ private:
     std::optional<StoredBody> body_;
     std::string rawHeader_;
     HeaderBlock header_; // looks at rawHeader_
-    bool isBodyLookedUp_ = false, isHeaderLoaded_ = false, readFailed_ = false;
+    bool isBodyLookedUp_ = false, isHeaderLoaded_ = false, readFailed_ = false, isHeaderMissing_ = false;
 };
 
 // The names of a content's attachments, one per line.

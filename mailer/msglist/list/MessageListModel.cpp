@@ -61,10 +61,10 @@ struct TXTMessages::Build {
     Ref<const ListEntry> kept = {}; // listed even if the filter no longer passes it
     std::unique_ptr<ListRows> rows = {};
     std::unique_ptr<TXTVNodes> nodes = {}; // for the rows
-    std::optional<Error> filterProblem = {};
+    Unanswered unanswered = {};
 
     void Run(const MailStore& store, const filters::SourceContext& context, std::stop_token stop) {
-        entries = filter.Select(std::move(entries), store, context, stop, &filterProblem);
+        entries = filter.Select(std::move(entries), store, context, stop, &unanswered);
         if (stop.stop_requested()) return;
         if (kept) {
             const auto at = std::ranges::lower_bound(entries, kept->Key(), {}, &ListEntry::Key);
@@ -247,7 +247,7 @@ void TXTMessages::Show(Build& build) {
     const std::vector<SelectedRange> ranges = newest != 0 ? FindLongRanges() : std::vector<SelectedRange>();
     const MessageKey focusedBefore = FocusedKey();
     rows_ = std::move(build.rows);
-    filterProblem_ = std::move(build.filterProblem);
+    unanswered_ = std::move(build.unanswered);
     const ListShape& shape = rows_->Shape();
     view_.SetOption(xtoDrawTreeLines, shape.threading != Threading::Flat || shape.groupByDate);
     {
@@ -430,6 +430,8 @@ void TXTMessages::Synchronise(const std::vector<MessageKey>& keys) {
                 isInPlace = isInPlace && ++removals <= kMaxInPlace && rows_->Remove(row, *this);
             else if (entry)
                 candidates.push_back(entry);
+            else
+                unanswered_.messages.erase(key);
         }
         FocusPassed(focused);
     }
@@ -443,16 +445,31 @@ void TXTMessages::Offer(Entries candidates) {
     std::ranges::sort(candidates, {}, &ListEntry::Key);
     if (!filter_.HasCondition())
         return Insert(filter_.Select(std::move(candidates), services_.store, ConditionContext()));
-    const auto entries = std::make_shared<Entries>(std::move(candidates));
+    struct Test {
+        Entries offered, accepted;
+        Unanswered unanswered;
+    };
+    const auto test = std::make_shared<Test>(Test{candidates, std::move(candidates), {}});
     holders_.StartFillThread(
-        [entries, filter = filter_, &store = services_.store, &context = ConditionContext()](
-            std::stop_token stop) { *entries = filter.Select(std::move(*entries), store, context, stop); },
-        [this, entries, current = std::weak_ptr(generation_)] {
+        [test, filter = filter_, &store = services_.store,
+         &context = ConditionContext()](std::stop_token stop) {
+            test->accepted =
+                filter.Select(std::move(test->accepted), store, context, stop, &test->unanswered);
+        },
+        [this, test, current = std::weak_ptr(generation_)] {
             if (current.expired()) return;
             // A message that has changed meanwhile is being tested again.
-            std::erase_if(*entries,
-                          [this](const auto& entry) { return holder_->Find(entry->Key()) != entry.get(); });
-            Insert(*entries);
+            for (Entries* entries : {&test->offered, &test->accepted})
+                std::erase_if(*entries, [this](const auto& entry) {
+                    return holder_->Find(entry->Key()) != entry.get();
+                });
+            for (const auto& entry : test->offered)
+                if (test->unanswered.messages.contains(entry->Key()))
+                    unanswered_.messages.insert(entry->Key());
+                else
+                    unanswered_.messages.erase(entry->Key());
+            if (test->unanswered.why) unanswered_.why = test->unanswered.why;
+            Insert(test->accepted);
             Changed();
         });
 }

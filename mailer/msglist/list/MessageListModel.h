@@ -67,7 +67,9 @@ public:
     void SetShape(ListShape shape, bool expandAll);
     const FilterChain& GetQuickFilter() const { return filter_; }
     // Returns why the filter's condition could not be answered for some of the messages, which are not shown.
-    const std::optional<Error>& GetFilterProblem() const { return filterProblem_; }
+    std::optional<Error> GetFilterProblem() const {
+        return unanswered_.messages.empty() ? std::nullopt : unanswered_.why;
+    }
     const std::shared_ptr<const TextSource>& Texts() const { return texts_; }
     void SetQuickFilter(TXTMLFilter filter);
     void RemoveFilterModes(std::initializer_list<FilterMode> modes);
@@ -213,7 +215,7 @@ private:
     ListShape shape_;
     bool expandAll_ = false, rowsExpandAll_ = false; // wanted, and as the rows were made
     FilterChain filter_;
-    std::optional<Error> filterProblem_;
+    Unanswered unanswered_; // by the filter
     std::unique_ptr<ListRows> rows_;
     // The newest message of the folder if the rows are only a part of it, because it is still being read.
     MessageKey newestOfPart_ = 0;

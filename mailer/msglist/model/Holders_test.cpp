@@ -257,9 +257,9 @@ TEST_F(Lists, AreNarrowedByQuickFilters) {
     filters::SourceContext context;
     for (const ErrorKind kind : {ErrorKind::NoAccess, ErrorKind::NotFound}) {
         context.findContact = [kind](auto, auto, auto) { return Error(kind, "no book"); };
-        std::optional<Error> unanswered;
+        Unanswered unanswered;
         EXPECT_TRUE(chain.Select(holder->GetEntries(), store, context, {}, &unanswered).empty());
-        EXPECT_TRUE(unanswered && unanswered->text == "no book");
+        EXPECT_TRUE(unanswered.why && unanswered.why->text == "no book");
     }
 }
 

@@ -5,9 +5,11 @@
 #include "core/Ascii.h"
 #include "core/IniFile.h"
 #include "core/SearchFolding.h"
+#include "core/Texts.h"
 #include "filters/conditions/TextMatcher.h"
 #include "filters/sources/MsgMsgSource.h"
 #include "msglist/model/ListColumns.h"
+#include "msglist/model/TextNames.h"
 #include "store/folders/MailStore.h"
 #include "store/msgbase/StoppableReads.h"
 
@@ -311,7 +313,7 @@ filters::TMsgComplexFilter FilterChain::ToCondition() const {
 }
 
 Entries FilterChain::Select(Entries entries, const MailStore& store, const filters::SourceContext& context,
-                            std::stop_token stop, std::optional<Error>* unanswered) const {
+                            std::stop_token stop, Unanswered* unanswered) const {
     if (empty()) return entries;
     const auto needsTexts = [](const TXTMLFilter& filter) { return filter.NeededTexts().has_value(); };
     const auto passesAll = [this](const ListEntry& entry, const EntryTexts& texts, auto isMeant) {
@@ -348,12 +350,21 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
 
     constexpr std::size_t kMaxSingleReads = 100;
     filters::TMsgMsgSource source(context);
-    const auto passes = [&] {
+    const bool needsHeader = std::ranges::any_of(filters_, [](const TXTMLFilter& each) {
+        return each.condition_.GetFlags() & filters::ConditionFlag::HeaderBlock;
+    });
+    const auto passes = [&](const ListEntry& entry) {
         const bool matched = std::ranges::all_of(
             filters_, [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
         // A missing group has no members, but the user wants to know why the list is empty.
         std::optional<Error> why = source.TakeUnanswered(true);
-        if (why && unanswered) *unanswered = why;
+        // A missing text would pass for an empty one.
+        if (!why && (source.HasReadFailed() || (needsHeader && source.IsHeaderMissing())))
+            why = Error(ErrorKind::NotFound, GetLng(NamedText::ListTextsMissing));
+        if (why && unanswered) {
+            unanswered->messages.insert(entry.Key());
+            unanswered->why = why;
+        }
         return matched && !why;
     };
     const StoppableReads stoppable(stop);
@@ -368,7 +379,7 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
             for (const auto& entry : part) {
                 const auto message = base->GetMessage(entry->number);
                 if (message) source.SetMessage(folder, *message);
-                if (message && passes()) passed.push_back(entry);
+                if (message && passes(*entry)) passed.push_back(entry);
             }
             continue;
         }
@@ -377,7 +388,7 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
             const auto at = std::ranges::lower_bound(part, row.Record().number, {}, &ListEntry::number);
             if (at == part.end() || (*at)->number != row.Record().number) return true;
             source.SetRow(folder, row);
-            if (passes()) passed.push_back(*at);
+            if (passes(**at)) passed.push_back(*at);
             return !stop.stop_requested();
         });
     }

@@ -2,6 +2,7 @@
 
 #include <initializer_list>
 #include <optional>
+#include <set>
 #include <stop_token>
 #include <string>
 
@@ -80,6 +81,12 @@ private:
     filters::TMsgComplexFilter condition_;
 };
 
+// Messages for which a condition could not be answered, and why.
+struct Unanswered {
+    std::set<MessageKey> messages;
+    std::optional<Error> why;
+};
+
 // The filters of a list, by descending order. A message is shown if it passes all of them.
 class FilterChain {
 public:
@@ -98,10 +105,10 @@ public:
     // Whether Select reads message bases, which the main thread must not wait for.
     bool HasCondition() const;
     // Returns the entries that pass. They must be sorted by key. A message whose condition cannot be
-    // answered, for example because an address book is missing, does not pass; `unanswered` then gets the
-    // reason.
+    // answered, for example because an address book is missing or its text is on a server, does not pass and
+    // is added to `unanswered`.
     Entries Select(Entries entries, const MailStore& store, const filters::SourceContext& context,
-                   std::stop_token stop = {}, std::optional<Error>* unanswered = nullptr) const;
+                   std::stop_token stop = {}, Unanswered* unanswered = nullptr) const;
 
 private:
     std::vector<TXTMLFilter> filters_;
