@@ -304,6 +304,10 @@ std::unique_ptr<TEditCtl> EditorTemplates::Preview(TUser& account, const std::st
         .text = processor.Process(text), .cursor = {}, .focus = {}, .richParts = {}};
     applied.ownLinks = processor.GetOwnLinks();
     control->LoadFromTemplate(applied);
+    // The text takes its new signature from here.
+    const QString problem = QString::fromStdString(processor.state.problem).simplified();
+    if (isPresent && !problem.isEmpty() && SignatureOf(*control).contains(problem))
+        processor_.state.problem = processor.state.problem;
     return control;
 }
 

@@ -880,12 +880,20 @@ TEST_F(MessageEditor, AsksForTheAccountIfTheTemplateNamesOneThatIsGone) {
 
 TEST_F(MessageEditor, AsksBeforeItSendsTheErrorOfATemplate) {
     services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
+    const Ref<TUser> work = *services->store.AddAccount("Work");
+    work->Set(AccountProperty::FromAddress, "ann@work.test");
+    work->Set(AccountProperty::ReplyTemplate, "-- \r\n%QT='office'");
     account->Set(AccountProperty::ReplyTemplate, std::string(60, 'x') + " %QT='sig'"); // It wraps the error.
     TMsgEditor& editor = Respond(Response::Reply, {Receive("From: bob@x.org\r\nSubject: Hi\r\n\r\nHi\r\n")});
     std::string question;
     AnswerNext("b2", &question);
     Run(editor, "Store"_id);
     EXPECT_THAT(question, HasSubstr("Cannot find a quick template \"sig\""));
+    editor.Body().SetText("Corrected");
+    editor.SetAccount(*work); // The text takes the signature from there.
+    AnswerNext("b2", &question);
+    Run(editor, "Store"_id);
+    ASSERT_THAT(question, HasSubstr("Cannot find a quick template \"office\""));
     EXPECT_THAT(Outbox(), IsEmpty());
     editor.Body().SetText("Corrected");
     Run(editor, "Store"_id);
