@@ -53,6 +53,7 @@ Result<std::shared_ptr<ByteFile>> BuildMessage(const NewMail& mail, Ref<TUser> a
                                                bool isOutgoing, std::stop_token stop) {
     using namespace AccountProperty;
     TMessageMaker maker(std::move(account), help, std::move(stop));
+    const NoReadabilityQuestions quiet; // A permitted program may send many messages while the user is away.
     if (isOutgoing)
         maker.options = {.sign = maker.Account().Get(SignCompleted),
                          .encrypt = maker.Account().Get(EncryptCompleted),
