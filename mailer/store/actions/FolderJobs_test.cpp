@@ -45,7 +45,9 @@ TEST_F(FolderMaintenance, TheServerDeletesOnlyWhatIsNoLongerHere) {
     MailActions actions(store, tags, executor);
     FolderJobs jobs(store, actions);
     const auto receive = [&](TMailFolder& folder, const std::string& serverId) {
-        NewMessage message = NewMessage::FromBytes("Message-ID: <" + serverId + "@x>\r\n\r\nx\r\n");
+        // Without a date of their own, two equal messages could get different ones.
+        NewMessage message = NewMessage::FromBytes("Date: Mon, 1 Jun 2026 12:00:00 +0000\r\nMessage-ID: <" +
+                                                   serverId + "@x>\r\n\r\nx\r\n");
         message.serverId = serverId;
         return *folder.Handle()->OpenBase()->AddMessage(message);
     };
