@@ -59,6 +59,7 @@
 #include "resources/definitions/Definitions.h"
 #include "settings/AccountWizard.h"
 #include "settings/network/LoginFlow.h"
+#include "store/accounts/AccountAccess.h"
 #include "tools/VirtualFolder.h"
 #include "ui/base/DateFields.h"
 #include "ui/base/Desktop.h"
@@ -303,6 +304,9 @@ void Application::Begin() {
         return End(); // The program is useless without an account.
     if (!options_.exitWhenIdle) {
         RepeatNotices(*files_, dataFolder_);
+        for (const Ref<TUser>& account : store_->Accounts().All())
+            if (account->GetAvailability() == TUser::Availability::FolderMissing)
+                TellUser(CheckAccess(*account).error().text);
         OfferIndexConversion(*services_);
     }
     features_.Begin();

@@ -223,6 +223,34 @@ TEST(MainWindow, ShowsWhatCameTooLateInTheLastRun) {
     EXPECT_EQ(std::ranges::count(notices, "A message is a draft now"), 1);
 }
 
+TEST(MainWindow, SaysThatTheDiskOfAnAccountIsMissing) {
+    const TestFolder home;
+    const std::filesystem::path disk = home / "disk";
+    {
+        Program program(home);
+        ASSERT_TRUE(program.Started());
+        MailStore& store = program.Run().Store();
+        ASSERT_TRUE(store.AddAccount("Ann") && store.AddAccount("Bob", MailProtocol::Pop3, disk));
+    }
+    std::filesystem::remove_all(disk);
+    // A start that runs a script fails only because of its own accounts.
+    QProcess velora;
+    velora.start(ProgramPath(), {"/PASSWORD_FD:0", "/CHECKAnn", "/EXIT"});
+    velora.write("correct horse\n");
+    EXPECT_TRUE(velora.waitForFinished(60'000));
+    EXPECT_FALSE(velora.readAllStandardError().contains("Bob"));
+
+    TakeNotices();
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    SetNoticeWakeUp({});
+    program.Run().Begin();
+    const std::vector<std::string> notices = TakeNotices();
+    EXPECT_EQ(std::ranges::count_if(notices,
+                                    [&](const auto& each) { return each.find(disk.string()) != each.npos; }),
+              1);
+}
+
 TEST(MainWindow, AResultOutlastsTheTransferThatItCauses) {
     const TestFolder home;
     Program program(home);
