@@ -19,6 +19,7 @@
 #include "ui/controls/CustomizeWindow.h"
 #include "ui/controls/MenuNavigator.h"
 #include "ui/controls/ShortcutEditor.h"
+#include "ui/controls/WindowInput.h"
 #include "ui/controls/WindowLayouts.h"
 
 namespace mailer {
@@ -70,7 +71,10 @@ protected:
         controller_.ApplyLayoutCollection("Window"_id, &window_, {commands_.get()});
         window_.show();
     }
-    void PropertyChanged(TProperty& property, NameId) override { fired_.push_back(property.Id()); }
+    void PropertyChanged(TProperty& property, NameId) override {
+        fired_.push_back(property.Id());
+        running();
+    }
 
     static QTreeWidget& Tree(QWidget& dialog, const char* name) {
         return *dialog.findChild<QTreeWidget*>(name);
@@ -89,6 +93,7 @@ protected:
     }
 
     std::vector<NameId> fired_;
+    std::function<void()> running = [] {};
     TPropertyManager manager_;
     std::unique_ptr<TPropertyCollection> commands_;
     QMainWindow window_;
@@ -303,6 +308,27 @@ TEST_F(Customising, TheNavigatorFindsRunsAndOpensCommands) {
     while (QWidget* popup = QApplication::activePopupWidget()) popup->close();
     controller_.SetMenuNavigatorOffered(false);
     EXPECT_FALSE(commands_->FindProperty("ActionMenuNavigator"_id)->IsVisible());
+}
+
+TEST_F(Customising, ADialogOfTheNavigatorsCommandReturnsToTheWindow) {
+    WindowInput::Install();
+    commands_->FindProperty("ActionMenuNavigator"_id)->Fire();
+    auto& form = *window_.findChild<TSearchForm*>();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&form, 60'000));
+    const WindowHand hand(form);
+    hand.Type("Ed_search", "down");
+    hand.Click("Bt_search");
+    running = [&] {
+        QDialog dialog(&window_);
+        WhenOpen([](QWidget& opened) {
+            EXPECT_TRUE(QTest::qWaitForWindowActive(&opened, 60'000));
+            opened.close();
+        });
+        dialog.exec();
+    };
+    hand.Click("Bt_Do");
+    EXPECT_TRUE(QTest::qWaitFor([] { return QApplication::activeWindow() != nullptr; }, 60'000));
+    EXPECT_EQ(QApplication::activeWindow(), &window_);
 }
 
 }

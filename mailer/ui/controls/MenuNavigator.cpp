@@ -266,6 +266,7 @@ void TSearchForm::Execute() {
         if (action = FindEntry(menu, step->action, step->caption); !action || !action->isEnabled()) return;
     if (action->menu()) return Navigate();
     window_.activateWindow();
+    SetActive(*window_.windowHandle()); // A dialog that opens now would return the focus to the navigator.
     action->trigger();
 }
 

@@ -161,15 +161,6 @@ private:
     bool hasInsisted_ = false;
 };
 
-// Tells Qt that the window has the focus.
-void SetActive(const QWindow& window) {
-    QWidget* widget = QWidget::find(window.winId());
-    QT_WARNING_PUSH
-    QT_WARNING_DISABLE_DEPRECATED // activateWindow asks the desktop, which does nothing: it is active.
-        if (widget) QApplication::setActiveWindow(widget);
-    QT_WARNING_POP
-}
-
 // Qt may have missed which window has the focus, and letters still arrive there then, but shortcuts don't, or
 // run in another window. Under Wayland, that happens if a dialog closes before Qt has heard of its focus, and
 // everywhere if the focus changes while a menu is open. A key shows which window has it.
@@ -515,6 +506,14 @@ void DropRepeatedKey(const QWidget& closing) {
     if (!theInput || !theInput->last_.window || theInput->last_.window != closing.windowHandle()) return;
     theInput->closing_ = std::exchange(theInput->last_, {});
     theInput->sinceClosing_.invalidate();
+}
+
+void SetActive(const QWindow& window) {
+    QWidget* widget = QWidget::find(window.winId());
+    QT_WARNING_PUSH
+    QT_WARNING_DISABLE_DEPRECATED // Unlike this, activateWindow only asks the desktop.
+        if (widget) QApplication::setActiveWindow(widget);
+    QT_WARNING_POP
 }
 
 void TakeFocusBack(QWidget& window) { (new WayBack(window, VisibleWindows()))->TakeFocus(); }

@@ -106,6 +106,9 @@ void HoldDeletingKeys(const QWidget& window);
 // Returns whether this holds for the key that is being pressed.
 bool AreDeletingKeysHeld();
 
+// Tells Qt that the window has the focus, or is about to get it.
+void SetActive(const QWindow& window);
+
 // Gives the focus to the window after another one has closed. Some window managers, such as Xfwm4, choose the
 // main window a moment later. Keys that another window gets meanwhile go to this one.
 void TakeFocusBack(QWidget& window);
