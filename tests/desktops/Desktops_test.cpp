@@ -193,5 +193,33 @@ TEST_F(Desktop, TheTickerLeavesTheKeyboardAloneAndHidesNothing) {
     EXPECT_TRUE(Soon([&] { return window.width() < area.width() / 2 && hidesNothing(); }));
 }
 
+TEST_F(Desktop, TheTickerAppearsBehindAnEditor) {
+    if (!WindowsMayChoosePlace()) GTEST_SKIP() << "the ticker is a part of the main window";
+    services_->window.Commands().SetInt("TickerMode"_id, static_cast<int>(msglist::TickerMode::Automatic));
+    const auto getMail = [this] {
+        const MessageId news = Store("From: eve@x.org\r\nSubject: News\r\n\r\n");
+        EXPECT_TRUE(Soon([] { return FindWindow("MessageTicker") != nullptr; }));
+        return news;
+    };
+    const MessageId first = getMail();
+    const QWidget& ticker = *FindWindow("MessageTicker");
+    Get<MessageEditors>().Compose({.account = account_->Number()});
+    QWidget& editor = *Get<editor::EditorFeature>().OpenEditorList().back().window;
+    editor.setGeometry(editor.screen()->availableGeometry());
+    const auto isBehind = [&] {
+        return QGuiApplication::topLevelAt(ticker.geometry().center()) == editor.windowHandle();
+    };
+    ASSERT_TRUE(Comes(editor));
+    // Metacity and Xfwm4 keep the ticker in front. Xfwm4 puts it back there after a moment.
+    if (!QTest::qWaitFor(isBehind, 3000) || QTest::qWaitFor([&] { return !isBehind(); }, 1000))
+        GTEST_SKIP() << "this window manager keeps the ticker in front";
+
+    ASSERT_TRUE(inbox_->Handle()->OpenBase()->DeleteMessages({{first.number}}, true));
+    ASSERT_TRUE(Soon([&] { return !ticker.isVisible(); }));
+    getMail();
+    (void)QTest::qWaitFor([&] { return !isBehind(); }, 500); // It may be in front for a moment.
+    EXPECT_TRUE(Soon(isBehind));
+}
+
 }
 }

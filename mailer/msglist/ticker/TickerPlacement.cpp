@@ -37,16 +37,18 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
     window.installEventFilter(this);
     layoutTimer_.setSingleShot(true);
     layoutTimer_.callOnTimeout(this, &TickerPlacement::AvoidControls);
-    connect(qApp, &QGuiApplication::focusWindowChanged, this, &TickerPlacement::MakeWay);
+    connect(qApp, &QGuiApplication::focusWindowChanged, this,
+            [this](const QWindow* active) { MakeWay(active, false); });
 }
 
 // The ticker must not cover the buttons of the program's own dialogs and editors.
-void TickerPlacement::MakeWay(const QWindow* active) {
+void TickerPlacement::MakeWay(const QWindow* active, bool hasAppeared) {
     QWindow* own = window_.windowHandle();
     if (!own || !(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) return;
     if (active && active->type() == Qt::Popup) return;
     const bool isInWay = active && active != own && active != mainWindow_.windowHandle();
-    if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay) return;
+    // Even a window that does not stay on top appears above the others.
+    if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay && !(isInWay && hasAppeared)) return;
     own->setFlag(Qt::WindowStaysOnTopHint, !isInWay);
     if (!isInWay) return;
     // IceWM leaves the window on top until it has been told to put it at the bottom.
@@ -165,8 +167,12 @@ bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
         static_cast<QWidget*>(watched)->window() == &mainWindow_)
         layoutTimer_.start(0);
     if (watched != &window_) return false;
-    if (type == QEvent::Show) layoutTimer_.start(0);
-    if (type == QEvent::Show) KeepOutOfTaskBar(window_);
+    if (type == QEvent::Show) {
+        layoutTimer_.start(0);
+        KeepOutOfTaskBar(window_);
+        // Until the event has returned, the window cannot be lowered.
+        QTimer::singleShot(0, this, [this] { MakeWay(QGuiApplication::focusWindow(), true); });
+    }
     if (type == QEvent::Hide && isOnFirstPlace_) mainWindow_.setContentsMargins({});
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)
         return false;

@@ -31,7 +31,7 @@ private:
     void Restore(QSize box);
     void AvoidControls();
     QRect FindGapInToolBars(std::vector<QRect> controls) const;
-    void MakeWay(const QWindow* active);
+    void MakeWay(const QWindow* active, bool hasAppeared);
     void Store();
     Qt::Edges EdgeAt(int x) const;
     void Drag(QPoint pointer);
