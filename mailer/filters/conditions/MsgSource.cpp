@@ -22,6 +22,11 @@ const std::string& SearchableText::Folded() const {
     return *folded_;
 }
 
+const std::string& SearchableText::FoldedForFinding() const {
+    if (!foldedForFinding_) foldedForFinding_ = FoldForFinding(text_);
+    return *foldedForFinding_;
+}
+
 const std::string& SearchableText::WithLineFeeds() const {
     if (!withLineFeeds_) withLineFeeds_ = ReplaceAll(text_, "\r\n", "\n");
     return *withLineFeeds_;

@@ -75,12 +75,14 @@ public:
 
     const std::string& Text() const { return text_; }
     const std::string& Folded() const;
+    // Folded like what the user types to find a text.
+    const std::string& FoldedForFinding() const;
     // The text with LF line ends, for regular expressions.
     const std::string& WithLineFeeds() const;
 
 private:
     std::string text_;
-    mutable std::optional<std::string> folded_, withLineFeeds_;
+    mutable std::optional<std::string> folded_, foldedForFinding_, withLineFeeds_;
 };
 
 // Answers the questions that conditions ask about one message. Each text is fetched once, when it is first

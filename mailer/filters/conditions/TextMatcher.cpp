@@ -102,7 +102,10 @@ SearchedText::SearchedText(std::string_view text, bool ignoreCase)
     : text_(JoinSpaces(ignoreCase ? FoldForSearch(text) : text)), ignoreCase_(ignoreCase) {}
 
 bool SearchedText::OccursIn(const SearchableText& value) const {
-    const std::string_view text = ignoreCase_ ? value.Folded() : value.Text();
+    return OccursIn(ignoreCase_ ? value.Folded() : value.Text());
+}
+
+bool SearchedText::OccursIn(std::string_view text) const {
     const std::size_t space = text_.find(' ');
     if (space == text_.npos) return ContainsText(text, text_);
     // A text that starts with a space is found by its first word.

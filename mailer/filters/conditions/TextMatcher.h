@@ -51,6 +51,8 @@ public:
     explicit SearchedText(std::string_view text = {}, bool ignoreCase = true);
 
     bool OccursIn(const SearchableText& text) const;
+    // Compares with the text as it stands.
+    bool OccursIn(std::string_view text) const;
 
 private:
     std::string text_;

@@ -182,13 +182,14 @@ TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ig
         if (digits.size() > 1) mode_ = digits[1] - '0';
     }
     text_ = line;
-    searched_ = SearchedText(text_, ignoreCase);
+    const std::string searched = ignoreCase ? FoldForFinding(text_) : text_;
+    searched_ = SearchedText(searched, false);
     if (mode_ == MatchesPattern || mode_ == DoesNotMatch) {
         pattern_ = std::make_shared<Pattern>(text_, ignoreCase);
     } else if (wholeWords && !text_.empty()) {
         isPatternFolded_ = ignoreCase;
         std::string pattern = "(\\W|^)";
-        for (const char c : JoinSpaces(ignoreCase ? FoldForSearch(text_) : text_)) {
+        for (const char c : JoinSpaces(searched)) {
             if (c == ' ') pattern += "\\s";
             if (std::string_view("$()*+.?[]\\^{}|").find(c) != std::string_view::npos) pattern += '\\';
             pattern += c == ' ' ? '+' : c;
@@ -199,8 +200,8 @@ TAdvSearchParam::TAdvSearchParam(std::string_view line, bool wholeWords, bool ig
 }
 
 bool TAdvSearchParam::Test(const SearchableText& text) const {
-    if (!pattern_) return searched_.OccursIn(text);
-    return !pattern_->Find(isPatternFolded_ ? text.Folded() : text.WithLineFeeds()).empty();
+    if (!pattern_) return searched_.OccursIn(ignoreCase_ ? text.FoldedForFinding() : text.Text());
+    return !pattern_->Find(isPatternFolded_ ? text.FoldedForFinding() : text.WithLineFeeds()).empty();
 }
 
 std::span<const TextKind> TAdvSearchParam::Kinds() const {

@@ -99,7 +99,7 @@ private:
     std::string text_;
     SearchedText searched_;
     std::shared_ptr<const Pattern> pattern_;
-    bool isPatternFolded_ = false; // It is for SearchableText::Folded.
+    bool isPatternFolded_ = false; // It is for SearchableText::FoldedForFinding.
 };
 
 }

@@ -45,7 +45,7 @@ std::uint32_t StoredTexts::GetCharsetKey() const {
 
 void EntryTexts::AppendFolded(std::string_view text, std::size_t limit) {
     if (!IsPlainAscii(text)) {
-        texts_ += CutUtf8(use_ == Use::Sorting ? FoldCase(text) : FoldForSearch(text), limit);
+        texts_ += CutUtf8(use_ == Use::Sorting ? FoldCase(text) : FoldForFinding(text), limit);
         return;
     }
     const std::size_t start = texts_.size();

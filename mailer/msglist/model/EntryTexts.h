@@ -46,7 +46,7 @@ public:
         kFieldCount
     };
 
-    // How texts are folded: by FoldForSearch, or by FoldCase, which keeps letters apart that sort
+    // How texts are folded: by FoldForFinding, or by FoldCase, which keeps letters apart that sort
     // differently.
     enum class Use { Searching, Sorting };
 

@@ -163,7 +163,7 @@ public:
     TAddrHistoryMLHolder(TMLHolders& registry, const HolderSource& source)
         : TSMLHolder(registry),
           folders_(source.folders),
-          address_(FoldForSearch(WithReadableDomains(Trim(source.text)))) {}
+          address_(FoldForFinding(WithReadableDomains(Trim(source.text)))) {}
 
     ListKind GetListKind(bool) const override { return ListKind::AddressHistory; }
 

@@ -5,7 +5,10 @@
 #include <thread>
 
 #include "core/platform/Process.h"
+#include "filters/conditions/WebSearch.h"
+#include "filters/sources/MsgMsgSource.h"
 #include "msglist/model/Holders.h"
+#include "msglist/model/ListColumns.h"
 #include "msglist/model/ListRows.h"
 #include "msglist/model/QuickFilter.h"
 #include "msglist/model/ViewModes.h"
@@ -260,6 +263,45 @@ TEST_F(Lists, AreNarrowedByQuickFilters) {
         Unanswered unanswered;
         EXPECT_TRUE(chain.Select(holder->GetEntries(), store, context, {}, &unanswered).empty());
         EXPECT_TRUE(unanswered.why && unanswered.why->text == "no book");
+    }
+}
+
+TEST_F(Lists, AreSearchedForTypographicTextsAsTheyAreTyped) {
+    const std::pair<std::string, std::string> cases[] = {
+        {"Facture d’électricité", "d'électricité"},
+        {"Total 1\u202F234,56 €", "1 234,56"},
+        {"Rocket A\u2011123", "a-123"},
+        {"Versicherungs\u00ADschein", "versicherungsschein"},
+        {"Rock 'n' Roll", "‘n’"},
+        {"Re\u00A0: Devis", "devis"},
+        {"", "\u00AD"}, // finds nothing
+    };
+    TMailFolder& inbox = *Folders().Inbox();
+    for (const auto& [written, typed] : cases) Add(inbox, "Subject: " + written);
+    const TMLHolders::Holder holder = holders.AcquireFolderHolder(inbox);
+    ASSERT_TRUE(Holds(holder, std::size(cases)));
+    const filters::SourceContext context;
+    filters::TMsgMsgSource source(context);
+    const auto select = [&](const TXTMLFilter& filter) {
+        FilterChain chain;
+        chain.Insert(filter);
+        std::vector<MessageNumber> numbers;
+        for (const auto& entry : chain.Select(holder->GetEntries(), store, context))
+            numbers.push_back(entry->number);
+        return numbers;
+    };
+    MessageNumber number = 0;
+    for (const auto& [written, typed] : cases) {
+        const Ref<TMailMessage> message = *inbox.Handle()->OpenBase()->GetMessage(++number);
+        const std::vector expected(written.empty() ? 0 : 1, number);
+        EXPECT_EQ(select(TXTMLFilter::OfSubText('"' + typed, TXTMLFilter::InAll, FilterMode::Tab)), expected);
+        EXPECT_EQ(select(TXTMLFilter::OfSubText(typed, TXTMLFilter::InSubject, FilterMode::Tab)), expected);
+        EXPECT_THAT(select(*TXTMLFilter::FromMessage(ColumnKind::Subject, *message)), ElementsAre(number));
+        source.SetMessage(inbox.Handle(), message);
+        for (const bool wholeWords : {false, true})
+            EXPECT_EQ(filters::TAdvSearchParam("30:" + typed, wholeWords, true).Matches(source),
+                      !written.empty())
+                << typed << wholeWords;
     }
 }
 

@@ -101,7 +101,7 @@ TBasicMsgFilter StateCondition(MessageState state, bool isSet) {
 
 void TXTMLFilter::SetText(std::string_view text) {
     text_ = text;
-    folded_ = FoldForSearch(text);
+    folded_ = FoldForFinding(text);
 }
 
 TXTMLFilter TXTMLFilter::OfGroup(int group) {
@@ -123,8 +123,11 @@ std::optional<TXTMLFilter> TXTMLFilter::FromMessage(int column, const TMailMessa
                             : column == ColumnKind::To      ? sample.RecipientNames()
                             : column == ColumnKind::Subject ? sample.SortSubject()
                                                             : sample.MemoFirstLine()));
-        if (column == ColumnKind::To)
-            filter.folded_ = EntryTexts(sample).Recipients(); // A long list is cut alike.
+        // What Match compares with: a long list is cut alike, and prefixes are removed after folding.
+        const EntryTexts texts(sample);
+        if (column == ColumnKind::To) filter.folded_ = texts.Recipients();
+        if (column == ColumnKind::Subject) filter.folded_ = texts.ThreadSubject();
+        if (column == ColumnKind::Memo) filter.folded_ = FirstLine(texts.Text(EntryTexts::Memo));
     } else if (column == ColumnKind::Size) {
         filter.type = Type::Size;
         filter.first_ = entry->size / kKilobyte * kKilobyte;

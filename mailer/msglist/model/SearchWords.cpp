@@ -7,7 +7,7 @@
 
 namespace mailer::msglist {
 
-SearchWords::SearchWords(std::string_view typed) : folded_(FoldForSearch(Trim(typed))) {
+SearchWords::SearchWords(std::string_view typed) : folded_(FoldForFinding(Trim(typed))) {
     while (!(typed = Trim(typed)).empty()) {
         const bool isExcluded = typed.starts_with('-');
         if (isExcluded) typed.remove_prefix(1);
@@ -15,7 +15,7 @@ SearchWords::SearchWords(std::string_view typed) : folded_(FoldForSearch(Trim(ty
         if (isPhrase) typed.remove_prefix(1);
         const std::string_view text = typed.substr(0, typed.find_first_of(isPhrase ? "\"" : " \t\r\n\""));
         typed.remove_prefix(std::min(typed.size(), text.size() + isPhrase));
-        if (!text.empty()) words_.push_back({std::string(text), FoldForSearch(text), isExcluded});
+        if (!text.empty()) words_.push_back({std::string(text), FoldForFinding(text), isExcluded});
     }
 }
 
