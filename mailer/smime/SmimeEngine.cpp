@@ -203,7 +203,8 @@ Result<std::string> SmimeEngine::Encrypt(std::string_view data, const Texts& rec
         if (!own) return own.error();
         const Texts self = FindOwn(*own, senders, Purpose::Encrypting);
         if (!self.empty()) certificates.push_back(self.front());
-        if (self.empty() && mayAsk && !context_.prompts.Confirm(GetLng(NamedText::SmAskUnreadable), stop))
+        if (self.empty() && mayAsk && !NoReadabilityQuestions::Exists() &&
+            !context_.prompts.Confirm(GetLng(NamedText::SmAskUnreadable), stop))
             return Error(ErrorKind::Cancelled, {});
     }
     std::ranges::sort(certificates);

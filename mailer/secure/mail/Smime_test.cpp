@@ -217,6 +217,16 @@ TEST_F(Smime, AsksAboutUntrustedCertificatesBlindCopiesAndSigners) {
     EXPECT_TRUE(Write(mail.Smime(), {.sign = true}));
 }
 
+TEST_F(Smime, AsksBeforeEncryptingWhatItsWriterCannotRead) {
+    TrustAuthority();
+    ann->Set(AccountProperty::FromAddress, "sales@x.org");
+    EXPECT_EQ(Write(mail.Smime(), {.encrypt = true}).error().kind, ErrorKind::Cancelled);
+    EXPECT_THAT(std::exchange(prompts.asked, {}), testing::ElementsAre(HasSubstr("no S/MIME certificate")));
+    const NoReadabilityQuestions quiet;
+    EXPECT_TRUE(Write(mail.Smime(), {.encrypt = true}));
+    EXPECT_THAT(prompts.asked, IsEmpty());
+}
+
 TEST_F(Smime, ImportsOldFilesAndMakesCertificatesAndRequests) {
     const std::string old =
         peers.Run("openssl pkcs12 -export -legacy -in Bob.pem -inkey Bob.key -passout pass:pw");
