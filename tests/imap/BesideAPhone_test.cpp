@@ -1182,6 +1182,18 @@ add('INBOX', 'damaged')
     engine.reset();
 }
 
+TEST_P(BesideAPhone, AFolderThatIsBeingMovedMakesNoMessageUnreadable) {
+    Other("add('" + Name("Work") + "', 'a', 'b')");
+    ASSERT_EQ(Synced(Work()), "a: b:");
+    const MessageNumber number = Find(Work(), "a").front();
+    FolderBase folder = Work().Handle()->OpenBase();
+    folder->BlockWrites(true);
+    EXPECT_FALSE(FetchText(Work(), number));
+    folder->BlockWrites(false);
+    EXPECT_TRUE(FetchText(Work(), number));
+    EXPECT_THAT(TakeNotices(), ::testing::IsEmpty());
+}
+
 TEST_P(BesideAPhone, AChangeAtWhichTheConnectionBreaksHoldsUpNoNewMail) {
     Other("add('INBOX', 'a'); add('" + Name("Work") + "', 'b', 'c')");
     ASSERT_EQ(Synced(Inbox()), "a:");

@@ -107,6 +107,11 @@ void Fetching::ShowProgress(std::uint64_t done, std::uint64_t total) {
         registry->SetProgress(mirror_->Folder()->FolderNumber(), numbers_.front(), {done, total});
 }
 
+Error Fetching::NoteNotStored(Error error) {
+    isNotStored_ = true;
+    return error;
+}
+
 Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecord& record) {
     if (std::exchange(largeMessage_, record.number) != record.number || !large_) large_.emplace("");
     bool hasPiece = false;
@@ -124,7 +129,7 @@ Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecor
     const std::shared_ptr<const ByteFile> file = large_->File();
     large_.reset();
     const auto stored = mirror_->Folder()->OpenBase()->StoreBody(record.number, file, BodyPart::Whole);
-    return stored ? Result<bool>(true) : stored.error();
+    return stored ? Result<bool>(true) : NoteNotStored(stored.error());
 }
 
 Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& record) {
@@ -153,7 +158,7 @@ Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& 
     if (!WritePartialMessage(*structure, sections, output) || !output.Finish()) return false;
     if (auto stored = mirror_->Folder()->OpenBase()->StoreBody(record.number, *file, BodyPart::SomeParts);
         !stored)
-        return stored.error();
+        return NoteNotStored(stored.error());
     return true;
 }
 
@@ -196,7 +201,7 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
     }
     if (!fetched) return fetched.error();
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
-        return stored.error();
+        return NoteNotStored(stored.error());
     return wanted.empty() ? Result<bool>(true) : GoneError();
 }
 
@@ -217,8 +222,9 @@ bool Fetching::CanReadAnother(TImapThread& connection, Uid uid) const {
 
 Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const MessageRecord> records) {
     const auto isPutOff = [&](const Result<bool>& fetched) {
-        return !fetched && !connection.IsBroken() && fetched.error().kind == ErrorKind::Busy;
+        return !fetched && !connection.IsBroken() && !isNotStored_ && fetched.error().kind == ErrorKind::Busy;
     };
+    isNotStored_ = false;
     auto fetched = FetchBatch(connection, records);
     if (!isPutOff(fetched)) return fetched;
     if (records.size() == 1) {

@@ -28,11 +28,15 @@ private:
     bool WantsWholeMessage(std::uint64_t size) const;
     // Returns false if other tasks go first; a later call fetches what is still missing.
     Result<bool> FetchBatch(TImapThread& connection, std::span<const MessageRecord> records);
-    // The same, but an error is of the kind Busy only if the server is. Some servers also call it temporary
-    // that they cannot read a message. It then counts as unreadable, and several must be fetched one by one.
+    // Calls FetchBatch. Its error is of the kind Busy only if the server or the folder is busy. Some servers
+    // also use a temporary refusal for a message that they cannot read. It then counts as unreadable, and
+    // several must be fetched one by one.
     Result<bool> FetchReadable(TImapThread& connection, std::span<const MessageRecord> records);
     // Returns false if the folder has no other message.
     bool CanReadAnother(TImapThread& connection, Uid uid) const;
+    // Notes that a text was fetched, but could not be stored, and returns the error. The folder may be busy
+    // because it is being moved.
+    Error NoteNotStored(Error error);
     // Returns false if the message must be fetched whole.
     Result<bool> FetchParts(TImapThread& connection, const MessageRecord& record);
     // The same for one large message.
@@ -46,6 +50,7 @@ private:
     // Shrinks when the server hangs up, until the message that it cannot read is alone.
     std::size_t batchLimit_;
     Status firstProblem_;
+    bool isNotStored_ = false; // See NoteNotStored.
     // The large message that is being fetched.
     MessageNumber largeMessage_ = 0;
     std::optional<PieceDownload> large_;
