@@ -266,7 +266,7 @@ bool TBackupThread::IsFromBeforeLoss(const fs::path& file) const {
     const std::int64_t made = archive->Information().Number(Key::Created);
     return std::ranges::any_of(request_.accounts, [&](const Ref<TUser>& account) {
         const std::int64_t loss = account->Get(AccountProperty::LastLossOfMail);
-        return loss > made || (loss != 0 && made > created_); // The clock was wrong, or is.
+        return loss > made || (loss != 0 && made > created_); // The clock was or is wrong.
     });
 }
 

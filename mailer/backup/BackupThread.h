@@ -26,7 +26,7 @@ struct BackupRequest {
 
 // Writes one archive. The target is replaced only by a complete file. If anything had to be left out, the
 // previous archive is kept under a dated name, unless it lacks the same accounts and nothing else is missing.
-// So is one that may have mail which an account has lost since.
+// An archive from before an account lost mail is kept, too.
 class TBackupThread final : public TBckProcessThread {
 public:
     TBackupThread(JobContext context, BackupRequest request);

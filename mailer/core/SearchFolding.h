@@ -10,9 +10,9 @@ namespace mailer {
 // version, so never store it.
 std::string FoldForSearch(std::string_view text);
 
-// The same for what the user types to find a text. Characters that programs put into texts are like those on
-// the keyboard: typographic apostrophes, and spaces and hyphens that do not break a line. What cannot be
-// seen, such as a soft hyphen, does not count, unless there is nothing else.
+// Returns the text for comparing it with what the user types to find it. It is folded like FoldForSearch, and
+// typographic apostrophes, and spaces and hyphens that do not break a line, become those of the keyboard.
+// Invisible characters such as soft hyphens are removed, unless there is nothing else.
 std::string FoldForFinding(std::string_view text);
 
 }

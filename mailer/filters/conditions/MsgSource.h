@@ -75,7 +75,7 @@ public:
 
     const std::string& Text() const { return text_; }
     const std::string& Folded() const;
-    // Folded like what the user types to find a text.
+    // Returns the text folded by FoldForFinding.
     const std::string& FoldedForFinding() const;
     // The text with LF line ends, for regular expressions.
     const std::string& WithLineFeeds() const;

@@ -393,7 +393,7 @@ void TBaseMsgSource::DeleteFromServer() {
 // The other actions come first, because they need the message. It stays if they have moved it, or if it was
 // already in the folder that they name, as when the user runs the rules again.
 void TBaseMsgSource::EndRules() {
-    const bool isMoved = moveTo_ || folder_ != origin_ || folder_->IsOutbox(); // What was sent leaves that.
+    const bool isMoved = moveTo_ || folder_ != origin_ || folder_->IsOutbox(); // Sent messages leave it.
     if (std::exchange(deletesAtEnd_, false) && !isMoved && !belongsHere_) DeleteMessage();
 }
 

@@ -25,7 +25,8 @@ inline constexpr Property<bool> ExpectsRepeatedMail{33310, "ExpectsRepeatedMail"
 // Files of a folder were missing or damaged, so that messages may have been lost that the list of received
 // ones names. The next synchronisation or restore has them fetched again.
 inline constexpr Property<bool> MayHaveLostMail{33315, "MayHaveLostMail"};
-// When that was last noticed, in seconds since 1970. A backup does not replace an archive from before it.
+// When a loss of messages was last noticed, in seconds since 1970. A backup does not replace an archive that
+// was made before it.
 inline constexpr Property<std::int64_t> LastLossOfMail{33319, "LastLossOfMail"};
 // A check of this server was complete, so the list of received messages named everything that was on it then.
 inline constexpr Property<bool> HasCompleteList{33316, "HasCompleteList"};

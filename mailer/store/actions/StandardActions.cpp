@@ -82,7 +82,8 @@ void RequestDeletionOnServer(TUser& account, const std::vector<std::string>& ids
         LogError("MailActions", "delete list: " + added.error().text);
 }
 
-// Takes that back. If the account wants all received mail deleted there, that stays so.
+// Withdraws the requests of RequestDeletionOnServer. If the account wants all received mail deleted there,
+// only those for messages that were never fetched.
 void WithdrawDeletionOnServer(TUser& account, const std::vector<std::string>& ids) {
     std::set<std::string> undeleted = FindUnfetched(account, ids);
     if (!account.Get(AccountProperty::DeleteFromServer))

@@ -123,7 +123,8 @@ Result<std::vector<MessageNumber>> SelectForPurge(TUnixMsgBase& base, const Purg
     });
     if (!walked) return walked.error();
 
-    // Now the first is what came first. The last changes do not tell that: reading a message is one, too.
+    // The messages must be in the order in which they came here. The time of the last change does not show
+    // that, because reading a message is a change, too.
     if (limits.isOnServer) std::ranges::stable_sort(messages, {}, &MessageRecord::imapUid);
     // In the Trash, everything counts from the deletion.
     const bool isTrash = limits.order == PurgeOrder::ByArrival;
