@@ -130,7 +130,7 @@ TEST_F(Mapi, WhatLeavesIsProtectedAsTheAccountWantsItOrFails) {
         Status Protect(std::shared_ptr<const ByteFile>, const TUser&, bool sign, bool encrypt,
                        OutputStream& output, std::stop_token) override {
             if (!hasKey) return Error("There is no key for Eve.");
-            EXPECT_TRUE(NoReadabilityQuestions::Exists()); // Nobody may be there to answer.
+            EXPECT_TRUE(NoReadabilityQuestions::Exists()); // The user may be away.
             return output.Write(name + (sign ? " signed" : "") + (encrypt ? " encrypted" : ""));
         }
         const std::string name;

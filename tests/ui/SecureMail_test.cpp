@@ -445,7 +445,7 @@ TEST_F(SecureMailWindows, AsksBeforeEncryptingWhatItsWriterCannotRead) {
         draft.Set("To", "ann@mail.test", true);
     });
     Finish("Store"_id);
-    // Nobody may be there to answer.
+    // The user may be away.
     templates::TMsgAutoMaker maker(services->interfaces.Get<templates::TemplateHelp>());
     maker.account = account;
     maker.to = "bob@mail.test";

@@ -278,7 +278,7 @@ void TFrQreply::ListRecipients() {
         if (const QString text = QString::fromStdString(line);
             !text.isEmpty() && recipients_->findText(text) < 0)
             recipients_->addItem(text);
-    // The sender may be an address whose mail nobody reads.
+    // The sender may be an address that receives no mail, such as noreply@.
     if (!replyTo.empty() && IsPrivateReplyTo(content, replyTo))
         recipients_->setCurrentText(QString::fromStdString(replyTo));
 }

@@ -51,7 +51,7 @@ public:
     explicit SearchedText(std::string_view text = {}, bool ignoreCase = true);
 
     bool OccursIn(const SearchableText& text) const;
-    // Compares with the text as it stands.
+    // Compares without folding the text again.
     bool OccursIn(std::string_view text) const;
 
 private:
