@@ -585,8 +585,12 @@ TEST_F(MessageList, ATextThatIsNotHereIsNotTakenForAnEmptyOne) {
         std::vector<MessageNumber> matches;
         bool isComplete;
     } cases[] = {
-        {"4`0`invoice", {1}, false},     {"5`1`X-Shop", {}, false},   {"7`X-Shop`1`1", {}, false},
-        {"7`To`0`ann", {1, 2, 3}, true}, {"4`1`invoice", {2}, false},
+        {"4`0`invoice", {1}, false},
+        {"5`1`X-Shop", {}, false},
+        {"7`X-Shop`1`1", {}, false},
+        {"7`To`0`ann", {1, 2, 3}, true},
+        {"1`0`ann\r\n{0\r\n0`4`0`invoice\r\n1`1`0`ann\r\n}", {1, 2, 3}, true},
+        {"4`1`invoice", {2}, false},
     };
     for (const auto& each : cases) {
         model.RemoveFilterModes({FilterMode::Command});

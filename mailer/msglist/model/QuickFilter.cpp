@@ -20,6 +20,7 @@ using filters::ConditionType;
 using filters::Connective;
 using filters::MessageState;
 using filters::TBasicMsgFilter;
+using filters::TMsgComplexFilter;
 using Type = TXTMLFilter::Type;
 
 constexpr std::int64_t kKilobyte = 1024, kDay = 86'400;
@@ -95,6 +96,25 @@ std::string DayText(std::int64_t seconds) {
 
 TBasicMsgFilter StateCondition(MessageState state, bool isSet) {
     return {ConditionType::Attributes, {isSet ? "0" : "1", std::to_string(int(state))}};
+}
+
+// Returns the same condition with those alternatives last that read stored texts. A message whose text is
+// missing then still passes by another alternative.
+TMsgComplexFilter WithTextsLast(const TMsgComplexFilter& condition) {
+    std::vector<TMsgComplexFilter> alternatives;
+    for (TMsgComplexFilter::Member member : condition.Members()) {
+        const bool isNext = member.connective == Connective::Or || member.connective == Connective::OrNot;
+        if (alternatives.empty() || isNext) alternatives.emplace_back();
+        if (auto* group = std::get_if<TMsgComplexFilter::Group>(&member.test))
+            *group = std::make_shared<const TMsgComplexFilter>(WithTextsLast(**group));
+        alternatives.back().Add(std::move(member));
+    }
+    std::ranges::stable_partition(alternatives, [](const TMsgComplexFilter& each) {
+        return !(each.GetFlags() & (filters::ConditionFlag::Content | filters::ConditionFlag::HeaderBlock));
+    });
+    TMsgComplexFilter sorted;
+    for (TMsgComplexFilter& each : alternatives) sorted.AddFilter(Connective::Or, std::move(each));
+    return sorted;
 }
 
 }
@@ -353,12 +373,14 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
 
     constexpr std::size_t kMaxSingleReads = 100;
     filters::TMsgMsgSource source(context);
-    const bool needsHeader = std::ranges::any_of(filters_, [](const TXTMLFilter& each) {
-        return each.condition_.GetFlags() & filters::ConditionFlag::HeaderBlock;
+    std::vector<TMsgComplexFilter> conditions;
+    for (const TXTMLFilter& filter : filters_) conditions.push_back(WithTextsLast(filter.condition_));
+    const bool needsHeader = std::ranges::any_of(conditions, [](const TMsgComplexFilter& each) {
+        return each.GetFlags() & filters::ConditionFlag::HeaderBlock;
     });
     const auto passes = [&](const ListEntry& entry) {
         const bool matched = std::ranges::all_of(
-            filters_, [&](const TXTMLFilter& each) { return each.condition_.Match(source); });
+            conditions, [&](const TMsgComplexFilter& each) { return each.Match(source); });
         // A missing group has no members, but the user wants to know why the list is empty.
         std::optional<Error> why = source.TakeUnanswered(true);
         // A missing text would pass for an empty one.
