@@ -1,6 +1,7 @@
 // What depends on the window manager. scripts/desktops.sh runs these tests on each desktop that is installed.
 
 #include <QAction>
+#include <QMenu>
 #include <QPushButton>
 #include <QSystemTrayIcon>
 #include <atomic>
@@ -10,6 +11,7 @@
 #include "editor/EditorFeature.h"
 #include "editor/MsgEditor.h"
 #include "msglist/ticker/MessageTicker.h"
+#include "msglist/ticker/TickerFilter.h"
 #include "support/MailFixture.h"
 #include "support/Modal.h"
 #include "ui/base/Desktop.h"
@@ -201,7 +203,7 @@ TEST_F(Desktop, TheTickerAppearsBehindAnEditor) {
         EXPECT_TRUE(Soon([] { return FindWindow("MessageTicker") != nullptr; }));
         return news;
     };
-    const MessageId first = getMail();
+    MessageId news = getMail();
     const QWidget& ticker = *FindWindow("MessageTicker");
     Get<MessageEditors>().Compose({.account = account_->Number()});
     QWidget& editor = *Get<editor::EditorFeature>().OpenEditorList().back().window;
@@ -214,11 +216,19 @@ TEST_F(Desktop, TheTickerAppearsBehindAnEditor) {
     if (!QTest::qWaitFor(isBehind, 3000) || QTest::qWaitFor([&] { return !isBehind(); }, 1000))
         GTEST_SKIP() << "this window manager keeps the ticker in front";
 
-    ASSERT_TRUE(inbox_->Handle()->OpenBase()->DeleteMessages({{first.number}}, true));
-    ASSERT_TRUE(Soon([&] { return !ticker.isVisible(); }));
-    getMail();
-    (void)QTest::qWaitFor([&] { return !isBehind(); }, 500); // It may be in front for a moment.
-    EXPECT_TRUE(Soon(isBehind));
+    QMenu menu(&editor);
+    menu.addAction("Send");
+    for (const std::string_view when : {"while one writes", "over a menu", "without staying on top"}) {
+        ASSERT_TRUE(inbox_->Handle()->OpenBase()->DeleteMessages({{news.number}}, true));
+        ASSERT_TRUE(Soon([&] { return !ticker.isVisible(); })) << when;
+        if (when == "over a menu") menu.popup(editor.mapToGlobal(QPoint()));
+        if (when == "without staying on top")
+            services_->settings.Set<"Ticker/TickerOptions">(msglist::TickerOption::NormalPriority);
+        news = getMail();
+        (void)QTest::qWaitFor([&] { return !isBehind(); }, 500); // It may be in front for a moment.
+        menu.close();
+        EXPECT_TRUE(Soon(isBehind)) << when;
+    }
 }
 
 }

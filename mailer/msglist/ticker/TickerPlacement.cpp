@@ -37,18 +37,23 @@ TickerPlacement::TickerPlacement(QWidget& window, Settings& settings, QWidget& m
     window.installEventFilter(this);
     layoutTimer_.setSingleShot(true);
     layoutTimer_.callOnTimeout(this, &TickerPlacement::AvoidControls);
-    connect(qApp, &QGuiApplication::focusWindowChanged, this,
-            [this](const QWindow* active) { MakeWay(active, false); });
+    connect(qApp, &QGuiApplication::focusWindowChanged, this, &TickerPlacement::MakeWay);
 }
 
 // The ticker must not cover the buttons of the program's own dialogs and editors.
-void TickerPlacement::MakeWay(const QWindow* active, bool hasAppeared) {
+void TickerPlacement::MakeWay(const QWindow* active) {
     QWindow* own = window_.windowHandle();
-    if (!own || !(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) return;
-    if (active && active->type() == Qt::Popup) return;
+    if (!own || (active && active->type() == Qt::Popup)) return;
     const bool isInWay = active && active != own && active != mainWindow_.windowHandle();
     // Even a window that does not stay on top appears above the others.
-    if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay && !(isInWay && hasAppeared)) return;
+    const bool coversIt = std::exchange(hasAppeared_, false) && isInWay;
+    if (!(settings_.Get<"Ticker/TickerOptions">() & TickerOption::OnTop)) {
+        if (coversIt) own->lower();
+        isLowered_ |= coversIt;
+        if (active == mainWindow_.windowHandle() && std::exchange(isLowered_, false)) own->raise();
+        return;
+    }
+    if (own->flags().testFlag(Qt::WindowStaysOnTopHint) != isInWay && !coversIt) return;
     own->setFlag(Qt::WindowStaysOnTopHint, !isInWay);
     if (!isInWay) return;
     // IceWM leaves the window on top until it has been told to put it at the bottom.
@@ -171,7 +176,10 @@ bool TickerPlacement::eventFilter(QObject* watched, QEvent* event) {
         layoutTimer_.start(0);
         KeepOutOfTaskBar(window_);
         // Until the event has returned, the window cannot be lowered.
-        QTimer::singleShot(0, this, [this] { MakeWay(QGuiApplication::focusWindow(), true); });
+        QTimer::singleShot(0, this, [this] {
+            hasAppeared_ = true;
+            MakeWay(QGuiApplication::focusWindow());
+        });
     }
     if (type == QEvent::Hide && isOnFirstPlace_) mainWindow_.setContentsMargins({});
     if (type != QEvent::MouseButtonPress && type != QEvent::MouseMove && type != QEvent::MouseButtonRelease)

@@ -31,7 +31,7 @@ private:
     void Restore(QSize box);
     void AvoidControls();
     QRect FindGapInToolBars(std::vector<QRect> controls) const;
-    void MakeWay(const QWindow* active, bool hasAppeared);
+    void MakeWay(const QWindow* active);
     void Store();
     Qt::Edges EdgeAt(int x) const;
     void Drag(QPoint pointer);
@@ -41,9 +41,11 @@ private:
     Settings& settings_;
     QWidget& mainWindow_;
     bool isPlaced_ = false, isOnFirstPlace_ = false;
-    QRect firstPlace_;    // in the corner of the screen
-    QTimer layoutTimer_;  // collects the changes of the main window's layout
-    int normalWidth_ = 0; // before it was stretched along an edge; 0 while it is not
+    bool hasAppeared_ = false; // and has not made way since
+    bool isLowered_ = false;   // although it never stays on top
+    QRect firstPlace_;         // in the corner of the screen
+    QTimer layoutTimer_;       // collects the changes of the main window's layout
+    int normalWidth_ = 0;      // before it was stretched along an edge; 0 while it is not
 
     bool isPressed_ = false, hasMoved_ = false;
     Qt::Edges edge_; // none for a move
