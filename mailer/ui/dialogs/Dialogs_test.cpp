@@ -9,6 +9,7 @@
 #include <QDialog>
 #include <QDialogButtonBox>
 #include <QFileDialog>
+#include <QFileSystemModel>
 #include <QLabel>
 #include <QLineEdit>
 #include <QMessageBox>
@@ -300,6 +301,19 @@ TEST(FileDialogs, ATypedFolderIsNotTakenForItsParent) {
         });
         ASSERT_EQ(BrowseForFolder({}, parent + "/old", nullptr).toStdString(), (folder / "new").string());
     }
+    WhenOpen([&](QWidget& window) {
+        auto& dialog = dynamic_cast<QFileDialog&>(window);
+        bool isRead = false;
+        QObject::connect(dialog.findChild<QFileSystemModel*>(), &QFileSystemModel::directoryLoaded, &dialog,
+                         [&](const QString& path) { isRead |= path == parent; });
+        auto& name = *dialog.findChild<QLineEdit*>("fileNameEdit");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return name.hasFocus(); }));
+        QTest::keyClicks(&name, "../missing");
+        EXPECT_TRUE(QTest::qWaitFor([&] { return isRead; }));
+        EXPECT_EQ(dialog.selectedFiles().value(0).toStdString(), (folder / "old/../missing").string());
+        dialog.reject();
+    });
+    EXPECT_EQ(BrowseForFolder({}, parent + "/old", nullptr), QString());
 }
 
 TEST(FormPlacement, ComesBackWhereAMonitorShowsIt) {

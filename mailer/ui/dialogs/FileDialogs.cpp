@@ -137,14 +137,13 @@ void Prepare(QFileDialog& dialog) {
     if (name && name->completer()) new MatchingFiles(dialog, *name, *name->completer()->popup());
 }
 
-// Qt may return two folders, in any order, if the user has typed a path: the one that the field names, and
-// one on the way to it.
-QString ChosenFolder(const QFileDialog& dialog) {
-    const QStringList folders = dialog.selectedFiles();
-    const auto* field = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
-    const QString named =
-        field ? QDir::cleanPath(dialog.directory().absoluteFilePath(field->text())) : QString();
-    return folders.contains(named) ? named : folders.value(0);
+// While a path is typed, Qt selects each folder on the way to it. One that it has read only later would stay
+// selected, and might be returned instead.
+void DeselectFoldersOnTheWay(const QFileDialog& dialog) {
+    const auto* name = dialog.findChild<QLineEdit*>(QStringLiteral("fileNameEdit"));
+    const auto* folders = dialog.findChild<QAbstractItemView*>(QStringLiteral("listView"));
+    if (name && folders) // This is not the desktop's dialog.
+        QObject::connect(name, &QLineEdit::textEdited, folders, &QAbstractItemView::clearSelection);
 }
 
 }
@@ -213,12 +212,13 @@ QString BrowseForFolder(const QString& title, const QString& initialPath, QWidge
         new QFileDialog(owner, title, QFileInfo(initialPath).isDir() ? initialPath : QDir::homePath());
     dialog->setObjectName("folderDialog");
     Prepare(*dialog);
+    DeselectFoldersOnTheWay(*dialog);
     dialog->setFileMode(QFileDialog::Directory);
     dialog->setOption(QFileDialog::ShowDirsOnly);
     const bool accepted = dialog->exec() == QDialog::Accepted;
     if (!dialog) return {};
     dialog->deleteLater();
-    return accepted ? ChosenFolder(*dialog) : QString();
+    return accepted ? dialog->selectedFiles().value(0) : QString();
 }
 
 }
