@@ -267,6 +267,7 @@ void TSearchForm::Execute() {
     if (action->menu()) return Navigate();
     window_.activateWindow();
     SetActive(*window_.windowHandle()); // A dialog that opens now would return the focus to the navigator.
+    search_->selectAll(); // What is typed next replaces it, also under Sway, which returns the focus here.
     action->trigger();
 }
 
