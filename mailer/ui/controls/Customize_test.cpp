@@ -318,7 +318,6 @@ TEST_F(Customising, ADialogOfTheNavigatorsCommandReturnsToTheWindow) {
     const WindowHand hand(form);
     hand.Type("Ed_search", "down");
     hand.Click("Bt_search");
-    QCoreApplication::processEvents(); // Qt clears a selection later if typing has replaced an earlier one.
     running = [&] {
         QDialog dialog(&window_);
         WhenOpen([](QWidget& opened) {
@@ -330,7 +329,9 @@ TEST_F(Customising, ADialogOfTheNavigatorsCommandReturnsToTheWindow) {
     hand.Click("Bt_Do");
     EXPECT_TRUE(QTest::qWaitFor([] { return QApplication::activeWindow() != nullptr; }, 60'000));
     EXPECT_EQ(QApplication::activeWindow(), &window_);
-    // Some desktops return the focus to the navigator all the same. What is typed then replaces the text.
+    // Some desktops return to the navigator all the same. The next word then replaces the last one.
+    QEvent back(QEvent::WindowActivate);
+    QCoreApplication::sendEvent(&form, &back);
     EXPECT_EQ(form.findChild<QLineEdit*>("Ed_search")->selectedText(), "down");
 }
 

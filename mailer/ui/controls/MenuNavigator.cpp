@@ -267,7 +267,6 @@ void TSearchForm::Execute() {
     if (action->menu()) return Navigate();
     window_.activateWindow();
     SetActive(*window_.windowHandle()); // A dialog that opens now would return the focus to the navigator.
-    search_->selectAll(); // What is typed next replaces it, also under Sway, which returns the focus here.
     action->trigger();
 }
 
@@ -295,6 +294,8 @@ bool TSearchForm::event(QEvent* event) {
     if (event->type() == QEvent::WindowActivate) {
         hideTimer_.stop();
         search_->setFocus();
+        // What is typed next begins a new search: under Sway, the focus comes back after a command's dialog.
+        if (!search_->isModified()) search_->selectAll();
     }
     // The shortcuts of the owner work in a tool window, too, and one of them may be Esc.
     if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape)
