@@ -1144,7 +1144,7 @@ add()" + work +
     EXPECT_TRUE(Eventually([&] { return AtWork() == "a:F b: c:"; })) << AtWork();
 }
 
-// Dovecot calls it temporary that it cannot read a message.
+// Dovecot calls it temporary that it cannot read a message. If it is asked again, it may hang up.
 TEST_P(BesideAPhone, AMessageThatCannotBeReadHoldsUpNoOtherTexts) {
     struct Rule final : ArrivalHook {
         explicit Rule(std::atomic<std::size_t>& count) : sorted(count) {}
@@ -1164,6 +1164,12 @@ def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
         refusals -= 1
         if refusals >= 0 or '<damaged@mail.test>' in chosen:
             return 'NO [SERVERBUG] Internal error occurred.'
+        torn = {id for id in chosen if 'torn' in id}
+        if torn & getattr(self, 'torn', set()):
+            raise ConnectionResetError
+        if torn:
+            self.torn = torn
+            return 'NO [SERVERBUG] Internal error occurred.'
     return fetch(self, words, by_uid)
 refusals = 0
 Session.do_fetch = fetch_some
@@ -1173,10 +1179,10 @@ add('INBOX', 'damaged')
     Other("refusals = 6; add('INBOX', 'a', 'b')"); // Now the server is busy, too.
     EXPECT_TRUE(Eventually([&] { return sorted == 2; })) << sorted;
 
-    Other("add('" + Name("Work") + "', 'c', 'd', 'damaged', 'e', 'f')");
-    ASSERT_EQ(Synced(Work()), "c: d: damaged: e: f:");
+    Other("add('" + Name("Work") + "', 'c', 'd', 'damaged', 'e', 'f', 'torn1', 'torn2', 'torn3', 'torn4')");
+    ASSERT_EQ(Synced(Work()), "c: d: damaged: e: f: torn1: torn2: torn3: torn4:");
     TMailFolder& local = **engine->Tree().Add(engine->Tree().Root(), "Box");
-    EXPECT_EQ(Move(Work(), local).failed.size(), 1u);
+    EXPECT_EQ(Move(Work(), local).failed.size(), 5u);
     EXPECT_EQ(Local(local), "c: d: e: f:");
     EXPECT_THAT(TakeNotices(), ::testing::Each(HasSubstr("cannot read a message")));
     engine.reset();

@@ -140,21 +140,22 @@ TEST_P(ImapMaildir, AMessageThatTheServerCannotReadHoldsUpNoOther) {
     const auto file = [&](const std::string& name) {
         return server->Maildir() / "cur" / ("1700000000." + name + ":2,");
     };
-    for (const std::string name : {"a", "b", "c", "d"})
+    for (const std::string name : {"a", "b", "c", "d", "e", "f", "g"})
         std::ofstream(file(name)) << "Subject: " + name + "\r\n\r\nHello\r\n";
     net::testing::GiveToServerAccount(server->Maildir());
     std::filesystem::permissions(file("b"), std::filesystem::perms::none);
-    EXPECT_EQ(Synced(Inbox()), "a: c: d:");
+    EXPECT_EQ(Synced(Inbox()), "a: c: d: e: f: g:");
     EXPECT_THAT(TakeNotices(), ::testing::ElementsAre(HasSubstr("cannot read a message")));
     EXPECT_TRUE(Eventually([&] { return Inbox().Get(ImapProperty::LastFilteredUid) == 1; }));
 
-    std::filesystem::permissions(file("c"), std::filesystem::perms::none);
-    EXPECT_EQ(Move(Inbox(), *engine->Tree().Trash()).failed.size(), 1u);
-    EXPECT_EQ(Local(*engine->Tree().Trash()), "a: d:");
+    for (const std::string name : {"c", "e", "g"})
+        std::filesystem::permissions(file(name), std::filesystem::perms::none);
+    EXPECT_EQ(Move(Inbox(), *engine->Tree().Trash()).failed.size(), 3u);
+    EXPECT_EQ(Local(*engine->Tree().Trash()), "a: d: f:");
 
     std::filesystem::permissions(file("b"), std::filesystem::perms::owner_read);
     engine->service->RequestFolderContents(*Inbox().Handle(), true);
-    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:D b: c: d:D"; })) << Local(Inbox());
+    EXPECT_TRUE(Eventually([&] { return Local(Inbox()) == "a:D b: c: d:D e: f:D g:"; })) << Local(Inbox());
 }
 
 TEST_P(ImapMaildir, MessagesThatTheServerLeavesOutAreReported) {

@@ -165,13 +165,19 @@ Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& 
 Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const MessageRecord> records) {
     std::map<Uid, MessageNumber> wanted;
     std::vector<Uid> uids;
+    // A header or a part does not replace a damaged copy, which is then fetched again in each run.
+    const bool isLasting = std::ranges::none_of(
+        records, [](const MessageRecord& record) { return record.Is(MessageFlag::Damaged); });
     for (const MessageRecord& record : records) {
         const bool isBegun = large_ && largeMessage_ == record.number;
         if (content_ == Content::Text && !isBegun && !WantsWholeMessage(record.size)) {
             const auto isDone = FetchParts(connection, record);
             if (connection.GetClient().HasHungUp()) mirror_->Unreadable().NoteHangUp(record.imapUid);
             if (!isDone) return isDone.error();
-            if (*isDone) continue;
+            if (*isDone) {
+                if (isLasting) NoteLasting();
+                continue;
+            }
         }
         if (content_ != Content::Header && record.size > kMaxMessageInMemory) {
             const auto isComplete = FetchInPieces(connection, record);
@@ -202,22 +208,26 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
     if (!fetched) return fetched.error();
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
         return NoteNotStored(stored.error());
+    if (isLasting && !bodies.empty()) NoteLasting();
     return wanted.empty() ? Result<bool>(true) : GoneError();
 }
 
 bool Fetching::CanReadAnother(TImapThread& connection, Uid uid) const {
     const auto entries = mirror_->ReadEntries(account_.StopToken());
     if (!entries) return false;
-    const auto other = std::find_if(entries->rbegin(), entries->rend(), [&](const auto& entry) {
-        return entry.uid != uid && !mirror_->Unreadable().Contains(entry.uid);
-    });
-    if (other == entries->rend()) return false;
+    std::vector<Uid> others;
+    for (const auto& entry : *entries)
+        if (entry.uid != uid && !mirror_->Unreadable().Contains(entry.uid)) others.push_back(entry.uid);
+    if (others.empty()) return false;
     bool isRead = false;
     const auto take = [&](TImapMessage& message) {
-        isRead |= message.uid == other->uid && !message.sections.empty();
+        isRead |= message.uid != uid && !message.sections.empty();
         return Status();
     };
-    return connection.Fetch({other->uid}, "UID BODY.PEEK[]<0.1>", take, {MakeMessageFile}) && isRead;
+    // Damaged messages are often neighbours.
+    return std::ranges::any_of(std::set{others.front(), others.back()}, [&](Uid other) {
+        return connection.Fetch({other}, "UID BODY.PEEK[]<0.1>", take, {MakeMessageFile}) && isRead;
+    });
 }
 
 Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const MessageRecord> records) {
@@ -231,9 +241,11 @@ Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const Me
         const Uid uid = records.front().imapUid;
         if (!CanReadAnother(connection, uid)) return fetched;
         fetched = FetchBatch(connection, records);
-        if (!isPutOff(fetched)) return fetched;
+        // Some servers hang up when they are asked again.
+        if (fetched || (!isPutOff(fetched) && !connection.GetClient().HasHungUp())) return fetched;
         while (!mirror_->Unreadable().Contains(uid))
             mirror_->Unreadable().NoteHangUp(uid); // This tells the user.
+        NoteLasting();                             // The message is left out from now on.
     }
     return Error(ErrorKind::Refused, fetched.error().text, fetched.error().detail);
 }
