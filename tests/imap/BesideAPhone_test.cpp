@@ -1170,6 +1170,11 @@ def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
         if torn:
             self.torn = torn
             return 'NO [SERVERBUG] Internal error occurred.'
+    if b'ENVELOPE' in words[1] and '<lost@mail.test>' in chosen:
+        for index in self.chosen(words[0], by_uid):
+            if self.view[index][0].message.id != '<lost@mail.test>':
+                fetch(self, [b'%d' % self.view[index][0].uid, words[1]], True)
+        return 'NO [SERVERBUG] Internal error occurred.'
     return fetch(self, words, by_uid)
 refusals = 0
 Session.do_fetch = fetch_some
@@ -1178,6 +1183,8 @@ add('INBOX', 'damaged')
     ASSERT_EQ(Synced(Inbox()), "damaged:");
     Other("refusals = 6; add('INBOX', 'a', 'b')"); // Now the server is busy, too.
     EXPECT_TRUE(Eventually([&] { return sorted == 2; })) << sorted;
+    Other("add('INBOX', 'g', 'lost', 'h')");
+    EXPECT_TRUE(Eventually([&] { return sorted == 4; })) << sorted;
 
     Other("add('" + Name("Work") + "', 'c', 'd', 'damaged', 'e', 'f', 'torn1', 'torn2', 'torn3', 'torn4')");
     ASSERT_EQ(Synced(Work()), "c: d: damaged: e: f: torn1: torn2: torn3: torn4:");

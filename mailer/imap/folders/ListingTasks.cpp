@@ -80,6 +80,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     SummaryReceiver summaries(account_, mirror_, TimeOf(listedUntil_), firstNew_, newUnread_);
     if (account_.StopToken().stop_requested()) Cancel();
 
+    const bool wasListed = mirror_->GetState().uidNext != 0;
     Status done;
     std::vector<Uid> omitted; // The server has left them out of its answer.
     bool hasAskedTwice = false;
@@ -93,13 +94,14 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                  connection.MessageCount());
         missing.erase(first, missing.end());
         std::vector<bool> seen(window.size());
+        Status taken;
         const auto take = [&](TImapMessage& fetched) -> Status {
             const auto place = std::ranges::lower_bound(window, fetched.uid);
             if (!fetched.envelope || place == window.end() || *place != fetched.uid) return {};
             const auto index = static_cast<std::size_t>(place - window.begin());
             if (seen[index]) return {};
             seen[index] = true;
-            Status taken = summaries.Take(fetched);
+            taken = summaries.Take(fetched);
             if (!taken && taken.error().kind == ErrorKind::Cancelled) Cancel();
             return taken;
         };
@@ -107,7 +109,14 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         if (done)
             done =
                 connection.Fetch(window, "UID RFC822.SIZE INTERNALDATE FLAGS ENVELOPE BODYSTRUCTURE", take);
-        if (const auto unseen = std::find(seen.begin(), seen.end(), false); !done && unseen != seen.end()) {
+        const auto unseen = std::find(seen.begin(), seen.end(), false);
+        // Some servers call it temporary that they cannot read a message, but they are not busy: they have
+        // sent the others. Only a first listing waits, or what it lacks would be taken for new mail later.
+        const bool hasSentOthers = !done && taken && wasListed && !connection.IsBroken() &&
+                                   done.error().kind == ErrorKind::Busy &&
+                                   std::ranges::count(seen, true) != 0;
+        if (hasSentOthers && unseen == seen.end()) done = {};
+        if (!done && unseen != seen.end()) {
             const Uid uid = window[static_cast<std::size_t>(unseen - seen.begin())];
             if (connection.GetClient().HasHungUp()) {
                 if (count == 1) mirror_->Unreadable().NoteHangUp(uid);
@@ -115,7 +124,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
                 limitedFrom_ = window.front();
             }
             // One message that the server cannot read must not hold up the others.
-            if (!connection.IsBroken() && done.error().kind == ErrorKind::Refused) {
+            if (hasSentOthers || (!connection.IsBroken() && done.error().kind == ErrorKind::Refused)) {
                 NoteUnlisted(uid);
                 if (const Status refused = std::exchange(done, {}); refusal_) refusal_ = refused;
             }
@@ -282,6 +291,9 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
                                           wasListed, std::ranges::any_of(*entries, [](const Entry& entry) {
                                               return (entry.flags & MessageFlag::AwaitsRules) != 0;
                                           }));
+    // If the refusal is temporary, this task runs again.
+    firstNew_ = 0;
+    newUnread_.clear();
     account_.OnListed(mirror_, begin, firstUnlisted_ == 0);
     lacksOnlyRefused_ = started && !refusal_;
     return started ? refusal_ : started;
