@@ -331,8 +331,15 @@ TEST_F(Customising, ADialogOfTheNavigatorsCommandReturnsToTheWindow) {
     EXPECT_EQ(QApplication::activeWindow(), &window_);
     // Some desktops return to the navigator all the same. The next word then replaces the last one.
     QEvent back(QEvent::WindowActivate);
+    auto& input = *form.findChild<QLineEdit*>("Ed_search");
     QCoreApplication::sendEvent(&form, &back);
-    EXPECT_EQ(form.findChild<QLineEdit*>("Ed_search")->selectedText(), "down");
+    EXPECT_EQ(input.selectedText(), "down");
+
+    // One that is still being typed stays.
+    hand.Type("Ed_search", "do");
+    hand.Click("Bt_search");
+    QCoreApplication::sendEvent(&form, &back);
+    EXPECT_EQ(input.selectedText(), "");
 }
 
 }

@@ -13,6 +13,7 @@
 #include <QTreeWidget>
 #include <QVBoxLayout>
 #include <algorithm>
+#include <utility>
 
 #include "ui/base/Colors.h"
 #include "ui/base/Lng.h"
@@ -267,6 +268,7 @@ void TSearchForm::Execute() {
     if (action->menu()) return Navigate();
     window_.activateWindow();
     SetActive(*window_.windowHandle()); // A dialog that opens now would return the focus to the navigator.
+    hasRun_ = true;
     action->trigger();
 }
 
@@ -295,7 +297,7 @@ bool TSearchForm::event(QEvent* event) {
         hideTimer_.stop();
         search_->setFocus();
         // What is typed next begins a new search: under Sway, the focus comes back after a command's dialog.
-        if (!search_->isModified()) search_->selectAll();
+        if (std::exchange(hasRun_, false)) search_->selectAll();
     }
     // The shortcuts of the owner work in a tool window, too, and one of them may be Esc.
     if (event->type() == QEvent::ShortcutOverride && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Escape)

@@ -69,6 +69,7 @@ private:
     QTreeWidget* tree_;
     QPushButton *navigate_, *execute_;
     QTimer searchTimer_, hideTimer_;
+    bool hasRun_ = false; // a command since this window last got the focus
 };
 
 // Shows the window's navigator, which is created on first use.
