@@ -590,6 +590,8 @@ TEST_F(MessageList, ATextThatIsNotHereIsNotTakenForAnEmptyOne) {
         {"7`X-Shop`1`1", {}, false},
         {"7`To`0`ann", {1, 2, 3}, true},
         {"1`0`ann\r\n{0\r\n0`4`0`invoice\r\n1`1`0`ann\r\n}", {1, 2, 3}, true},
+        {"1`0`ann\r\n1`7`X-Shop`0`1", {1, 2, 3, 4}, true},
+        {"4`0`invoice\r\n1`7`X-Shop`0`1", {1, 2, 4}, false},
         {"4`1`invoice", {2}, false},
     };
     for (const auto& each : cases) {

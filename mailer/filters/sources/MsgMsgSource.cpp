@@ -98,8 +98,8 @@ std::shared_ptr<const LocalFileFinder> TMsgMsgSource::MakeFileFinder() const {
 }
 
 HeaderFields TMsgMsgSource::LoadHeader() {
-    if (std::exchange(isHeaderLoaded_, true)) return header_.Fields();
     isHeaderMissing_ = folder_ && Record().Is(MessageFlag::NoBody);
+    if (std::exchange(isHeaderLoaded_, true)) return header_.Fields();
     rawHeader_.clear();
     header_.Read(rawHeader_);
     // Verifying the checksum would read the whole message.
@@ -214,7 +214,11 @@ std::string TMsgMsgSource::LoadText(TextKind kind) {
         default:
             break;
     }
-    return TMsgSource::LoadText(kind);
+    // The index has the addresses, so a missing header matters only to conditions that name its fields.
+    const bool wasMissing = isHeaderMissing_;
+    std::string text = TMsgSource::LoadText(kind);
+    isHeaderMissing_ = wasMissing;
+    return text;
 }
 
 std::string TMsgMsgSource::GetSenderAddress() { return ExtractAddress(Indexed(MessageField::SenderAddress)); }

@@ -43,7 +43,7 @@ public:
 
     // True when a condition asked for a stored text that could not be read.
     bool HasReadFailed() const { return readFailed_; }
-    // True when a condition asked for the header and only the server has it.
+    // True when a condition asked for a part of the header that only the server has.
     bool IsHeaderMissing() const { return isHeaderMissing_; }
 
     std::uint64_t GetSize() override { return Record().size; }

@@ -98,8 +98,8 @@ TBasicMsgFilter StateCondition(MessageState state, bool isSet) {
     return {ConditionType::Attributes, {isSet ? "0" : "1", std::to_string(int(state))}};
 }
 
-// Returns the same condition with those alternatives last that read stored texts. A message whose text is
-// missing then still passes by another alternative.
+// Returns the same condition with those alternatives last that read stored texts, first headers and then
+// whole messages. A message whose text is missing then still passes by another alternative.
 TMsgComplexFilter WithTextsLast(const TMsgComplexFilter& condition) {
     std::vector<TMsgComplexFilter> alternatives;
     for (TMsgComplexFilter::Member member : condition.Members()) {
@@ -109,8 +109,9 @@ TMsgComplexFilter WithTextsLast(const TMsgComplexFilter& condition) {
             *group = std::make_shared<const TMsgComplexFilter>(WithTextsLast(**group));
         alternatives.back().Add(std::move(member));
     }
-    std::ranges::stable_partition(alternatives, [](const TMsgComplexFilter& each) {
-        return !(each.GetFlags() & (filters::ConditionFlag::Content | filters::ConditionFlag::HeaderBlock));
+    std::ranges::stable_sort(alternatives, {}, [](const TMsgComplexFilter& each) {
+        const auto needs = [&](unsigned flag) { return (each.GetFlags() & flag) != 0; };
+        return std::pair(needs(filters::ConditionFlag::Content), needs(filters::ConditionFlag::HeaderBlock));
     });
     TMsgComplexFilter sorted;
     for (TMsgComplexFilter& each : alternatives) sorted.AddFilter(Connective::Or, std::move(each));
@@ -375,16 +376,13 @@ Entries FilterChain::Select(Entries entries, const MailStore& store, const filte
     filters::TMsgMsgSource source(context);
     std::vector<TMsgComplexFilter> conditions;
     for (const TXTMLFilter& filter : filters_) conditions.push_back(WithTextsLast(filter.condition_));
-    const bool needsHeader = std::ranges::any_of(conditions, [](const TMsgComplexFilter& each) {
-        return each.GetFlags() & filters::ConditionFlag::HeaderBlock;
-    });
     const auto passes = [&](const ListEntry& entry) {
         const bool matched = std::ranges::all_of(
             conditions, [&](const TMsgComplexFilter& each) { return each.Match(source); });
         // A missing group has no members, but the user wants to know why the list is empty.
         std::optional<Error> why = source.TakeUnanswered(true);
         // A missing text would pass for an empty one.
-        if (!why && (source.HasReadFailed() || (needsHeader && source.IsHeaderMissing())))
+        if (!why && (source.HasReadFailed() || source.IsHeaderMissing()))
             why = Error(ErrorKind::NotFound, GetLng(NamedText::ListTextsMissing));
         if (why && unanswered) {
             unanswered->messages.insert(entry.Key());
