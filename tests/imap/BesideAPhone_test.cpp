@@ -1174,6 +1174,8 @@ def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
         for index in self.chosen(words[0], by_uid):
             if self.view[index][0].message.id != '<lost@mail.test>':
                 fetch(self, [b'%d' % self.view[index][0].uid, words[1]], True)
+        if '<i@mail.test>' in chosen:
+            raise ConnectionResetError
         return 'NO [SERVERBUG] Internal error occurred.'
     return fetch(self, words, by_uid)
 refusals = 0
@@ -1185,6 +1187,8 @@ add('INBOX', 'damaged')
     EXPECT_TRUE(Eventually([&] { return sorted == 2; })) << sorted;
     Other("add('INBOX', 'g', 'lost', 'h')");
     EXPECT_TRUE(Eventually([&] { return sorted == 4; })) << sorted;
+    Other("add('INBOX', 'i')"); // The server sends its summary and hangs up, and then refuses the other one.
+    EXPECT_TRUE(Eventually([&] { return sorted == 5; })) << sorted;
 
     Other("add('" + Name("Work") + "', 'c', 'd', 'damaged', 'e', 'f', 'torn1', 'torn2', 'torn3', 'torn4')");
     ASSERT_EQ(Synced(Work()), "c: d: damaged: e: f: torn1: torn2: torn3: torn4:");

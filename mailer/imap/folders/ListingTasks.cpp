@@ -100,7 +100,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (!fetched.envelope || place == window.end() || *place != fetched.uid) return {};
             const auto index = static_cast<std::size_t>(place - window.begin());
             if (seen[index]) return {};
-            seen[index] = true;
+            seen[index] = hasNews_ = true;
             taken = summaries.Take(fetched);
             if (!taken && taken.error().kind == ErrorKind::Cancelled) Cancel();
             return taken;
@@ -112,9 +112,8 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         const auto unseen = std::find(seen.begin(), seen.end(), false);
         // Some servers call it temporary that they cannot read a message, but they are not busy: they have
         // sent the others. Only a first listing waits, or what it lacks would be taken for new mail later.
-        const bool hasSentOthers = !done && taken && wasListed && !connection.IsBroken() &&
-                                   done.error().kind == ErrorKind::Busy &&
-                                   std::ranges::count(seen, true) != 0;
+        const bool hasSentOthers = !done && taken && wasListed && hasNews_ && !connection.IsBroken() &&
+                                   done.error().kind == ErrorKind::Busy;
         if (hasSentOthers && unseen == seen.end()) done = {};
         if (!done && unseen != seen.end()) {
             const Uid uid = window[static_cast<std::size_t>(unseen - seen.begin())];
@@ -294,6 +293,7 @@ Status Listing::OnFolderSelected(TImapThread& connection) {
     // If the refusal is temporary, this task runs again.
     firstNew_ = 0;
     newUnread_.clear();
+    hasNews_ = false;
     account_.OnListed(mirror_, begin, firstUnlisted_ == 0);
     lacksOnlyRefused_ = started && !refusal_;
     return started ? refusal_ : started;

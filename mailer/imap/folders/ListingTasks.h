@@ -49,6 +49,7 @@ private:
     Uid limitedFrom_ = 0;
     MessageNumber firstNew_ = 0; // The lowest added message that awaits the rules.
     std::vector<KnownMessages::Key> newUnread_;
+    bool hasNews_ = false;          // The server has sent summaries since this task last started the rules.
     std::uint32_t listedUntil_ = 0; // What the server had received by then was here before, or is not new.
     Uid firstUnlisted_ = 0; // The lowest UID whose summary the server failed to send in this run; 0 if none.
     Status refusal_;        // The first refused fetch of this run.
