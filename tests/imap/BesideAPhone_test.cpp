@@ -1158,12 +1158,15 @@ TEST_P(BesideAPhone, AMessageThatCannotBeReadHoldsUpNoOtherTexts) {
     ASSERT_EQ(Synced(Inbox()), "");
     Other(R"(
 def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
-    global refusals
+    global refusals, limits
     chosen = [self.view[index][0].message.id for index in self.chosen(words[0], by_uid)]
     if b'BODY.PEEK' in b''.join(words[1]):
         refusals -= 1
         if refusals >= 0 or '<damaged@mail.test>' in chosen:
             return 'NO [SERVERBUG] Internal error occurred.'
+        limits -= '<large@mail.test>' in chosen
+        if limits >= 0 and '<large@mail.test>' in chosen:
+            return 'NO [LIMIT] Slow down'
         torn = {id for id in chosen if 'torn' in id}
         if torn & getattr(self, 'torn', set()):
             raise ConnectionResetError
@@ -1178,17 +1181,19 @@ def fetch_some(self, words, by_uid, fetch=Session.do_fetch):
             raise ConnectionResetError
         return 'NO [SERVERBUG] Internal error occurred.'
     return fetch(self, words, by_uid)
-refusals = 0
+refusals, limits = 0, 4
 Session.do_fetch = fetch_some
 add('INBOX', 'damaged')
 )");
     ASSERT_EQ(Synced(Inbox()), "damaged:");
     Other("refusals = 6; add('INBOX', 'a', 'b')"); // Now the server is busy, too.
     EXPECT_TRUE(Eventually([&] { return sorted == 2; })) << sorted;
+    Other("add('INBOX', 'large')"); // The server sends only others at present.
+    EXPECT_TRUE(Eventually([&] { return sorted == 3; })) << sorted;
     Other("add('INBOX', 'g', 'lost', 'h')");
-    EXPECT_TRUE(Eventually([&] { return sorted == 4; })) << sorted;
-    Other("add('INBOX', 'i')"); // The server sends its summary and hangs up, and then refuses the other one.
     EXPECT_TRUE(Eventually([&] { return sorted == 5; })) << sorted;
+    Other("add('INBOX', 'i')"); // The server sends its summary and hangs up, and then refuses the other one.
+    EXPECT_TRUE(Eventually([&] { return sorted == 6; })) << sorted;
 
     Other("add('" + Name("Work") + "', 'c', 'd', 'damaged', 'e', 'f', 'torn1', 'torn2', 'torn3', 'torn4')");
     ASSERT_EQ(Synced(Work()), "c: d: damaged: e: f: torn1: torn2: torn3: torn4:");

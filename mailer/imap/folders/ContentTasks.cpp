@@ -239,8 +239,10 @@ Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const Me
     if (!isPutOff(fetched)) return fetched;
     if (records.size() == 1) {
         const Uid uid = records.front().imapUid;
-        if (!CanReadAnother(connection, uid)) return fetched;
+        // A limit says nothing about the message, even if the server sends another one meanwhile.
+        if (connection.WasThrottled() || !CanReadAnother(connection, uid)) return fetched;
         fetched = FetchBatch(connection, records);
+        if (connection.WasThrottled()) return fetched;
         // Some servers hang up when they are asked again.
         if (fetched || (!isPutOff(fetched) && !connection.GetClient().HasHungUp())) return fetched;
         while (!mirror_->Unreadable().Contains(uid))

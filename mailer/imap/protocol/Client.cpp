@@ -37,13 +37,16 @@ net::ConnectionOptions WithTls(const Client::Options& options) {
     return connection;
 }
 
+bool HasAnyOf(const Reply& reply, std::initializer_list<std::string_view> codes,
+              std::initializer_list<std::string_view> words) {
+    return std::ranges::any_of(codes, [&](auto code) { return reply.HasCode(code); }) ||
+           std::ranges::any_of(words,
+                               [&](auto word) { return FindNoCase(reply.text, word) != std::string::npos; });
+}
+
 // RFC 5530 has codes for this, but several large servers only use words.
 bool HasTemporaryReason(const Reply& reply) {
-    constexpr std::string_view kCodes[] = {"INUSE", "LIMIT", "SERVERBUG", "THROTTLED", "UNAVAILABLE"},
-                               kWords[] = {"throttled", "too many", "temporar", "rate limit"};
-    return std::ranges::any_of(kCodes, [&](auto code) { return reply.HasCode(code); }) ||
-           std::ranges::any_of(kWords,
-                               [&](auto word) { return FindNoCase(reply.text, word) != std::string::npos; });
+    return IsThrottled(reply) || HasAnyOf(reply, {"INUSE", "SERVERBUG", "UNAVAILABLE"}, {"temporar"});
 }
 
 // Servers also ask the user to try again with the right password.
@@ -53,6 +56,10 @@ bool IsLoginTemporarilyRefused(const Reply& reply) {
            (tryAgain != std::string::npos && FindNoCase(reply.text, "later", tryAgain) != std::string::npos);
 }
 
+}
+
+bool IsThrottled(const Reply& reply) {
+    return HasAnyOf(reply, {"LIMIT", "THROTTLED"}, {"throttled", "too many", "rate limit"});
 }
 
 bool IsTemporary(const Reply& reply) {

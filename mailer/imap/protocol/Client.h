@@ -93,7 +93,9 @@ private:
          isPasswordWrong_ = false;
 };
 
-// Returns whether a refused command may succeed later, as when a server limits how much is asked of it.
+// Returns whether a command was refused because the server limits how much is asked of it.
+bool IsThrottled(const Reply& reply);
+// Returns whether a refused command may succeed later, for this or another reason.
 bool IsTemporary(const Reply& reply);
 // Returns the error for a NO or BAD. Its kind is Busy if the refusal is temporary.
 Error Refusal(const Reply& reply);

@@ -31,6 +31,9 @@ public:
                  const SectionTarget& sections = {});
     // Sends UID STORE in the same way. `change` is the mode and the list: "+FLAGS (\Seen)".
     Status Store(std::vector<Uid> uids, std::string_view change, const MessageHandler& handler = {});
+    // Returns whether the last of these commands was refused because the server limits how much is asked of
+    // it.
+    bool WasThrottled() const { return wasThrottled_; }
     // Expunges these messages and no others. Returns false if a server without UIDPLUS has kept them because
     // others are marked as deleted, too.
     Result<bool> Expunge(std::vector<Uid> uids);
@@ -99,6 +102,7 @@ private:
     std::vector<Uid> expunged_;
     const MessageHandler* onMessage_ = nullptr;
     Status handled_; // The first error of `onMessage_`.
+    bool wasThrottled_ = false;
     bool isOutOfStep_ = false;
 };
 
