@@ -835,8 +835,11 @@ TEST_F(Backup, OnlyAnArchiveWithoutProofIsAskedAbout) {
                 change(child, isFolder || node.Is(Section::kFolders));
             return;
         }
-        std::string bytes = good;
-        bytes[node.offset + node.length / 2] ^= 1;
+        // Some bits of packed data can change without changing what it unpacks to.
+        std::string bytes;
+        std::size_t at = node.offset + node.length / 2;
+        do (bytes = good).at(at++) ^= 1;
+        while (openBytes(bytes).Read(node));
         old.prompts.asked.clear();
         EXPECT_TRUE(old.Restore({openBytes(bytes)}).error) << node.EntryName();
         const bool isMessages = isFolder && !node.Is(Section::kSyncList);
