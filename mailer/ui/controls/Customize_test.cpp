@@ -340,6 +340,13 @@ TEST_F(Customising, ADialogOfTheNavigatorsCommandReturnsToTheWindow) {
     hand.Click("Bt_search");
     QCoreApplication::sendEvent(&form, &back);
     EXPECT_EQ(input.selectedText(), "");
+
+    // It is also replaced after the user has chosen a command in the menu that it led to.
+    hand.Click("Bt_Navigate");
+    ASSERT_TRUE(QApplication::activePopupWidget());
+    QTest::keyClick(QApplication::activePopupWidget(), Qt::Key_Return);
+    QCoreApplication::sendEvent(&form, &back);
+    EXPECT_EQ(input.selectedText(), "do");
 }
 
 }

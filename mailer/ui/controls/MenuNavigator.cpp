@@ -125,6 +125,7 @@ void TSearchForm::BuildControls() {
     connect(search_, &QLineEdit::returnPressed, this,
             [this] { search_->isModified() || matches_.empty() ? Search() : Execute(); });
     connect(search_, &QLineEdit::textEdited, this, [this] {
+        hasOpenedMenu_ = false;
         if (fastSearch_->isChecked()) searchTimer_.start(kSearchDelay);
     });
     connect(asTree, &QCheckBox::toggled, this, [this](bool on) {
@@ -275,6 +276,7 @@ void TSearchForm::Execute() {
 void TSearchForm::Navigate() {
     const std::vector<Node> path = ChosenPath();
     if (path.empty() || !path.front().menu) return;
+    hasOpenedMenu_ = true;
     window_.raise();
     QWidget* menu = path.front().menu;
     if (const QWidget* control = path.front().control)
@@ -293,6 +295,8 @@ void TSearchForm::Navigate() {
 bool TSearchForm::event(QEvent* event) {
     if (event->type() == QEvent::WindowDeactivate && autoHide_->isChecked() && isVisible())
         hideTimer_.start(kHideDelay);
+    // The user has chosen a command in the menu that Navigate has opened, and its dialog appears.
+    if (event->type() == QEvent::WindowBlocked && hasOpenedMenu_) hasRun_ = true;
     if (event->type() == QEvent::WindowActivate) {
         hideTimer_.stop();
         search_->setFocus();

@@ -69,7 +69,8 @@ private:
     QTreeWidget* tree_;
     QPushButton *navigate_, *execute_;
     QTimer searchTimer_, hideTimer_;
-    bool hasRun_ = false; // a command since this window last got the focus
+    bool hasRun_ = false;        // a command since this window last got the focus
+    bool hasOpenedMenu_ = false; // since the text was edited
 };
 
 // Shows the window's navigator, which is created on first use.
