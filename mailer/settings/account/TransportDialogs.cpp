@@ -278,8 +278,8 @@ bool EditReceiveAuthentication(TDataContainer& account, const crypto::SecretBox&
     PageDialog dialog("TReceAuthForm", Lng(NamedText::AcctMailRetrievalPop3), account, secrets, owner);
     SettingsPage& page = dialog.AddPage("Default", kReceiveAuth);
     SetUpDevices(page, account.Get(ReceiveBioReaderName));
-    const TokenPanel& panel = AddTokenPanel(page, TokenLogin::Receiving(account, secrets),
-                                            [&] { return TokenLogin::Receiving(account, secrets).secret; });
+    TokenPanel& panel = AddTokenPanel(page, TokenLogin::Receiving(account, secrets),
+                                      [&] { return TokenLogin::Receiving(account, secrets).secret; });
     if (MailProtocol(account.Get(Protocol)) == MailProtocol::Imap) page.SetEnabled("rbIKEY", false);
     const auto followReader = [&page, &panel](bool usesReader) {
         for (const char* name : {"rbRegular", "rbAPOP", "rbMSN"}) {
