@@ -380,7 +380,7 @@ std::string TTemplateProcessor::GetOriginalHtml() {
     const TAttach* part = state.original && state.keepRichText ? FindHtmlPart(*state.original) : nullptr;
     // The viewer shows its text only. Around it, HTML could hide a stolen text that was decrypted with it.
     if (part && IntegrityOf(*part) != Integrity::Checked) return {};
-    Result<std::string> source = part ? ReadWholeHtml(*state.original, *part) : std::string();
+    Result<std::string> source = part ? ReadQuotableHtml(*state.original, *part) : std::string();
     if (!source) Fail(source.error());
     return std::move(source).ValueOr({});
 }

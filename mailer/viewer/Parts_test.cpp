@@ -2,6 +2,7 @@
 
 #include <QBuffer>
 #include <QListWidget>
+#include <QRegularExpression>
 #include <QTest>
 
 #include "store/config/Settings.h"
@@ -55,6 +56,67 @@ TEST(PartViewerTable, AHeaderThatNoTextCarriesGetsATab) {
     ASSERT_EQ(tabs.size(), 2u);
     EXPECT_EQ(tabs[1].caption, "Headers");
     EXPECT_THAT(PreparePart(tabs[1], options).text, HasSubstr("X: 1"));
+}
+
+// Returns what the viewer shows first.
+PreparedPart ShownFirst(const std::string& parts, const ViewOptions& options,
+                        const std::string& type = "multipart/mixed") {
+    const TMsgContentLoader loader(options.content);
+    const auto content = loader.LoadFromMessage(
+        ParseRFCMessage("Content-Type: " + type + "; boundary=b\r\n\r\n" + parts + "--b--\r\n"));
+    return PreparePart(ListTabs(*content, options).front(), options);
+}
+
+TEST(PartViewerTable, TheFirstTabShowsTheWholeText) {
+    const auto part = [](const std::string& type, const std::string& body) {
+        return "--b\r\nContent-Type: " + type + "\r\n\r\n" + body + "\r\n";
+    };
+    const std::string photo = part("image/png; name=a.png", "x"), plain = part("text/plain", "one"),
+                      html =
+                          part("text/html", "<html><head><style>i{}</style></head><body>two</body></html>");
+    const std::string versions =
+        "--b\r\nContent-Type: multipart/alternative; boundary=c\r\n\r\n--c\r\n\r\n"
+        "words\r\n--c\r\nContent-Type: text/html\r\n\r\n<b>two</b>\r\n--c--\r\n";
+    ViewOptions options, plainOptions;
+    plainOptions.content = ContentOptions::PlainText();
+    const struct {
+        std::string parts, expected;
+        const ViewOptions& options;
+    } cases[] = {
+        {plain + photo + part("text/plain", "two"), "^one\n+two", options},
+        {photo + html + photo + part("text/html", "three"), "<style>.*two.*three.*</body>", options},
+        {html + photo + part("text/plain", "> <three>"), "two.*&gt; &lt;three&gt;.*</body>", options},
+        {plain + html, "<style>.*<body>.*one.*two", options}, // A notice leaves the styles alone.
+        {plain + versions, "one.*<b>two</b>", options},
+        {plain + versions, "^one\n+words", plainOptions},
+        {plain + part("text/html", "<b>two</b>"), "^one\n+two", plainOptions},
+    };
+    for (const auto& c : cases) {
+        std::string text = ShownFirst(c.parts, c.options).text;
+        std::erase(text, '\r');
+        EXPECT_TRUE(QRegularExpression(c.expected.c_str(), QRegularExpression::DotMatchesEverythingOption)
+                        .match(text.c_str())
+                        .hasMatch())
+            << c.expected << "\n"
+            << text;
+    }
+}
+
+TEST(PartViewerTable, AnInvitationBeginsWithItsTimeAndPlace) {
+    const std::string calendar =
+        "--b\r\nContent-Type: text/calendar\r\n\r\nBEGIN:VCALENDAR\r\nBEGIN:VEVENT\r\nSUMMARY:Chess\r\n"
+        "LOCATION:Room 1\r\nDESCRIPTION:\\n___\\nBring boards\r\nEND:VEVENT\r\nEND:VCALENDAR\r\n";
+    for (const std::string type : {"plain", "html"})
+        for (const std::string text : {"Hello", "Bring boards"}) {
+            const std::string shown =
+                ShownFirst("--b\r\nContent-Type: text/" + type + "\r\n\r\n" + text + "\r\n" + calendar, {},
+                           "multipart/alternative")
+                    .text;
+            const std::size_t place = shown.find("Room 1");
+            EXPECT_LT(place, shown.rfind(text)) << shown;
+            // A description that the text repeats is shown once.
+            EXPECT_EQ(shown.find("Bring"), shown.rfind("Bring")) << shown;
+        }
 }
 
 TEST(MailPicture, RefusesHugePicturesAndOnesThatCanNameFiles) {

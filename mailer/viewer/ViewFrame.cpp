@@ -12,6 +12,7 @@
 
 #include "core/LocalTime.h"
 #include "editctl/profiles/ViewProfiles.h"
+#include "message/content/TextPieces.h"
 #include "message/rfc822/FileKind.h"
 #include "store/actions/MailActions.h"
 #include "store/folders/FetchRegistry.h"
@@ -281,9 +282,13 @@ void TMsgViewFrame::StartLoad(std::function<Result<Ref<TMsgContent>>()> load, st
         if (*loads != number) return Error(ErrorKind::Cancelled, {});
         Loaded loaded{*content, ListTabs(**content, options), options.integrity};
         // The first part that can be read is shown; if there is none, the last one with its problem.
-        for (std::size_t tab = 0; tab < loaded.tabs.size() && *loads == number; ++tab) {
-            loaded.current = tab;
-            loaded.part = PreparePart(loaded.tabs[tab], options);
+        const std::size_t count = loaded.tabs.size();
+        const std::size_t first =
+            std::ranges::find(loaded.tabs, FindWrappedMessage(**content), &PartTab::part) -
+            loaded.tabs.begin();
+        for (std::size_t i = 0; i < count && *loads == number; ++i) {
+            loaded.current = (first + i) % count;
+            loaded.part = PreparePart(loaded.tabs[loaded.current], options);
             if (!loaded.part.problem) break;
         }
         return loaded;
@@ -506,7 +511,9 @@ TMsgViewFrame::PlainView TMsgViewFrame::GetPlainView() const {
     const PartTab& tab = tabs_[current_];
     ViewOptions other = options_;
     other.usesPlainView = !other.usesPlainView;
-    return {tab.viewer->control == PartControl::Text, FindPartViewerClass(*tab.part, other) != tab.viewer};
+    const PartViewerClass* usual = FindPartViewerClass(*tab.part, options_);
+    return {tab.viewer->control == PartControl::Text,
+            tab.viewer == usual && FindPartViewerClass(*tab.part, other) != usual};
 }
 
 bool TMsgViewFrame::SelectPart(const TAttach& part) {

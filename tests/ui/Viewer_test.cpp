@@ -230,7 +230,7 @@ TEST(ReadingPosition, SurvivesARestart) {
 }
 
 TEST_F(Viewer, SteppingThroughThePartsComesRoundToTheFirst) {
-    Show(Mixed({"\r\none", "Content-Type: text/html\r\n\r\n<p>two"}));
+    Show(Mixed({"\r\none", "Content-Type: text/html; name=a.html\r\n\r\n<p>two"}));
     ASSERT_TRUE(Shows("one"));
     const TProperty& plainView = *frame_->ListCommands().FindProperty("ViewUsePlainView"_id);
     EXPECT_TRUE(plainView.GetBool() && plainView.IsEnabled());
@@ -239,6 +239,15 @@ TEST_F(Viewer, SteppingThroughThePartsComesRoundToTheFirst) {
     EXPECT_FALSE(plainView.GetBool() || plainView.IsEnabled()); // HTML has no such view.
     EXPECT_FALSE(frame_->NextPart(true));
     EXPECT_TRUE(Shows("one"));
+}
+
+TEST_F(Viewer, OpensTheMessageThatAListHasPutBeforeItsFooter) {
+    const std::string message = "Content-Type: message/rfc822\r\nContent-Disposition: ",
+                      text = "\r\n\r\nSubject: a\r\n\r\nNo school";
+    Show(Mixed({message + "inline" + text, "\r\nfooter"}));
+    EXPECT_TRUE(Shows("No school"));
+    Show(Mixed({message + "attachment" + text, "\r\nSee above"}));
+    EXPECT_TRUE(Shows("See above"));
 }
 
 TEST_F(Viewer, DropsOvertakenLoads) {

@@ -54,7 +54,7 @@ public:
     Writer(const PlainTextLook& look, PlainTextForm form) : html_(WriteViewerStyleSheet(look)), form_(form) {}
 
     std::string Write(std::string_view text) {
-        if (form_ != PlainTextForm::Body && form_ != PlainTextForm::Printout)
+        if (form_ == PlainTextForm::HeaderAndBody || form_ == PlainTextForm::Source)
             Enter(Block::Header, "<PRE class=\"RFCheader\">");
         const std::vector<std::string_view> lines = SplitLines(text);
         const auto last = std::find_if(lines.rbegin(), lines.rend(), IsSignatureLine);
@@ -82,6 +82,7 @@ private:
 
     // Ends the current block and starts another.
     void Enter(Block block, std::string_view markup) {
+        if (form_ == PlainTextForm::Lines && block != Block::None) return;
         constexpr std::string_view kEndTags[] = {"", "</PRE>", "</P>", "</QUOTES>", "</ADDRESS>"};
         html_.append(kEndTags[static_cast<int>(block_)]).append(markup);
         block_ = block;
@@ -118,7 +119,7 @@ private:
     }
 
     void WriteBodyLine(std::string_view line) {
-        const std::string_view prefix = GetQuotePrefix(line);
+        const std::string_view prefix = form_ == PlainTextForm::Lines ? "" : GetQuotePrefix(line);
         if (prefix.empty())
             EnterParagraph();
         else if (block_ != Block::Quote || prefix != prefix_)

@@ -38,6 +38,7 @@ enum class PlainTextForm {
     HeaderAndBody, // The lines up to the first empty one are a message header.
     Source,        // The whole text is shown like a header.
     Printout,      // Like Body, and lines of alternating "-" and "=" become rules.
+    Lines,         // Only lines and links, to be put into another document, whose rules could hide blocks.
 };
 
 // Returns true for a line of at least ten alternating "-" and "=".

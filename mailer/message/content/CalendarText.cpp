@@ -75,9 +75,18 @@ std::vector<std::string> UnfoldedLines(std::string_view calendar) {
     return lines;
 }
 
+// The links and line breaks of the two differ, so the first words decide.
+bool Repeats(std::string_view text, std::string_view description) {
+    constexpr std::size_t kCompared = 20;
+    const auto isInWord = [](char c) { return IsAsciiLetter(c) || IsDigit(c) || (c & 0x80); };
+    description.remove_prefix(std::ranges::find_if(description, isInWord) - description.begin());
+    const std::string_view line = description.substr(0, description.find_first_of("\r\n"));
+    return text.find(Trim(line.substr(0, kCompared))) != text.npos;
 }
 
-std::string DescribeCalendar(std::string_view calendar) {
+}
+
+std::string DescribeCalendar(std::string_view calendar, std::string_view shownText) {
     std::string title, times, place, answers, description;
     bool isCancelled = false, isAnswer = false;
     std::vector<std::string> open; // The components around the present line.
@@ -109,7 +118,7 @@ std::string DescribeCalendar(std::string_view calendar) {
     std::string text = title + "\r\n\r\n";
     if (isCancelled) text += GetLng(NamedText::CalendarCancelled) + "\r\n";
     text += times + place + answers;
-    if (!Trim(description).empty()) text += "\r\n" + description + "\r\n";
+    if (!Trim(description).empty() && !Repeats(shownText, description)) text += "\r\n" + description + "\r\n";
     return text + "\r\n" + GetLng(NamedText::CalendarAttached) + "\r\n";
 }
 

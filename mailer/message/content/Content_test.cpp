@@ -331,6 +331,16 @@ TEST(Content, ATextThatWasCutAroundAFileIsReadWhole) {
     }
 }
 
+TEST(Content, AQuotationInHtmlHasAllPieces) {
+    const auto content = TMsgContentLoader().LoadFromMessage(Message(
+        "Content-Type: multipart/mixed; boundary=m\n\n--m\nContent-Type: text/html\n\none\n--m\n\n<two\n"
+        "--m--\n"));
+    const TAttach& first = *content->Parts()[0];
+    EXPECT_THAT(*ReadQuotableHtml(*content, first), AllOf(HasSubstr("one"), HasSubstr("&lt;two")));
+    // "Edit as new" attaches the other.
+    EXPECT_THAT(*ReadWholeHtml(*content, first), Not(HasSubstr("two")));
+}
+
 TEST(Content, DecodingAddsNoAddresses) {
     const std::string raw = "a@b (=?utf-8?q?=29=2Cc=40d=28?=)";
     const auto content = TMsgContentLoader().LoadFromMessage(Message("Reply-To: " + raw + "\n\n"));

@@ -1,10 +1,12 @@
 #include "message/content/TextPieces.h"
 
+#include <algorithm>
 #include <map>
 #include <set>
 #include <utility>
 
 #include "core/Ascii.h"
+#include "html/parser/Entities.h"
 #include "html/text/HtmlFragments.h"
 
 namespace mailer {
@@ -34,9 +36,25 @@ private:
     std::map<Place, Place> chosen_; // by the multipart/alternative
 };
 
+Result<std::string> ReadPieces(const TMsgContent& content, const TAttach& first, bool areAllWanted) {
+    Result<std::string> page = first.ReadText();
+    for (const TAttach* piece : FindLaterTexts(content, &first, areAllWanted)) {
+        // HTML around a decrypted text could hide it.
+        if (!page || piece->security != first.security) continue;
+        if (!areAllWanted && !(piece->isBodyText && piece->IsHtml())) continue;
+        Result<std::string> more = piece->ReadText();
+        if (!more) return more.error();
+        if (!piece->IsHtml()) *more = ReplaceAll(html::EscapeMarkup(*more), "\n", "<br>\n");
+        if (FindNoCase(*page, "<body") == page->npos) page->insert(0, "<body>");
+        page->append("<body><div>").append(html::ExtractBody(*more)).append("</div></body>");
+    }
+    return page;
 }
 
-std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen) {
+}
+
+std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen,
+                                           bool prefersHtml) {
     VersionChooser versions;
     if (chosen) versions.Take(*chosen);
     std::vector<const TAttach*> texts;
@@ -49,10 +67,26 @@ std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAt
         }
         const bool isPiece = part->isBodyText || (part->part && part->part.FileName().empty() &&
                                                   part->part.ContentDisposition().Value() != "attachment");
-        if (isPiece && (part->IsHtml() || part->contentType == "text/plain") && versions.Take(*part))
-            texts.push_back(part.get());
+        if (isPiece && (part->IsHtml() || part->contentType == "text/plain")) texts.push_back(part.get());
     }
+    // The first version that is offered for a text is taken.
+    std::vector<const TAttach*> offered = texts;
+    if (prefersHtml) std::ranges::stable_partition(offered, &TAttach::IsHtml);
+    std::set<const TAttach*> taken;
+    for (const TAttach* text : offered)
+        if (versions.Take(*text)) taken.insert(text);
+    std::erase_if(texts, [&](const TAttach* text) { return !taken.contains(text); });
     return texts;
+}
+
+Ref<TAttach> FindWrappedMessage(const TMsgContent& content) {
+    const std::vector<Ref<TAttach>>& parts = content.Parts();
+    const auto wrapped = std::ranges::find_if(parts, [&](const Ref<TAttach>& part) {
+        const TAttach& text = *parts.front();
+        return part->IsMessage() && part->isInline && text.isBodyText && text.part &&
+               part->message.Size() == text.message.Size() && part->part.Index() < text.part.Index();
+    });
+    return wrapped == parts.end() ? nullptr : *wrapped;
 }
 
 Result<std::string> ReadWholeText(const TMsgContent& content) {
@@ -67,16 +101,11 @@ Result<std::string> ReadWholeText(const TMsgContent& content) {
 }
 
 Result<std::string> ReadWholeHtml(const TMsgContent& content, const TAttach& first) {
-    Result<std::string> page = first.ReadText();
-    for (const TAttach* piece : FindLaterTexts(content, &first)) {
-        // HTML around a decrypted text could hide it.
-        if (!page || !piece->isBodyText || !piece->IsHtml() || piece->security != first.security) continue;
-        const Result<std::string> more = piece->ReadText();
-        if (!more) return more.error();
-        if (FindNoCase(*page, "<body") == page->npos) page->insert(0, "<body>");
-        page->append("<body><div>").append(html::ExtractBody(*more)).append("</div></body>");
-    }
-    return page;
+    return ReadPieces(content, first, false);
+}
+
+Result<std::string> ReadQuotableHtml(const TMsgContent& content, const TAttach& first) {
+    return ReadPieces(content, first, true);
 }
 
 }

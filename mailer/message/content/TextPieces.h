@@ -12,11 +12,17 @@ namespace mailer {
 
 // Returns the pieces after the first text, each in one version. `chosen` replaces the first text if it is
 // set.
-std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen = nullptr);
+std::vector<const TAttach*> FindLaterTexts(const TMsgContent& content, const TAttach* chosen = nullptr,
+                                           bool prefersHtml = false);
+
+// Returns the message that a mailing list has put before its footer, or null.
+Ref<TAttach> FindWrappedMessage(const TMsgContent& content);
 
 // These return the text, or the source of an HTML part, with the later pieces. They leave out those that are
 // attachments, too.
 Result<std::string> ReadWholeText(const TMsgContent& content);
 Result<std::string> ReadWholeHtml(const TMsgContent& content, const TAttach& first);
+// Returns the source of an HTML part with all later pieces, for a quotation.
+Result<std::string> ReadQuotableHtml(const TMsgContent& content, const TAttach& first);
 
 }

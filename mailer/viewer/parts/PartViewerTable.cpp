@@ -5,8 +5,11 @@
 
 #include "core/Ascii.h"
 #include "core/Texts.h"
+#include "html/text/HtmlFragments.h"
 #include "html/text/HtmlToText.h"
+#include "message/content/CalendarText.h"
 #include "message/content/Secrecy.h"
+#include "message/content/TextPieces.h"
 #include "viewer/parts/TextNames.h"
 #include "viewer/pictures/SmileySets.h"
 #include "viewer/text/Enriched.h"
@@ -139,12 +142,80 @@ Status ReadHtmlAsText(PreparedPart& prepared, const ViewOptions& options) {
     return read;
 }
 
+// Returns a plain text as a part of a page. The rules and colours of a document must not hide it.
+std::string WriteBlock(std::string_view text, bool isOwnPage) {
+    const std::string page =
+        html::PlainTextToHtml(text, {}, isOwnPage ? html::PlainTextForm::Body : html::PlainTextForm::Lines);
+    return std::string(isOwnPage ? "<div>"
+                                 : "<div style=\"all:initial!important; display:block!important; "
+                                   "visibility:visible!important; color:black!important; "
+                                   "background-color:white!important\">")
+        .append(html::ExtractBody(page))
+        .append("</div>");
+}
+
+Status ReadTextAsBlock(PreparedPart& prepared, const ViewOptions& options) {
+    const Status read = ReadText(prepared, options);
+    prepared.text = WriteBlock(prepared.text, false);
+    return read;
+}
+
+void AddToBody(std::string& page, std::string_view block, bool atEnd) {
+    const std::string_view body = html::ExtractBody(page);
+    page.insert(body.data() - page.data() + (atEnd ? body.size() : 0), block);
+}
+
+bool PrefersHtml(BodyView view) { return view == BodyView::Html || view == BodyView::HtmlAndText; }
+
+bool MayStayHtml(const TAttach& part, const ViewOptions& options) {
+    return part.IsHtml() && PrefersHtml(options.content.onlyHtml) &&
+           IntegrityOf(part, options) == Integrity::Checked;
+}
+
+void AppendText(PreparedPart& prepared, const TAttach& piece, PartControl control,
+                const ViewOptions& options) {
+    Result<std::string> text = piece.ReadText();
+    if (!text) return; // Its own tab tells why.
+    // On a dark page of our own, black letters would vanish.
+    const bool staysHtml = control != PartControl::Text && !prepared.isOwnPage && MayStayHtml(piece, options);
+    if (piece.IsHtml() && !staysHtml) *text = html::HtmlToPlainText(*text);
+    if (control == PartControl::Text) {
+        prepared.text.append(prepared.text.ends_with('\n') ? "" : "\n").append(*text);
+    } else if (!staysHtml) {
+        if (text->size() <= kMaxRichText)
+            AddToBody(prepared.text, WriteBlock(*text, prepared.isOwnPage), true);
+    } else if (FindNoCase(prepared.text, "<body") == std::string::npos) {
+        // The document that follows a notice keeps its styles.
+        AddToBody(*text, prepared.text, false);
+        prepared.text = std::move(*text);
+    } else {
+        AddToBody(prepared.text, "<div>" + std::string(html::ExtractBody(*text)) + "</div>", true);
+    }
+}
+
+// The text of an invitation often tells neither its time nor its place.
+void PrependCalendar(PreparedPart& prepared, const TAttach& calendar, PartControl control,
+                     std::size_t headerSize) {
+    const Result<std::string> source = calendar.ReadText();
+    if (!source) return;
+    const bool isText = control == PartControl::Text;
+    const std::string text =
+        DescribeCalendar(*source, isText ? prepared.text : html::HtmlToPlainText(prepared.text));
+    if (isText)
+        prepared.text.insert(headerSize, text + "\r\n");
+    else
+        AddToBody(prepared.text, WriteBlock(text, prepared.isOwnPage) + "<hr>", false);
+}
+
 Status RefuseAltered(PreparedPart&, const ViewOptions&) {
     return Error(ErrorKind::Damaged, GetLng(NamedText::ViewerIntegrityFailed));
 }
 
 // Altered ciphertext can turn into markup that carries the decrypted text away in a link.
 constexpr PartViewerClass kUncheckedHtml{"UncheckedHtml", nullptr, PartControl::Text, ReadHtmlAsText};
+// A plain text that HTML follows, such as the warning that a server has put before a message.
+constexpr PartViewerClass kNotice{"TextAndHtml", nullptr, PartControl::Html, ReadTextAsBlock, true};
+constexpr PartViewerClass kBrowserNotice{"TextAndHtml", nullptr, PartControl::Browser, ReadTextAsBlock, true};
 constexpr PartViewerClass kAltered{"Altered", nullptr, PartControl::Picture, RefuseAltered};
 
 using Part = const TAttach&;
@@ -206,6 +277,27 @@ bool IsOnServer(const TMsgContent& content, const TAttach& part) {
     return content.record.Is(MessageFlag::SomeParts) && part.part.Headers().Has("X-IMAP-Size");
 }
 
+PartTab TabOf(const TMsgContent& content, const Ref<TAttach>& part, const ViewOptions& options) {
+    const std::string& name = part->GetDescription();
+    PartTab tab{name.empty() ? GetLng(NamedText::ViewerPartTab) : name, part,
+                FindPartViewerClass(*part, options)};
+    if (!tab.viewer || !part->isBodyText || part != content.Parts().front()) return tab;
+    // Foreign text beside one that was signed or decrypted could pass for a part of it.
+    const auto belongs = [&](const TAttach& other) {
+        return other.body && other.security == part->security && !IsOnServer(content, other);
+    };
+    for (const Ref<TAttach>& other : content.Parts())
+        if (!tab.calendar && other->contentType == "text/calendar" && other->isAlternative &&
+            other->part.Index() != part->part.Index() && belongs(*other))
+            tab.calendar = other->Clone();
+    for (const TAttach* piece : FindLaterTexts(content, part.get(), PrefersHtml(options.content.both)))
+        if (tab.laterTexts.size() < kMaxTabs && belongs(*piece)) tab.laterTexts.push_back(piece->Clone());
+    if (IsPlain(*part) && part->GetSize().bytes <= kMaxRichText &&
+        std::ranges::any_of(tab.laterTexts, [&](const auto& piece) { return MayStayHtml(*piece, options); }))
+        tab.viewer = options.usesBrowser ? &kBrowserNotice : &kNotice;
+    return tab;
+}
+
 std::vector<PartTab> ListTabs(const TMsgContent& content, const ViewOptions& options) {
     std::string header =
         options.showsHeaderBlock ? content.GetHeaderLines(TMsgContent::HeaderLines::All) : "";
@@ -213,11 +305,10 @@ std::vector<PartTab> ListTabs(const TMsgContent& content, const ViewOptions& opt
     for (const Ref<TAttach>& part : content.Parts()) {
         if (tabs.size() == kMaxTabs) break;
         if (!part->body || (!part->isBodyText && IsOnServer(content, *part))) continue;
-        const PartViewerClass* viewer = FindPartViewerClass(*part, options);
-        if (!viewer) continue;
-        const std::string& name = part->GetDescription();
-        tabs.push_back({name.empty() ? GetLng(NamedText::ViewerPartTab) : name, part, viewer});
-        if (viewer->showsHeaderBlock && part->isBodyText) tabs.back().rawHeader = std::exchange(header, {});
+        PartTab tab = TabOf(content, part, options);
+        if (!tab.viewer) continue;
+        if (tab.viewer->showsHeaderBlock && part->isBodyText) tab.rawHeader = std::exchange(header, {});
+        tabs.push_back(std::move(tab));
     }
     if (!header.empty()) {
         const Ref<TAttach> part = MakeRef<TAttach>(BodyOfBytes(std::move(header)), Origin::Received);
@@ -240,8 +331,14 @@ PreparedPart PreparePart(const PartTab& tab, const ViewOptions& options) {
             (charset && charset->IsAsciiCompatible() ? *charset : DefaultCharset()).Decode(tab.rawHeader) +
             "\r\n";
     }
-    if (const Status status = tab.viewer->prepare(prepared, options); !status)
+    const std::size_t headerSize = prepared.text.size();
+    const PartControl control = tab.viewer->control;
+    if (const Status status = tab.viewer->prepare(prepared, options); !status) {
         prepared.problem = status.error();
+    } else if (control <= PartControl::Browser) {
+        for (const Ref<TAttach>& piece : tab.laterTexts) AppendText(prepared, *piece, control, options);
+        if (tab.calendar) PrependCalendar(prepared, *tab.calendar, control, headerSize);
+    }
     return prepared;
 }
 

@@ -56,11 +56,17 @@ struct PartTab {
     std::string caption;
     Ref<TAttach> part;
     const PartViewerClass* viewer = nullptr;
-    std::string rawHeader = {}; // shown above the text unless it is empty
+    std::string rawHeader = {};                // shown above the text unless it is empty
+    Ref<TAttach> calendar = {};                // described above the text unless it is null
+    std::vector<Ref<TAttach>> laterTexts = {}; // shown below it
 };
 
 // Further parts are offered as attachments only.
 inline constexpr std::size_t kMaxTabs = 100;
+
+// Returns the tab of a part, without its header. Its viewer is null if none can show it. The first text
+// brings the later pieces that some programs have cut from it.
+PartTab TabOf(const TMsgContent& content, const Ref<TAttach>& part, const ViewOptions& options);
 
 std::vector<PartTab> ListTabs(const TMsgContent& content, const ViewOptions& options);
 // Reads the tab's part. A failure is returned in PreparedPart::problem.

@@ -8,6 +8,7 @@
 #include "core/Texts.h"
 #include "core/Unicode.h"
 #include "html/parser/Entities.h"
+#include "message/content/TextPieces.h"
 #include "message/text/Wrapping.h"
 #include "templates/MessagePages.h"
 #include "viewer/print/TextNames.h"
@@ -77,12 +78,13 @@ public:
         const std::vector<Ref<TAttach>>& parts = result_.content->Parts();
         if (parts.empty()) return Finish(WriteTextAsHtml(""));
         const Ref<TAttach> part =
-            partNumber >= 1 && partNumber <= parts.size() ? parts[partNumber - 1] : DefaultPart(parts);
+            partNumber >= 1 && partNumber <= parts.size() ? parts[partNumber - 1] : DefaultPart();
         if (MatchFileMasks(part->fileName, "*.html,*.htm,*.shtm")) part->contentType = "text/html";
 
-        const PartViewerClass* viewer = FindPartViewerClass(*part, options_);
+        const PartTab tab = TabOf(*result_.content, part, options_);
+        const PartViewerClass* viewer = tab.viewer;
         if (!viewer) return Finish(WriteRawPart(*part));
-        PreparedPart prepared = PreparePart({{}, part, viewer}, options_);
+        PreparedPart prepared = PreparePart(tab, options_);
         if (prepared.problem) return *prepared.problem;
         result_.profile = prepared.profile;
         if (viewer->control == PartControl::Message) {
@@ -96,13 +98,16 @@ public:
         if (viewer->control != PartControl::Text) return Finish(WriteHtmlPart(prepared.text));
         // A text that is interrupted by attachments goes on in later parts, which the template joins.
         const bool isWholeText = part == parts.front() && part->isBodyText && !part->IsHtml() &&
-                                 job_.hasHeaderBlock && part->security.empty();
+                                 job_.hasHeaderBlock && part->security.empty() && !tab.calendar;
         return Finish(WriteTextAsHtml(isWholeText ? std::nullopt : std::optional(std::move(prepared.text))));
     }
 
 private:
-    // Returns the first part that the viewer can show, or else the first one.
-    Ref<TAttach> DefaultPart(const std::vector<Ref<TAttach>>& parts) const {
+    // Returns the part that the viewer shows first, or else the first one.
+    Ref<TAttach> DefaultPart() const {
+        if (Ref<TAttach> wrapped = FindWrappedMessage(*result_.content); wrapped && options_.mayNest)
+            return wrapped;
+        const std::vector<Ref<TAttach>>& parts = result_.content->Parts();
         const auto shown = std::ranges::find_if(
             parts, [this](const Ref<TAttach>& part) { return FindPartViewerClass(*part, options_); });
         return shown == parts.end() ? parts.front() : *shown;
