@@ -122,7 +122,7 @@ void MessagePreview::LoadIfFetched() {
     if (!folder) return;
     const auto isFetched = [folder, number = wanted_.number] {
         const auto record = folder->OpenBase()->GetRecord(number);
-        return record && !record->Is(MessageFlag::NoBody);
+        return record && !record->Is(MessageFlag::NoBody | MessageFlag::HeaderOnly);
     };
     RunInBackground(
         services_.executor, this, isFetched, [this, message = wanted_](const Result<bool>& fetched) {

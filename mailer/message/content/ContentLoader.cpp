@@ -472,7 +472,7 @@ Result<Ref<TMsgContent>> TMsgContentLoader::LoadFromFolder(FolderHandle& folder,
     // Without a way to fetch single parts later, the whole message is needed.
     if (help_.remote && record->Is(MessageFlag::NoBody | MessageFlag::HeaderOnly)) {
         if (auto fetched = help_.remote->FetchText(folder, number);
-            !fetched && record->Is(MessageFlag::NoBody))
+            !fetched && (record->Is(MessageFlag::NoBody) || folder.IsServerFolder()))
             return fetched.error();
     } else if (!help_.remote && !record->Complete()) {
         folder.FetchBodies({{number}});
