@@ -187,6 +187,14 @@ void PrepareReply(Draft& draft, const TMsgContent& original, ReplyTo whom) {
         to = templates::GetAuthor(original); // Another address could be that of the list.
     else
         to = templates::GetReplyRecipients(original, *draft.account);
+    // A reply to one's own message goes to its recipients.
+    std::set<std::string, LessAddress> own = OwnAddresses(draft);
+    if (original.isOurs) own.insert(ExtractAddress(AddressesOf(original, "From")));
+    if (std::string recipients = AddressesOf(original, "To");
+        whom == ReplyTo::Usual && !to.empty() && !TRFCAddressList(recipients).empty() &&
+        std::ranges::all_of(TRFCAddressList(to),
+                            [&](const TRFCAddressItem& each) { return own.contains(each.GetAddress()); }))
+        to = std::move(recipients);
     draft.Set("To", std::move(to), true);
     if (whom == ReplyTo::All) AddressToAll(draft, original);
 }
