@@ -124,6 +124,7 @@ templates::TEditorTemplate::Applied EditorTemplates::Expand(std::string_view tex
                                    ? std::make_unique<templates::TTemplateRichTextExtenderHtmlRtf>(true)
                                    : nullptr);
     templates::TEditorTemplate::Applied applied = processor_.Apply(text, isFirst);
+    applied.keepsWebPictures = setup_.keepsWebPictures;
     TakeOriginalParts();
     return applied;
 }

@@ -46,6 +46,7 @@ public:
         bool isOriginalAttached = false;
         bool quotesHeaders = false;
         bool omitsOriginalText = false;
+        bool keepsWebPictures = false; // see TEditorTemplate::Applied
     };
     // Applies the template and gives the focus to what the user will probably write first.
     void ApplyTemplate(Setup setup);

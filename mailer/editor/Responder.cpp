@@ -392,6 +392,8 @@ TMsgEditor* Responder::FillEditor(TUser& account, MessageId message, const Ref<T
     if (const auto* attachments = services_.interfaces.Find<viewer::AttachmentActions>();
         attachments && attachments->HoldsDecryptedMail(message.folder))
         draft.quotesSecret = draft.options.encrypt = true;
+    // Decrypted text could leave in the address of a picture.
+    setup.keepsWebPictures = isForward && !draft.quotesSecret;
     if (isReply || isForward) {
         TURLMsgID link = MakeMessageLink(*original, services_.store);
         link.action = isReply ? "reply" : "forward";

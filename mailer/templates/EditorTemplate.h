@@ -107,7 +107,8 @@ public:
         // Pictures may come only from the links that the template itself spells out, and from the original.
         std::set<std::string> ownLinks = {};
         Ref<TMsgContent> original = {};
-        std::string title = {}; // for an HTML document
+        bool keepsWebPictures = false; // The original's text, unless quoted, keeps their addresses.
+        std::string title = {};        // for an HTML document
     };
     // Expands a template and changes the editor's header, attachments and options as it asks. When `isFirst`
     // is false, cookies come out as they did before, header fields that the user has edited are kept, and

@@ -1404,6 +1404,23 @@ TEST_F(MessageEditor, AReplyKeepsLightTextReadableAndLosesNoLetterToTheCharset) 
                                HasSubstr("text/html; charset=\"koi8-r\""), HasSubstr("stars &lambda;")));
 }
 
+TEST_F(MessageEditor, AForwardedNewsletterKeepsItsPicturesButNoneThatNobodySees) {
+    const MessageId letter = Receive(
+        "From: bob@x.org\r\nSubject: s\r\nContent-Type: text/html\r\n\r\n"
+        "<a href='https://x.test/b'><img src='https://x.test/a.png' width=300 style='width:100%'></a>"
+        "<img src='https://x.test/p.gif' width=1 height=1>text");
+    const auto textOf = [](TMsgEditor& editor) { return editor.Body().GetContent().parts.back().text; };
+    const auto keepsIt = testing::AllOf(
+        HasSubstr("<a href=\"https://x.test/b\"><img src=\"https://x.test/a.png\" width=300></a>"),
+        Not(HasSubstr("p.gif")));
+    TMsgEditor& forward = Respond(Response::ForwardAsText, {letter});
+    Type(forward, "bob@mail.test");
+    EXPECT_THAT(textOf(forward), keepsIt);
+    Run(forward, "Draft"_id);
+    WaitForClose();
+    EXPECT_THAT(textOf(Respond(Response::Edit, {OnlyOutgoing().id})), keepsIt);
+}
+
 TEST_F(MessageEditor, AForwardedPictureIsSentOnceAndSurvivesADraftAndPlainText) {
     TMsgEditor& forward = Respond(Response::ForwardAsText, {Receive(HtmlLetter())});
     forward.ChangeEditorType(EditorKind::HtmlAndPlain);

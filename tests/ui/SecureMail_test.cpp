@@ -13,6 +13,7 @@
 #include "editor/AttachmentPane.h"
 #include "editor/EditorFeature.h"
 #include "editor/EditorStoring.h"
+#include "editor/EditorTemplates.h"
 #include "filters/run/SortingOffices.h"
 #include "message/content/Secrecy.h"
 #include "net/jobs/ConnectionCentre.h"
@@ -573,6 +574,19 @@ TEST_F(SecureMailWindows, ARecipientCanReadWhatIsForwardedOfEncryptedMail) {
     ASSERT_TRUE(Soon([&] { return !warning.empty(); }));
     EXPECT_THAT(warning, HasSubstr("unable to read"));
     EXPECT_THAT(*Editor()->GetDraft().attachments.at(0).part->ReadText(), Not(HasSubstr("secret")));
+}
+
+TEST_F(SecureMailWindows, AForwardOfDecryptedMailNamesNoPictureOnTheWeb) {
+    ExchangeKeys();
+    const std::string html =
+        "Content-Type: text/html\r\n\r\n<b>bold</b><img src='https://x.test/a.png' width=30 height=30>\r\n";
+    TMsgEditor& editor = Respond(MessageEditors::Response::ForwardAsText,
+                                 Show(peers.PgpEncrypted(peers.Run("peer -ae -r ann@mail.test", html))));
+    editor.ChangeEditorType(editor::EditorKind::HtmlOnly);
+    editor.ChangeDraft([](editor::Draft& draft) { draft.quotesSecret = draft.options.encrypt = false; });
+    editor.Templates().ApplyAgain();
+    EXPECT_THAT(editor.Body().GetContent().parts.back().text,
+                AllOf(HasSubstr("<b>bold"), Not(HasSubstr("x.test"))));
 }
 
 TEST_F(SecureMailWindows, RedirectingEncryptedMailAsksFirst) {

@@ -104,6 +104,8 @@ QTextImageFormat ImageFormat(const QString& name, QSize size) {
     return format;
 }
 
+bool IsUnseen(html::Length length) { return length.unit == html::Unit::Px && length.value <= 1; }
+
 int NumberAfter(const QTextList& list) { return html::ListNumberOf(list, list.item(list.count() - 1)) + 1; }
 
 bool IsLight(const QColor& color) { return qGray(color.rgb()) > 200; }
@@ -569,12 +571,16 @@ private:
         if (name.isEmpty()) return;
         const html::TBoxStyleInfo& style = *image.element->boxStyle;
         const QSize natural = document_.FindPicture(name)->size;
+        // It would only tell its author who reads the message.
+        if (natural.isEmpty() && !options_.isOwn && (IsUnseen(style.width) || IsUnseen(style.height))) return;
         // The size of a picture that is not here is unknown, and must not be made up for the recipient.
         QTextImageFormat format =
             natural.isEmpty() ? ImageFormat(name, {}) : ImageFormat(name, ShownSize(style, natural));
         if (natural.isEmpty()) {
-            format.setProperty(QTextFormat::ImageWidth,
-                               style.width.unit == html::Unit::Px ? style.width.value : QVariant());
+            // Where the style refers to the column, the attribute still tells the width.
+            const auto written = ParseInteger<int>(Trim(image.element->node->FindAttr("width").value_or("")));
+            const double width = style.width.unit == html::Unit::Px ? style.width.value : written.value_or(0);
+            format.setProperty(QTextFormat::ImageWidth, width > 0 ? width : QVariant());
             format.setProperty(QTextFormat::ImageHeight,
                                style.height.unit == html::Unit::Px ? style.height.value : QVariant());
         }
@@ -606,11 +612,12 @@ private:
         if (!isContentId && ownLinks_.contains(TextOf(source).simplified()))
             return named.IsRemote() ? named
                                     : PictureOfFile(templates::HtmlLinkToFileName(source)).value_or(named);
-        if (sources.keepsRemote && named.IsRemote()) return named;
+        const bool keeps = sources.keepsRemote && named.IsRemote();
+        if (keeps && options_.isOwn) return named;
         const TAttach* part = sources.message && (isContentId || !sources.onlyByContentId)
                                   ? sources.message->FindByCID(source)
                                   : nullptr;
-        return part ? PictureOfPart(*part) : std::nullopt;
+        return part ? PictureOfPart(*part) : keeps ? std::optional(named) : std::nullopt;
     }
 
     QTextCursor& cursor_;

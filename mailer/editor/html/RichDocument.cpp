@@ -25,10 +25,15 @@ constexpr QSize kLargestShown(2048, 2048);
 constexpr qint64 kPixelBudget = 64'000'000;
 constexpr char16_t kFrameStart = 0xFDD0, kFrameEnd = 0xFDD1, kLastNoncharacter = 0xFDEF;
 
-QPixmap MakePlaceholder(QSize size) {
+QPixmap MakePlaceholder(const Picture* picture) {
     constexpr int kGlyph = 24;
-    QPixmap pixmap(size.scaled(256, 256, Qt::KeepAspectRatio).boundedTo(size).expandedTo({kGlyph, kGlyph}));
+    const bool isRemote = picture && picture->IsRemote(); // The recipient will see it.
+    const QSize size = picture ? picture->size : QSize();
+    QPixmap pixmap(
+        isRemote ? QSize(2 * kGlyph, kGlyph)
+                 : size.scaled(256, 256, Qt::KeepAspectRatio).boundedTo(size).expandedTo({kGlyph, kGlyph}));
     pixmap.fill(QColor(0xE8, 0xE8, 0xE8));
+    if (isRemote) return pixmap;
     QPainter painter(&pixmap);
     Glyph("image_missing").paint(&painter, QRect(0, 0, kGlyph, kGlyph));
     return pixmap;
@@ -145,8 +150,7 @@ QVariant RichDocument::loadResource(int type, const QUrl& name) {
     const Picture* picture = FindPicture(name.toString());
     const QImage image = picture && decodedPixels_ < kPixelBudget ? picture->Decode(kLargestShown) : QImage();
     decodedPixels_ += qint64(image.width()) * image.height();
-    const QVariant pixmap =
-        image.isNull() ? MakePlaceholder(picture ? picture->size : QSize()) : QPixmap::fromImage(image);
+    const QVariant pixmap = image.isNull() ? MakePlaceholder(picture) : QPixmap::fromImage(image);
     addResource(type, name, pixmap);
     return pixmap;
 }

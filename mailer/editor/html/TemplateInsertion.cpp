@@ -80,7 +80,9 @@ std::optional<int> InsertTemplate(QTextCursor& cursor, const Applied& applied, c
         place.deleteChar();
         const templates::TEditorTemplate::RichPart& part = applied.richParts[number];
         InsertHtml(place, part.styles + part.html,
-                   {.pictures = {.message = applied.original.get()}, .isQuote = part.isQuote});
+                   {.pictures = {.message = applied.original.get(),
+                                 .keepsRemote = applied.keepsWebPictures && !part.isQuote},
+                    .isQuote = part.isQuote});
     }
     const QTextCursor caret = TakeMark(document, kCaretMark);
     return caret.isNull() ? std::nullopt : std::optional(caret.position());
