@@ -2054,6 +2054,19 @@ TEST_F(MessageEditor, AttachesAFileDroppedOnTheText) {
     EXPECT_THAT(editor.GetDraft().attachments, SizeIs(2));
 }
 
+TEST_F(MessageEditor, ALargePictureFitsThePageAndIsSentWhole) {
+    TMsgEditor& editor = Compose({.templateText = ""});
+    editor.ChangeEditorType(EditorKind::HtmlOnly);
+    QImage image(1600, 1000, QImage::Format_RGB32);
+    image.fill(Qt::red);
+    const std::string bytes = PictureOfImage(image)->bytes.toStdString();
+    ASSERT_TRUE(editor.Body().InsertPictureData(bytes));
+    const TEditContent content = editor.Body().GetContent();
+    EXPECT_THAT(content.parts.back().text, HasSubstr("width=800 height=500"));
+    ASSERT_THAT(content.related, SizeIs(1));
+    EXPECT_EQ(ReadAll(**content.related[0]->Open()).ValueOr({}), bytes);
+}
+
 TEST_F(MessageEditor, APastedPictureIsAttachedUnlessItComesWithText) {
     TMsgEditor& editor = Compose();
     editor.Focus({});

@@ -693,7 +693,7 @@ void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion&
 }
 
 void InsertPicture(QTextCursor& cursor, Picture picture) {
-    const QSize size = picture.size;
+    const QSize size = FittingSize(picture);
     cursor.insertImage(
         ImageFormat(static_cast<RichDocument*>(cursor.document())->AddPicture(std::move(picture)), size));
 }

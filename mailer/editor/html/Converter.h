@@ -37,7 +37,7 @@ struct HtmlInsertion {
 // read by the program's own engine, never by Qt. The cursor ends after it.
 void InsertHtml(QTextCursor& cursor, std::string_view html, const HtmlInsertion& options);
 
-// Inserts a picture of a RichDocument at its natural size.
+// Inserts a picture of a RichDocument at its fitting size.
 void InsertPicture(QTextCursor& cursor, Picture picture);
 
 }

@@ -54,7 +54,8 @@ public:
         std::string& address = addresses_[{&original, shown.isEmpty() ? original.size.width() : shown.width(),
                                            shown.isEmpty() ? original.size.height() : shown.height()}];
         if (!address.empty()) return address;
-        const Picture picture = Resized(original, shown);
+        // The recipient may want to print a photo, so only the user makes a file smaller.
+        const Picture picture = shown == FittingSize(original) ? original : Resized(original, shown);
         const Ref<TAttach> part =
             MakeRef<TAttach>(BodyOfBytes(picture.bytes.toStdString()), Origin::ChosenFile);
         part->fileName = picture.fileName.empty() ? "int_" + std::to_string(++unnamed_) + ExtensionOf(picture)

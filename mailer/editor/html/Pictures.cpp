@@ -86,6 +86,14 @@ Picture Resized(const Picture& picture, QSize size) {
         .value_or(picture);
 }
 
+QSize FittingSize(const Picture& picture) {
+    constexpr int kLargestWidth = 800;
+    const QSize size = picture.size;
+    return size.width() <= kLargestWidth
+               ? size
+               : size.scaled(kLargestWidth, size.height(), Qt::KeepAspectRatio).expandedTo({1, 1});
+}
+
 std::string ExtensionOf(const Picture& picture) {
     return picture.contentType == "image/jpeg"
                ? ".jpg"

@@ -41,6 +41,9 @@ std::optional<Picture> PictureOfImage(const QImage& image);
 // Returns the picture encoded again at another size, or unchanged if that is not possible.
 Picture Resized(const Picture& picture, QSize size);
 
+// Returns the size at which a picture is first shown. A photo is many times as wide as the reader's window.
+QSize FittingSize(const Picture& picture);
+
 // Returns the extension for the picture's type, such as ".jpg".
 std::string ExtensionOf(const Picture& picture);
 
