@@ -247,7 +247,13 @@ bool FolderFeature::MayManage(NameId) const { return MayManageFolders(); }
 
 // Of a standard folder, the command says that it cannot be deleted.
 bool FolderFeature::CanDelete(NameId id) const { return MayManage(id) && Folder(); }
-bool FolderFeature::HasMessages(NameId) const { return Folder() && Folder()->GetCounts().total > 0; }
+bool FolderFeature::HasMessages(NameId) const {
+    const TMailFolder* folder = Folder();
+    if (!folder || folder->GetCounts().total > 0) return folder != nullptr;
+    // What was deleted in a server's Trash may still be there.
+    const TMailFolder* trash = folder->IsImap() ? folder->Tree().Trash() : nullptr;
+    return trash && folder->IsSelfOrBelow(*trash);
+}
 bool FolderFeature::HasMessageBase(NameId) const { return Folder() && Folder()->HasMessageBase(); }
 bool FolderFeature::CanMove(NameId command) const { return frame_->CanMoveSelected(DirectionOf(command)); }
 

@@ -169,7 +169,9 @@ void FolderWork::Empty(TMailFolder& folder) {
                             : IsInTrash(folder)                                  ? NamedText::AskEmptyTrash
                                                                                  : NamedText::AskEmptyFolder;
     const std::uint32_t number = folder.Number();
-    const QString count = Lng(NamedText::FolderHoldsCount, MessageCountText(folder.GetCounts().total));
+    // What is marked as deleted in a server's Trash is not counted.
+    const std::int32_t total = folder.GetCounts().total;
+    const QString count = total > 0 ? Lng(NamedText::FolderHoldsCount, MessageCountText(total)) : QString();
     // What a virtual folder lists is deleted as its own folders have it, which may differ.
     const std::string where =
         folder.IsVirtual() || IsInTrash(folder) ? std::string() : ' ' + DescribeDeletion(folder, false);
@@ -184,8 +186,8 @@ void FolderWork::Empty(TMailFolder& folder) {
     std::optional<Actions> actions;
     if (folder.IsVirtual()) actions = create(folder);
     const Answer answer =
-        services_.prompts.Ask({.text = FormatText(question, OnOneLine(folder.GetDisplayName())) + "\n\n" +
-                                       count.toStdString() + where,
+        services_.prompts.Ask({.text = FormatText(question, OnOneLine(folder.GetDisplayName())) +
+                                       (total > 0 ? "\n\n" : "") + count.toStdString() + where,
                                .buttons = Buttons::OkCancel,
                                .icon = PromptIcon::Warning,
                                .preset = Answer::Cancel});
