@@ -1,5 +1,8 @@
 #include "net/Connection.h"
 
+#include <linux/sockios.h>
+#include <sys/ioctl.h>
+
 #include <algorithm>
 #include <cstring>
 #include <functional>
@@ -343,6 +346,10 @@ Status Connection::Flush() { return impl_->Flush(); }
 
 Result<Connection::Waited> Connection::WaitForInput(milliseconds limit) { return impl_->WaitForInput(limit); }
 
+bool Connection::HasUnsent() const {
+    int bytes = 0;
+    return ::ioctl(impl_->socket.Get(), SIOCOUTQNSD, &bytes) == 0 && bytes > 0;
+}
 void Connection::SetSilence(milliseconds silence) { impl_->options.silence = silence; }
 milliseconds Connection::Silence() const { return impl_->options.silence; }
 

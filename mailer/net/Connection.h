@@ -133,6 +133,8 @@ public:
     // Changes the time-out, for steps that may take longer.
     void SetSilence(std::chrono::milliseconds silence);
     std::chrono::milliseconds Silence() const;
+    // After the connection has ended: whether something that was written has never left this computer.
+    bool HasUnsent() const;
 
     // Returns the local end's host name, or its address in brackets.
     std::string LocalName();

@@ -513,7 +513,8 @@ Status TSmtpSession::SendText(const SmtpMessage& message, const Group& group) {
     for (SmtpReport::Recipient* recipient : group) {
         if (taken && taken->Positive())
             recipient->state = SmtpReport::State::Delivered;
-        else if (!taken && taken.error().kind != ErrorKind::Busy) // a clear no is no doubt
+        else if (!taken && taken.error().kind != ErrorKind::Busy && // a clear no is no doubt
+                 !(taken.error().kind == ErrorKind::Closed && connection_.HasUnsent()))
             recipient->state = SmtpReport::State::Unknown;
     }
     if (!taken) return Fail(taken.error());
