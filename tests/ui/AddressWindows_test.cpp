@@ -24,6 +24,7 @@
 #include "addrbook/ui/contacts/MassMailer.h"
 #include "addrbook/ui/history/HistoryScanner.h"
 #include "editor/MsgEditor.h"
+#include "store/config/InputHistory.h"
 #include "store/folders/MailStore.h"
 #include "support/CheckCommands.h"
 #include "support/Modal.h"
@@ -66,6 +67,20 @@ TEST_F(AddressWindows, TheWindowCarriesOutAllItsCommands) {
     const TPropertyCollection& commands = window.Commands();
     EXPECT_THAT(CheckCommands(commands.Manager(), commands.Id(), commands.HandledCommands()),
                 ::testing::IsEmpty());
+}
+
+TEST_F(AddressWindows, ANewAddressBecomesTheLatestRecipientInPlaceOfTheOldOne) {
+    const Ref<TUser> account = *services_.store.AddAccount("Ann");
+    const auto history = services_.store.History(*account);
+    for (const char* sent : {"Bob Cox <bob@old.test>, carl@x.org", "dora@x.org"})
+        history->AddEntry("TO History", sent);
+    const ContactPtr bob = *book_->AddItem(TAddressItem("Bob Cox", "bob@old.test"));
+    TAddressEditor editor(context_, nullptr);
+    editor.LoadEntry(*bob, book_);
+    editor.show();
+    WindowHand(editor).Type("eMail", "bob@new.test");
+    Press(editor, "bOK");
+    EXPECT_EQ(history->GetHistory("TO History").front(), "Bob Cox <bob@new.test>");
 }
 
 TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {

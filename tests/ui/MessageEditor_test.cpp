@@ -2203,6 +2203,16 @@ TEST_F(MessageEditor, TabTakesTheOnlyPersonWhoFits) {
     }
 }
 
+TEST_F(MessageEditor, EnterPrefersThePersonWhoseNameBeginsWithWhatIsTyped) {
+    services->settings.Set<"Autocomplete Enabled">(false);
+    for (const char* known : {"Anna <anna@x.org>", "Hanna <hanna@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
+    TMsgEditor& editor = Compose({});
+    Type(editor, "anna");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Anna <anna@x.org>, ");
+}
+
 TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {
     TMsgEditor& editor = Compose({});
     editor.Focus("To");

@@ -60,6 +60,12 @@ bool HasWordFrom(std::string_view text, std::string_view searched) {
     return false;
 }
 
+// Returns whether the address or a word of the name begins with this folded text.
+bool BeginsWith(const QString& person, std::string_view typed) {
+    const NameAndAddress parts = ExtractAddrInfo(person.toStdString());
+    return FoldForSearch(parts.address).starts_with(typed) || HasWordFrom(FoldForSearch(parts.name), typed);
+}
+
 // Adds the new addresses. An address with and without a name is one person: the entry with the name stays.
 // Returns true if that replaced an entry.
 bool AddSuggestions(QStringList& suggestions, const QStringList& found) {
@@ -196,6 +202,8 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
         for (const QString& text : GetKnownAddresses())
             if (FoldForSearch(text.toStdString()).find(searched) != std::string::npos && !isTyped(text))
                 known.append(text);
+    // Enter takes the first one: "anna" means Anna, not Hanna.
+    std::ranges::stable_partition(known, [&](const QString& each) { return BeginsWith(each, searched); });
     AddSuggestions(suggestions_, known);
     owner_.Grid().ShowSuggestions(suggestions_);
 
@@ -313,9 +321,8 @@ bool TWAGAddrListHandler::EnterTakesFirstSuggestion() const {
 
 bool TWAGAddrListHandler::TabTakesOnlySuggestion() const {
     if (isSearching_ || suggestions_.size() != 1 || !EnterTakesFirstSuggestion()) return false;
-    const NameAndAddress person = ExtractAddrInfo(suggestions_.front().toStdString());
-    const std::string typed = FoldForSearch(TokenOf(*owner_.Grid().Editor()).token.toStdString());
-    return FoldForSearch(person.address).starts_with(typed) || HasWordFrom(FoldForSearch(person.name), typed);
+    return BeginsWith(suggestions_.front(),
+                      FoldForSearch(TokenOf(*owner_.Grid().Editor()).token.toStdString()));
 }
 
 QString TWAGAddrListHandler::ExpandNicknames(const QString& text) const {
