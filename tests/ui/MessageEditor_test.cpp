@@ -2232,6 +2232,19 @@ TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {
     }
 }
 
+TEST_F(MessageEditor, ACommaTakesTheOnlyPersonWhoseNameBeginsSo) {
+    services->settings.Set<"Autocomplete Enabled">(false);
+    services->settings.Set<"Address Suggestion Source">(0);
+    services->store.History(*account)->AddEntry("TO History", "Bob Lee <bl@x.org>");
+    for (const auto& [typed, to] : {std::pair("bob,", "Bob Lee <bl@x.org>, "),
+                                    {"bl;", "Bob Lee <bl@x.org>, "},
+                                    {"Lee, Ann", "Lee, Ann"}}) {
+        TMsgEditor& editor = Compose({});
+        Type(editor, typed);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to);
+    }
+}
+
 TEST_F(MessageEditor, SuggestionsThatArriveLateDoNotAppearInTheNextField) {
     services->settings.Set<"Autocomplete Enabled">(false);
     ASSERT_TRUE(

@@ -310,6 +310,14 @@ bool TWAGAddrListHandler::AcceptCompletion(TXTRichTextEditor& edit) {
     return true;
 }
 
+// "Lee, Ann" must not become a message to Bob Lee.
+bool TWAGAddrListHandler::SeparatorTakesOnlySuggestion() const {
+    if (!TabTakesOnlySuggestion()) return false;
+    const NameAndAddress person = ExtractAddrInfo(suggestions_.front().toStdString());
+    const std::string typed = FoldForSearch(TokenOf(*owner_.Grid().Editor()).token.toStdString());
+    return FoldForSearch(person.name).starts_with(typed) || FoldForSearch(person.address).starts_with(typed);
+}
+
 // A part of a name is no address that mail could be sent to, but a nickname is complete.
 bool TWAGAddrListHandler::EnterTakesFirstSuggestion() const {
     const TXTRichTextEditor* edit = owner_.Grid().Editor();

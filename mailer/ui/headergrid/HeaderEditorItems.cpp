@@ -238,6 +238,17 @@ bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
             if (!item && openedByTyping_ && HandlerOf(CurrentRow()).TabTakesOnlySuggestion()) move(1);
             CloseDropDown(openedByTyping_);
             return false;
+        case Qt::Key_Comma:
+        case Qt::Key_Semicolon: {
+            const TXTHeaderEditorHandler& handler = HandlerOf(CurrentRow());
+            // In a subject, it is text.
+            if (!openedByTyping_ || IsCommand(key) ||
+                !(item ? handler.EnterTakesFirstSuggestion() : handler.SeparatorTakesOnlySuggestion()))
+                return false;
+            if (!item) move(1);
+            CloseDropDown(true);
+            return true;
+        }
         case Qt::Key_Space:
         case Qt::Key_Delete: {
             if (!item) return false;

@@ -55,6 +55,8 @@ public:
     virtual bool EnterTakesFirstSuggestion() const { return false; }
     // Returns whether Tab does so, too. It must not choose one that the user has not seen.
     virtual bool TabTakesOnlySuggestion() const { return false; }
+    // Returns whether a comma or a semicolon does so, too.
+    virtual bool SeparatorTakesOnlySuggestion() const { return false; }
 
     virtual bool HasAdvancedSearch() const { return false; }
     virtual void AdvancedSearch(bool /*backwards*/) {}
