@@ -10,6 +10,7 @@
 #include "net/ui/LoginDialog.h"
 #include "net/ui/TextNames.h"
 #include "net/ui/TlsTrustForm.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/dialogs/MessageBoxes.h"
 #include "ui/dialogs/SecretQuestion.h"
 #include "ui/dialogs/Unanswered.h"
@@ -59,6 +60,11 @@ std::optional<LoginAnswer> ServerQuestions::AskLogin(const LoginQuestion& questi
         QPointer<LoginDialog> dialog = new LoginDialog(
             QString::fromStdString(task), QString::fromStdString(reason), known, storage, ActiveOwner());
         CancelIfUnanswered(*dialog);
+        // The user may be typing in another program.
+        if (!QApplication::activeWindow()) {
+            dialog->winId(); // Creates the window that is still hidden.
+            TypingGuard::KeepKeysFrom(*dialog->windowHandle());
+        }
         const bool accepted = dialog->exec() == QDialog::Accepted;
         if (!dialog) return std::nullopt; // its window went
         dialog->deleteLater();

@@ -75,6 +75,8 @@ void MonitorFeature::ShowForUser() {
     isRequested_ = true;
     services_.mainQueue.Post([this] {
         isRequested_ = false;
+        // Some Wayland desktops would give it the focus.
+        if (GetMode() == kAutomatic && !WindowsMayChoosePlace()) return;
         if (GetMode() != kNever && HasTasks()) ShowBeside();
     });
 }

@@ -20,6 +20,7 @@
 #include "organizer/ui/events/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/base/OutsideText.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/dialogs/MessageBoxes.h"
 
@@ -133,6 +134,8 @@ void TEventReminder::Signal() {
             mail->Sounds().Play(SystemSound::Alarm);
     }
     if (event.Get(E::UseSpeaker)) QApplication::beep();
+    // The user may be typing in another program, and some desktops give the focus to each new window.
+    if (!isActiveWindow()) TypingGuard::KeepKeysFrom(*windowHandle());
     if (!event.Get(E::Activate)) return;
     isBehindDialog_ = QGuiApplication::modalWindow() != nullptr;
     raise();
