@@ -1,6 +1,8 @@
 #include "editor/ReadingConfirmations.h"
 
+#include <QGuiApplication>
 #include <QScopeGuard>
+#include <QWindow>
 
 #include "core/DataFiles.h"
 #include "core/OneLine.h"
@@ -9,6 +11,7 @@
 #include "editor/TextNames.h"
 #include "message/maker/AutomaticMail.h"
 #include "store/actions/MailActions.h"
+#include "ui/controls/TypingGuard.h"
 #include "ui/dialogs/Confirm.h"
 
 namespace mailer::editor {
@@ -62,7 +65,14 @@ std::shared_ptr<templates::TMsgAutoMaker> ReadingConfirmations::Prepare(const Re
     const std::string question =
         FormatText(NamedText::MlMessageConfirmation, WholeOnOneLine(request->recipients.ToText()),
                    OnOneLine(content.GetHeaderText("Subject")));
-    if (isAsked && !AskToConfirm(message.owner, question, Buttons::OkCancel, Answer::Cancel)) return nullptr;
+    if (isAsked) {
+        // The key that led to the next message brings up the question. Those after it are meant for the list.
+        const auto keepKeys = [] {
+            if (QWindow* box = QGuiApplication::modalWindow()) TypingGuard::KeepKeysFrom(*box);
+        };
+        QMetaObject::invokeMethod(qApp, keepKeys, Qt::QueuedConnection);
+        if (!AskToConfirm(message.owner, question, Buttons::OkCancel, Answer::Cancel)) return nullptr;
+    }
     const GuessedAccount guessed = lookup_.AccountOf(message.id);
     OriginalLookup::ChosenAccounts chosen;
     const Ref<TUser> account = isAsked           ? lookup_.ResolveAccount(guessed, message.id, chosen)

@@ -3149,6 +3149,20 @@ TEST_F(MessageEditor, AsksBeforeConfirmingTheReadingToAThirdParty) {
     EXPECT_THAT(OnlyOutgoing().raw, HasSubstr("disposition-notification"));
 }
 
+TEST_F(MessageEditor, KeysThatAreMeantForTheListConfirmNoReading) {
+    const MessageId letter = Receive(
+        "From: b@x.org\r\nReturn-Path: <b@x.org>\r\nDisposition-Notification-To: spy@y.org\r\n\r\n.\r\n");
+    std::optional<bool> isUnanswered;
+    WhenOpen([&](QWidget& box) {
+        for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Space}) QTest::keyClick(box.windowHandle(), key);
+        isUnanswered = box.isVisible();
+        box.close();
+    });
+    editors->ConfirmReading(letter, nullptr);
+    ASSERT_TRUE(Soon([&] { return isUnanswered.has_value(); }));
+    EXPECT_TRUE(*isUnanswered);
+}
+
 // A rule for read mail moves it while the question is still open.
 TEST_F(MessageEditor, ConfirmsTheReadingOfAMovedMessageOnlyOnce) {
     const MessageId letter = Receive(
