@@ -2088,6 +2088,20 @@ TEST_F(MessageEditor, APastedPictureIsAttachedUnlessItComesWithText) {
     EXPECT_EQ(QImage::fromData(QByteArray::fromStdString(bytes)).size(), image.size());
 }
 
+TEST_F(MessageEditor, ChoosingAFontSizeWithTheArrowKeysKeepsTheSelectedText) {
+    services->settings.Set<"Editor/Format">(int(EditorKind::HtmlAndPlain));
+    TMsgEditor& editor = Compose();
+    editor.Focus({});
+    Type(editor, "mine");
+    Run(editor, "SelectAll"_id);
+    editor.findChild<QComboBox*>("FontSizeBox")->setFocus();
+    for (const Qt::Key key : {Qt::Key_Down, Qt::Key_Return}) {
+        const QWidget* list = QApplication::activePopupWidget();
+        QTest::keyClick(list ? list->windowHandle() : editor.windowHandle(), key);
+    }
+    EXPECT_THAT(editor.Body().GetText().toStdString(), HasSubstr("mine"));
+}
+
 TEST_F(MessageEditor, TextDroppedFromAnotherProgramIsNotDeletedThere) {
     TMsgEditor& editor = Compose();
     QWidget* target = editor.childAt(editor.rect().center());

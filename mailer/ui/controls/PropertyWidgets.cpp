@@ -2,6 +2,7 @@
 
 #include <QComboBox>
 #include <QFontComboBox>
+#include <QKeyEvent>
 #include <QLineEdit>
 #include <QMenu>
 #include <QSignalBlocker>
@@ -40,6 +41,23 @@ protected:
 
     Widget* widget_;
     QWidgetAction* action_;
+};
+
+// Arrow keys open a closed list. Qt would choose the next entry at once, and a choice may give the keys back
+// to a text, where Enter would replace what is selected.
+class ListOpener final : public QObject {
+public:
+    explicit ListOpener(QComboBox& box) : QObject(&box) { box.installEventFilter(this); }
+
+protected:
+    bool eventFilter(QObject* watched, QEvent* event) override {
+        if (event->type() != QEvent::KeyPress) return false;
+        const int key = static_cast<const QKeyEvent*>(event)->key();
+        if (key != Qt::Key_Up && key != Qt::Key_Down && key != Qt::Key_PageUp && key != Qt::Key_PageDown)
+            return false;
+        static_cast<QComboBox*>(watched)->showPopup();
+        return true;
+    }
 };
 
 class NumberItem final : public WidgetItem<QSpinBox> {
@@ -87,6 +105,7 @@ public:
         widget_->setEditable(true);
         widget_->setInsertPolicy(QComboBox::NoInsert);
         widget_->setMaxVisibleItems(9);
+        new ListOpener(*widget_);
         connect(widget_, &QComboBox::activated, this, [this](int index) {
             Do([&](TProperty& p) { p.SetInt(widget_->itemData(index).toLongLong()); });
         });
@@ -126,6 +145,7 @@ class FontNameItem final : public WidgetItem<QFontComboBox> {
 public:
     FontNameItem(QWidget* bar, TProperty& property, const BoundItem& item) : WidgetItem(bar, property, item) {
         widget_->setMaxVisibleItems(14);
+        new ListOpener(*widget_);
         // currentFontChanged is emitted for every letter that is typed.
         const auto take = [this] {
             const int listed = widget_->findText(widget_->currentText(), Qt::MatchFixedString);
@@ -156,6 +176,7 @@ public:
         widget_->setEditable(true);
         widget_->setInsertPolicy(QComboBox::NoInsert);
         for (const int size : kFontSizes) widget_->addItem(QString::number(size));
+        new ListOpener(*widget_);
         const auto take = [this] {
             Do([this](TProperty& p) { p.SetText(widget_->currentText().toStdString(), FontPart::Size); });
         };
