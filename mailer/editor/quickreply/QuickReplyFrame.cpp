@@ -311,7 +311,9 @@ void TFrQreply::Reply(bool sends) {
     if (!replies->QuickReplyTo(original_.id, driver_->GetText().toStdString(), recipient.toStdString(), sends,
                                original_.content.get()))
         return;
-    driver_->GetControl().clearFocus();
+    if (QWidget* focused = focusWidget()) focused->clearFocus();
+    // The user goes on to the next message.
+    if (auto* list = window()->findChild<QWidget*>("XMLV"); list && list->isVisible()) list->setFocus();
     SetActive(false);
 }
 
