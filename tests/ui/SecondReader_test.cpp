@@ -328,6 +328,7 @@ TEST_P(SecondReader, NothingHappensToAMessageUnlessSomeoneWantsIt) {
     RunOnPhone("add('INBOX', 'last')");
     GetMail();
     ASSERT_TRUE(Soon([&] { return Listed().contains(subject); }));
+    FocusList(*main_); // Nothing is read while no window is active, such as after a reply here.
     for (const auto& entry : main_->Model().Holder()->GetEntries())
         if (SubjectOf(IdOf(entry->Key())) == subject) main_->SelectMessage(IdOf(entry->Key()));
     std::string shown;

@@ -17,6 +17,7 @@
 #include "message/rfc822/HeaderFields.h"
 #include "message/text/Url.h"
 #include "msglist/list/MessageLists.h"
+#include "msglist/list/Reading.h"
 #include "msglist/list/SaveMessages.h"
 #include "msglist/list/SendingQuestions.h"
 #include "msglist/list/TextNames.h"
@@ -469,6 +470,7 @@ void MessageCommands::SetValues(const Messages& messages, const MessageValues& v
     RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
         return services_.actions.SetValues(folder, numbers, values);
     });
+    if (values.clearFlags & MessageFlag::Read) frame_.GetReading().KeepUnread(messages);
 }
 
 void MessageCommands::SetSelected(const MessageValues& values) {

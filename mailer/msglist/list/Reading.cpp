@@ -1,5 +1,6 @@
 #include "msglist/list/Reading.h"
 
+#include <QApplication>
 #include <QPointer>
 
 #include "core/Log.h"
@@ -17,7 +18,7 @@ namespace mailer::msglist {
 Reading::Reading(TMessageListFrame& frame) : frame_(frame) {
     readTimer_.setSingleShot(true);
     readTimer_.callOnTimeout([this] {
-        isUnseen_ = frame_.window()->isMinimized();
+        isUnseen_ = frame_.window()->isMinimized() || !QApplication::activeWindow();
         isProvisional_ = !isUnseen_ && frame_.Model().IsFocusProvisional();
         if (!isUnseen_ && !isProvisional_) MarkShownRead();
     });
@@ -40,7 +41,21 @@ void Reading::FollowViewer() {
 }
 
 void Reading::WindowActivated() {
-    if (std::exchange(isUnseen_, false)) MarkShownRead();
+    if (std::exchange(isUnseen_, false)) readTimer_.start();
+}
+
+void Reading::KeepUnread(std::span<const MessageId> messages) {
+    if (std::ranges::count(messages, shown_) == 0) return;
+    readTimer_.stop();
+    isUnseen_ = isProvisional_ = false;
+    markedRead_ = {};
+    if (TMailFolder* keeper = KeeperOf(shown_)) keeper->Set(FolderProperty::KeptUnread, shown_.number + 1);
+}
+
+TMailFolder* Reading::KeeperOf(MessageId message) const {
+    TMailFolder* bound = frame_.GetSelection().Folder();
+    return bound && !bound->IsVirtual() ? frame_.GetServices().store.FindFolderByNumber(message.folder)
+                                        : bound;
 }
 
 void Reading::MessageShown(MessageId id) {
@@ -48,16 +63,19 @@ void Reading::MessageShown(MessageId id) {
     TMailFolder* folder = frame_.GetServices().store.FindFolderByNumber(id.folder);
     if (!message || !folder || id != frame_.CurrentMessage() || std::exchange(shown_, id) == id) return;
     history_.AddViewed(*message);
-    if (TMailFolder* bound = frame_.GetSelection().Folder()) {
-        TMailFolder& keeper = bound->IsVirtual() ? *bound : *folder;
-        keeper.Set(FolderProperty::FocusedNumber, id.number + 1);
-        keeper.Set(FolderProperty::FocusedMessageId, std::string(message->Get(MessageField::MessageId)));
+    bool isKeptUnread = false; // It has come back by itself.
+    if (TMailFolder* keeper = KeeperOf(id)) {
+        isKeptUnread =
+            frame_.Role() == ListRole::MainWindow && keeper->Get(FolderProperty::KeptUnread) == id.number + 1;
+        if (!isKeptUnread) keeper->Set(FolderProperty::KeptUnread, 0);
+        keeper->Set(FolderProperty::FocusedNumber, id.number + 1);
+        keeper->Set(FolderProperty::FocusedMessageId, std::string(message->Get(MessageField::MessageId)));
     }
 
     readTimer_.stop();
     isUnseen_ = isProvisional_ = false;
     const TUser& account = folder->Account();
-    if (!message->record.Unread()) return;
+    if (!message->record.Unread() || isKeptUnread) return;
     if (account.Get(AccountProperty::MarkReadOnOpen)) {
         if (frame_.Role() == ListRole::ListWindow) readTimer_.start(0);
     } else if (account.Get(AccountProperty::MarkReadAfterDelay)) {

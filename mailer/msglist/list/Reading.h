@@ -14,6 +14,9 @@ public:
     void FollowViewer();
     // Call this when the user comes to the window.
     void WindowActivated();
+    // The user has marked these as unread. If the one on display is among them, it is not read again before
+    // the user has been to another one.
+    void KeepUnread(std::span<const MessageId> messages);
     // Confirms and filters the message that this frame has marked as read, if there is one.
     void MessageWasRead();
 
@@ -25,6 +28,8 @@ public:
 private:
     void MessageShown(MessageId id);
     void MarkShownRead();
+    // Returns the folder that remembers this message as the last viewed one.
+    TMailFolder* KeeperOf(MessageId message) const;
     bool Page(bool backwards) const;
 
     TMessageListFrame& frame_;
