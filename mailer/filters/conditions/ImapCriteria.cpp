@@ -72,4 +72,17 @@ std::string ImapDateArg(std::chrono::sys_days day, char padding) {
     return '"' + FormatImapDate(day, padding) + '"';
 }
 
+std::string WithTypedApostrophes(std::string_view criteria) {
+    constexpr std::string_view kEndOfSize = "}\r\n"; // Only a literal has line ends.
+    std::string typed;
+    for (std::size_t end; (end = criteria.find(kEndOfSize)) != criteria.npos;) {
+        const std::size_t start = criteria.rfind('{', end), from = end + kEndOfSize.size();
+        const auto size = ParseInteger<std::size_t>(criteria.substr(start + 1, end - start - 1)).value_or(0);
+        typed.append(criteria.substr(0, start));
+        typed += ImapStringArg(ReplaceAll(std::string(criteria.substr(from, size)), kApostrophe, "'"));
+        criteria.remove_prefix(std::min(from + size, criteria.size()));
+    }
+    return typed.append(criteria);
+}
+
 }

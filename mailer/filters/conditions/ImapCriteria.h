@@ -66,4 +66,9 @@ std::string ImapValueArg(std::string_view text);
 // Returns "dd-Mon-yyyy" with its quotes. `padding` is put before a day of one digit.
 std::string ImapDateArg(std::chrono::sys_days day, char padding);
 
+// What programs write for the apostrophe of the keyboard.
+inline constexpr std::string_view kApostrophe = "\u2019";
+// Returns the criteria with typed apostrophes only, for servers that refuse all but ASCII.
+std::string WithTypedApostrophes(std::string_view criteria);
+
 }

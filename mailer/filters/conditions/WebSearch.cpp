@@ -269,7 +269,10 @@ ImapCriteria TAdvSearchParam::GetImapSearch(TMsgSource* known) const {
                                               : field_ == Recipients
                                                   ? std::vector<std::string>{"TO", "CC", "BCC"}
                                                   : std::vector<std::string>{"BODY", "TEXT"};
-        const SearchTerm term = TermOfText(keys, text_, ImapStringArg);
+        SearchTerm term = TermOfText(keys, text_, ImapStringArg);
+        // Phones and word processors write typographic apostrophes. In what is listed, they are found here.
+        if (searchesText && ignoreCase_ && text_.find('\'') != text_.npos)
+            term = term.Or(TermOfText(keys, ReplaceAll(text_, "'", kApostrophe), ImapStringArg));
         ImapCriteria criteria = (mode_ == Contains ? term : term.Not()).GetCriteria();
         criteria.exact &= isExact;
         return criteria;

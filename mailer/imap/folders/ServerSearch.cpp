@@ -45,7 +45,11 @@ Result<SearchPlan> PrepareFolderSearch(ImapAccount& account, const Mirror& mirro
     if (!criteria.text.empty()) {
         const auto found = std::make_shared<std::vector<MessageNumber>>();
         const auto search = [mirror, found, text = criteria.text](TImapThread& connection) -> Status {
-            const auto uids = connection.Search(text);
+            auto uids = connection.Search(text);
+            // Exchange takes only ASCII. Without this, it would have to send every text.
+            if (!uids && uids.error().kind == ErrorKind::Refused && text.find('\'') != text.npos &&
+                text.find(filters::kApostrophe) != text.npos)
+                uids = connection.Search(filters::WithTypedApostrophes(text));
             if (!uids) return uids.error();
             *found = mirror->NumbersOf(*uids);
             return {};
