@@ -83,8 +83,10 @@ TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
     for (const std::string_view line : ConditionLines(params.searchText)) {
         const unsigned part = static_cast<unsigned>(line[0] - '0'),
                        comparison = static_cast<unsigned>(line[1] - '0');
-        const unsigned fields =
-            part < 8 ? 1u << part : SearchField::All & ~(SearchField::AttachmentNames | SearchField::Tags);
+        // A file mask cannot express a pattern.
+        const unsigned notTested =
+            comparison >= 2 ? SearchField::AttachmentNames | SearchField::Tags : SearchField::Tags;
+        const unsigned fields = part < 8 ? 1u << part : SearchField::All & ~notTested;
         std::string text(line.substr(kLinePrefix));
         const std::string fileMask = comparison >= 2 ? text : "*" + text + "*";
         bool isPattern = comparison >= 2;

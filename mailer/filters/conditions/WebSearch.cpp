@@ -208,8 +208,10 @@ std::span<const TextKind> TAdvSearchParam::Kinds() const {
     using Kind = TextKind;
     static constexpr Kind kOfField[] = {Kind::Body,   Kind::Senders, Kind::Recipients,      Kind::Subject,
                                         Kind::Header, Kind::Memo,    Kind::AttachmentNames, Kind::Tags};
-    static constexpr Kind kAll[] = {Kind::Senders, Kind::Recipients, Kind::Subject, Kind::Header,
-                                    Kind::Memo,    Kind::Comments,   Kind::Body,    Kind::Entire};
+    // The source names the attachments, too, but often in an encoded form.
+    static constexpr Kind kAll[] = {Kind::Senders,  Kind::Recipients, Kind::Subject,
+                                    Kind::Header,   Kind::Memo,       Kind::AttachmentNames,
+                                    Kind::Comments, Kind::Body,       Kind::Entire};
     return field_ >= Body && field_ <= Tags ? std::span<const Kind>(&kOfField[field_], 1) : kAll;
 }
 
