@@ -135,7 +135,7 @@ private:
                                                    : MessageFlag::NoBody | MessageFlag::HeaderOnly);
         };
         const auto accept = [&](const MessageRecord& record) {
-            return isOwn(record.number) && query_.TestAttributes(record);
+            return isOwn(record.number) && query_.TestAttributes(record, folder->IsServerFolder());
         };
         const StoppableReads stoppable(stop);
         int tested = 0;

@@ -144,14 +144,18 @@ MessageQuery::MessageQuery(const TFindMsgParams& params)
     }
 }
 
-bool MessageQuery::TestAttributes(const MessageRecord& record) const {
+bool MessageQuery::TestAttributes(const MessageRecord& record, bool isOnServer) const {
     const TFindMsgParams& p = params_;
     const std::int64_t size = record.size;
+    const auto isInTime = [&](std::uint32_t time) {
+        return (!p.testsBefore || TimeOf(time) < before_) && (!p.testsAfter || TimeOf(time) >= after_);
+    };
+    // All mail that a POP3 account had before it was set up was received here on that day.
+    const bool hasOtherDate = !isOnServer && record.date != 0;
     return (!p.withAttachments || record.HasAttachments()) && (!p.parked || record.Is(MessageFlag::Parked)) &&
            (!p.unread || record.Unread()) && (!p.flagged || record.Is(MessageFlag::Flagged)) &&
            (!p.notReplied || !record.Is(MessageFlag::Replied)) &&
-           (!p.testsBefore || TimeOf(record.received) < before_) &&
-           (!p.testsAfter || TimeOf(record.received) >= after_) &&
+           (isInTime(record.received) || (hasOtherDate && isInTime(record.date))) &&
            (!p.testsLarger || size >= p.largerThanKB * 1024LL) &&
            (!p.testsSmaller || size < p.smallerThanKB * 1024LL) &&
            (!p.testsColour || record.colour == p.colour);
@@ -241,7 +245,7 @@ ImapCriteria MessageQuery::GetImapCriteria(sys_seconds now, FolderHandle& folder
     return term.GetCriteria();
 }
 
-std::string ConditionOfSearch(const TFindMsgParams& params) {
+std::string ConditionOfSearch(const TFindMsgParams& params, bool hasLocalFolders) {
     const std::string& text = params.searchText;
     TMsgComplexFilter all, ofText = text.starts_with('?')   ? TMsgComplexFilter::Parse(BodyOfSearchText(text))
                                     : text.starts_with('@') ? ConditionOfWebQuery(params)
@@ -252,16 +256,30 @@ std::string ConditionOfSearch(const TFindMsgParams& params) {
     add(params.testsColour, false, ConditionType::Colour, {"0", std::to_string(params.colour)});
     add(params.testsLarger, true, ConditionType::Size, {"1", std::to_string(params.largerThanKB)});
     add(params.testsSmaller, false, ConditionType::Size, {"1", std::to_string(params.smallerThanKB)});
-    add(params.testsBefore, false, ConditionType::Date, {"0", "0", DayText(params.before)});
-    add(params.testsAfter, false, ConditionType::Date, {"0", "1", DayText(params.after)});
+    const auto join = [&](TMsgComplexFilter part) {
+        const bool hasAlternatives = std::ranges::any_of(part.Members(), [](const auto& member) {
+            return member.connective == Connective::Or || member.connective == Connective::OrNot;
+        });
+        if (hasAlternatives)
+            all.AddFilter(Connective::And, std::move(part));
+        else
+            for (const TMsgComplexFilter::Member& member : part.Members()) all.Add(member);
+    };
+    TMsgComplexFilter dates;
+    const auto addDates = [&](const char* type, Connective first) {
+        const auto addDate = [&](bool isWanted, const char* sign, sys_days day) {
+            if (!isWanted) return;
+            dates.AddFilter(std::exchange(first, Connective::And),
+                            TBasicMsgFilter(ConditionType::Date, {type, sign, DayText(day)}));
+        };
+        addDate(params.testsBefore, "0", params.before);
+        addDate(params.testsAfter, "1", params.after);
+    };
+    addDates("0", Connective::And);
+    if (hasLocalFolders) addDates("1", Connective::Or);
+    join(std::move(dates));
     if (all.Members().empty()) return ofText.Members().empty() ? std::string() : ofText.GetText();
-    const bool hasAlternatives = std::ranges::any_of(ofText.Members(), [](const auto& member) {
-        return member.connective == Connective::Or || member.connective == Connective::OrNot;
-    });
-    if (hasAlternatives)
-        all.AddFilter(Connective::And, std::move(ofText));
-    else
-        for (const TMsgComplexFilter::Member& member : ofText.Members()) all.Add(member);
+    join(std::move(ofText));
     return all.GetText();
 }
 

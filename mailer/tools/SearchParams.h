@@ -34,7 +34,7 @@ class MessageQuery {
 public:
     explicit MessageQuery(const TFindMsgParams& params);
 
-    bool TestAttributes(const MessageRecord& record) const;
+    bool TestAttributes(const MessageRecord& record, bool isOnServer) const;
     // `forMissingText` is explained at TAdvWebLikeParams::Matches.
     bool TestText(filters::TMsgSource& source, std::optional<bool> forMissingText = {}) const;
     bool DecodesSecureParts() const { return params_.inEncrypted; }
@@ -61,7 +61,7 @@ private:
 std::string_view BodyOfSearchText(std::string_view searchText);
 
 // Returns the condition and the FastSearchFlag bits with which a virtual folder finds the same messages.
-std::string ConditionOfSearch(const TFindMsgParams& params);
+std::string ConditionOfSearch(const TFindMsgParams& params, bool hasLocalFolders = true);
 std::int32_t FastSearchOf(const TFindMsgParams& params);
 
 // One entry of the search history.

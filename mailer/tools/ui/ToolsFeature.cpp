@@ -192,9 +192,10 @@ void ToolsFeature::SaveSearch(QWidget& owner, const TFindMsgParams& params,
     TMailFolder* parent = services_.selection.Folder();
     if (!parent || !parent->Account().IsAccessible() || parent->IsTemporary())
         parent = &services_.store.Folders(services_.store.Root()).Root();
+    const bool hasLocalFolders = !std::ranges::all_of(folders, &TMailFolder::IsImap);
     const TMailFolder* made = EditNewFolder(services_, &owner, *parent,
                                             {.isVirtual = true,
-                                             .condition = ConditionOfSearch(params),
+                                             .condition = ConditionOfSearch(params, hasLocalFolders),
                                              .fastSearch = FastSearchOf(params),
                                              .sources = folders});
     if (made) services_.selection.SelectFolder(made);
