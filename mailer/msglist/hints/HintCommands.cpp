@@ -161,9 +161,11 @@ bool RunListCommand(TMessageListFrame& frame, const HintLink& link) {
             frame.SelectMessage({message->folder, message->record.number});
     } else if (EqualNoCase(link.argument, "filter") && (link.Does("from") || link.Does("clear"))) {
         frame.Model().RemoveFilterModes({FilterMode::Command});
-        if (link.Does("from") && !link.extra1.empty())
-            frame.Model().SetQuickFilter(
-                TXTMLFilter::OfSubText(link.extra1, TXTMLFilter::InSender, FilterMode::Command));
+        if (link.Does("from") && !link.extra1.empty()) {
+            auto filter = TXTMLFilter::OfSubText(link.extra1, TXTMLFilter::InSender, FilterMode::Command);
+            filter.isForOneFolder = true;
+            frame.Model().SetQuickFilter(std::move(filter));
+        }
     }
     return true;
 }

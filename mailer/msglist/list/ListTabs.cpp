@@ -1,9 +1,10 @@
 #include "msglist/list/ListTabs.h"
 
-#include <QEvent>
+#include <QMouseEvent>
 #include <QPalette>
 #include <QTabBar>
 #include <algorithm>
+#include <functional>
 
 #include "core/Log.h"
 #include "core/Texts.h"
@@ -27,7 +28,15 @@ class ColoredTabBar final : public QTabBar {
 public:
     using QTabBar::QTabBar;
 
+    std::function<void()> onCurrentPressed; // QTabBar reports only changes, or any button.
+
 protected:
+    void mousePressEvent(QMouseEvent* event) override {
+        const bool isCurrent =
+            event->button() == Qt::LeftButton && tabAt(event->position().toPoint()) == currentIndex();
+        QTabBar::mousePressEvent(event);
+        if (isCurrent) onCurrentPressed();
+    }
     void changeEvent(QEvent* event) override {
         QTabBar::changeEvent(event);
         if (event->type() != QEvent::PaletteChange) return;
@@ -50,7 +59,12 @@ std::string SearchTabCaption(std::string_view pattern, std::string_view text) {
     return hasText ? caption : caption.append(text);
 }
 
-ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame), bar_(new ColoredTabBar(&frame)) {
+ListTabs::ListTabs(TMessageListFrame& frame) : frame_(frame) {
+    auto* bar = new ColoredTabBar(&frame);
+    bar->onCurrentPressed = [this] {
+        if (selected_.kind == Tab::All) frame_.Model().RemoveFilterModes({FilterMode::Command});
+    };
+    bar_ = bar;
     bar_->setObjectName(QStringLiteral("MLVTabs"));
     bar_->setShape(QTabBar::RoundedSouth);
     bar_->setDocumentMode(true);

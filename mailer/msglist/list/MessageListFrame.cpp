@@ -263,7 +263,11 @@ TMLHolders::Holder TMessageListFrame::SourceHolder() const {
 
 void TMessageListFrame::FollowSelection() {
     source_ = nullptr;
-    tabs_->SourceChanged();
+    {
+        const TXTMessages::Fill fill(*model_);
+        model_->RemoveFiltersOfFolder();
+        tabs_->SourceChanged();
+    }
     const TMailFolder* folder = selection_.Folder();
     if (!folder || !model_->Holder() || model_->GetFocusedMessage()) return;
     if (const MessageNumber number = folder->Get(FolderProperty::FocusedNumber) - 1; number > 0)

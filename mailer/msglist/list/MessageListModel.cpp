@@ -152,6 +152,12 @@ void TXTMessages::RemoveFilterModes(std::initializer_list<FilterMode> modes) {
     filterChanged.Notify();
 }
 
+void TXTMessages::RemoveFiltersOfFolder() {
+    if (!filter_.RemoveThoseOfFolder()) return;
+    Rebuild();
+    filterChanged.Notify();
+}
+
 const filters::SourceContext& TXTMessages::ConditionContext() const {
     static const filters::SourceContext withoutLookups;
     const auto* context = services_.interfaces.Find<filters::SourceContext>();

@@ -73,6 +73,7 @@ public:
     const std::shared_ptr<const TextSource>& Texts() const { return texts_; }
     void SetQuickFilter(TXTMLFilter filter);
     void RemoveFilterModes(std::initializer_list<FilterMode> modes);
+    void RemoveFiltersOfFolder();
     // Arranges the list again, for example because the day has changed.
     void Rebuild();
 

@@ -135,6 +135,7 @@ TXTMLFilter TXTMLFilter::OfGroup(int group) {
 std::optional<TXTMLFilter> TXTMLFilter::FromMessage(int column, const TMailMessage& sample) {
     const Ref<const ListEntry> entry = ListEntry::From(sample);
     TXTMLFilter filter;
+    filter.isForOneFolder = true;
     if (const auto* state = FindRow(kStates, &StateFilter::column, column)) {
         filter.type = state->type;
         filter.first_ = StateOf(state->type, *entry);
@@ -314,6 +315,8 @@ bool FilterChain::RemoveByModes(std::initializer_list<FilterMode> modes) {
     return std::erase_if(filters_,
                          [&](const TXTMLFilter& each) { return std::ranges::count(modes, each.mode); });
 }
+
+bool FilterChain::RemoveThoseOfFolder() { return std::erase_if(filters_, &TXTMLFilter::isForOneFolder); }
 
 bool FilterChain::HasMode(FilterMode mode) const {
     return std::ranges::count(filters_, mode, &TXTMLFilter::mode);

@@ -69,6 +69,7 @@ public:
 
     Type type = Type::Unread;
     FilterMode mode = FilterMode::Command;
+    bool isForOneFolder = false; // It would hide mail in others, although nothing there shows why.
 
 private:
     friend class FilterChain;
@@ -96,6 +97,7 @@ public:
     void Insert(TXTMLFilter filter);
     // Returns whether any filter was removed.
     bool RemoveByModes(std::initializer_list<FilterMode> modes);
+    bool RemoveThoseOfFolder();
     bool HasMode(FilterMode mode) const;
 
     // Returns the group that all filters have in common, else kOtherGroup; 0 for an empty chain.
