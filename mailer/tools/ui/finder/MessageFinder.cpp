@@ -204,6 +204,7 @@ void TMessageFinder::StartSearch() {
     form_->AddTextsToHistory();
     commands_->RefreshDynamic("QuerySearchHistory"_id);
     all_.lastSearchText_ = search.params.searchText;
+    narrowedBy_ = form_->GetNarrowingBoxes();
 
     if (results_) results_->onStateChanged = {};
     results_ = std::static_pointer_cast<TMsgFinderHolder>(
@@ -249,10 +250,12 @@ void TMessageFinder::ShowSearchState() {
     const bool foundNothing = !state.isRunning && !state.wasStopped && state.found == 0;
     if (foundNothing && SearchesOnlyTexts(all_.lastSearchText_))
         lines.insert(lines.begin(), GetLng(NamedText::FinderNoSubjects));
+    if (foundNothing && !narrowedBy_.empty())
+        lines.insert(lines.begin(), FormatText(NamedText::FinderNarrowed, narrowedBy_));
     problems_->setToolTip(LiteralToolTip(QString::fromStdString(Join(lines, "\n"))));
-    if (lines.size() > kMaxLines) {
+    if (const std::size_t count = lines.size(); count > kMaxLines) {
         lines.resize(kMaxLines);
-        lines.back() = FormatText(NamedText::FinderMoreProblems, state.problems.size() - kMaxLines + 1);
+        lines.back() = FormatText(NamedText::FinderMoreProblems, count - kMaxLines + 1);
     }
     problems_->setText(QString::fromStdString(Join(lines, "\n")));
     problems_->setVisible(!lines.empty());

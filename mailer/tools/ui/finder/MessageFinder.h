@@ -68,6 +68,7 @@ private:
     const std::unique_ptr<TPropertyCollection> commands_, listCommands_, viewerCommands_;
     std::unique_ptr<MessageView> viewer_; // null without the viewer feature
     std::shared_ptr<TMsgFinderHolder> results_;
+    std::string narrowedBy_; // See SearchForm::GetNarrowingBoxes.
     QTabWidget* book_;
     SearchForm* form_;
     msglist::TMessageListFrame* frame_;

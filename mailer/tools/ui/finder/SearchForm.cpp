@@ -317,6 +317,15 @@ TFindMsgParams SearchForm::GetParams() const {
     return params;
 }
 
+std::string SearchForm::GetNarrowingBoxes() const {
+    if (GetMode() == Mode::Advanced) return {}; // as in GetParams
+    std::vector<std::string> captions;
+    for (const auto& [name, member] : kSwitches)
+        if (const auto& box = attributes_->Get<QCheckBox>(name); box.isChecked() && member != &P::inEncrypted)
+            captions.push_back(box.text().remove(u'&').toStdString());
+    return Join(captions, ", ");
+}
+
 std::vector<TMailFolder*> SearchForm::GetFolders() const {
     std::vector<TMailFolder*> folders = tree_->CheckedFolders();
     std::erase_if(folders, [](const TMailFolder* folder) {

@@ -44,6 +44,8 @@ public:
     void SetSearchText(const std::string& searchText);
 
     TFindMsgParams GetParams() const;
+    // Returns the captions of the ticked boxes on the page "Advanced" that can exclude messages.
+    std::string GetNarrowingBoxes() const;
     std::vector<TMailFolder*> GetFolders() const;
     void Restore(const TSearchHistoryItem& item);
     void AddTextsToHistory();
