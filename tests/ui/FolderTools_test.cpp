@@ -68,6 +68,35 @@ struct FolderTools : testing::Test {
                 subjects.insert((*message)->Subject());
         return subjects;
     }
+    // Searches the Inbox in the Message Finder.
+    Subjects Find(const TFindMsgParams& params) {
+        if (!FindWindow<QWidget>("MessageFinder"))
+            services->window.ListCommands().FindProperty("MsgSearch"_id)->Fire();
+        QWidget* finder = FindWindow<QWidget>("MessageFinder");
+        auto& form = *static_cast<SearchForm*>(finder->findChild<QSplitter*>("tsSearch"));
+        const auto& model = static_cast<msglist::TMessageListFrame*>(
+                                finder->findChild<QWidget*>("LFrame")->layout()->itemAt(1)->widget())
+                                ->Model();
+        finder->findChild<QTabWidget*>("Book")->setCurrentIndex(0);
+        form.Restore({params, {Folder("Inbox").GetPath()}});
+        QTest::keyClick(&form, Qt::Key_Return);
+        EXPECT_TRUE(Soon([&] { return model.Holder() && model.Holder()->IsFilled(); }));
+        return SubjectsOf(*model.Holder());
+    }
+    // Returns what a virtual folder with the conditions of the search shows.
+    Subjects Keep(const TFindMsgParams& params) {
+        WhenOpen([&](QWidget& dialog) {
+            WindowHand(dialog).Type("eName",
+                                    std::to_string(services->store.Folders(*ann).All().size()).c_str());
+            WindowHand(dialog).Click("bOK");
+        });
+        TMailFolder* kept = EditNewFolder(
+            *services, nullptr, services->store.Folders(*ann).Root(),
+            {.isVirtual = true, .condition = ConditionOfSearch(params), .sources = {&Folder("Inbox")}});
+        const auto list = services->interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*kept);
+        EXPECT_TRUE(Soon([&] { return list->IsFilled(); }));
+        return SubjectsOf(*list);
+    }
     // Presses OK and returns the text of the refusal.
     static std::string Refusal(QWidget& dialog) {
         std::string text;
@@ -138,6 +167,44 @@ TEST_F(FolderTools, TheFinderSearchesDecodedTextsAndNamesUnreadableFolders) {
             services->actions.SetValues(Folder("Work"), std::vector{encoded.number}, values));
         EXPECT_TRUE(Soon([&] { return SubjectsOf(*frame.Model().Holder()) == expected; }));
     }
+}
+
+TEST_F(FolderTools, OldMailThatWasFetchedTodayIsFoundByItsDate) {
+    Add("Inbox", "old", "Date: Fri, 1 Mar 2019 12:00:00 +0000\r\n\r\ntext");
+    Add("Inbox", "older", "Date: Thu, 1 Mar 2012 12:00:00 +0000\r\n\r\ntext");
+    Add("Inbox", "undated");
+    using namespace std::chrono;
+    const TFindMsgParams before{.searchText = "&\r\n", .testsBefore = true, .before = 2020y / 1 / 1};
+    TFindMsgParams between = before;
+    between.testsAfter = true;
+    between.after = 2019y / 1 / 1;
+    EXPECT_EQ(Find(before), (Subjects{"old", "older"}));
+    EXPECT_EQ(Keep(before), (Subjects{"old", "older"}));
+    EXPECT_EQ(Find(between), Subjects{"old"});
+    EXPECT_EQ(Keep(between), Subjects{"old"});
+}
+
+TEST_F(FolderTools, AnyPartIncludesTheNamesOfAttachments) {
+    Add("Inbox", "with file",
+        "Content-Type: application/pdf\r\nContent-Disposition: attachment; "
+        "filename*=utf-8''%C3%9Cbergabe_2019.pdf\r\n\r\n.");
+    Add("Inbox", "other");
+    const TFindMsgParams contains{.searchText = "&\r\n80:übergabe"}, lacks{.searchText = "&\r\n81:übergabe"};
+    EXPECT_EQ(Find(contains), Subjects{"with file"});
+    EXPECT_EQ(Keep(contains), Subjects{"with file"});
+    EXPECT_EQ(Find(lacks), Subjects{"other"});
+    EXPECT_EQ(Keep(lacks), Subjects{"other"});
+}
+
+TEST_F(FolderTools, ASearchThatFindsNothingNamesTheConditionsOfTheOtherPage) {
+    Add("Inbox", "letter", "\r\ntea");
+    const auto hint = [] {
+        return FindWindow<QWidget>("MessageFinder")->findChild<QLabel*>("lProblems")->text().toStdString();
+    };
+    EXPECT_EQ(Find({.searchText = "&\r\n00:tea", .withAttachments = true, .inEncrypted = true}), Subjects{});
+    EXPECT_THAT(hint(), HasSubstr(": Message has attachments\n"));
+    EXPECT_EQ(Find({.searchText = "&\r\n00:coffee"}), Subjects{});
+    EXPECT_THAT(hint(), testing::Not(HasSubstr("attachments")));
 }
 
 TEST_F(FolderTools, AVirtualFolderFollowsItsSourcesAndCountsOnlyIfAsked) {

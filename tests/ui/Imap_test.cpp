@@ -631,7 +631,9 @@ for i in range(101): put('', 'tea'))");
                                      {"&\r\n00:h&m", 1},
                                      {"&\r\n00:öl", 1},
                                      {"&\r\n40:pläne", 0},
-                                     {"&\r\n60:pläne", 1}})
+                                     {"&\r\n60:pläne", 1},
+                                     {"&\r\n80:pläne\r\n00:cake", 1},
+                                     {"&\r\n81:pläne", 104}})
         EXPECT_EQ(Search(text), hits) << text;
 }
 

@@ -565,6 +565,34 @@ TEST_F(MessageList, ShowsOnlyMessagesLikeTheFocusedOne) {
     EXPECT_TRUE(Soon([&] { return frame->Model().GetAcceptedCount() == 3; }));
 }
 
+TEST_F(MessageList, AFilterForMessagesLikeOneHidesNothingInOtherFolders) {
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    ASSERT_TRUE(other->Handle()->OpenBase()->AddMessage(NewMessage::FromBytes("From: b@x.org\r\n\r\n.")));
+    Add({NewMessage::FromBytes("From: a@x.org\r\n\r\n."), NewMessage::FromBytes("From: b@x.org\r\n\r\n.")});
+    const auto shows = [&](std::size_t count) {
+        return Soon([&] { return !frame->Model().IsBusy() && frame->Model().GetAcceptedCount() == count; });
+    };
+    frame->SelectMessage(Id(1));
+    frame->Tree().FocusItemNow();
+    frame->Commands().SetInt("ShowMessagesLike"_id, ColumnKind::From);
+    ASSERT_TRUE(shows(1));
+    services->selection.SelectFolder(other);
+    EXPECT_TRUE(shows(1));
+    services->selection.SelectFolder(inbox);
+    EXPECT_TRUE(shows(2));
+
+    // What was chosen for all folders ends with a click on the tab that promises all messages.
+    constexpr int kFlagged = 3;
+    frame->Commands().SetInt("ViewMessageFilter"_id, kFlagged);
+    services->selection.SelectFolder(other);
+    ASSERT_TRUE(shows(0));
+    QTabBar& tabs = frame->Tabs().Bar();
+    QTest::mouseClick(&tabs, Qt::RightButton, {}, tabs.tabRect(0).center());
+    EXPECT_TRUE(shows(0));
+    QTest::mouseClick(&tabs, Qt::LeftButton, {}, tabs.tabRect(0).center());
+    EXPECT_TRUE(shows(1));
+}
+
 TEST_F(MessageList, ATextThatIsNotHereIsNotTakenForAnEmptyOne) {
     const auto mail = [](const std::string& to, const char* text) {
         return NewMessage::FromBytes("To: " + to + "@x.org\r\nX-Shop: 1\r\n\r\n" + text);
