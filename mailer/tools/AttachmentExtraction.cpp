@@ -50,7 +50,8 @@ ExtractionResult ExtractAttachments(std::span<const ExtractionSource> messages,
         if (message) informer.BeginMessage(i, **message);
         const auto content = TMsgContentLoader({}, source.help).LoadFromFolder(*source.folder, source.number);
         result.isAborted = stop.stop_requested();
-        if (!content) {
+        // Without a connection, only the header may be here.
+        if (!content || (*content)->record.Is(MessageFlag::HeaderOnly)) {
             ++result.unreadable;
             continue;
         }
