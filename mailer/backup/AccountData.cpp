@@ -462,8 +462,13 @@ Result<Ref<TUser>> AccountRestorer::Create(const std::string& name, MailProtocol
     if (files.contains(AccountFolders.plain))
         if (auto cleaned = CleanTree(*staged / AccountFolders.Name(files_.Enciphered())); !cleaned)
             return cleaned.error();
-    const fs::path home = FreeHome(store_.Context().dataFolder, name);
+    const Ref<TUser> lost = store_.Accounts().FindUser(name);
+    const fs::path home = lost ? lost->GetHomeDir() : FreeHome(store_.Context().dataFolder, name);
     if (auto moved = platform::RenameReplacing(*staged, home); !moved) return moved.error();
+    if (lost) {
+        const Status revived = store_.ReviveAccount(*lost);
+        return revived ? Result<Ref<TUser>>(lost) : revived.error();
+    }
     auto account = store_.AddAccount(name, protocol, home);
     if (std::error_code ignored; !account) fs::remove_all(home, ignored);
     return account;

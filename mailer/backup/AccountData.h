@@ -66,8 +66,9 @@ public:
     // Returns the path that an archived one has here.
     std::string FollowPath(const std::string& archived) const;
 
-    // Creates an account that starts with these files. From the user's own archive, it returns a removed
-    // account of that name instead if its files were kept; `isNew` is then false.
+    // Creates an account that starts with these files, or gives them to a lost one of this name. From the
+    // user's own archive, it returns a removed account of that name instead if its files were kept; `isNew`
+    // is then false.
     Result<Ref<TUser>> Create(const std::string& name, MailProtocol protocol, AccountFiles files,
                               bool& isNew);
     // Replaces the settings and rules, and merges folders, templates and lists, so that nothing newer than

@@ -616,7 +616,10 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(CheckedArchive& archive, 
         return archive.origin == Origin::Stranger ? Status()
                                                   : ExpectMailbox(user, section.Text(Key::Mailbox));
     };
-    if (const Ref<TUser> account = archive.FindAccount(store_.Accounts(), section)) {
+    const Ref<TUser> account = archive.FindAccount(store_.Accounts(), section);
+    // A synchronisation must not take the loss for deletions.
+    const bool isLost = account && archive.origin == Origin::Own && store_.Accounts().IsLost(*account);
+    if (account && !isLost) {
         if (account->IsAvailable()) {
             if (auto noted = expectMailbox(*account); !noted) return noted.error();
             return account;
@@ -624,23 +627,23 @@ Result<Ref<TUser>> TRestoreThread::FindOrCreateAccount(CheckedArchive& archive, 
         return Error(ErrorKind::NoAccess,
                      FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
     }
-    const std::string name = ChooseName(archive, archivedName);
+    const std::string name = isLost ? account->GetName() : ChooseName(archive, archivedName);
     const auto protocol = MailProtocol(
         std::clamp<std::int64_t>(section.Number(Key::AccountKind), 0, int(MailProtocol::Social)));
-    const auto account = accounts_.Create(name, protocol, files, usedFiles);
-    if (!account)
-        return Error(account.error().kind,
-                     FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + account.error().text);
-    Hold(*account);
+    const auto created = accounts_.Create(name, protocol, files, usedFiles);
+    if (!created)
+        return Error(created.error().kind,
+                     FormatText(NamedText::RestoreCannotCreateHome, name) + "\n" + created.error().text);
+    Hold(*created);
     // Other archives may have it under another name.
     AccountMatcher& matcher = archive.Matcher();
     if (const std::int64_t id = matcher.IdOf(archivedName); id != 0 && !store_.Accounts().FindUserById(id))
-        (*account)->Set(AccountProperty::AccountId, id);
-    matcher.Assign(archivedName, **account);
-    if (auto noted = expectMailbox(**account); !noted) return noted.error();
+        (*created)->Set(AccountProperty::AccountId, id);
+    matcher.Assign(archivedName, **created);
+    if (auto noted = expectMailbox(**created); !noted) return noted.error();
     if (usedFiles && files.contains(DataFiles::AccountFolders.plain))
-        newAccounts_.insert((*account)->Number());
-    return account;
+        newAccounts_.insert((*created)->Number());
+    return created;
 }
 
 Status TRestoreThread::RestoreAccount(CheckedArchive& archive, const Node& section) {

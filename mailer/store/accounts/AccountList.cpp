@@ -365,6 +365,26 @@ Result<Ref<TUser>> AccountList::Add(std::string_view name, MailProtocol protocol
     return account;
 }
 
+bool AccountList::IsLost(const TUser& account) const {
+    const fs::path home = account.GetHomeDir();
+    std::error_code ignored;
+    return account.GetAvailability() == TUser::Availability::FolderMissing &&
+           PlaceOf(context_.dataFolder, home) == Place::DataFolder &&
+           fs::symlink_status(home, ignored).type() == fs::file_type::not_found;
+}
+
+Status AccountList::Revive(TUser& account) {
+    const bool isDefault = account.Get(AccountProperty::DefaultAccount);
+    account.availability_ = TUser::Availability::Available;
+    account.LoadSettings();
+    if (!account.IsAvailable())
+        return Error(ErrorKind::NoAccess,
+                     FormatText(NamedText::AccountUnreadable, account.GetHomeDir().string()));
+    if (isDefault) SetDefault(account);
+    ExpectDirectoryOf(account.GetFile(DataFiles::AccountSettings));
+    return {};
+}
+
 Status AccountList::Rename(TUser& account, std::string_view name) {
     if (auto checked = CheckName(name, &account); !checked) return checked;
     const std::string oldName = account.GetName();

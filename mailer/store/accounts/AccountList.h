@@ -46,6 +46,10 @@ public:
     bool IsUsedByOthers(const std::filesystem::path& home) const;
     // Where an account of this name was left when it was taken out of the list; empty when there is none.
     std::filesystem::path FindKept(std::string_view name) const;
+    // Returns whether the account's directory was deleted. If it is missing elsewhere, its disk may be away.
+    bool IsLost(const TUser& account) const;
+    // Loads a lost account from the files that have been put into its directory.
+    Status Revive(TUser& account);
     Status Rename(TUser& account, std::string_view name);
     void SetOrder(const std::vector<Ref<TUser>>& accounts);
     // Takes it out of the list and, when asked, deletes everything in its folder. What works on the account

@@ -257,6 +257,14 @@ Result<Ref<TUser>> MailStore::AddAccount(std::string_view name, MailProtocol pro
     return account;
 }
 
+Status MailStore::ReviveAccount(TUser& account) {
+    if (auto revived = accounts_.Revive(account); !revived) return revived;
+    Folders(account).EndAll();
+    LoadAccount(Ref(&account));
+    changes_.Notify({.subfolders = true});
+    return {};
+}
+
 Status MailStore::RenameAccount(TUser& account, std::string_view name) {
     const std::string oldPath = std::string(kAccountLine) + account.GetName();
     if (auto renamed = accounts_.Rename(account, name); !renamed) {

@@ -70,6 +70,8 @@ public:
     // See AccountList::Add.
     Result<Ref<TUser>> AddAccount(std::string_view name, MailProtocol protocol = MailProtocol::Pop3,
                                   const std::filesystem::path& home = {});
+    // See AccountList::Revive.
+    Status ReviveAccount(TUser& account);
     Status RenameAccount(TUser& account, std::string_view name);
     Status RemoveAccount(TUser& account, AccountList::Files files);
     // Moves all files of an account to another folder. Its jobs must have ended.
