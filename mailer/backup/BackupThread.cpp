@@ -139,6 +139,7 @@ Status TBackupThread::Collect() {
             result_.problems.push_back(FormatText(NamedText::BackupAccountUnavailable, account->GetName()));
         return !there || !account->IsAvailable();
     });
+    missingAccounts_ = result_.problems.size();
     for (const Ref<TUser>& account : store_.Accounts().All()) allKeys_.push_back(account->GetKey());
     for (const Ref<TUser>& account : request_.accounts)
         snapshots_[account->Number()] = {account->GetKey(),
@@ -277,8 +278,9 @@ Status TBackupThread::Publish(const fs::path& written) {
     // A restored event writes to the file of the old computer, perhaps before all mail was restored from it.
     result_.keepsOther = replaces && MayBeOfOther(target);
     if (result_.keepsOther) result_.notes.push_back(FormatText(NamedText::BackupOfOther, target.string()));
-    // An account that was deleted is missing in every run, but only the last archive that has it is needed.
-    const bool lacksMore = result_.problems != request_.missingAccounts;
+    // An account that was deleted, or whose disk is away, is missing in every run, but only the last archive
+    // that has it is needed.
+    const bool lacksMore = result_.problems.size() > missingAccounts_;
     if (result_.keepsOther || (replaces && IsFromBeforeLoss(target)) ||
         (replaces && !result_.problems.empty() && (lacksMore || MayHaveOtherAccounts(target)))) {
         const auto date = ToLocal(now_).date;

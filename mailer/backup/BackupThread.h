@@ -91,6 +91,7 @@ private:
     std::set<std::uint32_t> collected_;                               // their numbers
     std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> leftOut_; // those with received mail
     std::map<std::uint32_t, std::vector<Ref<FolderHandle>>> deleted_; // those that were moved into the Trash
+    std::size_t missingAccounts_ = 0;                                 // the first problems, one for each
     std::uint64_t folderCount_ = 0, foldersDone_ = 0, incompleteCount_ = 0;
     std::unordered_set<std::uint64_t> written_; // The identities of the messages in the folders so far.
     std::int64_t created_ = 0;                  // The archive's time, in seconds since 1970.

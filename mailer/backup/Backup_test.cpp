@@ -1255,6 +1255,23 @@ TEST_F(Backup, ADeletedAccountKeepsOnlyTheLastArchiveThatHasIt) {
     }
 }
 
+TEST_F(Backup, AnAccountWhoseDiskIsAwayKeepsOnlyTheLastArchiveThatHasIt) {
+    const TestFolder removable;
+    const Ref<TUser> bob = *old.store.AddAccount("Bob", MailProtocol::Pop3, removable / "Bob");
+    const std::vector<Ref<TUser>> accounts{Ref(&old.Ann()), bob};
+    ASSERT_THAT(old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = accounts}), Succeeded());
+    const std::string last = *old.plain.Read(file);
+    fs::rename(removable / "Bob", removable / "away");
+    for (int run = 0; run < 3; ++run) {
+        const JobResult result = old.Run<TBackupThread>(BackupRequest{.target = file, .accounts = accounts});
+        EXPECT_EQ(result.problems.size(), 1u);
+        auto kept = ListDirectory(disk.Path());
+        std::erase_if(kept, [&](const auto& entry) { return entry.path() == file; });
+        ASSERT_EQ(kept.size(), 1u);
+        EXPECT_EQ(*old.plain.Read(kept.front()), last);
+    }
+}
+
 TEST_F(Backup, TheArchiveOfAnotherComputerIsNotReplaced) {
     for (const std::string password : {"", "pw"}) {
         const fs::path shared = disk / ("shared" + password + ".kvk");
