@@ -107,11 +107,6 @@ void Fetching::ShowProgress(std::uint64_t done, std::uint64_t total) {
         registry->SetProgress(mirror_->Folder()->FolderNumber(), numbers_.front(), {done, total});
 }
 
-Error Fetching::NoteNotStored(Error error) {
-    isNotStored_ = true;
-    return error;
-}
-
 Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecord& record) {
     if (std::exchange(largeMessage_, record.number) != record.number || !large_) large_.emplace("");
     bool hasPiece = false;
@@ -129,7 +124,7 @@ Result<bool> Fetching::FetchInPieces(TImapThread& connection, const MessageRecor
     const std::shared_ptr<const ByteFile> file = large_->File();
     large_.reset();
     const auto stored = mirror_->Folder()->OpenBase()->StoreBody(record.number, file, BodyPart::Whole);
-    return stored ? Result<bool>(true) : NoteNotStored(stored.error());
+    return stored ? Result<bool>(true) : stored.error();
 }
 
 Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& record) {
@@ -158,7 +153,7 @@ Result<bool> Fetching::FetchParts(TImapThread& connection, const MessageRecord& 
     if (!WritePartialMessage(*structure, sections, output) || !output.Finish()) return false;
     if (auto stored = mirror_->Folder()->OpenBase()->StoreBody(record.number, *file, BodyPart::SomeParts);
         !stored)
-        return NoteNotStored(stored.error());
+        return stored.error();
     return true;
 }
 
@@ -207,7 +202,7 @@ Result<bool> Fetching::FetchBatch(TImapThread& connection, std::span<const Messa
     }
     if (!fetched) return fetched.error();
     if (const auto stored = mirror_->Folder()->OpenBase()->StoreBodies(bodies); !stored)
-        return NoteNotStored(stored.error());
+        return stored.error();
     if (isLasting && !bodies.empty()) NoteLasting();
     return wanted.empty() ? Result<bool>(true) : GoneError();
 }
@@ -232,9 +227,9 @@ bool Fetching::CanReadAnother(TImapThread& connection, Uid uid) const {
 
 Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const MessageRecord> records) {
     const auto isPutOff = [&](const Result<bool>& fetched) {
-        return !fetched && !connection.IsBroken() && !isNotStored_ && fetched.error().kind == ErrorKind::Busy;
+        return !fetched && !connection.IsBroken() && connection.WasRefused() &&
+               fetched.error().kind == ErrorKind::Busy;
     };
-    isNotStored_ = false;
     auto fetched = FetchBatch(connection, records);
     if (!isPutOff(fetched)) return fetched;
     if (records.size() == 1) {
@@ -245,9 +240,8 @@ Result<bool> Fetching::FetchReadable(TImapThread& connection, std::span<const Me
         if (connection.WasThrottled()) return fetched;
         // Some servers hang up when they are asked again.
         if (fetched || (!isPutOff(fetched) && !connection.GetClient().HasHungUp())) return fetched;
-        while (!mirror_->Unreadable().Contains(uid))
-            mirror_->Unreadable().NoteHangUp(uid); // This tells the user.
-        NoteLasting();                             // The message is left out from now on.
+        mirror_->Unreadable().NotePutOff(uid);
+        NoteLasting(); // The message is left out for now.
     }
     return Error(ErrorKind::Refused, fetched.error().text, fetched.error().detail);
 }

@@ -34,9 +34,6 @@ private:
     Result<bool> FetchReadable(TImapThread& connection, std::span<const MessageRecord> records);
     // Returns false if the folder has no other message.
     bool CanReadAnother(TImapThread& connection, Uid uid) const;
-    // Notes that a text was fetched, but could not be stored, and returns the error. The folder may be busy
-    // because it is being moved.
-    Error NoteNotStored(Error error);
     // Returns false if the message must be fetched whole.
     Result<bool> FetchParts(TImapThread& connection, const MessageRecord& record);
     // The same for one large message.
@@ -50,7 +47,6 @@ private:
     // Shrinks when the server hangs up, until the message that it cannot read is alone.
     std::size_t batchLimit_;
     Status firstProblem_;
-    bool isNotStored_ = false; // See NoteNotStored.
     // The large message that is being fetched.
     MessageNumber largeMessage_ = 0;
     std::optional<PieceDownload> large_;

@@ -11,6 +11,7 @@ namespace mailer::imap {
 namespace {
 
 constexpr int kHangUpLimit = 2;
+constexpr std::chrono::minutes kPutOffFor(10);
 
 }
 
@@ -20,6 +21,16 @@ void UnreadableMessages::NoteHangUp(Uid uid) {
     lock.unlock();
     TellUser(FormatText(NamedText::ImapUnreadableMessage, folder_.DisplayName()));
 }
+
+void UnreadableMessages::NotePutOff(Uid uid) {
+    std::unique_lock lock(mutex_);
+    putOff_[uid] = Now();
+    if (std::exchange(hasNotified_, true)) return;
+    lock.unlock();
+    TellUser(FormatText(NamedText::ImapUnreadableMessage, folder_.DisplayName()));
+}
+
+platform::SteadyTime UnreadableMessages::Now() const { return folder_.Account().Context().clock.Steady(); }
 
 void UnreadableMessages::NoteOmitted(std::span<const Uid> uids) {
     if (uids.empty()) return;
@@ -32,6 +43,8 @@ void UnreadableMessages::NoteOmitted(std::span<const Uid> uids) {
 
 bool UnreadableMessages::Contains(Uid uid) const {
     const std::lock_guard lock(mutex_);
+    if (const auto putOff = putOff_.find(uid); putOff != putOff_.end() && Now() < putOff->second + kPutOffFor)
+        return true;
     const auto found = hangUps_.find(uid);
     return found != hangUps_.end() && found->second >= kHangUpLimit;
 }
@@ -39,6 +52,7 @@ bool UnreadableMessages::Contains(Uid uid) const {
 void UnreadableMessages::Clear() {
     const std::lock_guard lock(mutex_);
     hangUps_.clear();
+    putOff_.clear();
     hasNotified_ = false;
 }
 

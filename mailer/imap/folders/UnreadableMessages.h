@@ -4,6 +4,7 @@
 #include <mutex>
 #include <span>
 
+#include "core/platform/Clock.h"
 #include "imap/protocol/UidSet.h"
 #include "store/folders/FolderHandle.h"
 
@@ -19,6 +20,9 @@ public:
     // Some servers hang up when they are asked for a message that they cannot read. After the second time the
     // message counts as unreadable, and the user is told about the first one.
     void NoteHangUp(Uid uid);
+    // The server puts this message off, but sends others. Such a fault may pass, so the message counts as
+    // unreadable only for some minutes.
+    void NotePutOff(Uid uid);
     // Used instead of a UID for the messages that are compared when the mailbox is selected. The user is not
     // told about these.
     static constexpr Uid kComparison = 0;
@@ -29,10 +33,13 @@ public:
     void Clear();
 
 private:
+    platform::SteadyTime Now() const;
+
     const FolderHandle& folder_;
     mutable std::mutex mutex_; // Guards everything below.
     std::map<Uid, int> hangUps_;
-    bool hasNotified_ = false; // The user knows that messages are left out.
+    std::map<Uid, platform::SteadyTime> putOff_; // since when
+    bool hasNotified_ = false;                   // The user knows that messages are left out.
 };
 
 }

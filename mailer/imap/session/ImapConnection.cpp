@@ -114,7 +114,8 @@ Status TImapThread::ForEachSet(std::string_view verb, std::vector<Uid> uids, std
         handled_ = {};
         const auto reply = client_.Execute(TImapRfcCommand(verb).Raw(set).Raw(arguments), {}, sections);
         onMessage_ = nullptr;
-        wasThrottled_ = reply && !reply->Ok() && IsThrottled(*reply);
+        wasRefused_ = reply && !reply->Ok();
+        wasThrottled_ = wasRefused_ && IsThrottled(*reply);
         const Status applied = ApplyChanges();
         // Messages that another client has just expunged are no reason to give up on the others.
         if (!reply || (!reply->Ok() && !reply->HasCode("EXPUNGEISSUED"))) return Accepted(reply);

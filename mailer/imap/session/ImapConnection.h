@@ -34,6 +34,8 @@ public:
     // Returns whether the last of these commands was refused because the server limits how much is asked of
     // it.
     bool WasThrottled() const { return wasThrottled_; }
+    // Returns whether the server refused the last of these commands. An error may also come from storing.
+    bool WasRefused() const { return wasRefused_; }
     // Expunges these messages and no others. Returns false if a server without UIDPLUS has kept them because
     // others are marked as deleted, too.
     Result<bool> Expunge(std::vector<Uid> uids);
@@ -102,7 +104,7 @@ private:
     std::vector<Uid> expunged_;
     const MessageHandler* onMessage_ = nullptr;
     Status handled_; // The first error of `onMessage_`.
-    bool wasThrottled_ = false;
+    bool wasThrottled_ = false, wasRefused_ = false;
     bool isOutOfStep_ = false;
 };
 
