@@ -1204,6 +1204,33 @@ add('INBOX', 'damaged')
     engine.reset();
 }
 
+// Each of them costs connections. The session must not take the server for one that is away.
+TEST_P(BesideAPhone, MessagesAtWhichTheServerHangsUpHoldUpNoRules) {
+    struct Rule final : ArrivalHook {
+        explicit Rule(std::atomic<std::size_t>& count) : sorted(count) {}
+        void AfterStore(std::span<ArrivedMessage> messages) override { sorted += messages.size(); }
+        std::atomic<std::size_t>& sorted;
+    };
+    std::atomic<std::size_t> sorted = 0;
+    engine->actions.Arrivals().Register(
+        ArrivalStage::Filters, [&](TUser&, std::stop_token) { return std::make_unique<Rule>(sorted); });
+    incomingRuleFlags = filters::ConditionFlag::Content;
+    ASSERT_EQ(Synced(Inbox()), "");
+    Other(R"(
+def hang_up(self, words, by_uid, fetch=Session.do_fetch):
+    chosen = [self.view[index][0].message.id for index in self.chosen(words[0], by_uid)]
+    if b'BODY.PEEK' in b''.join(words[1]) and any('torn' in id for id in chosen):
+        raise ConnectionResetError
+    return fetch(self, words, by_uid)
+Session.do_fetch = hang_up
+add('INBOX', 'torn1', 'torn2', 'torn3', 'torn4')
+)");
+    ASSERT_TRUE(Eventually([&] { return !TakeNotices().empty(); }));
+    Other("add('INBOX', 'a')");
+    EXPECT_TRUE(Eventually([&] { return sorted == 1; })) << sorted;
+    engine.reset();
+}
+
 TEST_P(BesideAPhone, AFolderThatIsBeingMovedMakesNoMessageUnreadable) {
     Other("add('" + Name("Work") + "', 'a', 'b')");
     ASSERT_EQ(Synced(Work()), "a: b:");

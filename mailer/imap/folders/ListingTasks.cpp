@@ -83,7 +83,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
     const bool wasListed = mirror_->GetState().uidNext != 0;
     Status done;
     std::vector<Uid> omitted; // The server has left them out of its answer.
-    bool hasAskedTwice = false;
+    bool hasAskedTwice = false, hasAny = false;
     for (std::size_t size = kFirstWindow; done && !missing.empty();
          size = std::min(size * 4, kLargestWindow)) {
         if (missing.back() < limitedFrom_) groupLimit_ = 0;
@@ -100,7 +100,7 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
             if (!fetched.envelope || place == window.end() || *place != fetched.uid) return {};
             const auto index = static_cast<std::size_t>(place - window.begin());
             if (seen[index]) return {};
-            seen[index] = hasNews_ = true;
+            seen[index] = hasAny = hasNews_ = true;
             taken = summaries.Take(fetched);
             if (!taken && taken.error().kind == ErrorKind::Cancelled) Cancel();
             return taken;
@@ -142,7 +142,9 @@ Result<bool> Listing::FetchSummaries(TImapThread& connection, std::vector<Uid> m
         }
         if (done && !missing.empty() && Yield()) break;
     }
-    if (auto stored = summaries.Store(); done) done = stored;
+    const Status stored = summaries.Store();
+    if (hasAny && stored) NoteLasting();
+    if (done) done = stored;
     if (!done) return done.error();
     if (missing.empty()) mirror_->Unreadable().NoteOmitted(omitted);
     std::ranges::for_each(omitted, [this](Uid uid) { NoteUnlisted(uid); });
