@@ -12,6 +12,7 @@
 #include <utility>
 #include <vector>
 
+#include "core/Ascii.h"
 #include "core/MailAddress.h"
 #include "core/Texts.h"
 #include "editctl/spelling/ui/SpellCommands.h"
@@ -59,11 +60,18 @@ std::string QuotationOf(const QString& text, const QPalette& palette) {
 // Returns whether no mailing list is among the addresses of Reply-To. A list may be recognised only by being
 // a recipient of the message, or its sender.
 bool IsPrivateReplyTo(const TMsgContent& message, const std::string& replyTo) {
+    // A list also writes its address into Sender or List-Id. A newsletter may have a Sender, but no List-Owner.
+    const bool isList = message.Headers().Has("List-Owner") || message.Headers().Has("List-Subscribe");
     const TRFCAddressList known(message.GetAddressText(AddressField::From) + ", " +
                                 message.GetAddressText(AddressField::To) + ", " +
-                                message.GetAddressText(AddressField::Cc));
+                                message.GetAddressText(AddressField::Cc) +
+                                (isList ? ", " + message.GetAddressText(AddressField::Sender) : ""));
+    const std::string listId = message.GetHeaderText("List-Id");
     return std::ranges::none_of(TRFCAddressList(replyTo), [&](const TRFCAddressItem& item) {
+        std::string id = item.GetAddress(); // The id of dev@lists.org is "dev.lists.org".
+        std::ranges::replace(id, '@', '.');
         return templates::IsListAddress(message, item.GetAddress()) ||
+               FindNoCase(listId, "<" + id + ">") != std::string::npos ||
                std::ranges::any_of(known, [&](const TRFCAddressItem& other) {
                    return IsSameAddress(item.GetAddress(), other.GetAddress());
                });
