@@ -140,7 +140,6 @@ private:
     std::optional<TextId> Information() const;
     void ApplyServerInfo();
     void ProposeServers();
-    void ProposeDeletion();
     void ShowProtocol();
     void ShowPort(bool receive);
     void ShowWarning(bool receive);
@@ -177,7 +176,6 @@ private:
     TDataContainer settings_; // that the pages were filled from
     bool isFilled_ = false;
     QString proposedUser_;
-    bool usesLabels_ = false; // Whether the server of the last proposal does.
 
     std::string lookedUpDomain_;
     std::optional<ServerInfo> serverInfo_; // of that domain
@@ -205,7 +203,6 @@ TAccountWizard::TAccountWizard(MailStore& store, const AccountWizardOptions& opt
     ConnectControls();
     SetHome({});
     install_.Get<QAbstractButton>("rbCreate").setChecked(true);
-    login_.Get<QAbstractButton>("cbImapNoTrash").setChecked(true);
     finish_.Get<QAbstractButton>("rbNo").setChecked(true);
     for (const char* name : {"lCheckSettings", "rbNo"}) finish_.SetShown(name, options.editor);
     // If a page were filled just before it appears, screen readers would read only the changed text.
@@ -372,7 +369,6 @@ void TAccountWizard::Next() {
     if (page == kInstallPage && !LeaveInstall()) return;
     if (page == kDefaultPage && !LeaveDefault()) return;
     if (page == kEmailPage && !LeaveEmail()) return;
-    if (page == kServersPage) ProposeDeletion();
     if (page == kLoginPage) FillConnectionPage();
     Show(Neighbour(1));
 }
@@ -518,9 +514,8 @@ void TAccountWizard::FillPages(const fs::path& home) {
         settings_.Set(AccountProperty::SmtpAuth, true); // Public servers require it.
     }
     for (SettingsPage* page : {&email_, &servers_, &login_}) page->Fill(settings_);
-    if (isKept)
-        login_.Get<QAbstractButton>("cbImapNoTrash")
-            .setChecked(settings_.Get(AccountProperty::DeleteMode) == std::int32_t(DeleteMode::MarkOnly));
+    login_.Get<QAbstractButton>("cbImapNoTrash")
+        .setChecked(settings_.Get(AccountProperty::DeleteMode) == std::int32_t(DeleteMode::MarkOnly));
     email_.SetShown("lKept", isKept);
     login_.SetShown("cbShow", !isKept); // A stored password is never revealed.
     if (isKept) login_.Get<QAbstractButton>("cbShow").setChecked(false);
@@ -650,14 +645,6 @@ void TAccountWizard::ProposeServers() {
                     : at > 0                                                            ? address.left(at)
                                                                                         : address;
     user.setText(proposedUser_);
-}
-
-// The user's choice stays unless another kind of server is chosen.
-void TAccountWizard::ProposeDeletion() {
-    const bool usesLabels = UsesLabels(servers_.Get<QComboBox>("ePOP").currentText().toStdString());
-    if (!IsKept() && usesLabels != usesLabels_)
-        login_.Get<QAbstractButton>("cbImapNoTrash").setChecked(!usesLabels);
-    usesLabels_ = usesLabels;
 }
 
 void TAccountWizard::ShowProtocol() {

@@ -172,27 +172,10 @@ TEST_F(AccountWizard, KnowsTheServersOfLargeProviders) {
     EXPECT_EQ(home->GetSmtpPort(), 587);
     EXPECT_EQ(home->GetUserName(), "ann.lee@iCloud.com");
     EXPECT_FALSE(home->Get(AccountProperty::PlainLoginAllowed));
+    EXPECT_EQ(home->Get(AccountProperty::DeleteMode), static_cast<std::int32_t>(DeleteMode::ToTrash));
 }
 
-TEST_F(AccountWizard, ProposesTheTrashWhereFoldersAreLabels) {
-    EXPECT_FALSE(Run([](Hand& hand) {
-        hand.Type("eName", "Home");
-        hand.Click("bNext");
-        hand.Type("eFrom", "Ann Lee");
-        hand.Type("eAddress", "ann.lee@gmail.com");
-        hand.Click("bNext");
-        auto& noTrash = *hand.window.findChild<QAbstractButton*>("cbImapNoTrash");
-        for (const auto& [server, isChecked] :
-             {std::pair("imap.gmail.com", false), {"imap.example.org", true}, {"imap.gmail.com", false}}) {
-            hand.window.findChild<QComboBox*>("ePOP")->setCurrentText(server);
-            hand.Click("bNext");
-            EXPECT_EQ(noTrash.isChecked(), isChecked) << server;
-            hand.Click("bBack");
-        }
-        noTrash.setChecked(true); // The user's choice stays.
-        hand.Click("bNext");
-        EXPECT_TRUE(noTrash.isChecked());
-    }));
+TEST(ServerInfo, KnowsWhichProvidersFileSentMail) {
     EXPECT_TRUE(FilesSentMail("smtppro.zoho.com", "imappro.zoho.com"));
     EXPECT_FALSE(FilesSentMail("smtp.gmail.com", "imap.example.org"));
 }
@@ -303,6 +286,7 @@ TEST_F(AccountWizard, TakesWhatTheUserDecides) {
             hand.Click("bBack");
             hand.Type("eAddress", "bob@example.com");
             hand.Click("bNext");
+            hand.window.findChild<QAbstractButton*>("cbImapNoTrash")->click();
             hand.Finish();
         },
         options));

@@ -14,7 +14,6 @@ enum Trait : unsigned {
     kShortLogin = 2,  // The login is the part before the "@".
     kAppPassword = 4, // The usual password is refused.
     kFilesSent = 8,   // The SMTP server puts a copy of each message into Sent.
-    kLabels = 16,     // Folders are labels, so a message that is only marked as deleted stays elsewhere.
 };
 
 struct Provider {
@@ -25,7 +24,7 @@ struct Provider {
 
 constexpr Provider kProviders[] = {
     {"gmail.com googlemail.com", "imap.gmail.com", "pop.gmail.com", "smtp.gmail.com",
-     kAppPassword | kFilesSent | kLabels},
+     kAppPassword | kFilesSent},
     {"outlook.com outlook.de outlook.fr outlook.it outlook.es hotmail.com hotmail.co.uk hotmail.de "
      "hotmail.fr "
      "hotmail.it hotmail.es live.com live.co.uk live.de live.fr live.it live.nl msn.com",
@@ -105,12 +104,6 @@ bool FilesSentMail(std::string_view smtpServer, std::string_view mailServer) {
     return std::ranges::any_of(kProviders, [&](const Provider& provider) {
         return (provider.traits & kFilesSent) != 0 && has(provider, Trim(smtpServer)) &&
                has(provider, Trim(mailServer));
-    });
-}
-
-bool UsesLabels(std::string_view mailServer) {
-    return std::ranges::any_of(kProviders, [&](const Provider& provider) {
-        return (provider.traits & kLabels) != 0 && EqualNoCase(provider.imap, Trim(mailServer));
     });
 }
 

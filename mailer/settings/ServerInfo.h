@@ -70,9 +70,6 @@ std::optional<std::string> FindKnownServers(std::string_view domain);
 // Returns whether both servers belong to a known provider that puts a copy of what it sends into Sent by
 // itself.
 bool FilesSentMail(std::string_view smtpServer, std::string_view mailServer);
-// Returns whether the folders of a known IMAP server are labels. A message that is only marked as deleted
-// then stays among all messages, and only the Trash folder removes it.
-bool UsesLabels(std::string_view mailServer);
 
 // Where a domain publishes its servers for mail programs. "%s" stands for the domain.
 inline constexpr std::string_view kPublishedServers = "https://autoconfig.%s/mail/config-v1.1.xml";
