@@ -555,6 +555,14 @@ TEST_F(FolderTools, TheOutboxHasNoLimits) {
     }
 }
 
+TEST_F(FolderTools, TheExitFreesTheSpaceOfWhatHasLeftTheTrash) {
+    const auto trash = Folder("Trash").Handle();
+    const MessageNumber number = Add("Trash", "a").number;
+    ASSERT_TRUE(trash->OpenBase()->Change({&number, 1}, {.setFlags = MessageFlag::Deleted}));
+    ProcessFoldersOnExit(*services);
+    EXPECT_FALSE(trash->OpenBase()->GetRecord(number));
+}
+
 TEST_F(FolderTools, AFolderTakesNoSenderAlongToAnotherAccount) {
     ann->Set(AccountProperty::FromAddress, "ann@mail.test");
     const Ref<TUser> bob = *services->store.AddAccount("Bob");

@@ -189,7 +189,8 @@ Result<TMailFolder*> FolderTree::Ensure(StandardFolder kind) {
     const auto name = std::ranges::find(kNames, kind, &StandardName::kind);
     if (name == std::end(kNames)) return Error(ErrorKind::Invalid, GetLng(NamedText::NoSuchStandardFolder));
     auto made = Add(*root_, name->name);
-    if (made && kind == StandardFolder::Inbox) {
+    // Both lose most of what comes into them.
+    if (made && (kind == StandardFolder::Inbox || kind == StandardFolder::Trash)) {
         (*made)->Set(CompressInMaintenance, true);
         if (auto written = storage_->Write(**made); !written) return written.error();
     }
