@@ -50,6 +50,8 @@
 #include "crypto/tokens/TextNames.h"
 #include "crypto/tokens/ui/TextNames.h"
 #include "crypto/tokens/ui/TokenQuestions.h"
+#include "editctl/spelling/HunspellEngine.h"
+#include "editctl/spelling/SpellCentre.h"
 #include "filters/run/RuleRunner.h"
 #include "imap/folders/ImapFolder.h"
 #include "imap/folders/ImapService.h"
@@ -101,6 +103,16 @@ constexpr std::chrono::seconds kSaveDelay{1};
 constexpr std::chrono::milliseconds kPreparingPause{50};
 constexpr std::chrono::minutes kLongestUnanswered{10}; // during a start that exits by itself
 const auto kProcessStart = std::chrono::steady_clock::now();
+
+// The preset is American English.
+void ChooseSpellingLanguage(Settings& settings) {
+    if (settings.Get<"Editor/Languages">() != kSetting<"Editor/Languages">.defaultValue) return;
+    const auto centre = editctl::SpellCentre();
+    const std::string locale = QLocale::system().name().toStdString();
+    for (const std::string& language : {locale, editctl::FindHunspellLanguage(locale)})
+        if (centre && !centre->ParseLanguageList(language).empty())
+            return settings.Set<"Editor/Languages">(language);
+}
 
 std::vector<std::string> ParametersOf(int argc, char** argv) {
     return {argv + std::min(argc, 1), argv + argc};
@@ -311,6 +323,7 @@ void Application::Begin() {
     }
     features_.Begin();
     if (isFirstStart) {
+        ChooseSpellingLanguage(services_->settings);
         if (const Ref<TUser> account = store_->Accounts().Default())
             CreateWelcomeMessage(*services_, *account);
         window_->Commands().FindProperty("AccountFetchAll"_id)->Fire();
