@@ -7,6 +7,7 @@
 #include "core/tasks/RunInBackground.h"
 #include "editor/MsgEditor.h"
 #include "editor/TextNames.h"
+#include "store/msgbase/TextNames.h"
 #include "ui/base/Lng.h"
 #include "ui/dialogs/Confirm.h"
 #include "ui/shell/AccountSelector.h"
@@ -58,10 +59,12 @@ Ref<TUser> OriginalLookup::ResolveAccount(const GuessedAccount& guessed, Message
 }
 
 void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>)> loaded, bool decrypts,
-                          std::function<void()> finished, std::chrono::steady_clock::time_point asked) {
+                          std::function<void()> finished, std::chrono::steady_clock::time_point asked,
+                          bool needsFiles) {
     const auto* viewers = services_.interfaces.Find<viewer::ViewerEnvironment>();
     ContentHelp loading = viewers ? viewers->HelpFor(nullptr) : ContentHelp();
     if (!decrypts) loading.security = nullptr;
+    if (needsFiles) loading.remote = nullptr;
     // The text may have to come from a server that does not answer.
     const QPointer<QTimer> slow = new QTimer(this);
     slow->setSingleShot(true);
@@ -72,7 +75,12 @@ void OriginalLookup::Load(MessageId message, std::function<void(Ref<TMsgContent>
         slow->start(kSlowOriginal);
     RunInBackground(
         services_.executor,
-        [&help = help_, loading, original](std::stop_token) { return LoadOriginal(help, loading, original); },
+        [&help = help_, loading, original, needsFiles](std::stop_token) {
+            Result<Ref<TMsgContent>> content = LoadOriginal(help, loading, original);
+            if (needsFiles && content && !(*content)->record.Complete())
+                content = Error(ErrorKind::NotFound, GetLng(NamedText::MessageTextNotFetched));
+            return content;
+        },
         [this, slow, asked, loaded = std::move(loaded),
          finished = std::move(finished)](Result<Ref<TMsgContent>> content) {
             if (slow) wasSlow_ = std::chrono::steady_clock::now() - asked > kSlowOriginal;

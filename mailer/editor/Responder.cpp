@@ -284,7 +284,8 @@ bool Responder::OpenEditors(const std::vector<MessageId>& messages, const Wish& 
                 *isLoaded = true;
                 OpenLoaded(*account, message, original, seen);
             },
-            true, [finish] { finish(true); });
+            // Otherwise, what is written without a connection could not be saved.
+            true, [finish] { finish(true); }, std::chrono::steady_clock::now(), IsForward(wish.response));
     };
     if (messages.size() == 1)
         open(0, [](bool) {});
@@ -297,6 +298,9 @@ void Responder::OpenLoaded(TUser& account, MessageId message, const Ref<TMsgCont
                            const Wish& wish) {
     if (FindExistingEditor(message, wish) || !services_.store.Accounts().FindByNumber(account.Number()))
         return;
+    // The text lacks what could not be decrypted.
+    if (IsForward(wish.response) && std::ranges::any_of(original->Parts(), IsSealedText))
+        return void(ForwardAsAttachments(account, {message}, wish.templateText));
     // Only a draft or a queued message is replaced by what the editor stores.
     const bool isUnsent =
         original->folder->IsOutbox() || (original->isOurs && original->record.Is(MessageFlag::Parked));

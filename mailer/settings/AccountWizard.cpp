@@ -786,6 +786,8 @@ bool TAccountWizard::Finish() {
         settings.Set(AccountProperty::CheckAtStartup, true);
         settings.Set(AccountProperty::PeriodicCheck, true);
         settings.Set(AccountProperty::CheckPeriod, 10);
+        // The whole message would go along, with what the user takes out of the quoted text.
+        settings.Set(AccountProperty::ForwardAsAttachment, false);
     }
     account.SetSettings(settings);
     const Status saved = account.SaveSettings();

@@ -90,6 +90,7 @@ TEST_F(AccountWizard, MakesASafeAccountFromNameAddressAndPassword) {
     EXPECT_EQ(home->GetSmtpPort(), 465);
     EXPECT_TRUE(home->Get(SmtpAuth));
     EXPECT_TRUE(home->Get(CheckAtStartup));
+    EXPECT_FALSE(home->Get(ForwardAsAttachment));
     EXPECT_TRUE(home->Get(PeriodicCheck));
     EXPECT_EQ(home->Get(CheckPeriod), 10);
     EXPECT_EQ(home->GetUserName(), "ann");

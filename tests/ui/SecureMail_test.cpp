@@ -565,15 +565,19 @@ TEST_F(SecureMailWindows, ARecipientCanReadWhatIsForwardedOfEncryptedMail) {
 
     // What the user could not read before is not decrypted, and the user is told.
     const MessageId partly = Show(Mixed("\r\nLook", encrypted(kEntity)));
-    std::string warning;
-    WhenOpen([&](QWidget& box) {
-        for (const QLabel* label : box.findChildren<QLabel*>()) warning += label->text().toStdString();
-        WindowHand(box).Click("b1");
-    });
-    Respond(MessageEditors::Response::ForwardAsAttachment, partly);
-    ASSERT_TRUE(Soon([&] { return !warning.empty(); }));
-    EXPECT_THAT(warning, HasSubstr("unable to read"));
-    EXPECT_THAT(*Editor()->GetDraft().attachments.at(0).part->ReadText(), Not(HasSubstr("secret")));
+    for (const auto response :
+         {MessageEditors::Response::ForwardAsAttachment, MessageEditors::Response::ForwardAsText}) {
+        std::string warning;
+        WhenOpen([&](QWidget& box) {
+            for (const QLabel* label : box.findChildren<QLabel*>()) warning += label->text().toStdString();
+            WindowHand(box).Click("b1");
+        });
+        Respond(response, partly);
+        ASSERT_TRUE(Soon([&] { return !warning.empty(); }));
+        EXPECT_THAT(warning, HasSubstr("unable to read"));
+        EXPECT_THAT(*Editor()->GetDraft().attachments.at(0).part->ReadText(), Not(HasSubstr("secret")));
+        Editor()->Finish();
+    }
 }
 
 TEST_F(SecureMailWindows, AForwardOfDecryptedMailNamesNoPictureOnTheWeb) {
