@@ -2218,13 +2218,19 @@ TEST_F(MessageEditor, TabTakesTheOnlyPersonWhoFits) {
 }
 
 TEST_F(MessageEditor, EnterPrefersThePersonWhoseNameBeginsWithWhatIsTyped) {
-    services->settings.Set<"Autocomplete Enabled">(false);
-    for (const char* known : {"Anna <anna@x.org>", "Hanna <hanna@x.org>"})
+    for (const char* known : {"Anna <anna@x.org>", "Hanna <hanna@x.org>", "Steve <steve@x.org>"})
         services->store.History(*account)->AddEntry("TO History", known);
-    TMsgEditor& editor = Compose({});
-    Type(editor, "anna");
-    QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
-    EXPECT_EQ(editor.GetDraft().Get("To"), "Anna <anna@x.org>, ");
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
+        nullptr, "Lee Evers <le@x.org>"));
+    for (const auto& [typed, to] :
+         {std::pair("anna", "Anna <anna@x.org>, "), {"eve", "Lee Evers <le@x.org>, "}}) {
+        TMsgEditor& editor = Compose({});
+        const auto& list = *editor.findChild<QListWidget*>("dropDown");
+        Type(editor, typed);
+        ASSERT_TRUE(Soon([&] { return list.count() == 2; })) << typed;
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Return);
+        EXPECT_EQ(editor.GetDraft().Get("To"), to);
+    }
 }
 
 TEST_F(MessageEditor, TheAddressBookGetsWhatIsTypedAfterTheKeyThatOpensIt) {
@@ -2257,6 +2263,28 @@ TEST_F(MessageEditor, ACommaTakesTheOnlyPersonWhoseNameBeginsSo) {
         Type(editor, typed);
         EXPECT_EQ(editor.GetDraft().Get("To"), to);
     }
+}
+
+TEST_F(MessageEditor, ACommaTakesThePersonWhoWasChosenInTheList) {
+    for (const char* known : {"Bob Lee <bl@x.org>", "Bob Cox <bob@x.org>"})
+        services->store.History(*account)->AddEntry("TO History", known);
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->AddAddressToBook(
+        nullptr, "Bob Abel <abel@x.org>"));
+    for (const char* typed : {"bob", "bob@"}) { // With "bob", Bob Abel is proposed in the field, too.
+        TMsgEditor& editor = Compose({});
+        Type(editor, typed);
+        QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+        Type(editor, ", eve@x.org");
+        EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>, eve@x.org");
+    }
+    // The next address may be typed before another one, too.
+    TMsgEditor& editor = Compose({.fields = {{"To", "x, carl@x.org"}}});
+    editor.Focus("To");
+    for (const Qt::Key key : {Qt::Key_Home, Qt::Key_Delete}) QTest::keyClick(editor.focusWidget(), key);
+    Type(editor, "bob");
+    QTest::keyClick(editor.focusWidget(), Qt::Key_Down);
+    Type(editor, ",eve@x.org");
+    EXPECT_EQ(editor.GetDraft().Get("To"), "Bob Cox <bob@x.org>,eve@x.org, carl@x.org");
 }
 
 TEST_F(MessageEditor, SuggestionsThatArriveLateDoNotAppearInTheNextField) {

@@ -196,21 +196,23 @@ void TWAGAddrListHandler::Suggest(const QString& token) {
     };
     suggestions_.clear();
     isSearching_ = false;
-    QStringList known;
+    // Enter takes the first suggestion, and "anna" means Anna, not Hanna.
+    QStringList known, others;
     const std::string searched = FoldForSearch(token.toStdString());
     if (sources.history)
         for (const QString& text : GetKnownAddresses())
             if (FoldForSearch(text.toStdString()).find(searched) != std::string::npos && !isTyped(text))
-                known.append(text);
-    // Enter takes the first one: "anna" means Anna, not Hanna.
-    std::ranges::stable_partition(known, [&](const QString& each) { return BeginsWith(each, searched); });
-    AddSuggestions(suggestions_, known);
-    owner_.Grid().ShowSuggestions(suggestions_);
-
+                (BeginsWith(text, searched) ? known : others).append(text);
     auto* books = owner_.GetServices().interfaces.Find<AddressBooks>();
-    if (!books || !sources.books) return;
-    const auto show = [this, isTyped, search = search_, field = owner_.Grid().Editor()](QStringList found) {
+    const bool searchesBooks = books && sources.books;
+    AddSuggestions(suggestions_, searchesBooks ? known : known + others);
+    owner_.Grid().ShowSuggestions(suggestions_);
+    if (!searchesBooks) return;
+
+    const auto show = [this, isTyped, others, search = search_,
+                       field = owner_.Grid().Editor()](QStringList found) {
         found.removeIf(isTyped);
+        found += others;
         const TXTRichTextEditor* edit = owner_.Grid().Editor();
         if (search != search_ || !edit || edit != field || edit->window()->focusWidget() != edit) return;
         isSearching_ = false;
@@ -311,7 +313,8 @@ bool TWAGAddrListHandler::AcceptCompletion(TXTRichTextEditor& edit) {
 }
 
 // "Lee, Ann" must not become a message to Bob Lee.
-bool TWAGAddrListHandler::SeparatorTakesOnlySuggestion() const {
+bool TWAGAddrListHandler::SeparatorTakesSuggestion(bool isChosen) const {
+    if (isChosen) return true;
     if (!TabTakesOnlySuggestion()) return false;
     const NameAndAddress person = ExtractAddrInfo(suggestions_.front().toStdString());
     const std::string typed = FoldForSearch(TokenOf(*owner_.Grid().Editor()).token.toStdString());

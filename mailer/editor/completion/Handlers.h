@@ -91,7 +91,7 @@ public:
     bool AcceptCompletion(TXTRichTextEditor& edit) override;
     bool EnterTakesFirstSuggestion() const override;
     bool TabTakesOnlySuggestion() const override;
-    bool SeparatorTakesOnlySuggestion() const override;
+    bool SeparatorTakesSuggestion(bool isChosen) const override;
     bool HasAdvancedSearch() const override { return true; }
     void AdvancedSearch(bool backwards) override;
 

@@ -239,16 +239,13 @@ bool TXTHeaderEditorItems::HandleDropDownKey(const QKeyEvent& key) {
             CloseDropDown(openedByTyping_);
             return false;
         case Qt::Key_Comma:
-        case Qt::Key_Semicolon: {
-            const TXTHeaderEditorHandler& handler = HandlerOf(CurrentRow());
-            // In a subject, it is text.
-            if (!openedByTyping_ || IsCommand(key) ||
-                !(item ? handler.EnterTakesFirstSuggestion() : handler.SeparatorTakesOnlySuggestion()))
-                return false;
-            if (!item) move(1);
-            CloseDropDown(true);
-            return true;
-        }
+        case Qt::Key_Semicolon:
+            if (openedByTyping_ && !IsCommand(key) &&
+                HandlerOf(CurrentRow()).SeparatorTakesSuggestion(item != nullptr)) {
+                if (!item) move(1);
+                CloseDropDown(true);
+            }
+            return false; // The field may still need the separator.
         case Qt::Key_Space:
         case Qt::Key_Delete: {
             if (!item) return false;

@@ -55,8 +55,9 @@ public:
     virtual bool EnterTakesFirstSuggestion() const { return false; }
     // Returns whether Tab does so, too. It must not choose one that the user has not seen.
     virtual bool TabTakesOnlySuggestion() const { return false; }
-    // Returns whether a comma or a semicolon does so, too.
-    virtual bool SeparatorTakesOnlySuggestion() const { return false; }
+    // Returns whether a comma or a semicolon takes the suggestion that the user has chosen with the arrow
+    // keys, or else the only one. In a subject, they are text.
+    virtual bool SeparatorTakesSuggestion(bool /*isChosen*/) const { return false; }
 
     virtual bool HasAdvancedSearch() const { return false; }
     virtual void AdvancedSearch(bool /*backwards*/) {}
