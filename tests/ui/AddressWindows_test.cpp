@@ -18,6 +18,7 @@
 #include "addrbook/history/MailHistory.h"
 #include "addrbook/ui/contacts/AddrWindow.h"
 #include "addrbook/ui/contacts/BookFiles.h"
+#include "addrbook/ui/contacts/ContactGrid.h"
 #include "addrbook/ui/contacts/ContactPage.h"
 #include "addrbook/ui/contacts/EntryEditor.h"
 #include "addrbook/ui/contacts/MassAdder.h"
@@ -81,6 +82,33 @@ TEST_F(AddressWindows, ANewAddressBecomesTheLatestRecipientInPlaceOfTheOldOne) {
     WindowHand(editor).Type("eMail", "bob@new.test");
     Press(editor, "bOK");
     EXPECT_EQ(history->GetHistory("TO History").front(), "Bob Cox <bob@new.test>");
+}
+
+TEST_F(AddressWindows, AnEditedCellStepsThroughTheAddressesOfTheContact) {
+    TAddressItem ann("Ann Lee", "ann@x.org");
+    ann.AddAddress("ann@home.test");
+    TAddressBookGrid grid;
+    grid.SetEntries({Contact{book_, *book_->AddItem(ann)}});
+    grid.show();
+    grid.setFocus();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&grid));
+    const auto press = [&](Qt::Key key, Qt::KeyboardModifiers keys = {}) {
+        QTest::keyClick(grid.windowHandle(), key, keys);
+    };
+    press(Qt::Key_F2);
+    press(Qt::Key_Tab);
+    auto& cell = *grid.findChild<QLineEdit*>("cellEditor");
+    ASSERT_EQ(cell.text(), "ann@x.org");
+    press(Qt::Key_Space);
+    EXPECT_EQ(cell.text(), "ann@home.test");
+    press(Qt::Key_Return, Qt::ControlModifier);
+    EXPECT_EQ(cell.text(), "ann@x.org");
+    press(Qt::Key_Enter, Qt::ControlModifier | Qt::KeypadModifier);
+    EXPECT_EQ(cell.text(), "ann@home.test");
+    QTest::mouseDClick(&cell, Qt::LeftButton);
+    EXPECT_EQ(cell.text(), "ann@x.org");
+    cell.undo();
+    EXPECT_EQ(cell.text(), "ann@home.test");
 }
 
 TEST_F(AddressWindows, TheEditorStaysOpenUntilTheContactIsStored) {

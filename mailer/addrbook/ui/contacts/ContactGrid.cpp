@@ -94,16 +94,50 @@ std::optional<std::chrono::year_month_day> ParseTypedDate(const QString& text) {
     return ParseBirthday(text.toStdString());
 }
 
-// Gives a cell's editor a button that lists other values, also opened by Alt+Down.
-void OfferAlternatives(QLineEdit& edit, const std::vector<std::string>& alternatives) {
-    QAction* open = edit.addAction(Glyph("arrow_down"), QLineEdit::TrailingPosition);
-    auto* menu = new QMenu(&edit);
-    for (const std::string& text : alternatives)
-        menu->addAction(LiteralCaption(ToQt(text)), &edit, [&edit, text] { edit.setText(ToQt(text)); });
-    open->setShortcut(QKeyCombination(Qt::ALT, Qt::Key_Down));
-    QObject::connect(open, &QAction::triggered, menu,
-                     [&edit, menu] { menu->popup(edit.mapToGlobal(edit.rect().bottomLeft())); });
-}
+// Offers other values for the text of a cell's editor. Its button and Alt+Down list them. The space bar,
+// Ctrl+Enter and a double click take the next one.
+class Alternatives final : public QObject {
+public:
+    Alternatives(QLineEdit& edit, const std::vector<std::string>& texts) : QObject(&edit), edit_(edit) {
+        auto* menu = new QMenu(&edit);
+        for (const std::string& text : texts) {
+            texts_.append(ToQt(text));
+            menu->addAction(LiteralCaption(texts_.back()), this, [this, i = texts_.size() - 1] { Take(i); });
+        }
+        QAction* open = edit.addAction(Glyph("arrow_down"), QLineEdit::TrailingPosition);
+        open->setShortcut(QKeyCombination(Qt::ALT, Qt::Key_Down));
+        connect(open, &QAction::triggered, menu,
+                [&edit, menu] { menu->popup(edit.mapToGlobal(edit.rect().bottomLeft())); });
+        // The list would take a key for its own Enter, which stores the text.
+        auto* next = new QAction(&edit);
+        next->setShortcuts(
+            {QKeyCombination(Qt::CTRL, Qt::Key_Return), QKeyCombination(Qt::CTRL, Qt::Key_Enter)});
+        next->setShortcutContext(Qt::WidgetShortcut);
+        connect(next, &QAction::triggered, this, &Alternatives::TakeNext);
+        edit.addAction(next);
+        edit.installEventFilter(this);
+    }
+
+protected:
+    bool eventFilter(QObject*, QEvent* event) override {
+        const auto* key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event) : nullptr;
+        const bool isSpace = key && key->key() == Qt::Key_Space && !key->modifiers();
+        const bool isDoubleClick = event->type() == QEvent::MouseButtonDblClick &&
+                                   static_cast<QMouseEvent*>(event)->button() == Qt::LeftButton;
+        if (isSpace || isDoubleClick) TakeNext();
+        return isSpace || isDoubleClick;
+    }
+
+private:
+    void TakeNext() { Take((texts_.indexOf(edit_.text()) + 1) % texts_.size()); }
+    void Take(qsizetype index) {
+        edit_.selectAll();
+        edit_.insert(texts_[index]); // Unlike setText, this can be undone.
+    }
+
+    QLineEdit& edit_;
+    QStringList texts_;
+};
 
 }
 
@@ -165,7 +199,7 @@ public:
         auto editor = std::make_unique<TXTInplaceTextEditor>(
             parent, text, std::bind_front(&TAddressBookGrid::StoreCellText, &grid_, contact, code));
         if (code == Field::Email && contact->Addresses().size() > 1)
-            OfferAlternatives(static_cast<QLineEdit&>(editor->Widget()), contact->Addresses());
+            new Alternatives(static_cast<QLineEdit&>(editor->Widget()), contact->Addresses());
         return editor;
     }
 
