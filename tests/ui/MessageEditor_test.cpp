@@ -1726,6 +1726,10 @@ TEST_F(MessageEditor, AQuickReplyGoesToWhoReadsItButNotToAMailingList) {
         {"To: ann@mail.test\r\nReply-To: Carl <carl@x.org>", "Carl <carl@x.org>"},
         {"To: list@x.org\r\nReply-To: Carl <carl@x.org>, list@x.org", "Shop <noreply@x.org>"},
         {"List-Post: <mailto:list@x.org>\r\nReply-To: list@x.org", "Shop <noreply@x.org>"},
+        {"List-Id: Dev <DEV.x.org>\r\nReply-To: dev@x.org", "Shop <noreply@x.org>"},
+        {"Sender: dev@x.org\r\nList-Subscribe: <https://x.org>\r\nReply-To: dev@x.org",
+         "Shop <noreply@x.org>"},
+        {"Sender: desk@x.org\r\nReply-To: desk@x.org", "desk@x.org"},
         {"To: ann@mail.test", "Shop <noreply@x.org>"},
     };
     for (const auto& [header, recipient] : kCases) {
