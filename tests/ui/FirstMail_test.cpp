@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "app/MainStatusBar.h"
+#include "editctl/spelling/SpellCentre.h"
 #include "editor/EditorFeature.h"
 #include "editor/controls/EditDriver.h"
 #include "filters/conditions/Escapes.h"
@@ -163,6 +164,24 @@ TEST(FirstMail, ArrivesAndSurvivesAnEndByForce) {
     velora.write("correct horse\n");
     EXPECT_TRUE(velora.waitForFinished(kPatience));
     EXPECT_EQ(velora.exitCode(), 0);
+}
+
+TEST(FirstStart, ChoosesTheSpellingLanguageOfTheSystem) {
+    const std::string language = QLocale::system().name().toStdString();
+    if (language == "en_US") GTEST_SKIP() << "This is the preset.";
+    const TestFolder home;
+    Program program(home);
+    Services& services = program.Run().GetServices();
+    const std::filesystem::path folder = program.Run().DataFolder() / "dictionaries";
+    std::filesystem::create_directories(folder);
+    std::ofstream(folder / (language + ".aff")) << "SET UTF-8\n";
+    std::ofstream(folder / (language + ".dic")) << "1\nHaus\n";
+    WhenOpen([&](QWidget& wizard) { MakeAccount(wizard, {}, 1, MailServers::kPassword); });
+    program.Run().Begin();
+    const auto centre = editctl::SpellCentre();
+    EXPECT_EQ(centre->CheckWordInLanguages(
+                  centre->ParseLanguageList(services.settings.Get<"Editor/Languages">()), "Haus"),
+              editctl::SpellResult::Correct);
 }
 
 // Returns the files below a folder that hold one of the texts.
