@@ -119,6 +119,18 @@ struct MessageList : testing::Test {
         rule->hotkey = static_cast<std::uint16_t>(CodeOfKey(key));
         ASSERT_TRUE(offices.SetFilterList(owner, kind, filters::TMsgFilterList({{rule, 0}})));
     }
+    // Returns whether the message on display has been marked as read, after there was time for it.
+    bool WasRead(MessageNumber number) {
+        QTimer timer;
+        timer.setSingleShot(true);
+        timer.start(0);
+        EXPECT_TRUE(Soon([&] { return !timer.isActive(); }));
+        bool isDone = false; // Actions on one folder keep their order.
+        services->actions.Run(services->actions.SetValues(*inbox, {&number, 1}, {.priority = 1}),
+                              [&](const ActionResult&) { isDone = true; });
+        EXPECT_TRUE(Soon([&] { return isDone; }));
+        return !Read(number)->record.Unread();
+    }
     std::vector<std::string> Export(ExportTarget target) {
         frame->Tree().Nodes().SelectAll();
         TStdMsgExportAction action(services->store, nullptr, frame->Model().GetSelectedMessages(),
@@ -914,6 +926,55 @@ TEST_F(MessageList, AnImportNamesTheFileThatFailed) {
     ASSERT_TRUE(Soon([&] { return !text.isEmpty(); }));
     EXPECT_THAT(text.toStdString(),
                 testing::AllOf(HasSubstr("empty.eml"), HasSubstr("outlook.msg"), Not(HasSubstr("good.eml"))));
+}
+
+TEST_F(MessageList, AMessageThatComesBackWithItsFolderStaysUnreadIfTheUserWantsThat) {
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    AddNumbered(2);
+    TMailFolder* other = *services->store.MakeFolder("Other", *account);
+    const MessageView& viewer = *frame->Viewer();
+    const auto select = [&](MessageNumber number) {
+        frame->SelectMessage(Id(number));
+        return Soon([&] { return viewer.ShownMessage() == Id(number); });
+    };
+    ASSERT_TRUE(select(1));
+    ASSERT_TRUE(WasRead(1));
+    TMessageListFrame& window = OpenWindow(Id(1));
+    ASSERT_TRUE(Soon([&] { return window.Viewer()->ShownMessage() == Id(1); }));
+    for (TMessageListFrame* list : {frame, &window}) {
+        if (list == &window) {
+            ASSERT_TRUE(select(2));
+            ASSERT_TRUE(select(1));
+            ASSERT_TRUE(WasRead(1));
+        }
+        list->Fire("MessageMarkUnread"_id);
+        EXPECT_FALSE(WasRead(1));
+        services->selection.SelectFolder(other);
+        ASSERT_TRUE(Soon([&] { return !viewer.ShownMessage(); }));
+        services->selection.SelectFolder(inbox);
+        ASSERT_TRUE(Soon([&] { return viewer.ShownMessage() == Id(1); }));
+        EXPECT_FALSE(WasRead(1));
+    }
+    ASSERT_TRUE(select(2));
+    ASSERT_TRUE(select(1));
+    EXPECT_TRUE(WasRead(1));
+}
+
+TEST_F(MessageList, NothingIsReadWhileTheUserIsInAnotherProgram) {
+    account->Set(AccountProperty::MarkReadDelay, 0);
+    AddNumbered(1);
+    const auto activate = [](QWidget* window) {
+        QT_WARNING_PUSH
+        QT_WARNING_DISABLE_DEPRECATED
+        QApplication::setActiveWindow(window);
+        QT_WARNING_POP
+    };
+    activate(nullptr);
+    frame->SelectMessage(Id(1));
+    ASSERT_TRUE(Soon([&] { return frame->Viewer()->ShownMessage() == Id(1); }));
+    EXPECT_FALSE(WasRead(1));
+    activate(&program.Window());
+    EXPECT_TRUE(WasRead(1));
 }
 
 TEST_F(MessageList, AMessageThatWasReadMeetsTheRulesForReadMail) {

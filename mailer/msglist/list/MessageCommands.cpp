@@ -17,7 +17,6 @@
 #include "message/rfc822/HeaderFields.h"
 #include "message/text/Url.h"
 #include "msglist/list/MessageLists.h"
-#include "msglist/list/Reading.h"
 #include "msglist/list/SaveMessages.h"
 #include "msglist/list/SendingQuestions.h"
 #include "msglist/list/TextNames.h"
@@ -470,7 +469,7 @@ void MessageCommands::SetValues(const Messages& messages, const MessageValues& v
     RunOnMessages(messages, [&](TMailFolder& folder, auto numbers) {
         return services_.actions.SetValues(folder, numbers, values);
     });
-    if (values.clearFlags & MessageFlag::Read) frame_.GetReading().KeepUnread(messages);
+    if (values.clearFlags & MessageFlag::Read) frame_.Lists().KeepUnread(messages);
 }
 
 void MessageCommands::SetSelected(const MessageValues& values) {

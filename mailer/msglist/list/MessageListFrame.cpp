@@ -320,6 +320,7 @@ void TMessageListFrame::SelectMessage(MessageId message, bool inOwnFolder) {
     }
     if (!model_->NodeOf(KeyOf(message)) || pages_->currentWidget() != tree_) tabs_->SelectAll();
     model_->RevealMessage(KeyOf(message));
+    reading_->MessageWanted(message);
     TakeKeysFromFolders();
 }
 

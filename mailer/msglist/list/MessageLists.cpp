@@ -11,6 +11,7 @@
 #include "msglist/list/ListWindow.h"
 #include "msglist/list/MemoWindow.h"
 #include "msglist/list/MessageCommands.h"
+#include "msglist/list/Reading.h"
 #include "msglist/list/SaveMessages.h"
 #include "msglist/list/TextNames.h"
 #include "msglist/tags/TagPicker.h"
@@ -131,6 +132,10 @@ void MessageLists::FrameActivated(TMessageListFrame& frame) {
     std::erase(frames_, &frame);
     frames_.insert(frames_.begin(), &frame);
     UpdateMemoWindow();
+}
+
+void MessageLists::KeepUnread(const std::vector<MessageId>& messages) {
+    for (TMessageListFrame* frame : frames_) frame->GetReading().KeepUnread(messages);
 }
 
 std::vector<MessageId> MessageLists::AwaitAnswered(const Selection& selection) {

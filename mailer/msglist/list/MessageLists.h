@@ -75,6 +75,8 @@ public:
     void Add(TMessageListFrame& frame);
     void Remove(TMessageListFrame& frame);
     void FrameActivated(TMessageListFrame& frame);
+    // The user has marked these as unread in one of the lists.
+    void KeepUnread(const std::vector<MessageId>& messages);
     void UpdateMemoWindow();
 
 private:

@@ -41,7 +41,7 @@ void Reading::FollowViewer() {
 }
 
 void Reading::WindowActivated() {
-    if (std::exchange(isUnseen_, false)) readTimer_.start();
+    if (std::exchange(isUnseen_, false)) StartTimer();
 }
 
 void Reading::KeepUnread(std::span<const MessageId> messages) {
@@ -49,7 +49,14 @@ void Reading::KeepUnread(std::span<const MessageId> messages) {
     readTimer_.stop();
     isUnseen_ = isProvisional_ = false;
     markedRead_ = {};
-    if (TMailFolder* keeper = KeeperOf(shown_)) keeper->Set(FolderProperty::KeptUnread, shown_.number + 1);
+    RememberAsRead(shown_);
+}
+
+void Reading::MessageWanted(MessageId message) {
+    if (message == shown_)
+        StartTimer();
+    else
+        wanted_ = message;
 }
 
 TMailFolder* Reading::KeeperOf(MessageId message) const {
@@ -58,24 +65,37 @@ TMailFolder* Reading::KeeperOf(MessageId message) const {
                                         : bound;
 }
 
+void Reading::RememberAsRead(MessageId message) const {
+    if (TMailFolder* keeper = KeeperOf(message)) keeper->Set(FolderProperty::KeptUnread, message.number + 1);
+}
+
 void Reading::MessageShown(MessageId id) {
     const Ref<TMailMessage> message = frame_.ReadMessage(id);
     TMailFolder* folder = frame_.GetServices().store.FindFolderByNumber(id.folder);
     if (!message || !folder || id != frame_.CurrentMessage() || std::exchange(shown_, id) == id) return;
     history_.AddViewed(*message);
-    bool isKeptUnread = false; // It has come back by itself.
+    const bool isWanted = std::exchange(wanted_, {}) == id, isUnread = message->record.Unread();
+    bool isKeptUnread = false;
     if (TMailFolder* keeper = KeeperOf(id)) {
-        isKeptUnread =
-            frame_.Role() == ListRole::MainWindow && keeper->Get(FolderProperty::KeptUnread) == id.number + 1;
-        if (!isKeptUnread) keeper->Set(FolderProperty::KeptUnread, 0);
+        const std::string messageId(message->Get(MessageField::MessageId));
+        // Messages of a virtual folder may have the same number.
+        const bool wasRead = keeper->Get(FolderProperty::KeptUnread) == id.number + 1 &&
+                             keeper->Get(FolderProperty::FocusedMessageId) == messageId;
+        isKeptUnread = isUnread && wasRead && !isWanted;
         keeper->Set(FolderProperty::FocusedNumber, id.number + 1);
-        keeper->Set(FolderProperty::FocusedMessageId, std::string(message->Get(MessageField::MessageId)));
+        keeper->Set(FolderProperty::FocusedMessageId, messageId);
+        keeper->Set(FolderProperty::KeptUnread, wasRead || !isUnread ? id.number + 1 : 0);
     }
 
     readTimer_.stop();
     isUnseen_ = isProvisional_ = false;
+    if (isUnread && !isKeptUnread) StartTimer();
+}
+
+void Reading::StartTimer() {
+    const TMailFolder* folder = frame_.GetServices().store.FindFolderByNumber(shown_.folder);
+    if (!folder) return;
     const TUser& account = folder->Account();
-    if (!message->record.Unread() || isKeptUnread) return;
     if (account.Get(AccountProperty::MarkReadOnOpen)) {
         if (frame_.Role() == ListRole::ListWindow) readTimer_.start(0);
     } else if (account.Get(AccountProperty::MarkReadAfterDelay)) {
@@ -101,6 +121,7 @@ void Reading::MarkShownRead() {
         if (failed && reported != id.folder) TellUser(result.FirstProblem());
     });
     markedRead_ = id;
+    RememberAsRead(id);
 }
 
 void Reading::MessageWasRead() {

@@ -17,6 +17,8 @@ public:
     // The user has marked these as unread. If the one on display is among them, it is not read again before
     // the user has been to another one.
     void KeepUnread(std::span<const MessageId> messages);
+    // The user has asked for this message, which has not just come back with its folder.
+    void MessageWanted(MessageId message);
     // Confirms and filters the message that this frame has marked as read, if there is one.
     void MessageWasRead();
 
@@ -27,16 +29,20 @@ public:
 
 private:
     void MessageShown(MessageId id);
+    void StartTimer();
     void MarkShownRead();
-    // Returns the folder that remembers this message as the last viewed one.
+    // Returns the folder that remembers which of its messages was viewed last. May be null.
     TMailFolder* KeeperOf(MessageId message) const;
+    // If the message is unread when it comes back with its folder, that is then on purpose.
+    void RememberAsRead(MessageId message) const;
     bool Page(bool backwards) const;
 
     TMessageListFrame& frame_;
     TMsgViewHistory history_;
-    MessageId shown_, markedRead_;
+    MessageId shown_, markedRead_, wanted_;
     std::uint32_t unwritable_ = 0; // The folder in which marking failed last.
-    bool isUnseen_ = false; // The time to mark the message as read came while the window was minimised.
+    // The time to mark the message as read came while the user was not looking at it.
+    bool isUnseen_ = false;
     // It came before it was certain that the messages whose place this one has taken are gone.
     bool isProvisional_ = false;
     QTimer readTimer_;
