@@ -849,6 +849,25 @@ TEST_F(MessageList, ACollapsedConversationStandsForTheMessagesItHadWhenSelected)
     EXPECT_TRUE(Read(4)->record.Unread());
 }
 
+TEST_F(MessageList, AConversationWithANewReplyComesFirst) {
+    std::vector<NewMessage> messages{Letter(1, ""), Letter(2, ""), Letter(3, "2")};
+    for (int day = 20'000; const int index : {1, 0, 2})
+        messages[index].received = std::chrono::sys_days(std::chrono::days(day++));
+    Add(messages);
+    const auto group = [&](Threading threading) {
+        frame->Commands().SetInt("ViewThreadBy"_id, int(threading));
+        return Soon([&] { return !frame->Model().IsBusy(); });
+    };
+    ASSERT_TRUE(group(Threading::References));
+    const TXTVNodes& nodes = frame->Tree().Nodes();
+    EXPECT_EQ(IdOf(frame->Model().EntryAt(nodes.RowToNode(0))->Key()), Id(2));
+
+    frame->Commands().SetInt("ViewSortBy"_id, ColumnKind::Subject);
+    ASSERT_TRUE(group(Threading::Flat));
+    ASSERT_TRUE(group(Threading::References));
+    EXPECT_THAT(frame->Model().Shape().sortKeys, ElementsAre(ColumnKind::Subject)); // the user's choice
+}
+
 TEST_F(MessageList, GoingToAReplySelectsItAlone) {
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
     Add({Letter(1, ""), Letter(2, "1"), Letter(3, "2"), Letter(4, "3")});

@@ -108,8 +108,22 @@ TDataContainer ListView::GetEditedMode() const {
 void ListView::SwitchThreading(Threading threading) {
     if (threading == threading_) return;
     edited_ = GetEditedMode();
+    if (UsesReferences(threading) && !UsesReferences(threading_)) KeepDateOrder(threading);
     threading_ = threading;
     ApplyLevel();
+}
+
+// Without this, a new reply to an old message would be out of sight.
+void ListView::KeepDateOrder(Threading threading) {
+    ViewLevel level = GetLevel(edited_, threading);
+    const bool isArranged = UsesReferences(GetThreading(stored_)) ||
+                            edited_.Get(TViewMode::kNewestOrdersThread) ||
+                            level.sortKeys != DefaultLevel(threading).sortKeys;
+    if (isArranged) return; // by the user, or here before
+    edited_.Set(TViewMode::kNewestOrdersThread, true);
+    if (!IsDateColumn(std::abs(columns_.PrimarySortKey()))) return;
+    level.sortKeys = columns_.GetSortOrder();
+    SetLevel(edited_, threading, level);
 }
 
 void ListView::SetDateGrouping(bool isOn) {

@@ -54,6 +54,9 @@ private:
     std::pair<TDataContainer, Origin> ModeFor(const TMsgListHolder& holder) const;
     void Apply(const TDataContainer& mode);
     void ApplyLevel();
+    // Call this before conversations are shown for the first time. If the list is sorted by date, it stays
+    // so, and each conversation is placed by its newest message.
+    void KeepDateOrder(Threading threading);
     void Store(const TDataContainer& mode);
     ViewState State() const;
 
