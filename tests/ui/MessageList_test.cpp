@@ -868,6 +868,25 @@ TEST_F(MessageList, AConversationWithANewReplyComesFirst) {
     EXPECT_THAT(frame->Model().Shape().sortKeys, ElementsAre(ColumnKind::Subject)); // the user's choice
 }
 
+TEST_F(MessageList, TheEnvelopeOfAConversationIsThatOfItsFirstMessage) {
+    std::vector<NewMessage> messages{Letter(1, ""), Letter(2, "1"), Letter(3, "")};
+    messages[0].flags = messages[2].flags = MessageFlag::Read;
+    Add(messages);
+    frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
+    ASSERT_TRUE(Soon([&] { return !frame->Model().IsBusy(); }));
+    TXTVNodes& nodes = frame->Tree().Nodes();
+    nodes.Collapse(kNoNode, true);
+    const auto look = [&](MessageNumber number) {
+        const TreeNode node = frame->Model().NodeOf(KeyOf(Id(number)));
+        TreeLook look;
+        frame->Tree().Columns().GetRowLook(node, nodes.GetData(node), look);
+        frame->Tree().Columns().GetCellLook(node, nodes.GetData(node), ColumnKind::Status, look);
+        return look;
+    };
+    EXPECT_TRUE(look(1).font->bold());
+    EXPECT_EQ(look(1).glyph.cacheKey(), look(3).glyph.cacheKey());
+}
+
 TEST_F(MessageList, GoingToAReplySelectsItAlone) {
     frame->Commands().SetInt("ViewThreadBy"_id, int(Threading::References));
     Add({Letter(1, ""), Letter(2, "1"), Letter(3, "2"), Letter(4, "3")});

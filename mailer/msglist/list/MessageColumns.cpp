@@ -421,22 +421,23 @@ int TMsgListColumns::GetRowHeight(TreeNode node, NodeData) const {
     return std::max({kGlyphSize, FontRowHeight() + extra, tags});
 }
 
-QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) const {
+QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry) const {
     if (entry.Is(MessageFlag::Damaged)) return Glyph("dialog_warning");
     const auto* fetches = services_.interfaces.Find<FetchRegistry>();
     const bool isFetching = fetches && fetches->IsMessageFetching(entry.Folder(), entry.number);
-    const bool isPartial = entry.Is(MessageFlag::Incomplete) && !(looksUnread && isFetching);
+    const bool isUnread = entry.IsUnread();
+    const bool isPartial = entry.Is(MessageFlag::Incomplete) && !(isUnread && isFetching);
     const bool isSigned = entry.Is(MessageFlag::Signed), isReplied = entry.Is(MessageFlag::Replied),
                isForwarded = entry.Is(MessageFlag::Forwarded);
     unsigned state = 0;
-    for (const bool bit : {looksUnread, isFetching, isPartial, isSigned, isReplied, isForwarded,
+    for (const bool bit : {isUnread, isFetching, isPartial, isSigned, isReplied, isForwarded,
                            entry.priority > 0, entry.priority < 0})
         state = state << 1 | bit;
     QIcon& glyph = statusGlyphs_[state];
     if (!glyph.isNull()) return glyph;
 
     const char* const level = entry.priority > 0 ? "mlvHigh" : entry.priority < 0 ? "mlvLow" : "mlvNormal";
-    glyph = !looksUnread
+    glyph = !isUnread
                 ? Glyph(level + std::string("Open"), GlyphTone::Grey)
                 : Glyph(isFetching ? "mlvNormalIMAP" : level + std::string("Envelope"), GlyphTone::Accent);
     std::vector<GlyphOverlay> overlays;
@@ -446,8 +447,8 @@ QIcon TMsgListColumns::StatusGlyph(const ListEntry& entry, bool looksUnread) con
     overlay(isSigned, "mlvSigned", Qt::TopRightCorner);
     overlay(isReplied, "mlvReply", Qt::BottomLeftCorner);
     overlay(isForwarded, "mlvForward", Qt::BottomRightCorner);
-    overlay(isFetching && !looksUnread, "msgArrowLoad", Qt::TopLeftCorner);
-    const bool isPale = isPartial && !looksUnread; // The mark of an unread message must stay visible.
+    overlay(isFetching && !isUnread, "msgArrowLoad", Qt::TopLeftCorner);
+    const bool isPale = isPartial && !isUnread; // The mark of an unread message must stay visible.
     if (isPale || !overlays.empty()) glyph = GlyphWithOverlays(glyph, overlays, isPale ? kPartialOpacity : 1);
     return glyph;
 }
@@ -458,7 +459,7 @@ void TMsgListColumns::GetCellLook(TreeNode node, NodeData, int column, TreeLook&
     const ListEntry& entry = *row->entry;
     if (IsNumberColumn(column)) look.alignment = Qt::AlignTrailing;
     if (column == ColumnKind::Folder) look.elide = Qt::ElideMiddle;
-    if (column == ColumnKind::Status) look.glyph = StatusGlyph(entry, LooksUnread(*row, look.states));
+    if (column == ColumnKind::Status) look.glyph = StatusGlyph(entry);
     if (column == ColumnKind::Flag && entry.Is(MessageFlag::Flagged))
         look.glyph = Glyph("mlvFlag", GlyphTone::Warm);
     if (column == ColumnKind::Attachments && entry.HasAttachments())

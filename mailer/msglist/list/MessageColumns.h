@@ -61,7 +61,7 @@ private:
     QString GroupCaption(TreeNode node, const ListRows::Row& row) const;
     QString MessageText(const ListRows::Row& row, int column, bool isNarrowDate = false) const;
     bool IsInOutbox(const ListEntry& entry) const;
-    QIcon StatusGlyph(const ListEntry& entry, bool looksUnread) const;
+    QIcon StatusGlyph(const ListEntry& entry) const;
     void DrawGroupRow(QPainter& painter, const TreeCell& cell, const ListRows::Row& row) const;
     void DrawTags(QPainter& painter, const TreeCell& cell, const ListEntry& entry) const;
 
