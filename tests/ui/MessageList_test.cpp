@@ -12,6 +12,7 @@
 #include <QTabBar>
 #include <QTimer>
 
+#include "addrbook/history/MailHistory.h"
 #include "core/Log.h"
 #include "core/Texts.h"
 #include "core/platform/Process.h"
@@ -885,6 +886,19 @@ TEST_F(MessageList, TheEnvelopeOfAConversationIsThatOfItsFirstMessage) {
     };
     EXPECT_TRUE(look(1).font->bold());
     EXPECT_EQ(look(1).glyph.cacheKey(), look(3).glyph.cacheKey());
+}
+
+TEST_F(MessageList, AddingASenderToTheAddressHistoryLeavesTheMessageOnDisplay) {
+    auto& history = services->interfaces.Get<addrbook::TMailHistory>();
+    ASSERT_TRUE(history.FindOrAdd("carl@x.org"));
+    Add({NewMessage::FromBytes("From: bob@x.org\r\n\r\n.")});
+    frame->SelectMessage(Id(1));
+    ASSERT_TRUE(Soon([&] { return frame->Viewer()->ShownMessage() == Id(1); }));
+    frame->Fire("AddToAddrHistory"_id);
+    EXPECT_TRUE(Soon([&] { return bool(history.Find("bob@x.org")); }));
+    QCoreApplication::processEvents();
+    EXPECT_EQ(services->selection.Folder(), inbox);
+    EXPECT_EQ(frame->Viewer()->ShownMessage(), Id(1));
 }
 
 TEST_F(MessageList, GoingToAReplySelectsItAlone) {

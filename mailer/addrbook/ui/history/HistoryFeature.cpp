@@ -2,7 +2,9 @@
 
 #include <QApplication>
 #include <QClipboard>
+#include <QMainWindow>
 #include <QMenu>
+#include <QStatusBar>
 #include <algorithm>
 
 #include "addrbook/ui/HistoryCondition.h"
@@ -13,6 +15,8 @@
 #include "addrbook/ui/history/HistoryView.h"
 #include "addrbook/ui/history/TextNames.h"
 #include "core/Ascii.h"
+#include "core/MailAddress.h"
+#include "core/OneLine.h"
 #include "core/Unicode.h"
 #include "msglist/list/MessageListFrame.h"
 #include "msglist/list/MessageListModel.h"
@@ -55,7 +59,8 @@ private:
         const auto read =
             std::bind_front(AddressesOf, std::cref(feature_.services_.store), selection_.FocusedMessage());
         const auto people = read(recipients.GetInt() != 0 ? std::vector{To, Cc, Bcc} : std::vector{ReplyTo});
-        feature_.Add(&window_, people.empty() && recipients.GetInt() == 0 ? read(std::vector{From}) : people);
+        feature_.AddFromMessage(
+            window_, people.empty() && recipients.GetInt() == 0 ? read(std::vector{From}) : people);
     }
 
     static constexpr Command<ListCommands> kCommands[] = {
@@ -289,18 +294,32 @@ void HistoryFeature::Unlink(TProperty&) {
     Succeeded(Owner(), history_.Update(*record));
 }
 
-void HistoryFeature::Add(QWidget* owner, const std::vector<NameAndAddress>& people) {
+bool HistoryFeature::Store(QWidget* owner, const std::vector<NameAndAddress>& people) {
     std::vector<TMailHistoryItem> items;
     for (const NameAndAddress& person : people) items.push_back({person.address, person.name});
-    if (items.empty()) return ShowMessage(owner, Lng(NamedText::AhNoAddress));
-    if (!Succeeded(owner, history_.AddCollected(items)) || items.size() > 1) return;
-    hasInvited_ = true;
-    tabWanted.Notify();
-    if (view_) view_->SelectAddress(items[0].address);
+    if (!items.empty()) return Succeeded(owner, history_.AddCollected(items));
+    ShowMessage(owner, Lng(NamedText::AhNoAddress));
+    return false;
+}
+
+void HistoryFeature::AddFromMessage(QWidget& window, const std::vector<NameAndAddress>& people) {
+    if (!Store(&window, people)) return;
+    if (people.size() == 1 && IsOnTab(0)) return view_->SelectAddress(people[0].address);
+    std::vector<std::string> addresses;
+    for (const NameAndAddress& person : people) addresses.push_back(WithReadableDomains(person.address));
+    const QString text = Lng(NamedText::AhAdded, OnOneLine(Join(addresses, ", "), kMostPathBytes));
+    if (auto* other = &window == Owner() ? nullptr : qobject_cast<QMainWindow*>(&window))
+        other->statusBar()->showMessage(text);
+    else
+        services_.window.ShowStatus(text);
 }
 
 void HistoryFeature::AddToHistory(QWidget* owner, std::string_view addressList) {
-    Add(owner, DistinctAddresses(addressList));
+    const std::vector<NameAndAddress> people = DistinctAddresses(addressList);
+    if (!Store(owner, people) || people.size() > 1) return;
+    hasInvited_ = true;
+    tabWanted.Notify();
+    if (view_) view_->SelectAddress(people[0].address);
 }
 
 void HistoryFeature::EditSettings(QWidget* owner) {

@@ -46,7 +46,10 @@ private:
     std::optional<NameAndAddress> PersonOf(std::uint64_t key);
     // Returns the record of the selected correspondent, which is created if necessary.
     std::optional<TMailHistoryItem> CurrentRecord();
-    void Add(QWidget* owner, const std::vector<NameAndAddress>& people);
+    // Returns whether they were added. If not, the user knows why.
+    bool Store(QWidget* owner, const std::vector<NameAndAddress>& people);
+    // Adds people from the message that the user is reading, which therefore stays on display.
+    void AddFromMessage(QWidget& window, const std::vector<NameAndAddress>& people);
     void ViewShown(bool isShown);
     void ToggleMark(int columnId);
     void ShowMessages(bool scans);
