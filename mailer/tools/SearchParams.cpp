@@ -47,6 +47,9 @@ std::string QuotePattern(std::string_view text) {
     return pattern;
 }
 
+// A comma separates masks.
+std::string FileMaskOf(std::string text) { return "*" + ReplaceAll(std::move(text), ",", "?") + "*"; }
+
 // Adds a test whether one of the SearchField parts has the text. Attachments are tested by a file mask.
 void AddTextTest(TMsgComplexFilter& group, Connective connective, unsigned fields, TextMode mode,
                  const std::string& text, const std::string& fileMask) {
@@ -83,15 +86,15 @@ TMsgComplexFilter ConditionOfLines(const TFindMsgParams& params) {
     for (const std::string_view line : ConditionLines(params.searchText)) {
         const unsigned part = static_cast<unsigned>(line[0] - '0'),
                        comparison = static_cast<unsigned>(line[1] - '0');
-        // A file mask cannot express a pattern.
+        bool isPattern = comparison >= 2;
+        const bool isRefined = params.wholeWords || params.matchCase;
+        // A file mask cannot express a pattern, a whole word or its case.
         const unsigned notTested =
-            comparison >= 2 ? SearchField::AttachmentNames | SearchField::Tags : SearchField::Tags;
+            SearchField::Tags | (isPattern || isRefined ? SearchField::AttachmentNames : 0);
         const unsigned fields = part < 8 ? 1u << part : SearchField::All & ~notTested;
         std::string text(line.substr(kLinePrefix));
-        const std::string fileMask = comparison >= 2 ? text : "*" + text + "*";
-        bool isPattern = comparison >= 2;
-        if ((params.wholeWords || params.matchCase) &&
-            !(fields == SearchField::Tags || fields == SearchField::AttachmentNames)) {
+        const std::string fileMask = isPattern ? text : FileMaskOf(text);
+        if (isRefined && !(fields == SearchField::Tags || fields == SearchField::AttachmentNames)) {
             if (!std::exchange(isPattern, true)) text = QuotePattern(text);
             if (params.wholeWords && comparison < 2) text = "\\b" + text + "\\b";
             if (params.matchCase) text.insert(0, "(?-i)");
@@ -110,7 +113,7 @@ TMsgComplexFilter ConditionOfWebQuery(const TFindMsgParams& params) {
     query.ForEachTerm([&](const std::string& text, bool isNegative, bool startsAlternative, bool isPattern) {
         AddTextTest(group, ConnectiveOf(startsAlternative && !group.Members().empty(), isNegative),
                     query.Fields(), isPattern ? TextMode::Matches : TextMode::Contains, text,
-                    "*" + ReplaceAll(text, ".*", "*") + "*");
+                    FileMaskOf(ReplaceAll(text, ".*", "*")));
     });
     return group;
 }

@@ -194,6 +194,9 @@ TEST_F(FolderTools, AnyPartIncludesTheNamesOfAttachments) {
     EXPECT_EQ(Keep(contains), Subjects{"with file"});
     EXPECT_EQ(Find(lacks), Subjects{"other"});
     EXPECT_EQ(Keep(lacks), Subjects{"other"});
+    // Neither file mask nor text may find more than the search does.
+    EXPECT_EQ(Keep({.searchText = "&\r\n80:other,"}), Subjects{});
+    EXPECT_EQ(Keep({.searchText = "&\r\n80:gabe", .wholeWords = true}), Subjects{});
 }
 
 TEST_F(FolderTools, ASearchThatFindsNothingNamesTheConditionsOfTheOtherPage) {

@@ -192,7 +192,8 @@ void ToolsFeature::SaveSearch(QWidget& owner, const TFindMsgParams& params,
     TMailFolder* parent = services_.selection.Folder();
     if (!parent || !parent->Account().IsAccessible() || parent->IsTemporary())
         parent = &services_.store.Folders(services_.store.Root()).Root();
-    const bool hasLocalFolders = !std::ranges::all_of(folders, &TMailFolder::IsImap);
+    // Without folders, the user chooses them now.
+    const bool hasLocalFolders = folders.empty() || !std::ranges::all_of(folders, &TMailFolder::IsImap);
     const TMailFolder* made = EditNewFolder(services_, &owner, *parent,
                                             {.isVirtual = true,
                                              .condition = ConditionOfSearch(params, hasLocalFolders),
