@@ -606,7 +606,8 @@ TEST_F(ImapWindows, TheFinderTestsWhatTheServerLeavesOut) {
     // More messages than a search fetches to test them here.
     server->Python(R"(
 def put(*lines): ok(imap.append('Work/Old', None, None, '\r\n'.join(lines).encode()))
-put('Subject: plan', 'Content-Type: multipart/mixed; boundary=b', '', '--b', '', 'tea and cake', '--b',
+put('Subject: plan', 'Content-Type: multipart/mixed; boundary=b', '', '--b',
+    'Content-Type: text/plain; charset=utf-8', '', 'tea and Bob\u2019s cake', '--b',
     'Content-Disposition: attachment; filename="Pla\u0308ne.pdf"', '', 'x', '--b--')
 put('Subject: =?utf-8?B?xLB6bWly?=', 'List-Id: <chess.x.org>', 'Content-Type: text/html', '', 'H&amp;M &Ouml;l')
 for i in range(101): put('', 'tea'))");
@@ -621,7 +622,8 @@ for i in range(101): put('', 'tea'))");
     }));
     ASSERT_TRUE(base->Change(std::vector{numbers[1]}, {.memo = "for Zoe"}));
     ASSERT_TRUE(base->Change(std::vector{numbers[2]}, {.memo = "for Zack"}));
-    for (const auto& [text, hits] : {std::pair("&\r\n80:zoe\r\n80:cake", 1u),
+    for (const auto& [text, hits] : {std::pair("&\r\n00:Bob's", 1u),
+                                     {"&\r\n80:zoe\r\n80:cake", 1},
                                      {"&\r\n30:izmir\r\n00:h&m", 1},
                                      {"@\r\n1ff:zack -tea", 1},
                                      {"@\r\n1ff:zoe", 1},

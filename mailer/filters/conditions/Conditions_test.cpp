@@ -345,6 +345,8 @@ TEST(WebSearch, WritesImapCriteria) {
     EXPECT_EQ(TAdvSearchParam("01:<", false, true).GetImapSearch().text, R"(NOT (OR BODY "<" BODY "&lt;"))");
     EXPECT_NE(TAdvWebLikeParams(SearchField::All, "a", true).GetImapSearch().text.find(R"(TEXT "a")"),
               std::string::npos);
+    EXPECT_EQ(WithTypedApostrophes("OR BODY {7}\r\nBob\u2019s BODY {3}\r\n\u00f6l"),
+              "OR BODY \"Bob's\" BODY {3}\r\n\u00f6l");
 }
 
 TEST(WebSearch, TakesTheServersWordOnlyForAMissingText) {
