@@ -1743,6 +1743,34 @@ TEST_F(MessageEditor, AQuickReplyGoesToWhoReadsItButNotToAMailingList) {
     }
 }
 
+TEST_F(MessageEditor, AQuickReplyTakesOnlyText) {
+    TFrQreply frame(*services, {});
+    frame.SetActive(true);
+    auto& field = dynamic_cast<QTextEdit&>(frame.Driver().GetControl());
+    const QString file = (home / "red.png").c_str();
+    QImage picture(8, 8, QImage::Format_RGB32);
+    picture.fill(Qt::red);
+    ASSERT_TRUE(picture.save(file));
+    auto* screenshot = new QMimeData;
+    screenshot->setImageData(picture);
+    auto* link = new QMimeData;
+    link->setHtml("<a href='https://x.org/'>here</a>");
+    link->setText("here");
+    for (QMimeData* copied : {screenshot, link}) {
+        QGuiApplication::clipboard()->setMimeData(copied);
+        frame.Driver().ExecCommand(EditCommand::Paste);
+    }
+    EXPECT_EQ(field.toPlainText(), "here");
+    EXPECT_FALSE(field.textCursor().charFormat().isAnchor());
+    QMimeData dropped;
+    dropped.setUrls({QUrl::fromLocalFile(file)});
+    QDragEnterEvent enter({5, 5}, Qt::CopyAction, &dropped, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(field.viewport(), &enter);
+    QDropEvent drop({5, 5}, Qt::CopyAction, &dropped, Qt::LeftButton, {});
+    QCoreApplication::sendEvent(field.viewport(), &drop);
+    EXPECT_THAT(field.toPlainText().toStdString(), HasSubstr("red.png"));
+}
+
 TEST_F(MessageEditor, AQuickReplyShowsItsSenderAndStaysIfTheQuestionForItIsCancelled) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
     work->Set(AccountProperty::FromAddress, "ann@work.test");
@@ -1814,6 +1842,8 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
     ASSERT_TRUE(show(first));
     ASSERT_TRUE(Soon([&] { return pane.HasUnsent(); }));
     pane.findChild<QPushButton*>("bSend")->click();
+    EXPECT_EQ(program->Window().focusWidget()->objectName(), "XMLV")
+        << "The arrow keys go on to the next message.";
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));
     EXPECT_THAT(OnlyOutgoing().raw, testing::AllOf(HasSubstr("To: \"Doe, John\" <john@x.org>"),
                                                    HasSubstr("\r\n\r\nFine with me")));

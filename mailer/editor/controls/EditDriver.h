@@ -60,6 +60,8 @@ public:
     // Returns false if the driver has no pictures or cannot read the file.
     virtual bool InsertPictureFile(const std::filesystem::path&) { return false; }
     virtual bool InsertPictureData(const std::string& /*bytes*/) { return false; }
+    // Lets the user paste and drop only text, for a host that uses nothing but GetText.
+    virtual void TakeOnlyText() {}
     virtual QString GetSelText() const = 0;
     virtual QString GetWordAtCaret() const = 0;
     // Replaces the selection, or else the word at the caret.

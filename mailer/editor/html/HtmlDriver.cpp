@@ -16,9 +16,11 @@ namespace mailer::editor {
 THtmlDriver::THtmlDriver(TPropertyCollection* commands, TemplatePictures pictures)
     : commands_(commands), pictures_(std::move(pictures)), editor_(std::make_unique<RichEdit>(true)) {
     editor_->Search().getHistory = [this] { return getHistory ? getHistory() : nullptr; };
-    (new TDropTarget(*editor_))->AddProcessor(FilesProcessor([this](const QStringList& files, const Drop&) {
+    TDropTargetProcessor drops = FilesProcessor([this](const QStringList& files, const Drop&) {
         if (files.size() == 1) InsertPictureFile(files.front().toStdString());
-    }));
+    });
+    drops.hasDataFormat = [this](const QMimeData& data) { return data.hasUrls() && !editor_->takesOnlyText; };
+    (new TDropTarget(*editor_))->AddProcessor(std::move(drops));
     connect(editor_.get(), &RichEdit::Changed, this, &TEditDriver::Changed);
     connect(editor_.get(), &RichEdit::LinkClicked, this, &TEditDriver::LinkClicked);
     connect(editor_.get(), &RichEdit::StateChanged, this, [this] {

@@ -32,6 +32,7 @@ public:
     void InsertText(const QString& text) override { editor_->InsertText(text); }
     bool InsertPictureFile(const std::filesystem::path& file) override;
     bool InsertPictureData(const std::string& bytes) override;
+    void TakeOnlyText() override { editor_->takesOnlyText = true; }
     QString GetSelText() const override { return editor_->GetSelText(); }
     QString GetWordAtCaret() const override;
     void ReplaceWord(const QString& text) override;

@@ -301,7 +301,7 @@ void RichEdit::InsertText(const QString& text) {
 }
 
 bool RichEdit::InsertPicture(std::optional<Picture> picture) {
-    if (!isHtml_ || !picture || picture->IsTooLarge()) return false;
+    if (!TakesHtml() || !picture || picture->IsTooLarge()) return false;
     Edit([&](QTextCursor& cursor) { editor::InsertPicture(cursor, std::move(*picture)); });
     return true;
 }
@@ -353,7 +353,7 @@ TextFormatting RichEdit::GetFormatting() const {
 // ---- The clipboard
 
 bool RichEdit::canInsertFromMimeData(const QMimeData* data) const {
-    return data && (data->hasText() || (isHtml_ && (data->hasHtml() || data->hasImage())));
+    return data && (data->hasText() || (TakesHtml() && (data->hasHtml() || data->hasImage())));
 }
 
 void RichEdit::insertFromMimeData(const QMimeData* data) {
@@ -362,7 +362,7 @@ void RichEdit::insertFromMimeData(const QMimeData* data) {
     if (!data) return;
     Edit([&](QTextCursor& cursor) {
         cursor.beginEditBlock();
-        PasteData(cursor, *data, isHtml_, look_);
+        PasteData(cursor, *data, TakesHtml(), look_);
         if (isHtml_) DetectURLAtCaret(cursor, look_.link);
         cursor.endEditBlock();
     });

@@ -53,6 +53,8 @@ public:
     // Returns false if there is no picture, it is too large, or the control takes only text.
     bool InsertPicture(std::optional<Picture> picture);
 
+    // Whether pasted and dropped data is reduced to its text, although the control shows HTML.
+    bool takesOnlyText = false;
     // Takes pasted files, or returns false to have their paths inserted.
     std::function<bool(const QMimeData&)> takeFiles;
 
@@ -97,6 +99,7 @@ private:
     void EndLink();
     void LeaveLink();
     bool OpenLinkAt(QPoint point);
+    bool TakesHtml() const { return isHtml_ && !takesOnlyText; }
 
     const bool isHtml_;
     RichDocument* const document_;

@@ -60,7 +60,7 @@ std::string QuotationOf(const QString& text, const QPalette& palette) {
 // Returns whether no mailing list is among the addresses of Reply-To. A list may be recognised only by being
 // a recipient of the message, or its sender.
 bool IsPrivateReplyTo(const TMsgContent& message, const std::string& replyTo) {
-    // A list also writes its address into Sender or List-Id. A newsletter may have a Sender, but no List-Owner.
+    // Lists also write their address into Sender, and so do newsletters, but these have no List-Owner.
     const bool isList = message.Headers().Has("List-Owner") || message.Headers().Has("List-Subscribe");
     const TRFCAddressList known(message.GetAddressText(AddressField::From) + ", " +
                                 message.GetAddressText(AddressField::To) + ", " +
@@ -125,6 +125,7 @@ TFrQreply::TFrQreply(Services& services, std::function<Original()> getOriginal, 
     column->addLayout(row);
     header_->hide();
 
+    driver_->TakeOnlyText();
     spelling_->SetTarget(driver_->Spelling());
     services.controller.ApplyLayoutCollection("QuickReply"_id, this,
                                               {editCommands_.get(), frameCommands_.get()});
