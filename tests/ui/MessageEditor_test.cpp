@@ -1771,6 +1771,24 @@ TEST_F(MessageEditor, AQuickReplyTakesOnlyText) {
     EXPECT_THAT(field.toPlainText().toStdString(), HasSubstr("red.png"));
 }
 
+TEST_F(MessageEditor, TheSpellingOfAQuickReplyIsCheckedButNotThatOfItsHint) {
+    TFrQreply frame(*services, {});
+    frame.show();
+    frame.Driver().GetControl().setFocus();
+    ASSERT_TRUE(QTest::qWaitForWindowActive(&frame));
+    for (const bool isActive : {false, true}) {
+        frame.SetActive(isActive);
+        bool hasChecked = false;
+        QTimer closer;
+        closer.callOnTimeout([&] {
+            if (QWidget* box = QApplication::activeModalWidget()) hasChecked = box->close();
+        });
+        closer.start(0);
+        QTest::keyClick(frame.windowHandle(), Qt::Key_F7);
+        EXPECT_EQ(hasChecked, isActive);
+    }
+}
+
 TEST_F(MessageEditor, AQuickReplyShowsItsSenderAndStaysIfTheQuestionForItIsCancelled) {
     const Ref<TUser> work = *services->store.AddAccount("Work");
     work->Set(AccountProperty::FromAddress, "ann@work.test");
@@ -1841,7 +1859,9 @@ TEST_F(MessageEditor, AQuickReplyBelowTheMessageStaysWithItUntilItIsSent) {
 
     ASSERT_TRUE(show(first));
     ASSERT_TRUE(Soon([&] { return pane.HasUnsent(); }));
-    pane.findChild<QPushButton*>("bSend")->click();
+    pane.Driver().GetControl().setFocus();
+    // The main menu has this key, too.
+    QTest::keyClick(program->Window().windowHandle(), Qt::Key_S, Qt::AltModifier);
     EXPECT_EQ(program->Window().focusWidget()->objectName(), "XMLV")
         << "The arrow keys go on to the next message.";
     ASSERT_TRUE(Soon([&] { return !Open().empty() && !NoticeIn(*Open().back()).empty(); }));

@@ -201,11 +201,15 @@ bool TFrQreply::event(QEvent* event) {
                : QWidget::event(event);
 }
 
-// The key that sends in the message editor opens an attachment elsewhere in this window.
+// Elsewhere in this window, the key that sends in the message editor opens an attachment, and the button's
+// letter may open a menu.
 bool TFrQreply::TakeKey(QEvent& event) {
     const auto& key = static_cast<const QKeyEvent&>(event);
     const bool isEnter = key.key() == Qt::Key_Return || key.key() == Qt::Key_Enter;
-    if (!isEnter || (key.modifiers() & ~Qt::KeypadModifier) != Qt::ControlModifier) return false;
+    const bool sends = isEnter && (key.modifiers() & ~Qt::KeypadModifier) == Qt::ControlModifier;
+    const QKeySequence letter = send_->shortcut(); // Empty if the translated caption has none.
+    const bool isLetter = send_->isEnabled() && !letter.isEmpty() && letter == key.keyCombination();
+    if (!sends && !isLetter) return false;
     event.accept();
     if (event.type() == QEvent::KeyPress && send_->isEnabled()) Reply(true);
     return true;
@@ -230,6 +234,9 @@ void TFrQreply::SetActive(bool active) {
     ignoresTyping_ = false;
     leaveTimer_.stop();
     original_ = active && getOriginal_ ? getOriginal_() : Original();
+    // The hint is not checked.
+    editCommands_->SetEnabled({"SpellAll"_id, "SpellFromCursor"_id}, active);
+    driver_->Spelling().SetAutoSpell(active && editCommands_->GetBool("AutoSpell"_id));
     if (active)
         LoadPage(QuotationOf(original_.quotedText, palette()));
     else
