@@ -268,11 +268,14 @@ bool ConfigureFolderColumns(QWidget* owner, TFldTabHandler& set, const TXTVColum
         list.AddItem(ColumnLine(shown, id), NodeData(std::uint64_t(id)), checked);
         widths[id] = pixels;
     };
+    const auto defaultWidth = [&shown](int id) {
+        return std::max(shown.DefaultWidth(id), shown.WidthForCaption(id));
+    };
     std::vector<int> unused = set.AvailableColumns();
-    for (int position = 0; position < shown.Count(); ++position)
-        if (std::erase(unused, shown.GetColumnKey(position)) != 0)
-            add(shown.GetColumnKey(position), shown.GetWidth(position), true);
-    for (const int id : unused) add(id, std::max(shown.DefaultWidth(id), shown.WidthForCaption(id)), false);
+    // In a narrow pane, the widths on display are smaller. Earlier versions have stored some of those as 0.
+    for (const auto& [id, pixels] : set.GetColumns())
+        if (std::erase(unused, id) != 0) add(id, pixels > 0 ? pixels : defaultWidth(id), true);
+    for (const int id : unused) add(id, defaultWidth(id), false);
 
     const auto idAt = [&list](int line) { return static_cast<int>(list.GetObject(line).Key()); };
     int edited = 0; // the column whose width the field shows

@@ -69,6 +69,25 @@ TEST_F(FoldersFrame, CountsTakeWidthThatTheNamesCanSpare) {
     EXPECT_GE(frame.Tree().DisplayWidth(0), columns.DefaultWidth(FolderColumn::Name));
 }
 
+TEST_F(FoldersFrame, ColumnsThatANarrowPaneHidesKeepTheirWidths) {
+    TFoldersFrame frame(store);
+    frame.resize(300, 400);
+    frame.show();
+    const TXTVColumns& columns = frame.Tree().Columns();
+    const int unread = columns.GetWidth(1);
+    ASSERT_GT(unread, 0);
+    for (const int added : {int(FolderColumn::Size), int(FolderColumn::ViewMode), 0}) {
+        WhenOpen([&](QWidget& dialog) {
+            auto& list = *static_cast<TXTVCheckListBox*>(dialog.findChild<TXTreeView*>("lHeaders"));
+            for (int line = 3; line < list.Count(); ++line)
+                list.SetChecked(line, int(list.GetObject(line).Key()) == added);
+            WindowHand(dialog).Click("bOK");
+        });
+        frame.ConfigureColumns();
+    }
+    EXPECT_EQ(columns.GetWidth(1), unread);
+}
+
 TEST_F(FoldersFrame, FollowsTheStoreAndOpensAsItWasLeft) {
     std::string rows;
     {
