@@ -34,6 +34,8 @@ public:
     // The user has selected such a row, or has left it.
     virtual void Select(const std::optional<NameAndAddress>& person) = 0;
     virtual void ShowMenu(QPoint place) = 0;
+    // Opens a new message to the correspondent.
+    virtual void WriteTo(const NameAndAddress& person) = 0;
 
     // The rows have changed, or whether the tab is shown.
     Notifier<> changed;

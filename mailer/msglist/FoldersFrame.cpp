@@ -136,6 +136,10 @@ TFoldersFrame::TFoldersFrame(MailStore& store, AddressHistoryTab* addressHistory
         tree_->FocusItemNow();
         if (PersonOf(tree_->GetFocusedData())) addressHistory_->ShowMenu(place);
     });
+    connect(tree_, &TXTreeView::ItemActivated, this, [this](TreeNode node) {
+        if (const NameAndAddress* person = PersonOf(tree_->Nodes().GetData(node)))
+            addressHistory_->WriteTo(*person);
+    });
     if (addressHistory_) {
         addressView_ = new QWidget;
         addressView_->setObjectName("pnAddrHistoryPopup"); // The window binds the keys of a menu to it.

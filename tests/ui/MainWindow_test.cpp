@@ -14,6 +14,9 @@
 
 #include "app/MainStatusBar.h"
 #include "core/Log.h"
+#include "editor/MsgEditor.h"
+#include "msglist/FoldersFrame.h"
+#include "msglist/selector/FolderView.h"
 #include "store/config/Settings.h"
 #include "store/folders/MailStore.h"
 #include "support/Modal.h"
@@ -122,6 +125,32 @@ TEST(MainWindow, StartsInAFolderAfterARunThatEndedOnTheAddressesTab) {
     Program program(home);
     ASSERT_TRUE(program.Started());
     EXPECT_TRUE(program.Run().GetServices().selection.Folder());
+}
+
+TEST(MainWindow, APersonAmongTheFavouritesCanBeWrittenToAndRemoved) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    const Ref<TUser> ann = *program.Run().Store().AddAccount("Ann");
+    auto& frame = *program.Window().findChild<TFoldersFrame*>();
+    auto set = std::make_unique<TFavouriteFolderHandler>(program.Run().Store());
+    set->SetAllMembers({NameAndAddress{"Bob", "bob@example.org"}});
+    frame.SwitchToSet(frame.Sets().AddSet(std::move(set)));
+    FolderView& tree = frame.Tree();
+    ASSERT_EQ(tree.Nodes().RowCount(), 1);
+    const QPoint row = tree.GetCellRect(tree.Nodes().RowToNode(0), 0).center();
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, row);
+    QTest::mouseDClick(tree.viewport(), Qt::LeftButton, {}, row);
+    ASSERT_TRUE(Soon([] { return FindWindow("MsgEditor") != nullptr; }));
+    EXPECT_EQ(FindWindow<editor::TMsgEditor>("MsgEditor")->GetDraft().Get("To"), "Bob <bob@example.org>");
+    FindWindow("MsgEditor")->close();
+
+    const QMenu* menu = program.Run().Controller().PopupMenu(&program.Window(), "MailerForm_HistoryPopup"_id);
+    auto* remove = menu->findChild<QAction*>("FldFavSetRemoveItem");
+    ASSERT_TRUE(remove && remove->isVisible());
+    WhenOpen([](QWidget& question) { WindowHand(question).Click("b1"); });
+    remove->trigger();
+    EXPECT_EQ(tree.Nodes().RowCount(), 0);
 }
 
 TEST(MainWindow, TheGuideStaysAWindowWhenABoxOverItAsksForHelp) {

@@ -144,7 +144,7 @@ QWidget* HistoryFeature::CreateView(TFldTabHandler& set) {
     });
     QObject::connect(view_, &TXTreeView::ItemActivated, &list_, [this] {
         view_->FocusItemNow();
-        if (current_) context_.WriteTo({RecipientText(*current_)});
+        if (current_) WriteTo(*current_);
     });
     QObject::connect(view_, &TXTreeView::ItemClicked, &list_,
                      [this](TreeNode, int columnId) { ToggleMark(columnId); });
@@ -330,8 +330,10 @@ void HistoryFeature::AddAddresses(TProperty&) {
     if (const auto text = AskForHistoryAddresses(services_, Owner())) AddToHistory(Owner(), *text);
 }
 
+void HistoryFeature::WriteTo(const NameAndAddress& person) { context_.WriteTo({RecipientText(person)}); }
+
 void HistoryFeature::Write(TProperty&) {
-    if (current_) context_.WriteTo({RecipientText(*current_)});
+    if (current_) WriteTo(*current_);
 }
 
 void HistoryFeature::AddToBook(TProperty&) {

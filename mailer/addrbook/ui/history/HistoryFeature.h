@@ -34,6 +34,7 @@ public:
     QIcon GetGlyph(const NameAndAddress& person) override;
     void Select(const std::optional<NameAndAddress>& person) override;
     void ShowMenu(QPoint place) override;
+    void WriteTo(const NameAndAddress& person) override;
 
     void AddToHistory(QWidget* owner, std::string_view addressList) override;
     void EditSettings(QWidget* owner) override;
