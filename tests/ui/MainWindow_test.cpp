@@ -153,6 +153,32 @@ TEST(MainWindow, APersonAmongTheFavouritesCanBeWrittenToAndRemoved) {
     EXPECT_EQ(tree.Nodes().RowCount(), 0);
 }
 
+TEST(MainWindow, CommandsFollowTheSelectedRowOfTheFolderTree) {
+    const TestFolder home;
+    Program program(home);
+    ASSERT_TRUE(program.Started());
+    MailStore& store = program.Run().Store();
+    const Ref<TUser> pop3 = *store.AddAccount("Ann"), imap = *store.AddAccount("Bob");
+    imap->Set(AccountProperty::Protocol, static_cast<int>(MailProtocol::Imap));
+    TMailFolder& common = **store.MakeFolder("Common", store.Root());
+    const auto find = [&](NameId command) {
+        const TProperty* found = program.Window().Commands().FindProperty(command);
+        return found ? found : program.Window().ListCommands().FindProperty(command);
+    };
+    const struct {
+        const TMailFolder* row;
+        bool isPop3, isImap, isAccount;
+    } cases[] = {{store.Folders(*pop3).Inbox(), true, false, true},
+                 {store.Folders(*imap).Inbox(), false, true, true},
+                 {&common, false, false, false}};
+    for (const auto& c : cases) {
+        program.Run().GetSelection().SelectFolder(c.row);
+        EXPECT_EQ(find("AccountDispatchSrvAll"_id)->IsVisible(), c.isPop3) << c.row->GetPath();
+        EXPECT_EQ(find("ImapConnect"_id)->IsVisible(), c.isImap) << c.row->GetPath();
+        EXPECT_EQ(find("AccountViewLog"_id)->IsVisible(), c.isAccount) << c.row->GetPath();
+    }
+}
+
 TEST(MainWindow, TheGuideStaysAWindowWhenABoxOverItAsksForHelp) {
     const TestFolder home;
     Program program(home);

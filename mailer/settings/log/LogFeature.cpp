@@ -15,16 +15,21 @@ LogFeature::LogFeature(Services& services)
     : services_(services),
       runner_(new CommandRunner<LogFeature>(*this, services.window.ListCommands(), kCommands)),
       offer_(services.interfaces.Provide<AccountLogViewer>(*this)),
-      stateWatcher_(services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); })),
+      stateWatcher_(services.selection.stateChanged.Watch([this] { UpdateCommands(); })),
       removalWatcher_(services.accountRemoving.Watch([this](TUser& account) {
           if (window_ && window_->Account() == &account) HideLogViewer();
       })) {
-    runner_->UpdateEnabled();
+    UpdateCommands();
 }
 
 LogFeature::~LogFeature() { delete window_; }
 
 bool LogFeature::HasAccount(NameId) const { return bool(services_.selection.Account()); }
+
+void LogFeature::UpdateCommands() {
+    services_.window.ListCommands().SetVisible({"AccountViewLog"_id}, HasAccount({}));
+    runner_->UpdateEnabled();
+}
 
 void LogFeature::ViewLog(TProperty&) {
     if (const Ref<TUser> account = services_.selection.Account())

@@ -25,6 +25,7 @@ private:
 
     void ViewLog(TProperty&);
     bool HasAccount(NameId) const;
+    void UpdateCommands();
     static const Command<LogFeature> kCommands[];
 
     Services& services_;

@@ -28,11 +28,11 @@ const Command<DispatcherFeature> DispatcherFeature::kCommands[] = {
 DispatcherFeature::DispatcherFeature(Services& services)
     : services_(services),
       runner_(new CommandRunner<DispatcherFeature>(*this, services.window.Commands(), kCommands)),
-      stateWatcher_(services.selection.stateChanged.Watch([this] { runner_->UpdateEnabled(); })),
+      stateWatcher_(services.selection.stateChanged.Watch([this] { UpdateCommands(); })),
       removalWatcher_(
           services.accountRemoving.Watch([this](TUser& account) { viewed_.erase(account.Number()); })),
       offer_(services.interfaces.Provide<ServerLinks>(*this)) {
-    runner_->UpdateEnabled();
+    UpdateCommands();
     TransferContext& context = services.interfaces.Get<MailService>().Context();
     context.dispatch = [this](std::shared_ptr<DispatchRound> round) {
         services_.mainQueue.Post([this, round] { StartDispatch(round); });
@@ -52,6 +52,12 @@ DispatcherFeature::~DispatcherFeature() {
 bool DispatcherFeature::HasPop3Account(NameId) const {
     const Ref<TUser> account = CommandAccount(services_);
     return account && account->GetProtocol() == MailProtocol::Pop3;
+}
+
+void DispatcherFeature::UpdateCommands() {
+    services_.window.Commands().SetVisible({"AccountDispatchSrvAll"_id, "AccountDispatchSrvNewOnly"_id},
+                                           HasPop3Account({}));
+    runner_->UpdateEnabled();
 }
 
 void DispatcherFeature::Dispatch(TProperty& command) {

@@ -32,6 +32,7 @@ private:
 
     void Dispatch(TProperty& command);
     bool HasPop3Account(NameId) const;
+    void UpdateCommands();
     static const Command<DispatcherFeature> kCommands[];
 
     Services& services_;
