@@ -30,6 +30,7 @@
 #include "net/transfer/MailTransfer.h"
 #include "net/transfer/OutgoingMessage.h"
 #include "store/actions/MailActions.h"
+#include "store/folders/FolderIdList.h"
 #include "store/outbox/Outgoing.h"
 #include "support/Modal.h"
 #include "support/Program.h"
@@ -420,6 +421,37 @@ struct FillingList final : TMsgListHolder {
     }
     bool isFilled = false;
 };
+
+TEST_F(MessageList, ATabForTheCurrentListKeepsWhatTheTabBeforeShows) {
+    AddNumbered(2);
+    TFolderIDList folders;
+    folders.Add(*inbox);
+    for (const auto& [name, choice] :
+         {std::pair("Two", TabFolders::Listed), {"Cur", TabFolders::Unchanged}}) {
+        auto tab = std::make_unique<TMessageListTab>();
+        tab->Set(TMessageListTab::kCaption, name);
+        tab->Set(TMessageListTab::kFolderChoice, int(choice));
+        tab->Set(TMessageListTab::kFolders, folders.GetText(services->store));
+        services->config.Put(std::move(tab));
+    }
+    frame->Lists().UpdateAllMessageLists(MessageLists::Update::Tabs);
+    auto& bar = program.Find<QTabBar>("MLVTabs");
+    const auto select = [&](const char* name) {
+        for (int index = 0; index < bar.count(); ++index)
+            if (bar.tabText(index) == name) bar.setCurrentIndex(index);
+    };
+    const auto shows = [&](std::size_t count) {
+        return Soon([&] { return !frame->Model().IsBusy() && frame->Model().GetOfferedCount() == count; });
+    };
+    services->selection.SelectFolder(services->store.Folders(*account).Trash());
+    ASSERT_TRUE(shows(0));
+    select("Two");
+    ASSERT_TRUE(shows(2));
+    select("Cur");
+    EXPECT_TRUE(shows(2));
+    services->selection.SelectFolder(services->store.Folders(*account).Outbox());
+    EXPECT_TRUE(shows(0));
+}
 
 TEST_F(MessageList, WhatComesLateLeavesTheUsersChoice) {
     AddNumbered(5);

@@ -133,7 +133,9 @@ void ListTabs::Select(const Tab& tab) {
     if (tab.kind == Tab::All) frame_.Model().RemoveFilterModes({FilterMode::Command});
     if (tab.kind != Tab::Information && !(definition && definition->Get(TabProperty::KeepsFilters)))
         frame_.Model().RemoveFilterModes({FilterMode::SearchTab, FilterMode::Tab});
-    Activate();
+    const bool keepsList =
+        definition && definition->Get(TMessageListTab::kFolderChoice) == int(TabFolders::Unchanged);
+    Activate(keepsList ? frame_.Model().Holder() : nullptr);
 }
 
 void ListTabs::SourceChanged() {
@@ -145,7 +147,7 @@ void ListTabs::SourceChanged() {
     Activate();
 }
 
-void ListTabs::Activate() {
+void ListTabs::Activate(const TMLHolders::Holder& present) {
     const TMessageListTab* definition = DefinitionOf(selected_);
     const bool hasMode = definition && definition->Get(TMessageListTab::kShowsViewMode);
     frame_.View().SetTabMode(hasMode ? definition->Get(TMessageListTab::kViewMode) : std::string());
@@ -155,7 +157,7 @@ void ListTabs::Activate() {
     if (definition)
         for (TXTMLFilter& filter : ParseQuickFilterText(definition->GetFlagsText(), FilterMode::Tab))
             frame_.Model().SetQuickFilter(std::move(filter));
-    frame_.ShowHolder(definition ? HolderOf(*definition) : nullptr);
+    frame_.ShowHolder(definition && !present ? HolderOf(*definition) : present);
     if (selected_.kind == Tab::Information) frame_.ShowInformation();
 }
 

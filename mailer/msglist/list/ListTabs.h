@@ -58,7 +58,8 @@ private:
     TMessageListTab* DefinitionOf(const Tab& tab) const;
     Property<bool> RoleFlag() const;
     void Select(const Tab& tab);
-    void Activate();
+    // Shows what the selected tab asks for, or the list `present` with the tab's filter and view mode.
+    void Activate(const TMLHolders::Holder& present = nullptr);
     TMLHolders::Holder HolderOf(const TMessageListTab& definition) const;
     void Close(Tab tab);
     void Store(TMessageListTab& definition);
