@@ -177,6 +177,15 @@ TEST(MainWindow, CommandsFollowTheSelectedRowOfTheFolderTree) {
         EXPECT_EQ(find("ImapConnect"_id)->IsVisible(), c.isImap) << c.row->GetPath();
         EXPECT_EQ(find("AccountViewLog"_id)->IsVisible(), c.isAccount) << c.row->GetPath();
     }
+
+    std::string opened;
+    WhenOpen([&](QWidget& dialog) {
+        opened = dialog.objectName().toStdString();
+        dialog.close();
+    });
+    program.Run().GetSelection().SelectFolder(&store.Folders(*pop3).Root());
+    program.Choose("MenuFolder", "FolderEditAction");
+    EXPECT_TRUE(Soon([&] { return opened == "TUserDialog"; }));
 }
 
 TEST(MainWindow, TheGuideStaysAWindowWhenABoxOverItAsksForHelp) {

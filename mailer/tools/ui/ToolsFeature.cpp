@@ -13,6 +13,7 @@
 #include "tools/ui/TextNames.h"
 #include "tools/ui/ToolDialogs.h"
 #include "tools/ui/properties/FolderEditor.h"
+#include "ui/shell/AccountWindows.h"
 #include "ui/shell/CommandFolder.h"
 #include "ui/shell/ListWindows.h"
 #include "ui/shell/MainWindow.h"
@@ -128,12 +129,21 @@ bool ToolsFeature::HasFolder(NameId) const {
     return folder && !folder->IsRoot() && !folder->IsTemporary() && folder->Account().IsAccessible();
 }
 
+// The row of an account stands for its root folder. The account's dialog itself asks for the password.
 bool ToolsFeature::CanEdit(NameId command) const {
+    const TMailFolder* folder = CommandFolder(services_);
+    if (folder && folder->IsRoot()) return !folder->Account().IsRoot();
     return HasFolder(command) && !IsRestricted(services_.interfaces, Restriction::Folders);
 }
 
 void ToolsFeature::Edit(TProperty& command) {
-    if (CanEdit(command.Id())) EditFolder(services_, &services_.window.Widget(), *CommandFolder(services_));
+    if (!CanEdit(command.Id())) return;
+    TMailFolder& folder = *CommandFolder(services_);
+    QWidget* const owner = &services_.window.Widget();
+    if (!folder.IsRoot())
+        EditFolder(services_, owner, folder);
+    else if (auto* accounts = services_.interfaces.Find<AccountEditor>())
+        accounts->EditAccountProperties(folder.Account(), AccountEditor::Page::Last, owner);
 }
 
 void ToolsFeature::Maintain(TProperty&) { RunMaintenanceCentre(services_, &services_.window.Widget()); }
