@@ -2,6 +2,7 @@
 #include <gtest/gtest.h>
 #include <QAbstractButton>
 #include <algorithm>
+#include <condition_variable>
 
 #include <QDialog>
 #include <QLabel>
@@ -144,6 +145,33 @@ TEST_F(NetworkWindows, TheConnectionCentreIsStillInUseAfterALogin) {
     EXPECT_TRUE(QTest::qWaitForWindowActive(&monitor, kPatience));
     QCoreApplication::processEvents();
     EXPECT_TRUE(monitor.isActiveWindow());
+    program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
+    AwaitIdle();
+}
+
+TEST_F(NetworkWindows, TheConnectionCentreOpensAtTheSessionOfTheSelectedAccount) {
+    struct Session final : TMailConnectionCentreTask {
+        using TMailConnectionCentreTask::TMailConnectionCentreTask;
+        std::string_view Kind() const override { return "session"; }
+        void Run(std::stop_token stop) override {
+            SetState(JobState::Connected);
+            std::mutex mutex;
+            std::unique_lock lock(mutex);
+            std::condition_variable_any().wait(lock, stop, [] { return false; });
+            SetState(JobState::Finished);
+        }
+        bool IsLasting() const override { return true; }
+    };
+    const Ref<TUser> bob = *program.Run().Store().AddAccount("Bob");
+    std::vector<std::shared_ptr<Session>> sessions;
+    for (const TUser* each : {account.get(), bob.get()})
+        program.Run().Connections().Add(
+            sessions.emplace_back(std::make_shared<Session>(each->Number(), each->GetName())));
+    ASSERT_TRUE(QTest::qWaitFor([&] { return program.Run().Connections().Jobs().size() == 2; }, kPatience));
+    program.Run().GetSelection().SelectFolder(program.Run().Store().Folders(*bob).Inbox());
+    Fire("ToggleConnectionCentre"_id);
+    EXPECT_EQ(AwaitWindow("TConnectMonitor").findChild<TXTreeView*>("xTasks")->GetFocusedData(),
+              NodeData(std::uint64_t(sessions[1]->Number())));
     program.Run().Connections().DisconnectAll(DisconnectKind::Abort);
     AwaitIdle();
 }

@@ -331,6 +331,13 @@ void TConnectMonitor::Refresh() {
     if (isRunning && !isMinimized()) update_.start(kSecond); // The elapsed time changes by itself.
 }
 
+void TConnectMonitor::SelectSession(const TUser& account) {
+    Refresh();
+    for (const auto& job : services_.connections.Jobs())
+        if (job->IsLasting() && job->Account() == account.Number())
+            list_->SelectData(NodeData(std::uint64_t(job->Number())));
+}
+
 void TConnectMonitor::RefreshTaskDisplay() {
     const auto job = FocusedJob();
     runner_.UpdateEnabled();

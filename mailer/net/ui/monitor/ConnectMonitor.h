@@ -25,6 +25,7 @@ namespace mailer {
 class TJoxGauge;
 class TXTreeView;
 class TXTTaskColumns;
+class TUser;
 
 // The window "Connection Centre": it lists the network jobs, shows the details of one, and stops them.
 class TConnectMonitor final : public QWidget {
@@ -34,6 +35,8 @@ public:
 
     // Shows the present state of the jobs soon. It costs nothing while the window is hidden.
     void ScheduleRefresh();
+    // Selects the job that keeps the account connected, if there is one.
+    void SelectSession(const TUser& account);
 
 protected:
     bool event(QEvent* event) override;

@@ -8,6 +8,7 @@
 #include "ui/base/Desktop.h"
 #include "ui/controls/WindowInput.h"
 #include "ui/shell/MainWindow.h"
+#include "ui/shell/Selection.h"
 
 namespace mailer {
 
@@ -115,7 +116,9 @@ void MonitorFeature::ApplyMode() {
 }
 
 void MonitorFeature::Toggle(TProperty&) {
-    Window().isVisible() && !window_->isMinimized() ? window_->hide() : BringToFront();
+    if (Window().isVisible() && !window_->isMinimized()) return window_->hide();
+    BringToFront();
+    if (const Ref<TUser> account = services_.selection.Account()) window_->SelectSession(*account);
 }
 
 }
