@@ -56,13 +56,9 @@ public:
         const auto* column = std::ranges::find(kColumns, columnId, &ColumnInfo::id);
         return column == std::end(kColumns) ? QString() : Lng(column->caption);
     }
-    bool IsDescending(int columnId) const override {
-        return columnId != FolderColumn::Name && columnId != FolderColumn::Email;
-    }
     int DefaultWidth(int columnId) const override {
-        if (IsDescending(columnId))
-            return columnId == FolderColumn::LastIn || columnId == FolderColumn::LastOut ? 140 : 50;
-        return 180;
+        if (columnId == FolderColumn::Name || columnId == FolderColumn::Email) return 180;
+        return columnId == FolderColumn::LastIn || columnId == FolderColumn::LastOut ? 140 : 50;
     }
 
 private:
