@@ -133,7 +133,7 @@ TEST_F(FolderTools, TheFinderSearchesDecodedTextsAndNamesUnreadableFolders) {
         finder->findChild<QWidget*>("LFrame")->layout()->itemAt(1)->widget());
     const auto search = [&](const char* text) {
         form.SetSearchText(text);
-        QTest::keyClick(&form, Qt::Key_Return);
+        QTest::keyClick(form.findChild<FolderView*>(), Qt::Key_Return);
         EXPECT_TRUE(Soon([&] { return frame.Model().Holder() && frame.Model().Holder()->IsFilled(); }));
         return SubjectsOf(*frame.Model().Holder());
     };

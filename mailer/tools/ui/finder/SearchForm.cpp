@@ -3,6 +3,7 @@
 #include <QCheckBox>
 #include <QDateEdit>
 #include <QFormLayout>
+#include <QKeyEvent>
 #include <QLabel>
 #include <QPushButton>
 #include <QScrollArea>
@@ -167,6 +168,7 @@ void SearchForm::SetScope(unsigned mask) {
 
 QWidget* SearchForm::BuildFolderPanel() {
     tree_->setObjectName("xtFolders");
+    tree_->installEventFilter(this);
     tree_->Columns().AddColumn(FolderColumn::Name);
     tree_->SetShowHeader(false);
     tree_->ShowTree({.isListed = [](const TMailFolder& folder) { return folder.Account().IsAccessible(); },
@@ -264,8 +266,16 @@ void SearchForm::ListColours() {
     colours.setCurrentIndex(std::max(0, colours.findData(chosen)));
 }
 
-// The groups may have been edited while the list was out of use.
 bool SearchForm::eventFilter(QObject* object, QEvent* event) {
+    // Enter starts the search. The tree would open or close a folder that has others below, so the key goes
+    // on to the window.
+    if (object == tree_) {
+        const int key = event->type() == QEvent::KeyPress ? static_cast<QKeyEvent*>(event)->key() : 0;
+        if (key != Qt::Key_Return && key != Qt::Key_Enter) return false;
+        event->ignore();
+        return true;
+    }
+    // The groups may have been edited while the list was out of use.
     if (event->type() == QEvent::Show || event->type() == QEvent::WindowActivate) ListColours();
     return QSplitter::eventFilter(object, event);
 }
