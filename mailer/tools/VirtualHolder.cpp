@@ -146,8 +146,10 @@ public:
     void ProcessChange(const FolderChange& change) override {
         const TMailFolder* folder =
             change.folder == folder_ && change.settings && test_ ? GetFolder() : nullptr;
+        const bool refreshedItself = refreshesItself_;
+        if (folder) refreshesItself_ = folder->Get(VirtualProperty::AutoRefresh);
         if (folder && (folder->Get(VirtualProperty::FastSearch) != test_->fastSearch ||
-                       ConditionOf(*folder) != test_->text))
+                       ConditionOf(*folder) != test_->text || (refreshesItself_ && !refreshedItself)))
             Refresh();
         if (test_) ForgetUntested(change);
         TSMLHolder::ProcessChange(change);
@@ -184,6 +186,7 @@ private:
         const bool isWatched = test_ && test_->isWatched;
         test_ = std::make_shared<FolderTest>(folder->Get(VirtualProperty::FastSearch), ConditionOf(*folder));
         test_->isWatched = isWatched;
+        refreshesItself_ = folder->Get(VirtualProperty::AutoRefresh);
         return true;
     }
 
@@ -355,6 +358,7 @@ private:
     std::shared_ptr<FolderTest> test_; // null until the folder is followed
     fs::path stateFile_;               // empty once the user has had the folder tested again
     bool isIdle_ = false;
+    bool refreshesItself_ = false; // As the folder was set when its settings were last read.
 };
 
 std::shared_ptr<TVFFilterHolder> HolderOf(TMLHolders& holders, const TMailFolder& folder) {

@@ -15,6 +15,7 @@
 #include <random>
 #include <set>
 
+#include "addrbook/AddressBooks.h"
 #include "app/ExitControl.h"
 #include "filters/run/SortingOffices.h"
 #include "imap/folders/ImapFolder.h"
@@ -308,6 +309,28 @@ TEST_F(FolderTools, AVirtualFolderListsNothingThatItsConditionCannotTell) {
     ASSERT_TRUE(Soon([&] { return list->LoadError().has_value(); }));
     EXPECT_THAT(list->LoadError()->text, HasSubstr("Klub"));
     EXPECT_THAT(SubjectsOf(*list), testing::IsEmpty());
+}
+
+TEST_F(FolderTools, AVirtualFolderIsRefreshedWhenThatIsSwitchedOn) {
+    Add("Inbox", "letter");
+    WhenOpen([](QWidget& dialog) { WindowHand(dialog).Click("bOK"); });
+    TMailFolder* friends = EditNewFolder(*services, nullptr, services->store.Folders(*ann).Root(),
+                                         {.isVirtual = true,
+                                          .condition = "0`11`0`3", // The sender is in the address book.
+                                          .sources = {&Folder("Inbox")}});
+    const auto list = services->interfaces.Find<msglist::TMLHolders>()->AcquireFolderHolder(*friends);
+    friends->Set(VirtualProperty::AutoRefresh, false);
+    ASSERT_TRUE(friends->Save());
+    ASSERT_TRUE(Soon([&] { return list->IsFilled(); }));
+    EXPECT_THAT(SubjectsOf(*list), testing::IsEmpty());
+    ASSERT_TRUE(services->interfaces.Find<addrbook::AddressBooks>()->DefaultBook()->AddItem(
+        {"Bob", "bob@example.org"}));
+    WhenOpen([](QWidget& dialog) {
+        dialog.findChild<QCheckBox*>("cbAutoSync")->click();
+        WindowHand(dialog).Click("bOK");
+    });
+    ASSERT_TRUE(EditFolder(*services, nullptr, *friends));
+    EXPECT_TRUE(Soon([&] { return SubjectsOf(*list) == Subjects{"letter"}; }));
 }
 
 TEST_F(FolderTools, ANewVersionOfAMessageKeepsItsPlaceInAVirtualFolder) {
