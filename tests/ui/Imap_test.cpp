@@ -674,6 +674,29 @@ TEST_F(ImapWindows, ThePropertiesCreateAFolderAndClearTheCache) {
     EXPECT_EQ(server->Python("show('INBOX')"), "a: b:");
 }
 
+TEST_F(ImapWindows, ThePropertiesShowTheDownloadSettingsThatAFolderInherits) {
+    TMailFolder& work = *Tree().FindByPath("Work");
+    work.Set(ImapProperty::DownloadMode, int(DownloadMode::Own)); // not for those below
+    work.Set(ImapProperty::DownloadRead, int(DownloadKind::Whole));
+    std::vector<int> shown;
+    WhenOpen([&](QWidget& dialog) {
+        const auto* read = dialog.findChild<QComboBox*>("cobSeen");
+        for (const DownloadMode mode : {DownloadMode::Own, DownloadMode::Inherit, DownloadMode::SubTree}) {
+            dialog.findChild<QComboBox*>("cobDownloadMode")->setCurrentIndex(int(mode));
+            shown.push_back(read->currentIndex());
+        }
+        dialog.close();
+    });
+    tools::EditFolder(*services, nullptr, work);
+    WhenOpen([&](QWidget& dialog) {
+        shown.push_back(dialog.findChild<QComboBox*>("cobSeen")->currentIndex());
+        dialog.close();
+    });
+    tools::EditNewFolder(*services, nullptr, work, {});
+    const int own = int(DownloadKind::Whole), ofAccount = int(DownloadKind::Headers);
+    EXPECT_EQ(shown, (std::vector{own, ofAccount, own, ofAccount}));
+}
+
 TEST_F(ImapWindows, TheManagerAppliesSubscriptionsAndDownloadSettings) {
     OpenManager();
     EXPECT_EQ(Row("Spare"), ",Default,Headers,Headers");

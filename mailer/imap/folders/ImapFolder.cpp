@@ -69,13 +69,16 @@ void SetPresence(TMailFolder& folder, Mailbox::Presence presence) {
     folder.Set(ImapProperty::NotSelectable, presence == Mailbox::Presence::NotSelectable);
 }
 
-DownloadOptions GetImapFldDwnOptions(const TMailFolder& folder) {
-    for (const TMailFolder* each = &folder; !each->IsRoot(); each = each->Parent()) {
-        const auto mode = DownloadMode(each->Get(ImapProperty::DownloadMode));
-        if (mode == DownloadMode::SubTree || (mode == DownloadMode::Own && each == &folder))
+DownloadOptions GetInheritedDwnOptions(const TMailFolder& parent) {
+    for (const TMailFolder* each = &parent; !each->IsRoot(); each = each->Parent())
+        if (DownloadMode(each->Get(ImapProperty::DownloadMode)) == DownloadMode::SubTree)
             return OptionsOf(*each);
-    }
-    return OptionsOf(folder.Account());
+    return OptionsOf(parent.Account());
+}
+
+DownloadOptions GetImapFldDwnOptions(const TMailFolder& folder) {
+    const bool isOwn = DownloadMode(folder.Get(ImapProperty::DownloadMode)) == DownloadMode::Own;
+    return isOwn && !folder.IsRoot() ? OptionsOf(folder) : GetInheritedDwnOptions(folder);
 }
 
 }

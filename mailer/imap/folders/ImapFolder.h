@@ -69,5 +69,7 @@ struct DownloadOptions {
 // Returns the folder's own options, those of the nearest folder above that decides for its subtree, or the
 // account's.
 DownloadOptions GetImapFldDwnOptions(const TMailFolder& folder);
+// Returns the options of the folders below `parent` that have none of their own.
+DownloadOptions GetInheritedDwnOptions(const TMailFolder& parent);
 
 }

@@ -80,6 +80,13 @@ FolderKind KindOf(const TMailFolder& folder) {
     return folder.IsImap() ? FolderKind::Imap : FolderKind::Local;
 }
 
+void SetDownloadOptions(TDataContainer& settings, const imap::DownloadOptions& options) {
+    settings.Set(imap::ImapProperty::DownloadUnread, static_cast<std::int32_t>(options.unread));
+    settings.Set(imap::ImapProperty::DownloadRead, static_cast<std::int32_t>(options.read));
+    settings.Set(imap::ImapProperty::DownloadOnPeriodicCheck, options.onPeriodicCheck);
+    settings.Set(imap::ImapProperty::DownloadOnUserCheck, options.onUserCheck);
+}
+
 std::string_view WithoutLineEnds(std::string_view text) {
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
 }
@@ -122,6 +129,7 @@ private:
     void SetUpGeneral(const std::string& name);
     void SetUpColumns();
     void SetUpStorage();
+    void FollowDownloadMode();
     void SetUpFilter();
     void SetUpMessagePages();
     void ShowParent();
@@ -192,11 +200,8 @@ TFolderEditor::TFolderEditor(Services& services, QWidget* owner, const TMailFold
     FillInherited(shown_, *account_);
     if (kind_ == FolderKind::Imap) {
         // Greyed controls show what the folder inherits.
-        const imap::DownloadOptions options = imap::GetImapFldDwnOptions(folder ? *folder : parent);
-        shown_.Set(imap::ImapProperty::DownloadUnread, static_cast<std::int32_t>(options.unread));
-        shown_.Set(imap::ImapProperty::DownloadRead, static_cast<std::int32_t>(options.read));
-        shown_.Set(imap::ImapProperty::DownloadOnPeriodicCheck, options.onPeriodicCheck);
-        shown_.Set(imap::ImapProperty::DownloadOnUserCheck, options.onUserCheck);
+        SetDownloadOptions(
+            shown_, folder ? imap::GetImapFldDwnOptions(*folder) : imap::GetInheritedDwnOptions(parent));
     }
     setWindowTitle(
         folder ? QString::fromStdString(FormatText(NamedText::FldEditCaption, folder->GetDisplayName()))
@@ -327,6 +332,7 @@ void TFolderEditor::BrowseParent() {
     }
     parent_ = choice->folder->Number();
     ShowParent();
+    if (kind_ == FolderKind::Imap) FollowDownloadMode();
 }
 
 bool TFolderEditor::ChooseWatched() {
@@ -406,6 +412,8 @@ void TFolderEditor::SetUpStorage() {
         Find<QLabel>("eImapName")->setText(QString::fromStdString(ImapUTF7Decode(shown_.Get(F::ImapName))));
         Find<QLabel>("eBaseName")->setText(QString::fromStdString(file.string()));
         OnClick("bFlushImap", [this] { ClearCache(); });
+        connect(Find<QComboBox>("cobDownloadMode"), &QComboBox::currentIndexChanged, this,
+                [this] { FollowDownloadMode(); });
     }
     if (kind_ != FolderKind::Local) return;
     auto* edit = Find<QLineEdit>("eHomeDir");
@@ -422,6 +430,22 @@ void TFolderEditor::SetUpStorage() {
                                                ChosenDirectory().empty() ? present : edit->text(), this);
         if (!chosen.isEmpty()) edit->setText(chosen);
     });
+}
+
+// While the folder inherits its download settings, the greyed controls show those. shown_ keeps what they
+// showed before.
+void TFolderEditor::FollowDownloadMode() {
+    constexpr auto kMode = imap::ImapProperty::DownloadMode;
+    constexpr auto kInherit = static_cast<std::int32_t>(imap::DownloadMode::Inherit);
+    auto* page = Find<SettingsPage>("tsDownload");
+    const std::int32_t mode = Find<QComboBox>("cobDownloadMode")->currentData().toInt();
+    const bool inherits = mode == kInherit, hasInherited = shown_.Get(kMode) == kInherit;
+    if (!inherits && !hasInherited) return;
+    if (inherits && !hasInherited) page->Store(shown_);
+    shown_.Set(kMode, mode);
+    TDataContainer values = shown_;
+    if (inherits && Parent()) SetDownloadOptions(values, imap::GetInheritedDwnOptions(*Parent()));
+    page->Fill(values);
 }
 
 void TFolderEditor::ClearCache() {
