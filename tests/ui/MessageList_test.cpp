@@ -720,11 +720,15 @@ TEST_F(MessageList, AMemoIsSavedInAnyScript) {
     frame->Commands().SetBool("ViewMemoAuto"_id, true);
     auto* memo = FindWindow<QWidget>("MsgMemoEditor")->findChild<QPlainTextEdit*>();
     ASSERT_TRUE(Soon([&] { return !memo->isReadOnly(); }));
+    const auto* clear = memo->window()->findChild<QAction*>("mClear");
+    EXPECT_TRUE(clear->isEnabled());
     memo->insertPlainText(QStringLiteral("Ответить\n明日\n\n"));
     WhenOpen([](QWidget& question) { QTest::keyClick(&question, Qt::Key_Return); });
     frame->SelectMessage(Id(2));
     ASSERT_TRUE(Soon([&] { return Read(1)->Memo() == "Ответить\r\n明日"; }));
     EXPECT_TRUE(memo->toPlainText().isEmpty());
+    services->selection.SelectFolder(nullptr);
+    EXPECT_TRUE(Soon([&] { return !clear->isEnabled(); }));
     memo->window()->close();
     EXPECT_FALSE(frame->Commands().GetBool("ViewMemoAuto"_id));
 }
