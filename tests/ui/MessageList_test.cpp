@@ -1101,6 +1101,21 @@ TEST_F(MessageList, AHotKeyRunsTheRuleOfAnotherAccount) {
     EXPECT_TRUE(Soon([&] { return Read(1)->record.Is(MessageFlag::Flagged); }));
 }
 
+TEST_F(MessageList, AColourGroupIsOfferedInItsOwnFont) {
+    const TColorGroup large{.name = "Large",
+                            .handle = "large",
+                            .useCustomFont = true,
+                            .customFontName = "Serif",
+                            .useCustomFontSize = true,
+                            .customFontSize = 200};
+    services->store.ColorGroups().SetGroups({{}, large});
+    const std::vector<DynamicItem> offered = frame->Commands().FindProperty("MsgColourGroup"_id)->Choices();
+    ASSERT_EQ(offered.size(), 2u);
+    EXPECT_FALSE(offered[0].font.name || offered[0].font.size);
+    EXPECT_EQ(offered[1].font.name, "Serif");
+    EXPECT_EQ(offered[1].font.size, qRound(QFontInfo(QFont()).pointSizeF() * 2));
+}
+
 TEST_F(MessageList, MovesWithinAColourGroup) {
     AddNumbered(5);
     frame->Actions().SetValues({Id(2), Id(4)}, {.colour = 7});

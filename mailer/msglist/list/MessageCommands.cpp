@@ -46,6 +46,7 @@
 #include "ui/shell/Selection.h"
 #include "ui/shell/UserTasks.h"
 #include "ui/tree/XTreeView.h"
+#include "ui/widgets/ColorGroupLook.h"
 
 namespace mailer::msglist {
 namespace {
@@ -362,6 +363,10 @@ std::vector<DynamicItem> MessageCommands::Items(NameId query) {
         item.font.italic = bool(style & FontStyle::Italic);
         item.font.underline = bool(style & FontStyle::Underline);
         item.font.strikeOut = bool(style & FontStyle::StrikeOut);
+        const QFont font = FontOfGroup(group, QFont(), false);
+        if (group.useCustomFont && !group.customFontName.empty())
+            item.font.name = font.family().toStdString();
+        if (group.GetFontPercent() != 100) item.font.size = std::max(1, qRound(font.pointSizeF()));
         items.push_back(std::move(item));
     }
     return items;
