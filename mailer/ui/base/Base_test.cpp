@@ -103,6 +103,13 @@ TEST(Glyphs, AreLineDrawingsInTheTextColourAtEveryScale) {
     EXPECT_TRUE(Glyph("no_such_glyph").isNull());
 }
 
+TEST(Glyphs, TellTheGendersApart) {
+    const auto picture = [](const char* name) { return Glyph(name).pixmap(16).toImage(); };
+    EXPECT_NE(picture("acMale"), picture("acUnspec"));
+    EXPECT_NE(picture("acFemale"), picture("acUnspec"));
+    EXPECT_NE(picture("acFemale"), picture("acMale"));
+}
+
 TEST(Skin, CutsGlyphsOutOfStripsAndReplacesBuiltInOnes) {
     const TestFolder folder;
     std::filesystem::create_directory(folder / "BMPS");

@@ -20,8 +20,6 @@ namespace mailer {
 namespace {
 
 constexpr auto kOlderNames = MakeNameTable<const char*>({
-    {"acFemale", "user-identity"},
-    {"acMale", "user-identity"},
     {"AccountNewMsgs", "mail-unread-new"},
     {"acUnspec", "user-identity"},
     {"AddrBook", "view-pim-contacts"},
@@ -122,6 +120,11 @@ constexpr auto kDirectedGlyphs = MakeNameTable<DirectedGlyph>({
     {"unread_previous", {"mail_unread", false}},
 });
 
+// Glyphs of a person with the sign of a gender in a lower corner.
+enum class GenderSign { Male, Female };
+constexpr auto kGenderGlyphs =
+    MakeNameTable<GenderSign>({{"acFemale", GenderSign::Female}, {"acMale", GenderSign::Male}});
+
 constexpr int kSmallDesign = 16; // Larger glyphs use the theme's design for 22 pixels.
 constexpr double kDisabledOpacity = 0.4;
 constexpr QRgb kWarm = 0xffe8710a;
@@ -216,6 +219,25 @@ private:
     const Paint paint_;
 };
 
+// Draws the sign itself, because not every font has it.
+QIcon GlyphOfSign(GenderSign sign, GlyphTone tone) {
+    return QIcon(new PaintedIcon([=](QPainter& painter, const QRect& square, QIcon::Mode mode) {
+        if (mode == QIcon::Disabled) painter.setOpacity(kDisabledOpacity);
+        painter.scale(square.width(), square.height());
+        painter.setPen(QPen(ColorOf(tone, mode), 0.13, Qt::SolidLine, Qt::RoundCap, Qt::MiterJoin));
+        constexpr double kRadius = 0.26;
+        if (sign == GenderSign::Male) {
+            painter.drawEllipse(QPointF(0.36, 0.64), kRadius, kRadius);
+            painter.drawLine(QPointF(0.55, 0.45), QPointF(0.9, 0.1));
+            painter.drawPolyline(QPolygonF{{0.6, 0.1}, {0.9, 0.1}, {0.9, 0.4}});
+        } else {
+            painter.drawEllipse(QPointF(0.5, 0.34), kRadius, kRadius);
+            painter.drawLine(QPointF(0.5, 0.6), QPointF(0.5, 0.93));
+            painter.drawLine(QPointF(0.32, 0.77), QPointF(0.68, 0.77));
+        }
+    }));
+}
+
 QPixmap ThemePicture(const QString& name, bool small, QSize pixels, const QColor& color, bool tinted) {
     const QString key =
         QStringLiteral("glyph %1 %2 %3 %4 ").arg(small).arg(pixels.width()).arg(color.rgb()).arg(tinted) +
@@ -259,6 +281,9 @@ QIcon Glyph(std::string_view name, GlyphTone tone) {
                                  directed->isForward ? Qt::BottomRightCorner : Qt::BottomLeftCorner};
         return GlyphWithOverlays(Glyph(directed->drawing, tone), {arrow});
     }
+    if (const auto sign = kGenderGlyphs.Find(name); sign && !Skin().HasGlyph(id))
+        return GlyphWithOverlays(Glyph("acUnspec", tone),
+                                 {{GlyphOfSign(*sign, tone), Qt::BottomRightCorner}});
     const auto mapped = kOlderNames.Find(name);
     const QString themeName = mapped ? QString(*mapped) : QString(id).replace(u'_', u'-');
     if (!Skin().HasGlyph(id) && FindDesign(themeName, true).isEmpty()) return {};
